@@ -27,13 +27,12 @@ function placeIn(outer: HTMLElement, shape: Element) {
     minHeight: `${own.height}px`,
   }
 }
-type ShapeStyle = ReturnType<typeof placeIn> & ReturnType<ReturnType<typeof textFrame>['style']>
 
 /** The text of a shape in a header or footer, while it is typed. */
 export function useRegionShape({ session, host, zoom, open }: RegionShapePorts) {
   const { snapshot, write } = session
   const place = shallowRef<{ readonly drawingId: string; readonly elementId: string }>()
-  const frame = shallowRef<{ readonly widthPx: number; readonly style: ShapeStyle }>()
+  const box = shallowRef<ReturnType<typeof placeIn>>()
   const text = shallowRef<TextRegion>()
 
   function elementAt(at: typeof place.value) {
@@ -41,6 +40,11 @@ export function useRegionShape({ session, host, zoom, open }: RegionShapePorts) 
     return node && node.type === 'inlineDrawing' ? node.elements.find(({ id }) => id === at!.elementId) : undefined
   }
   const element = computed(() => elementAt(place.value))
+  const frame = computed(() => {
+    if (!element.value) return undefined
+    const { widthPx, style } = textFrame(element.value, snapshot.value!.document.styles)
+    return { widthPx, style: { ...box.value, ...style(element.value, zoom()) } }
+  })
 
   function close() {
     if (!place.value) return
@@ -73,8 +77,7 @@ export function useRegionShape({ session, host, zoom, open }: RegionShapePorts) 
       const [drawingId, elementId] = [drawing.getAttribute(marks.nodeId)!, drawn.getAttribute(marks.drawingElementId)!]
       const shape = elementAt({ drawingId, elementId })
       if (shape?.text === undefined || snapshot.value?.selection?.objectIds?.[0] !== drawingId) return
-      const { widthPx, style } = textFrame(shape, snapshot.value.document.styles)
-      frame.value = { widthPx, style: { ...placeIn(outer, drawn), ...style(shape, zoom()) } }
+      box.value = placeIn(outer, drawn)
       place.value = { drawingId, elementId }
     },
     opened(region: TextRegion) {

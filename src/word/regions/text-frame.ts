@@ -5,7 +5,7 @@ import { shapeTextStyle, textRoomStyle } from '@/word/render'
 const NONE = { top: 0, right: 0, bottom: 0, left: 0 }
 const PLACES = { top: 'start', middle: 'center', bottom: 'end' }
 
-/** The room in a shape for its text, while that is edited over it. `element` is the shape as it was when it was opened. */
+/** The room in a shape for its text, while that is edited over it. */
 export function textFrame(element: WordDrawingElement | undefined, styles: WordDocument['styles']) {
   const margins = textMarginsOf(element ?? {})
   const around = (element && sidesAroundText(element, styles)) ?? NONE

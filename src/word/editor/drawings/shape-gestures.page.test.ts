@@ -213,6 +213,17 @@ test('what is typed in a dark text box can be read', async () => {
   expect([backgroundImage, backgroundPosition]).toEqual([expect.stringContaining('srgb 0 0 0'), '0px 100px'])
 })
 
+test('a long word is typed in a star as wide as it stands there afterwards', async () => {
+  await openEditor(withText.replace('prst="rect"', 'prst="star5"'))
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).dblClick()
+  await expect.element(page.getByRole('group', { name: 'Text of the shape' })).toBeVisible()
+  const side = () => parseFloat(getComputedStyle(document.querySelector('.qrn-kit-docx-shape-text')!).paddingLeft)
+  const before = side()
+  await userEvent.keyboard('{Control>}a{/Control}Hippopotamuses')
+  await expect.poll(side).toBeLessThan(before - 5)
+})
+
 test('in an open text box steps go back by their time, whatever they changed', async () => {
   const editor = await openEditor(withText)
   const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
