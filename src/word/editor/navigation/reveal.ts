@@ -21,7 +21,10 @@ export interface Reveal {
   revealText(blockId: string, start: number, end: number): Promise<boolean>
 }
 
+/** Within these a page is drawn once it is there. */
 const MOST_FRAMES = 90
+/** A long document has its last pages only after some seconds. */
+const LONGEST_LAYOUT = 60_000
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
@@ -58,7 +61,10 @@ const pieceWith = (canvas: Element, { blockId, offset }: WordPosition) =>
   })
 
 export function useDocxReveal(
-  editor: Pick<DocxEditorController, 'editorRoot' | 'snapshot' | 'setEditorSelection' | 'isDisposed'>,
+  editor: Pick<
+    DocxEditorController,
+    'editorRoot' | 'snapshot' | 'setEditorSelection' | 'isDisposed' | 'laidOutDocument'
+  >,
 ): Reveal {
   const revealRenderBlockIds = shallowRef<readonly string[]>([])
   let latest = 0
@@ -73,19 +79,27 @@ export function useDocxReveal(
     if (!findBlock(editor.snapshot.value.document, blockId)) return false
     const request = ++latest
     // Another document may stand beside this one, with blocks of the same names.
+    const canvas = () => editor.editorRoot.value?.querySelector('.qrn-kit-docx-word-canvas')
     const find = () => {
-      const canvas = editor.editorRoot.value?.querySelector('.qrn-kit-docx-word-canvas')
-      return canvas && findIn(canvas)
+      const pages = canvas()
+      return pages && findIn(pages)
     }
     if (!find()) {
       revealRenderBlockIds.value = [blockId, drawnId]
       await nextTick()
     }
     let element = find()
+    const begun = performance.now()
+    const place = () => `${canvas()?.scrollTop} ${editor.snapshot.value.selection?.focus.blockId}`
+    let from: string | undefined
     for (let frame = 0; !element && frame < MOST_FRAMES; frame++) {
       await nextFrame()
       if (request !== latest || editor.isDisposed()) return false
       element = find()
+      if (frame < MOST_FRAMES / 2 || performance.now() - begun > LONGEST_LAYOUT) continue
+      // Who has gone on elsewhere meanwhile isn't taken away from there.
+      if (place() !== (from ??= place())) break
+      if (editor.laidOutDocument.value?.document !== editor.snapshot.value.document) frame--
     }
     if (element) show(element)
     await nextFrame()
