@@ -517,6 +517,21 @@ test('a new clause counts on in the list of its neighbours, also if the other co
   expect(document.numberingDefinitions).toHaveLength(2)
 })
 
+test('a new clause stays in its list, also if another one says the same', () => {
+  const copyOf = (lines: readonly string[], author: string): WordDocument => {
+    const { blocks, ...document } = documentOf([...lines, 'Between', 'Boats', 'Season'], author)
+    const listOf = (index: number) =>
+      index < lines.length ? { listId: '1' } : index > lines.length ? { listId: '2' } : {}
+    return { ...document, blocks: blocks.map((block, index) => ({ ...block, ...listOf(index) })) }
+  }
+  const { document } = combineDocuments(
+    copyOf(['Boats', 'Season', '{+Jackets+}¶+'], 'A'),
+    copyOf(['Boats', 'Season'], 'B'),
+  )
+  const lists = document.blocks.map((block) => ('listId' in block ? block.listId : ''))
+  expect(lists).toEqual(['1', '1', '1', '', '2', '2'])
+})
+
 test('a note comes over with the style of its text', () => {
   const reference: InlineNode = { id: 'ref', type: 'footnoteReference', footnoteId: '1' }
   const by = { author: 'A', date: '2026-01-01T00:00:00Z', type: 'revision', revisionId: 'r' } as const
@@ -554,6 +569,12 @@ test.each<[name: string, a: readonly string[], b: readonly string[], combined: r
     ['2 Courts¶+A', '2 {+A:Costs}¶+B', '1 {+B:Insurance}¶+B', '2 {+B:Fire}'],
   ],
   [
+    'written behind the last one, where the other one ends with a section',
+    ['2 Courts¶+', '2 {+Copies+}¶+', '1 {+Term+}'],
+    ['2 Courts¶+', '2 {+Costs+}'],
+    ['2 Courts¶+B', '2 {+B:Costs}¶+A', '2 {+A:Copies}¶+A', '1* {+A:Term}'],
+  ],
+  [
     'put in before the next one',
     ['2 Courts', '2 {+Costs+}¶+', '1 Names'],
     ['2 Courts', '1 {+Insurance+}¶+', '2 {+Fire+}¶+', '1 Names'],
@@ -572,7 +593,10 @@ test.each<[name: string, a: readonly string[], b: readonly string[], combined: r
     return { ...document, blocks: blocks.map(inList) }
   }
   const { document } = combineDocuments(clausesOf(a, 'A'), clausesOf(b, 'B'), {})
-  const show = (block: WordBlock) => `${(block as ParagraphBlock).listLevel} ${showBlock(block)}`
+  // A star tells that the paragraph's end had another look before.
+  const show = (block: WordBlock) => {
+    const { listLevel, propertyRevision } = block as ParagraphBlock
+    return `${listLevel}${propertyRevision ? '*' : ''} ${showBlock(block)}`
+  }
   expect(document.blocks.map(show)).toEqual(combined)
-  expect(document.blocks.filter((block) => (block as ParagraphBlock).propertyRevision)).toEqual([])
 })

@@ -125,7 +125,12 @@ function weaveParagraphs(
   const last = result.length - 1
   places.set(originals.at(-1)!.id, result[last]!.id)
   for (const { id } of originals) if (!places.has(id)) places.set(id, result[0]!.id)
-  result[last] = withParagraphChanges(comparison, originals.at(-1)!, result[last]!, markOf, look)
+  // Where both wrote on behind the text, the last paragraph is this person's own: only its end is that of both.
+  const isOwn = [originals, reviseds].every((all) => all.length > 1 && contentBefore(all.at(-1)!.children).length === 0)
+  const { markRevision } = originals.at(-1)!
+  const { propertyRevision: _, markRevision: __, ...plain } = result[last]!
+  const original = isOwn ? { ...plain, ...(markRevision && { markRevision }) } : originals.at(-1)!
+  result[last] = withParagraphChanges(comparison, original, result[last]!, markOf, isOwn ? undefined : look)
   return result
 }
 

@@ -22,21 +22,29 @@ function withoutSource<Node extends object>(node: Node): Node {
   return Object.fromEntries(Object.entries(node).filter(([key]) => !keys.has(key))) as Node
 }
 
-/** The revised document's lists by the original's that hold most of their paragraphs, however they look there. */
+/**
+ * The revised document's lists by the original's that hold most of their paragraphs, however they look there. Of two lists
+ * that say the same, the one of the same name.
+ */
 function sameLists(original: WordDocument, revised: WordDocument): Map<string, string> {
-  const listsByText = new Map<string, string>()
+  const listsByText = new Map<string, Set<string>>()
   for (const paragraph of paragraphsOf(revised)) {
-    if (paragraph.listId !== undefined) listsByText.set(blockText(paragraph), paragraph.listId)
+    const text = blockText(paragraph)
+    if (paragraph.listId === undefined || text === '') continue
+    listsByText.set(text, (listsByText.get(text) ?? new Set()).add(paragraph.listId))
   }
-  listsByText.delete('')
   const shared = new Map<string, Map<string, number>>()
   for (const paragraph of paragraphsOf(original)) {
-    const list = paragraph.listId === undefined ? undefined : listsByText.get(blockText(paragraph))
-    if (list === undefined) continue
-    const counts = shared.get(paragraph.listId!) ?? new Map<string, number>()
-    shared.set(paragraph.listId!, counts.set(list, (counts.get(list) ?? 0) + 1))
+    const { listId } = paragraph
+    const lists = listId === undefined ? undefined : listsByText.get(blockText(paragraph))
+    if (!lists) continue
+    const counts = shared.get(listId!) ?? new Map<string, number>()
+    for (const list of lists) counts.set(list, (counts.get(list) ?? 0) + 1)
+    shared.set(listId!, counts)
   }
-  return new Map([...shared].map(([id, counts]) => [id, [...counts].sort(([, a], [, b]) => b - a)[0]![0]]))
+  const bestOf = (id: string, counts: ReadonlyMap<string, number>) =>
+    [...counts].sort(([a, most], [b, more]) => more - most || Number(b === id) - Number(a === id))[0]![0]
+  return new Map([...shared].map(([id, counts]) => [id, bestOf(id, counts)]))
 }
 
 /** Copies content of the original into the revised document, with the styles, lists and notes that it needs. */
