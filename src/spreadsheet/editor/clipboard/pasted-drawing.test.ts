@@ -102,6 +102,22 @@ test('shapes that come with a chart leave its numbers uncovered', () => {
   expect(actions).toMatchObject([{ options: { anchor: { row: 10 } } }, { range: 'A1:B3' }, { type: 'chart.create' }])
 })
 
+test('a chart without names of its series has no row for them', () => {
+  const named = newChartMarkup({ type: 'column', series: [{ categories: ['North', 'South'], values: [4, 5] }] })
+  const markup = named.replace(/<c:tx>.*?<\/c:tx>/s, '')
+  const charts = [{ id: 'c', x: 0, y: 0, width: 40, height: 20, markup }]
+  const place = { row: 0, column: 0 }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
+  const cells = [
+    [{ value: 'North' }, { value: 4 }],
+    [{ value: 'South' }, { value: 5 }],
+  ]
+  expect(pastedDrawingActions(drawing, 'Sheet1', place, () => place)).toMatchObject([
+    { range: 'A1:B2', cells },
+    { range: 'A1:B2', options: { firstRowAsHeaders: false } },
+  ])
+})
+
 test('a shape has the look of most of its letters', () => {
   const [bold, plain] = [
     { bold: true, color: '#ff0000' },

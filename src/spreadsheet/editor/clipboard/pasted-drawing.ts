@@ -236,8 +236,14 @@ function chartActions(
   const across = kind.axes === 'values' ? series[0]!.xValues : series[0]!.categories
   const sizes = kind.name === 'bubble'
   const isMixed = new Set(series.map(({ chartType }) => chartType)).size > 1
+  // An empty row above the numbers would make headings of the first of them.
+  const isNamed = series.some(({ name: text }) => text)
+  const headings: CellInput[] = [
+    {},
+    ...series.flatMap(({ name: text = '' }) => [{ value: text }, ...(sizes ? [{}] : [])]),
+  ]
   const cells: CellInput[][] = [
-    [{}, ...series.flatMap(({ name: text = '' }) => [{ value: text }, ...(sizes ? [{}] : [])])],
+    ...(isNamed ? [headings] : []),
     ...Array.from({ length }, (_, row) => [
       categoryCell(across?.[row] ?? row + 1, (drawing?.axes?.category ?? drawing?.axes?.date)?.numberFormat),
       ...series.flatMap(({ values, bubbleSizes }) => [
@@ -250,7 +256,7 @@ function chartActions(
   const start = free(cells.length, columns, height)
   const range = formatRangeAddress({
     start,
-    end: { row: start.row + length, column: start.column + columns - 1 },
+    end: { row: start.row + cells.length - 1, column: start.column + columns - 1 },
   } as CellRange)
   const colors = series.map(({ color }) => color).filter((color) => /^#[\da-f]{6}$/i.test(color ?? '')) as string[]
   return [
@@ -271,7 +277,7 @@ function chartActions(
         showDataLabels: dataLabels?.showValue === true,
         stacked: stacked !== undefined,
         seriesIn: 'columns',
-        firstRowAsHeaders: true,
+        firstRowAsHeaders: isNamed,
         firstColumnAsCategories: true,
         anchor: { row: start.row, column: start.column + columns + 1, width, height },
         ...(colors.length === series.length && { style: { palette: colors } }),
