@@ -14,7 +14,8 @@ test.each([
   const [files, insert] = page.querySelectorAll('button')
   const field = page.querySelector('input')!
   const surface = page.querySelector('textarea')!
-  await userEvent.keyboard('Tea')
+  // Some keys come as far as the page although all wait, as those of input methods do.
+  await userEvent.keyboard('Tea{Control>}o{/Control}')
   await userEvent.click({ 'a button of it': insert!, 'a field': field }[pressed] ?? files!)
   await userEvent.keyboard('s')
   surface.focus()

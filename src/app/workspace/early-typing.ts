@@ -54,6 +54,8 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
   }
   // Nobody else lets keys wait if they come as far as the document.
   const onKey = (event: KeyboardEvent) => {
+    // Those of input methods come although keys wait, and so does Ctrl+O.
+    if (release) return
     const surface = opened()
     const isComing = surface ? surface.checkVisibility() && !surface.querySelector(FAILED) : isOpening()
     if (!isComing || document.activeElement?.matches(TAKING)) return
