@@ -109,6 +109,8 @@ export interface TabWork {
   saving?: Promise<void>
   /** Another change came while the draft was being written. */
   saveAgain?: boolean
+  /** Names the content of the draft that was written last. */
+  draftEtag?: string | undefined
   /** What the draft holds of comments that weren't sent, as JSON, and when it gets the next ones. */
   keptComments?: string | undefined
   commentTimer?: ReturnType<typeof setTimeout> | undefined

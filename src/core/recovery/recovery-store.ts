@@ -16,6 +16,8 @@ export interface RecoveryRecord {
   /** The remote version that the work started from. */
   readonly baseVersionId?: string
   readonly etag?: string
+  /** Names what the document's host had kept of it on the way here. Whoever opens that has the document, too. */
+  readonly draftEtag?: string
   readonly fileName?: string
   readonly mimeType?: string
   /** What connected applications did to get there, as the document's host keeps it. */
@@ -33,7 +35,7 @@ const SCHEMA_VERSION = 1
 const keyOf = (documentId: string, format: string): string => JSON.stringify([documentId, format])
 
 const isText = (value: unknown): value is string => typeof value === 'string'
-const OPTIONAL_TEXTS = ['baseVersionId', 'etag', 'fileName', 'mimeType'] as const
+const OPTIONAL_TEXTS = ['baseVersionId', 'etag', 'draftEtag', 'fileName', 'mimeType'] as const
 
 function isRow(value: unknown, key?: string): value is Row {
   if (typeof value !== 'object' || value === null) return false

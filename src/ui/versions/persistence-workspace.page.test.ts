@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { defineComponent, effectScope, h, toRef } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { chooseKeptWork, type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
+import { chooseKeptWork, contentTag, type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
 import { provideShownDocument } from '@/ui/base'
 import '../controls/dialog/DialogPanel.vue'
 import EditorPersistenceDialogs from './EditorPersistenceDialogs.vue'
@@ -175,12 +175,15 @@ test('kept work is found while the document loads, and offered before anybody ca
 })
 
 test('work that was done in another file of the name is offered as such', async () => {
-  const { open } = windows()
+  const { store, open } = windows()
   const first = await open('one file')
   await first.type('changed')
   await first.crash()
+  const record = await store.get(`book-${last}.xlsx`, 'xlsx')
+  await store.put({ ...record!, draftEtag: await contentTag(new Blob(['its draft'])) })
   for (const [source, isForeign] of [
     ['one file', false],
+    ['its draft', false],
     ['another file', true],
   ] as const) {
     const next = await open(source)

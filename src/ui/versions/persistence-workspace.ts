@@ -428,8 +428,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     recoveryRecord,
     isAsking: computed(() => recoveryRecord.value !== undefined && !isChosen.value),
     isRecoveryForeign: computed(() => {
-      const etag = recoveryRecord.value?.etag
-      return etag !== undefined && content !== undefined && etag !== content
+      const { etag, draftEtag } = recoveryRecord.value ?? {}
+      return etag !== undefined && content !== undefined && etag !== content && draftEtag !== content
     }),
     isUndecided: computed(() => isLooking.value || recoveryRecord.value !== undefined),
     recoveryError,

@@ -1,3 +1,4 @@
+import { contentTag } from '@/core/recovery'
 import type { DraftRecord } from '../../host/draft-record'
 import { deleteDraft, putDraft } from '../../host/draft-store'
 import type { DocumentTab } from '../document-tab'
@@ -145,13 +146,14 @@ export async function writeDraft(
       operations: operationsUntil(workspace, tab.id, Number(revision)),
       comments: writtenComments(workspace, tab),
     }
-    await putDraft(record)
+    const [draftEtag] = await Promise.all([contentTag(blob).catch(() => undefined), putDraft(record)])
     if (workspace.deleted.has(record.id)) {
       await deleteDraft(record.id)
       return false
     }
     keepRecord(workspace, record)
     askToKeepStorage()
+    workOf(workspace, tab).draftEtag = draftEtag
     tab.autosaveRevision = revision
     tab.autosavedAt = record.savedAt
     tab.sizeBytes = blob.size

@@ -1,7 +1,7 @@
 import type { SavedOperation } from '@/core/artifacts'
 import { type RecoveryControllerOptions, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
 import { updateRecord } from './recent-list'
-import { findTab, reportError, type Workspace } from '../workspace'
+import { findTab, reportError, type Workspace, workOf } from '../workspace'
 
 /*
  * Unsaved work is kept with what connected applications did in it. One that has lost its answer, because the page was
@@ -55,13 +55,22 @@ export function keepFinishedWrites(workspace: Workspace): () => void {
 
 let store: RecoveryStore | undefined
 
+/** The draft that a document had at a revision, if it was written since the document was opened. */
+function draftEtagUntil(workspace: Workspace, artifactId: string, revision: number): string | undefined {
+  const tab = findTab(workspace, artifactId)
+  return tab && Number(tab.autosaveRevision) <= revision ? workOf(workspace, tab).draftEtag : undefined
+}
+
 export function recoveryStoreOf(workspace: Workspace, artifactId: string): RecoveryControllerOptions['store'] {
   const own = (store ??= new RecoveryStore())
   return {
     put(record) {
       if (isWriting(workspace, artifactId)) unfinished.set(artifactId, record)
       else unfinished.delete(artifactId)
-      return own.put({ ...record, operations: operationsUntil(workspace, artifactId, record.revision) })
+      const { revision } = record
+      const draftEtag = draftEtagUntil(workspace, artifactId, revision)
+      const operations = operationsUntil(workspace, artifactId, revision)
+      return own.put({ ...record, operations, ...(draftEtag !== undefined && { draftEtag }) })
     },
     get: (documentId, format) => own.get(documentId, format),
     delete(documentId, format) {

@@ -24,7 +24,9 @@ async function recordsOf(works: readonly RecoveryRecord[], records: readonly Dra
   for (const work of works) {
     const named = work.etag === undefined ? [] : [...rest].filter(isOf(work))
     const tags = await Promise.all(named.map(({ blob }) => contentTag(blob).catch(() => undefined)))
-    if (!take(named[tags.indexOf(work.etag)])) others.push(work)
+    const isFrom = (etag: string | undefined) => (_: DraftRecord, index: number) =>
+      etag !== undefined && tags[index] === etag
+    if (!take(named.find(isFrom(work.draftEtag)) ?? named.find(isFrom(work.etag)))) others.push(work)
   }
   // Of a file that was saved since, the content isn't known any more: it is the one that was used last.
   for (const work of others) take([...rest].find(isOf(work)))
