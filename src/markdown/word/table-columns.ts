@@ -49,11 +49,51 @@ function withLinesOf(old: string, written: string): string {
     .join('\n')
 }
 
+/** Where each part stood before. One that says something new stands for what was in its place, if none came or went. */
+function formerPlaces(before: readonly string[], after: readonly string[]): readonly (number | undefined)[] {
+  const [shorter, more] = [Math.min(before.length, after.length), before.length - after.length]
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  let end = after.length
+  while (end > start && end + more > start && before[end + more - 1] === after[end - 1]) end--
+  const between = new Map<string, number[]>()
+  for (let at = start; at < end + more; at++) {
+    const places = between.get(before[at]!)
+    if (places) places.push(at)
+    else between.set(before[at]!, [at])
+  }
+  const places = after.map((part, at) => (at < start ? at : at >= end ? at + more : between.get(part)?.shift()))
+  const taken = new Set(places)
+  return places.map((place, at) => place ?? (more === 0 && !taken.has(at) ? at : undefined))
+}
+
 /**
- * A table that is written anew, laid out as it was: where the bars of its old lines stood below each other, they do so
- * again. Columns only become wider, so that lines which say the same stay as they are.
+ * The lines of a table that is written anew, in which rows and cells that say what they `said` are spelled as they were.
+ * Cells beyond those of the header, which no page shows, stay at the ends of their rows.
  */
-export function withColumnsOf(old: string, written: string): string {
+function withSpellingOf(old: readonly string[], said: readonly string[], written: readonly string[]) {
+  const shown = trimmedCells(said[0]!).length
+  // What stands below the header is no row.
+  const places = formerPlaces(said.with(1, ''), written.with(1, ''))
+  return written.map((line, at) => {
+    const place = places[at]
+    if (place === undefined) return line
+    if (line === said[place] && (at === place || Math.min(at, place) > 1)) return old[place]!
+    const [before, spelled, cells] = [trimmedCells(said[place]!), trimmedCells(old[place]!), trimmedCells(line)]
+    const from = formerPlaces(before, cells)
+    const own = cells.map((cell, index) => (before[from[index] ?? -1] === cell ? (spelled[from[index]!] ?? '') : cell))
+    return `| ${[...own, ...(at > 1 ? spelled.slice(shown) : [])].join(' | ')} |`
+  })
+}
+
+/**
+ * A table that is written anew where it `said` something else, laid out as it was: where the bars of its old lines stood
+ * below each other, they do so again. Columns only become wider, so that lines which say the same stay as they are.
+ */
+export function withColumnsOf(old: string, says: string, said: string): string {
+  const [oldLines, saidLines] = [old.split(/\r?\n/).map((line) => line.trimStart()), said.split('\n')]
+  const isTable = says.startsWith('|') && oldLines.length === saidLines.length
+  const written = isTable ? withSpellingOf(oldLines, saidLines, says.split('\n')).join('\n') : says
   const before = old.split(/\r?\n/).map((line) => cellsOf(line) ?? [])
   const widths = before[0]!.map(({ length }) => length)
   const isInLine = (cells: readonly string[]) =>

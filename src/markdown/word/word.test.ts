@@ -318,6 +318,11 @@ it.each([
   ['| a | b |\n| - | - |\n| long | 2 |', '| aX | b |\n| - | - |\n| long | 2 |', undefined],
   ['a | b\n:- | -\nc | --- ', '| aX | b |\n:- | -\nc | --- ', undefined],
   ['| a | b |\n|---|---|\n| 1 | 2 |', '| aX | b |\n|----|---|\n| 1  | 2 |', undefined],
+  [
+    '| a | _b_ |\n| --- | --- |\n| `c | d` | 1.2 |\n| __e__ * |\n| *f* | <br/>&ndash; |',
+    '| aX | _b_ |\n| --- | --- |\n| `c | d` | 1.2 |\n| __e__ * |\n| *f* | <br/>&ndash; |',
+    undefined,
+  ],
 ])('keeps the attributes and columns of %j while it is typed into and split', async (source, typedInto, split) => {
   const edited = async (change: (paragraph: ParagraphBlock) => DocxCommand) => {
     const projection = projectMarkdownToWord(source)
@@ -416,6 +421,35 @@ async function openToType(source: string) {
     },
   }
 }
+
+it.each<[string, (table: TableBlock) => DocxCommand, string]>([
+  [
+    'a cell',
+    ({ rows }) => ({ type: 'text.insert', at: { blockId: rows[1]!.cells[0]!.blocks[0]!.id, offset: 0 }, text: 'X' }),
+    '| a | __b__ |\n| --- | --- |\n| X\\`c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n',
+  ],
+  [
+    'a new column',
+    ({ id }) => ({ type: 'table.column.insert', tableId: id, afterColumn: 0 }),
+    '| a |  | __b__ |\n| --- | --- | --- |\n| `c |  | d` | 1.2 |\n| _e_ |  |  |\n| _f_ |  | g | h |\n',
+  ],
+  [
+    'a row that goes',
+    ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[2]!.id] }),
+    '| a | __b__ |\n| --- | --- |\n| `c | d` | 1.2 |\n| _f_ | g | h |\n',
+  ],
+])('%s leaves the rest of a table as it is, also what the page has no column for', async (_, change, expected) => {
+  const before = '| a | __b__ |\n| --- | --- |\n| `c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n'
+  for (const mark of ['', '> ']) {
+    const quoted = (text: string) => text.replaceAll(/^(?=.)/gm, mark)
+    const { document, blocks, source } = await openToType(quoted(before))
+    document.write([change(blocks()[0] as TableBlock)])
+    expect(source()).toBe(quoted(expected))
+    document.step('undo')
+    expect(source()).toBe(quoted(before))
+    document.close()
+  }
+})
 
 it.each([
   ['| a |\n|---|\n', 1, '| a |\n|---|\n\nnew\n'],

@@ -288,7 +288,10 @@ export class WrittenMarkdown {
       if (typedInto !== undefined) return { text: own + typedInto, prefix: own }
       this.spellings.set(block.id, spelling)
     }
-    const laidOut = block.type === 'table' ? withColumnsOf(content, says) : withIndentOf(content, says)
+    const laidOut =
+      block.type === 'table'
+        ? withColumnsOf(content.replaceAll(marksOf(prefix), '\n'), says, said)
+        : withIndentOf(content, says)
     return { text: this.withPrefix(laidOut, own), prefix: own }
   }
 
