@@ -4,6 +4,7 @@ import { carriedFormat, textCommands } from './commands/formats'
 import { cancelLayoutPreview } from './commands/layout'
 import type { DiagramEditor } from './editor-context'
 import { withLaneContents } from './stage/lanes'
+import { moveWithRoom } from './stage/page-growth'
 
 export interface EditorKeyPorts {
   readonly editor: DiagramEditor
@@ -72,7 +73,7 @@ export function createEditorKeys(ports: EditorKeyPorts): {
     if (!chosen.length || isReadOnly.value || !page.value) return false
     const elementIds = withLaneContents(page.value, chosen).map(({ id }) => id)
     const step = shiftKey ? 10 : 1
-    editor.run([{ type: 'elements.move', pageId: page.value.id, elementIds, dx: x * step, dy: y * step }])
+    moveWithRoom(editor, elementIds, { x: x * step, y: y * step })
     return true
   }
 

@@ -53,7 +53,7 @@ import {
   snapPartners,
   withLaneContents,
 } from './lanes'
-import { growthActions } from './page-growth'
+import { growthActions, scrollAlong } from './page-growth'
 import { joiningLines, passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
 
@@ -191,11 +191,7 @@ export function useStageGestures(
     const growth = view.autoSizePage.value ? growthActions(current(), moved) : []
     const before = current()
     const done = editor.run(areCopies ? [...growth, ...actions] : [...actions, ...growth])
-    const { dx = 0, dy = 0 } = growth.find((action) => action.type === 'elements.move') ?? {}
-    const { value: scroller } = stage.scroller
-    if (done && scroller && (dx || dy) && before.id === page.value?.id) {
-      requestAnimationFrame(() => scroller.scrollBy(dx * stage.zoom.value, dy * stage.zoom.value))
-    }
+    if (done && before.id === page.value?.id) scrollAlong(stage, growth)
     return done
   }
   const lastShown = () => [...(changes.value?.values() ?? [])]

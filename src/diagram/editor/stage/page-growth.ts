@@ -1,5 +1,6 @@
 import { type Box, parsePathData, pathBounds } from '@/graphics/shapes'
-import { seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
+import { type Point, seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
+import type { DiagramEditor } from '../editor-context'
 
 /** An inch, by which pages grow. */
 const STEP = 96
@@ -53,4 +54,25 @@ export function growthActions(page: VsdxPage, elements: readonly VsdxElement[]):
     ...(x || y ? [{ type: 'elements.move', pageId: page.id, elementIds, dx: -x, dy: -y } as const] : []),
     { type: 'page.update', pageId: page.id, changes: { width, height } },
   ]
+}
+
+/** What people look at stays where it is on the screen, also when the page grew to the left or upwards. */
+export function scrollAlong({ scroller, zoom }: DiagramEditor['stage'], growth: readonly VsdxAction[]): void {
+  const { dx = 0, dy = 0 } = growth.find((action) => action.type === 'elements.move') ?? {}
+  const { value: area } = scroller
+  if (area && (dx || dy)) requestAnimationFrame(() => area.scrollBy(dx * zoom.value, dy * zoom.value))
+}
+
+/** Moves elements of the shown page, which makes room for what passes its edge; all of it is one step to undo. */
+export function moveWithRoom(editor: DiagramEditor, elementIds: readonly string[], { x, y }: Point): void {
+  const { value: before } = editor.page
+  if (!before || !editor.run([{ type: 'elements.move', pageId: before.id, elementIds, dx: x, dy: y }])) return
+  const { value: after } = editor.page
+  if (!editor.view.autoSizePage.value || after?.id !== before.id) return
+  const present = new Set(before.elements)
+  const growth = growthActions(
+    before,
+    after.elements.filter((element) => !present.has(element)),
+  )
+  if (growth.length && editor.drawing.run(growth, { continuesStep: true })) scrollAlong(editor.stage, growth)
 }
