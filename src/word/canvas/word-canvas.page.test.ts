@@ -1183,6 +1183,14 @@ test('what is typed after a double click beside a short line stays in that line'
   await expect.poll(texts).toEqual(['Ones', 'Two'])
 })
 
+test('what is typed after a double click into an empty cell behind a filled one stands there', async () => {
+  const cells = paragraphs('One', '').map((block) => ({ id: `cell-${block.id}`, blocks: [block] }))
+  const { host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
+  await userEvent.dblClick(host.querySelector('[data-word-block-id="p1"]')!)
+  await userEvent.keyboard('Two')
+  await expect.poll(texts).toEqual(['One', 'Two'])
+})
+
 test.each([
   ['on the blank between two words means the word before it', 'Old harbour', 3, 1, 'New harbour'],
   ['on the second half of a lone dash means the dash', '–', 0, 6, 'New'],
