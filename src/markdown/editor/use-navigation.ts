@@ -97,8 +97,16 @@ export function useNavigation(
   })
   const findSource = createMarkdownFindSource({
     document: () => document.value,
-    replace: (ranges, text) =>
-      state.apply(ranges.toReversed().map((range): MarkdownAction => ({ type: 'replaceText', range, text }))),
+    replace(ranges, text) {
+      // On the page, signs are only signs.
+      const typed = showsWord.value ? wordView.value?.spellTyped(document.value.content, ranges, text) : undefined
+      const actions = ranges.map((range, index): MarkdownAction => ({
+        type: 'replaceText',
+        range,
+        text: typed?.[index] ?? text,
+      }))
+      state.apply(actions.toReversed())
+    },
     reveal({ anchor }) {
       // Only matches of the same section count: the others may not be drawn.
       const section = preview.value?.sectionAt(anchor.start)

@@ -16,6 +16,7 @@ import type { EditorI18n } from '@/ui/base'
 import { contextItems, runContextItem } from './context-menu'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
+import { spellTyped } from './typed-text'
 import { MarkdownWordDocument } from './word-document'
 import { WrittenMarkdown } from './written-markdown'
 
@@ -364,6 +365,16 @@ it.each([
   document.write([{ type: 'text.insert', at: document.controller.getSelection()!.focus, text: 'new' }])
   expect(text).toBe(expected)
   document.close()
+})
+
+it.each([
+  ['x, **x** and x', 'a|\\*b\\*, **a|\\*b\\*** and a|\\*b\\*'],
+  ['| x | `x` |\n| --- | --- |\n| 1 | x |', '| a\\|\\*b\\* | `a\\|*b*` |\n| --- | --- |\n| 1 | a\\|\\*b\\* |'],
+  ['`x` [c](x)\n\n```\nx\n```\n\n$x$', '`a|*b*` [c](a|*b*)\n\n```\na|*b*\n```\n\n$a|*b*$'],
+])('on the page, what replaces a word of %j is text as if it was typed there', (source, expected) => {
+  const ranges = Array.from(source.matchAll(/x/g), ({ index }) => ({ start: index, end: index + 1 }))
+  const texts = spellTyped(source, ranges, 'a|*b*').values()
+  expect(source.replaceAll('x', () => texts.next().value!)).toBe(expected)
 })
 
 it('tells the line of the source where the caret is, in tables too', async () => {
