@@ -162,6 +162,18 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
   expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')
 })
 
+test('exported pages are of the paper that the device prints on, and wide drawings fit on them', async () => {
+  const region = vi.spyOn(Intl.NumberFormat.prototype, 'resolvedOptions')
+  cleanups.push(() => region.mockRestore())
+  region.mockReturnValue({ locale: 'en-GB' } as Intl.ResolvedNumberFormatOptions)
+  const steps = Array.from({ length: 12 }, (_, step) => `step${step}[Step number ${step}]`).join(' --> ')
+  const { editor } = await open(`\`\`\`mermaid\ngraph LR\n${steps}\n\`\`\``)
+  const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
+  const xml = strFromU8(docx['word/document.xml']!)
+  expect(/<w:pgSz[^>]* w:w="(\d+)"/.exec(xml)?.[1]).toBe('11906')
+  expect(Number(/<wp:extent cx="(\d+)"/.exec(xml)?.[1]) / 9525).toBe(601)
+})
+
 test('exported documents hold what HTML means, and the colours of code', async () => {
   const table =
     '<table><tr><th colspan="2">Both</th></tr><tr><td><ul><li>one</li></ul></td><td>H<sub>2</sub>O</td></tr></table>'

@@ -11,6 +11,7 @@ import {
   mapInlineNodes,
   type ParagraphBlock,
   type PictureNode,
+  usualPageSize,
   walkInlineNodes,
   type WordBlock,
   type WordDocument,
@@ -40,11 +41,10 @@ interface LoadedPicture {
 
 /** Other programs show these; anything else is drawn anew. */
 const officeTypes = new Set(['image/png', 'image/jpeg', 'image/gif'])
-const widest = 624
 /** Of drawings, for paper. */
 const density = 2
 
-/** A picture as a data address, with its size on the page; nothing for one that can't be had. */
+/** A picture as a data address, with its own size; nothing for one that can't be had. */
 async function loadPicture(address: string, signal?: AbortSignal): Promise<LoadedPicture | undefined> {
   if (!mayLoadPicture(address)) return undefined
   try {
@@ -57,8 +57,7 @@ async function loadPicture(address: string, signal?: AbortSignal): Promise<Loade
       image.src = url
       await image.decode()
       const { naturalWidth: width, naturalHeight: height } = image
-      const scale = Math.min(1, widest / width)
-      const size = { widthPx: Math.round(width * scale), heightPx: Math.round(height * scale) }
+      const size = { widthPx: width, heightPx: height }
       const type = blob.type.split(';')[0]!
       if (!officeTypes.has(type)) return { ...size, src: drawnPicture(image, width * density, height * density) }
       return { ...size, src: `data:${type};base64,${encodeBase64(new Uint8Array(await blob.arrayBuffer()))}` }
@@ -91,12 +90,16 @@ async function withPictures(document: WordDocument, settings: MarkdownExportSett
     throwIfEditorTaskAborted(signal)
     loaded.set(src, await loadPicture(pictureAddress(src, resolveResource), signal))
   }
+  const widest = Math.floor(textColumnWidth(document.sections[0]!))
   const placed = (node: PictureNode): InlineNode => {
     const picture = loaded.get(node.src ?? '')
     if (picture) {
       const { widthPx = picture.widthPx, heightPx = picture.heightPx, sourcePath, ...rest } = node
-      const size = node.sourceType === htmlPictureType && htmlPictureSize(sourcePath ?? '', picture)
-      return { ...rest, src: picture.src, widthPx, heightPx, ...size }
+      const asked = node.sourceType === htmlPictureType && htmlPictureSize(sourcePath ?? '', picture)
+      const size = { widthPx, heightPx, ...asked }
+      const scale = Math.min(1, widest / size.widthPx)
+      const [width, height] = [size.widthPx, size.heightPx].map((side) => Math.round(side * scale))
+      return { ...rest, src: picture.src, widthPx: width!, heightPx: height! }
     }
     const text = node.altText || node.src || ''
     const look = { color: '0563C1', underline: 'single' }
@@ -175,10 +178,16 @@ function withColumnWidths(document: WordDocument): WordDocument {
   return { ...document, blocks }
 }
 
+/** The paper on which the reader's device prints. */
+function withUsualPaper(document: WordDocument): WordDocument {
+  const pageSize = usualPageSize(new Intl.NumberFormat().resolvedOptions().locale)
+  return pageSize ? { ...document, sections: document.sections.map((section) => ({ ...section, pageSize })) } : document
+}
+
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
   const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
-  const readable = withCodeColors(withNamedPlaces(withTablesApart(document)))
+  const readable = withCodeColors(withNamedPlaces(withTablesApart(withUsualPaper(document))))
   const complete = withColumnWidths(await withPictures(readable, settings))
   const controller = createWordEditorController({ document: complete, documentName })
   try {

@@ -13,10 +13,14 @@ const A4 = { width: 210 * MILLIMETRE, height: 297 * MILLIMETRE }
 /** By the language of the reader's region: signs that other languages share look as they do there. */
 const EAST_ASIAN: Readonly<Record<string, string>> = { ja: 'ja-JP', ko: 'ko-KR' }
 
+/** The paper that is usual in a region; nothing where that is the one which documents have by themselves. */
+export const usualPageSize = (region: string) => (usesLetterPaper(region) ? undefined : A4)
+
 function createRegionalDocument(documentName: string, region: string): WordDocument {
   const blank = createBlankDocument(documentName)
   const eastAsianLanguage = EAST_ASIAN[region.slice(0, 2)]
-  const sections = usesLetterPaper(region) ? blank.sections : [{ ...blank.sections[0]!, pageSize: A4 }]
+  const pageSize = usualPageSize(region)
+  const sections = pageSize ? [{ ...blank.sections[0]!, pageSize }] : blank.sections
   if (eastAsianLanguage === undefined) return { ...blank, sections }
   const styles = blank.styles.map((style) =>
     style.id === 'Normal'
