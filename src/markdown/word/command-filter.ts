@@ -40,6 +40,7 @@ import {
   tableLook,
   tightItem,
 } from './styles'
+import { isDiagram } from './to-markdown'
 
 const deepestLevel = 5
 
@@ -176,7 +177,7 @@ function plainParagraph(block: ParagraphBlock): ParagraphBlock {
       ...(isLooseItem(block.format) ? looseItem : tightItem),
     }),
     ...(block.sourceType === 'markdown:horizontal-rule' && ruleFormat),
-    ...(block.sourceType === 'markdown:mermaid' && diagramFormat),
+    ...(isDiagram(block) && diagramFormat),
   }
   const styleId = isMarkdownStyle(block.styleId) ? block.styleId : markdownStyleIds.normal
   return { ...block, styleId, format, children: plainInlines(block.children) }
@@ -225,10 +226,7 @@ export const isLines = (paragraph: ParagraphBlock | undefined) =>
 
 /** Whether Enter at the block's end doesn't simply go on with text below it. */
 export const isClosed = (block: WordBlock): boolean =>
-  block.type !== 'paragraph' ||
-  isLines(block) ||
-  block.sourceType === 'markdown:mermaid' ||
-  block.sourceType === 'markdown:horizontal-rule'
+  block.type !== 'paragraph' || isLines(block) || isDiagram(block) || block.sourceType === 'markdown:horizontal-rule'
 
 /** The text of cells is only lines: no headings, lists, quotes or blocks of code. */
 function formatLines(document: WordDocument, command: DocxCommand<'paragraph.format'>): DocxCommand[] {
@@ -257,8 +255,8 @@ function besideDiagram(document: WordDocument, commands: readonly DocxCommand[])
     return commands
   }
   const { blockId, offset } = command.at
-  const isDiagram = findParagraph(document, blockId)?.sourceType === 'markdown:mermaid'
-  if (!isDiagram) return commands
+  const paragraph = findParagraph(document, blockId)
+  if (!paragraph || !isDiagram(paragraph)) return commands
   const id = `markdown-beside-${blockId}-${Date.now().toString(36)}`
   const place = offset === 0 ? { before: blockId } : { after: blockId }
   const onLine = (_: string, value: unknown) => {

@@ -196,6 +196,10 @@ export const isRule = ({ sourceType, format, children }: ParagraphBlock): boolea
 
 const isDrawing = (node: InlineNode) => node.type === 'inlinePicture' && !!node.src?.startsWith('data:image/svg+xml')
 
+/** Where the drawing was deleted, the paragraph is one like others. */
+export const isDiagram = (block: WordBlock): boolean =>
+  block.type === 'paragraph' && block.sourceType === 'markdown:mermaid' && block.children.some(isDrawing)
+
 /** A paragraph without the marks of the lists and quotes around it. */
 export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames): string {
   const { children, styleId, sourceType, sourcePath = '' } = paragraph

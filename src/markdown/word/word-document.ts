@@ -48,6 +48,7 @@ import {
   tightItem,
 } from './styles'
 import { SourcePlaces } from './source-places'
+import { isDiagram } from './to-markdown'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
 export interface WordDocumentOptions {
@@ -263,6 +264,7 @@ export class MarkdownWordDocument {
       const isEdit = admitted.some(({ type }) => type !== 'selection.set')
       if (admitted.some(partsItems)) this.settleLists()
       if (isEdit) this.closeUp(split?.type === 'paragraph.split')
+      if (isEdit) this.leaveDiagram()
       this.turnParagraph()
       if (isEdit) this.keepLineBelow()
       if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) this.dressInserted()
@@ -339,6 +341,15 @@ export class MarkdownWordDocument {
     const room = isOutOfList && roomAbove(paragraph, blocks[blocks.indexOf(paragraph) - 1])
     const usual = { ...(isNext && { spaceBeforePt: null }), ...(isOutOfList && { spaceAfterPt: null, ...room }) }
     this.controller.transact([{ type: 'paragraph.format', blockIds: [id], format: usual }], { continuesStep: true })
+  }
+
+  /** What is written in the place of a diagram doesn't stand in the middle as that did. */
+  private leaveDiagram(): void {
+    const paragraph = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    const isLeft = paragraph?.sourceType === 'markdown:mermaid' && paragraph.format.alignment && !isDiagram(paragraph)
+    if (!isLeft) return
+    const format = { alignment: null, spaceBeforePt: null, spaceAfterPt: null }
+    this.controller.transact([{ type: 'paragraph.format', blockIds: [paragraph.id], format }], { continuesStep: true })
   }
 
   /** The last line may have become code, or may be gone. */

@@ -862,6 +862,22 @@ it.each([
   document.close()
 })
 
+it('what is typed over a diagram is one plain paragraph, until that is undone', async () => {
+  const before = '```mermaid\ngraph LR\nA-->B\n```\n\nbelow\n'
+  const { document, blocks, type, source } = await openToType(before)
+  const [anchor, focus] = [0, 1].map((offset) => ({ blockId: blocks()[0]!.id, offset })) as [WordPosition, WordPosition]
+  document.write([
+    { type: 'text.delete', range: { anchor, focus } },
+    { type: 'text.insert', at: anchor, text: 'R' },
+  ])
+  for (const letter of 'ain') type(letter)
+  expect(source()).toBe('Rain\n\nbelow\n')
+  expect(blocks().map((block) => block.type === 'paragraph' && block.format.alignment)).toEqual([undefined, undefined])
+  while (document.step('undo'));
+  expect(source()).toBe(before)
+  document.close()
+})
+
 it.each([
   ['a word was replaced in many places', '# Tea\n\n- a tea\n- b^ tea\n\nMore tea\n', /tea/gi, 'coffee', 'b coffee'],
   ['a row came above', '| Tea | Price |\n| - | - |\n| a | 3 |\n| b | 3^ |\n', '| a |', '| c | 3 |\n| a |', 'b 3'],
