@@ -418,6 +418,11 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   page.value = pageOf([...selection.elements.value, shape(300, 327, 144, 54, { text: 'Tell the customer' })])
   changeShape(editor, 'rect', 'Rectangle')
   expect(run.mock.lastCall![0][0].changes).toMatchObject({ y: 327, height: 54 })
+  selection.elements.value = [shape(0, 300, 144, 108, { text: 'Leave it' }), shape(0, 300, 144, 300)]
+  changeShape(editor, 'flowChartTerminator', 'Start / End')
+  const [end, tall] = run.mock.lastCall![0]
+  expect(end.changes).toMatchObject({ y: 327, height: 54 })
+  expect(tall.changes).not.toHaveProperty('height')
 })
 
 test('lines and letters can be seen on white paper and on shapes in every look that is offered', () => {

@@ -168,9 +168,13 @@ const DECISION = 'flowChartDecision'
 /** As high as the decisions that are offered, for their width. */
 const DECISION_HEIGHT = 0.75
 
+const TERMINATOR = 'flowChartTerminator'
+/** As high as the starts and ends that are offered, for their width. */
+const TERMINATOR_HEIGHT = 0.375
+
 /**
  * Decisions have half the room for words that boxes have: a flat box gets higher as it becomes one. What was one gets as
- * high as the nearest step that is as wide.
+ * high as the nearest step that is as wide. A start or end is as flat as the others, as far as its words allow.
  */
 function roomForWords(
   shape: VsdxShape,
@@ -179,17 +183,26 @@ function roomForWords(
 ): VsdxElementChanges | undefined {
   const { x, y, width, height, text } = shape
   const isDecision = shape.shapeType === DECISION
-  if (!text || isDecision === (shapeType === DECISION)) return undefined
   const heightened = (next: number) => ({ y: y - (next - height) / 2, height: next })
+  const isLower = (next: number) => next < height && next * 2 >= height - 1
+  const wayTo = (step: VsdxElement) => Math.hypot(step.x - x, step.y - y)
+  const nearestStep = (isMeant: (type: string) => boolean) =>
+    elements
+      .filter((one) => one.kind === 'shape' && one.text && isMeant(one.shapeType) && one.id !== shape.id)
+      .filter((one) => Math.abs(one.width - width) < 1 && !one.rotation)
+      .toSorted((one, other) => wayTo(one) - wayTo(other))[0]
+  if (shapeType === TERMINATOR && shape.shapeType !== TERMINATOR) {
+    const isFat = height > width / 2
+    const flat = nearestStep((type) => type === TERMINATOR)?.height ?? (isFat ? width * TERMINATOR_HEIGHT : height)
+    const next = isLower(flat) ? heightForText({ ...shape, shapeType, height: flat }) : height
+    if (next < height) return heightened(next)
+  }
+  if (!text || isDecision === (shapeType === DECISION)) return undefined
   if (!isDecision) {
     return height < width * DECISION_HEIGHT ? heightened(Math.min(width * DECISION_HEIGHT, 2 * height)) : undefined
   }
-  const wayTo = (step: VsdxElement) => Math.hypot(step.x - x, step.y - y)
-  const [step] = elements
-    .filter((one) => one.kind === 'shape' && one.text && one.shapeType !== DECISION && one.id !== shape.id)
-    .filter((one) => Math.abs(one.width - width) < 1 && !one.rotation)
-    .toSorted((one, other) => wayTo(one) - wayTo(other))
-  return step && step.height < height && step.height * 2 >= height - 1 ? heightened(step.height) : undefined
+  const step = nearestStep((type) => type !== DECISION)
+  return step && isLower(step.height) ? heightened(step.height) : undefined
 }
 
 /** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
