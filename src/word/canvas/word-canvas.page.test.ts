@@ -1219,6 +1219,20 @@ test('a click beside a line that ends in tabs leads behind them', async () => {
   await expect.poll(texts).toEqual(['Name: \t\t', 'Age'])
 })
 
+test('what is typed beside a line that goes on below belongs to its last word, and before the next line to its first', async () => {
+  const { host, texts } = await mountCanvas(
+    paragraphs('The ferry leaves at noon'.concat(' and returns at night'.repeat(8))),
+  )
+  const paragraph = host.querySelector('[data-word-block-id="p0"]')!
+  const { width, height } = paragraph.getBoundingClientRect()
+  await userEvent.click(paragraph, { position: { x: width - 1, y: 8 } })
+  await userEvent.keyboard('X')
+  await expect.poll(texts).toEqual([expect.stringMatching(/ \w+X \w/)])
+  await userEvent.click(paragraph, { position: { x: 1, y: height - 8 } })
+  await userEvent.keyboard('Y')
+  await expect.poll(texts).toEqual([expect.stringMatching(/ \w+X( \w+)* Y\w/)])
+})
+
 test('a double click on a blank to fill in chooses it, not the word before', async () => {
   const format = { underline: 'single' }
   const [paragraph] = paragraphs('Signed ')

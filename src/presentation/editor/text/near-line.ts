@@ -1,4 +1,5 @@
 import { textPlaceAt } from '@/ui/base'
+import { endOfBrokenLine } from '@/ui/canvas'
 import { rangeInPage, readParagraphs, textPointAt } from './text-dom'
 
 /** How far beside the middle of a line a press still means its letters, in heights of the line. */
@@ -48,28 +49,19 @@ export function uncoveredPlace(host: HTMLElement, x: number, y: number): readonl
   return place
 }
 
-/**
- * Where a line goes on below, browsers put a caret at its end behind the space there, and what is typed would begin the
- * next line: puts it behind the last word. `y`, on the screen, tells which of the two lines is meant; else it is the upper.
- */
+/** At the end of a line that goes on below, puts the caret behind the last word. `y`, on the screen, is where it was pressed. */
 export function stayOnLine(host: Element, y?: number): void {
   const selection = host.ownerDocument.getSelection()
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0, isCollapsed } = selection ?? {}
   const point = focusNode && textPointAt(host, focusNode, focusOffset)
   if (!point) return
   const { paragraph, offset } = point
-  const text = readParagraphs(host)[paragraph]!
-  const end = text.slice(0, offset).replace(/ +$/, '').length
-  if (end === 0 || end === offset || !/^\S/.test(text.slice(offset))) return
-  const boxAt = (at: number) =>
-    rangeInPage(host, { from: { paragraph, offset: at }, to: { paragraph, offset: at + 1 } }).getBoundingClientRect()
-  const [above, below] = [boxAt(end - 1), boxAt(offset)].map(({ top, height }) => top + height / 2) as [number, number]
-  const isBroken = below - above > boxAt(offset).height / 2
-  if (!isBroken || (y !== undefined && Math.abs(y - below) < Math.abs(y - above))) return
-  const { startContainer, startOffset } = rangeInPage(host, {
-    from: { paragraph, offset: end },
-    to: { paragraph, offset: end },
-  })
+  const rangeOf = (from: number, to: number) =>
+    rangeInPage(host, { from: { paragraph, offset: from }, to: { paragraph, offset: to } })
+  const boxAt = (at: number) => rangeOf(at, at + 1).getBoundingClientRect()
+  const end = endOfBrokenLine(readParagraphs(host)[paragraph]!, offset, boxAt, y)
+  if (end === undefined) return
+  const { startContainer, startOffset } = rangeOf(end, end)
   const place = [startContainer, startOffset] as const
   selection!.setBaseAndExtent(...(isCollapsed ? place : ([anchorNode!, anchorOffset] as const)), ...place)
 }
