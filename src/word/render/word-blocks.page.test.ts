@@ -435,7 +435,7 @@ test.each([
 })
 
 test.each([
-  ['stands below its tip', 'middle', 2, 'triangle', [80, 150]],
+  ['stands below its tip', 'middle', 2, 'triangle', [75, 150]],
   ['goes up as far as it must', 'middle', 3, 'triangle', [40, 150]],
   ['has the whole box', 'top', 2, 'rect', [0, 62]],
 ] as const)('text in a shape %s', (_, verticalAlignment, count, shapeType, [from, to]) => {

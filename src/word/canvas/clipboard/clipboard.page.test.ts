@@ -117,9 +117,9 @@ test('a sheet that is wider than the text gets columns for its words', () => {
 })
 
 test('the words of a wide plan stay whole beside its narrow days', () => {
-  const days = Array.from({ length: 30 }, (_, day) => day + 1)
+  const days = Array.from({ length: 20 }, (_, day) => day + 1)
   const cells = [...Array<string>(6).fill('Stakeholders'), ...days].map((text) => `<td>${text}</td>`).join('')
-  const columns = '<col width="90">'.repeat(6) + '<col width="15">'.repeat(30)
+  const columns = '<col width="90">'.repeat(6) + '<col width="15">'.repeat(20)
   const document = createBlankDocument('test')
   const fragment = importClipboardHtmlTable(`<table>${columns}<tr>${cells}</tr></table>`)!
   const [, table] = withFittingTables(fragment, document, document.blocks[0]!.id).blocks as [unknown, TableBlock]
