@@ -1231,6 +1231,8 @@ test('what is typed beside a line that goes on below belongs to its last word, a
   await userEvent.click(paragraph, { position: { x: 1, y: height - 8 } })
   await userEvent.keyboard('Y')
   await expect.poll(texts).toEqual([expect.stringMatching(/ \w+X( \w+)* Y\w/)])
+  await userEvent.dblClick(paragraph, { position: { x: width - 1, y: 8 } })
+  await expect.poll(() => getSelection()!.toString()).toMatch(/^\w+X$/)
 })
 
 test('a double click on a blank to fill in chooses it, not the word before', async () => {
