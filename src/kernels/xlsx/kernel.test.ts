@@ -296,6 +296,22 @@ test.each<[string, string, string | undefined, unknown[]]>([
   expect(model.locale?.locale).toBe(locale)
 })
 
+test.each<[string, string, number | string]>([
+  ['en-GB', '1/12/2026', 46115],
+  ['en-US', '1/12/2026', 46085],
+  ['de-DE', '1/12/2026', '3/4/2026'],
+  // A sorted list may show late which of the two comes first.
+  ['en-US', '24/12/2026', 46115],
+])(
+  'where a file leaves it open, %s decides whether 3/4 is in March or April, unless %s follows',
+  (locale, last, day) => {
+    const text = `Day,Paid\n${'3/4/2026,7\n'.repeat(1200)}${last},7`
+    const workbook = createDefaultWorkbookState('Text')
+    const { cells } = ask('openDelimited', { workbook, text, options: { locale } }).model.worksheets[0]
+    expect(cells.A2.value).toBe(day)
+  },
+)
+
 test.each([
   ['08:30', '14:05', 'hh:mm'],
   ['8:30', '14:05', 'h:mm'],

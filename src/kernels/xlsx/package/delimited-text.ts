@@ -49,7 +49,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   let wrapped: number | undefined
   const content = text.startsWith('\ufeff') ? text.slice(1) : text
   const delimiter = !options.delimiter || options.delimiter === 'auto' ? detectDelimiter(content) : options.delimiter
-  const written = inferTypes ? writtenRegion(firstRecords(content, delimiter), delimiter, options.locale) : undefined
+  const written = inferTypes ? writtenRegion(readRecords(content, delimiter), delimiter, options.locale) : undefined
   if (written) {
     const ownLocale = regionalSettings(written.locale)
     workbook.change({ ownLocale, locale: normalizeLocaleSettings(ownLocale) })
@@ -206,16 +206,6 @@ function isoDate(field: string): { readonly value: number; readonly numberFormat
   const [, , time, seconds] = match
   const value = dateSerialFromIso(field.replace(' ', 'T'), 1900)
   return { value, numberFormat: `yyyy-mm-dd${time ? (seconds ? ' hh:mm:ss' : ' hh:mm') : ''}` }
-}
-
-const RECORDS_LOOKED_AT = 1000
-
-function* firstRecords(text: string, delimiter: string): Generator<readonly string[], void> {
-  let count = 0
-  for (const record of readRecords(text, delimiter)) {
-    yield record
-    if (++count === RECORDS_LOOKED_AT) return
-  }
 }
 
 /** Only what reads back the same becomes a value: no leading zeros, no whole numbers that are too long. */

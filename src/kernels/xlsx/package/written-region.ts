@@ -36,6 +36,9 @@ const NAMED_MONTH = /^(\d{1,2})([- ])(\p{L}{3,})\2\d{4}$/u
 const MONTH_FIRST = /^(\p{L}{3,}) (\d{1,2}), \d{4}$/u
 const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
+/** How many show the way numbers are written. */
+const RECORDS_LOOKED_AT = 1000
+
 /**
  * The region whose people write like that: the reader's own if it does, else one that stands for all that do. Nothing
  * when the fields contradict each other; then only what means the same everywhere is a number or a date.
@@ -43,25 +46,33 @@ const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 export function writtenRegion(
   records: Iterable<readonly string[]>,
   delimiter: string,
-  own = 'en-US',
+  own?: string,
 ): WrittenRegion | undefined {
-  const seen = { comma: false, point: false, dotted: false, dayFirst: false, monthFirst: false }
+  const seen = { comma: false, point: false, dotted: false, slashed: false, dayFirst: false, monthFirst: false }
+  let count = 0
   for (const record of records) {
+    // In a long list that is sorted, the first day above 12 may come late.
+    const isOrderOpen = seen.slashed && !seen.dayFirst && !seen.monthFirst
+    if (++count > RECORDS_LOOKED_AT && !isOrderOpen) break
     for (const written of record) {
       const field = written.trim()
-      const digits = field.replace(SIGNS, '')
-      if (COMMA_DECIMALS.test(digits)) seen.comma = true
-      else if (POINT_DECIMALS.test(digits)) seen.point = true
+      if (count <= RECORDS_LOOKED_AT) {
+        const digits = field.replace(SIGNS, '')
+        if (COMMA_DECIMALS.test(digits)) seen.comma = true
+        else if (POINT_DECIMALS.test(digits)) seen.point = true
+      }
       const short = SHORT_DATE.exec(field)
       const date = short?.[2] === '/' ? short : DATE.exec(field)
       if (!date) continue
-      if (date[2] === '.') seen.dotted = true
-      else if (Number(date[1]) > 12) seen.dayFirst = true
+      const isDotted = date[2] === '.'
+      seen[isDotted ? 'dotted' : 'slashed'] = true
+      if (isDotted) continue
+      if (Number(date[1]) > 12) seen.dayFirst = true
       else if (Number(date[3]) > 12) seen.monthFirst = true
     }
   }
   const wants = (accepts: (region: Region) => boolean, otherwise: string): WrittenRegion => {
-    const locale = accepts(regionOf(own)) ? own : otherwise
+    const locale = own && accepts(regionOf(own)) ? own : otherwise
     return { locale, region: regionOf(locale) }
   }
   if ((seen.comma && seen.point) || (seen.dayFirst && seen.monthFirst)) return undefined
@@ -72,7 +83,8 @@ export function writtenRegion(
   if (seen.monthFirst) return wants((region) => region.decimalSeparator === '.' && !region.dayComesFirst, 'en-US')
   // Where commas part the fields, points part decimals.
   const hasPoints = seen.point || delimiter === ','
-  return { ...wants((region) => !hasPoints || region.decimalSeparator === '.', 'en-US'), isDateOpen: true }
+  const wanted = wants((region) => !hasPoints || region.decimalSeparator === '.', 'en-US')
+  return wanted.locale === own ? wanted : { ...wanted, isDateOpen: true }
 }
 
 /** The date that a field with a short year shows, if it is one: that depends on what else its column holds. */
