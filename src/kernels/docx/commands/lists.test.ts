@@ -61,6 +61,18 @@ test.each([
   expect(markers(kernel)).toEqual(['1.', '1.1.', '1.2.', '2.', '2.1.'])
 })
 
+test('items that get a new list together are in one, also around another list', () => {
+  const kernel = openDocument(body('One', 'between', 'two'))
+  const [first, between, last] = ids(kernel)
+  const apply = (kind: string, blockIds: string[]) => {
+    const definition = numberingPresets().find((preset) => preset.kind === kind)!
+    run(kernel, { type: 'paragraph.list', action: 'apply', blockIds, definition })
+  }
+  apply('bullet', [between!])
+  apply('multilevel', [first!, last!])
+  expect(markers(kernel)).toEqual(['1.', '•', '2.'])
+})
+
 test('a list of one level moves its items and keeps their bullets', () => {
   const level =
     '<w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/><w:pPr><w:ind w:left="360"/></w:pPr></w:lvl>'

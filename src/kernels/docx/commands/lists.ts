@@ -439,9 +439,12 @@ export const listCommands = {
   'paragraph.list'(edit, command) {
     edit.checkBlocks(command.blockIds)
     const { startAt: _, ...next } = command
+    let joined: string | undefined
     for (const [index, blockId] of command.blockIds.entries()) {
-      // What follows the first paragraph joins its list.
-      actions[command.action](edit, blockId, index > 0 && command.action === 'apply' ? next : command)
+      // What follows the first paragraph joins its list, also behind other lists.
+      const isNext = index > 0 && command.action === 'apply'
+      actions[command.action](edit, blockId, isNext ? { ...next, ...(joined && { listId: joined }) } : command)
+      if (index === 0) joined = bindingOf(edit, edit.paragraph(blockId))?.definition.id
     }
   },
 } satisfies CommandFamily

@@ -49,6 +49,24 @@ test('a list button goes on with the list right above, whatever was used elsewhe
   expect(changed).toMatchObject([{ action: 'apply', listId: '2', blockIds: ['next'] }])
 })
 
+test('headings that were numbered one by one follow their styles as soon as a list belongs to these', () => {
+  const preset = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  const text = createParagraph('text', 'text')
+  const headings = ['1', '2'].map((level) => ({ ...text, id: level, styleId: `Heading${level}`, listId: '7' }))
+  const document = { ...createBlankDocument('Report'), blocks: [...headings, { ...text, listId: '7' }] }
+  const changed: DocxCommand[] = []
+  const lists = useDocxLists({
+    snapshot: ref({ document, selection: null }),
+    selectedParagraphIds: () => ['text'],
+    i18n: ref({ locale: 'en' }),
+    applyChange: (command: DocxCommand) => changed.push(command),
+  } as never)
+  lists.openNewListDesigner('multilevel')
+  const levels = preset.levels.map((level, index) => ({ ...level, style: `Heading${index + 1}` }))
+  lists.saveListDefinition({ ...preset, levels })
+  expect(changed).toMatchObject([{ type: 'paragraph.list', blockIds: ['1', '2'] }])
+})
+
 test('lists that look the same have one card, that of the list with the caret', () => {
   const [preset, other] = numberingPresets().filter(({ kind }) => kind === 'numbering')
   const own = ['1', '2', '3'].map((id) => ({ ...preset!, id, source: 'document' as const }))

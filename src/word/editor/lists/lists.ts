@@ -100,11 +100,18 @@ export function useDocxLists(
     if (id !== undefined) remember(definition.kind, id)
   }
 
-  /** Whoever numbers the chapters by their styles doesn't mean the text that the caret happens to stand in. */
-  function paragraphsOfStyles({ levels }: NumberingDefinition) {
+  /**
+   * Whoever numbers the chapters by their styles doesn't mean the text that the caret happens to stand in. Headings that
+   * one list has numbered one by one follow their styles, too.
+   */
+  function paragraphsOfStyles({ levels }: NumberingDefinition): readonly string[] {
     const styles = new Set(levels.map(({ style }) => style))
-    const found = paragraphsOf(editor.snapshot.value.document).find(({ styleId }) => styleId && styles.has(styleId))
-    return found ? [found.id] : editor.selectedParagraphIds()
+    const { document } = editor.snapshot.value
+    const found = paragraphsOf(document).filter(({ styleId }) => styleId && styles.has(styleId))
+    if (!found.length) return editor.selectedParagraphIds()
+    const headings = found.filter((one) => one.listId !== undefined && headingLevelOf(document, one) !== undefined)
+    const numbered = headings.filter(({ listId }) => listId === headings[0]!.listId)
+    return (numbered.length ? numbered : found.slice(0, 1)).map(({ id }) => id)
   }
 
   /** The list that the paragraph right above the selection belongs to. */
