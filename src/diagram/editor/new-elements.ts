@@ -3,6 +3,7 @@ import { vsdxTextBounds } from '../render'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import type { DiagramEditor, NewElementKind, TextBoxOptions } from './editor-context'
+import { coveredNameActions } from './stage/covered-names'
 
 /** What letters get whose size nobody has chosen. */
 const USUAL = { fontSizePt: 12 }
@@ -58,7 +59,12 @@ export function useNewElements(
   }
 
   function run(actions: readonly VsdxAction[]) {
+    const { value: before } = selection.page
     const done = drawing.run(actions)
+    const { value: after } = selection.page
+    if (done && before && after?.id === before.id) {
+      drawing.run(coveredNameActions(before, after), { continuesStep: true })
+    }
     // What is typed next is meant for the new element, not for the one that was selected before.
     if (!done && actions.some(({ type }) => ADDING.includes(type))) selection.clear()
     return done
