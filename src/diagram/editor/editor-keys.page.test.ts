@@ -4,6 +4,7 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
 import type { VsdxAction, VsdxShape } from '../model'
 import { type TransactionOptions, VsdxKernelEditorSession } from '../session'
+import { rotateSelection } from './commands/arrange'
 import type { DiagramEditor } from './editor-context'
 import { createEditorKeys, type EditorKeyPorts } from './editor-keys'
 
@@ -12,11 +13,18 @@ const blank = Uint8Array.from(openKernel().request<{ bytes: number[] }>({ op: 'c
 const box = { x: 4, y: 545, width: 100, height: 50, zIndex: 0 }
 const shape: VsdxShape = { ...box, id: 'shape-1', sourceShapeId: 1, kind: 'shape', shapeType: 'rect' }
 
+const press = (key: string) => (editor: DiagramEditor) => {
+  const { down } = createEditorKeys({ editor } as EditorKeyPorts)
+  document.body.addEventListener('keydown', down, { once: true })
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey: true }))
+}
+
 test.each([
-  ['ArrowDown', [4, 555, 800, 696]],
-  ['ArrowLeft', [90, 545, 896, 600]],
-  ['ArrowRight', [14, 545, 800, 600]],
-])('a page grows for a shape that %s moves past its edge, and both are undone at once', (key, expected) => {
+  ['an arrow moves down', press('ArrowDown'), [4, 555, 800, 696]],
+  ['an arrow moves to the left', press('ArrowLeft'), [90, 545, 896, 600]],
+  ['an arrow moves to the right', press('ArrowRight'), [14, 545, 800, 600]],
+  ['a command turns', (editor: DiagramEditor) => rotateSelection(editor, 90), [4, 545, 800, 696]],
+])('a page grows for a shape that %s past its edge, and both are undone at once', (_, place, expected) => {
   const { session } = VsdxKernelEditorSession.open(openKernel(), blank.slice(), [
     { id: 0, name: 'One', width: 800, height: 600, elements: [shape] },
   ])
@@ -29,14 +37,12 @@ test.each([
     page,
     run,
     drawing: { run },
-    selection: { elements: computed(() => page.value.elements) },
+    selection: { elements: computed(() => page.value.elements), elementIds: ref([shape.id]) },
     isReadOnly: ref(false),
     view: { autoSizePage: ref(true) },
     stage: { scroller: ref(), zoom: ref(1) },
   } as unknown as DiagramEditor
-  const { down } = createEditorKeys({ editor } as EditorKeyPorts)
-  document.body.addEventListener('keydown', down, { once: true })
-  document.body.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey: true }))
+  place(editor)
   const { width, height, elements } = page.value
   expect([elements[0]!.x, elements[0]!.y, width, height]).toEqual(expected)
   session.undo()

@@ -1,6 +1,7 @@
 import type { IconName, TextIn } from '@/ui/base'
 import { type VsdxAction, type VsdxAlignment, type VsdxArrangement, type VsdxAxis, withListMembers } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { placeWithRoom } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 
 /** Runs an action on the selected elements of the page, if there are enough of them. */
@@ -8,34 +9,39 @@ function onSelection(
   editor: DiagramEditor,
   least: number,
   make: (target: { readonly pageId: number; readonly elementIds: readonly string[] }) => readonly VsdxAction[],
+  run = (actions: readonly VsdxAction[]): unknown => editor.run(actions),
 ): void {
   const pageId = editor.page.value?.id
   const { value: elementIds } = editor.selection.elementIds
   if (pageId === undefined || editor.isReadOnly.value || elementIds.length < least) return
-  editor.run(make({ pageId, elementIds }))
+  run(make({ pageId, elementIds }))
 }
 
+/** The page makes room for what comes to lie past its edge. */
+const placeSelection: typeof onSelection = (editor, least, make) =>
+  onSelection(editor, least, make, (actions) => placeWithRoom(editor, actions))
+
 export const align = (editor: DiagramEditor, alignment: VsdxAlignment): void =>
-  onSelection(editor, 2, (target) => [{ type: 'elements.align', ...target, alignment }])
+  placeSelection(editor, 2, (target) => [{ type: 'elements.align', ...target, alignment }])
 
 /** The same distance between neighbours: the given one in pixels, or what fits between the outer two. */
 export const space = (editor: DiagramEditor, axis: VsdxAxis, spacing?: number): void =>
-  onSelection(editor, 3, (target) => [
+  placeSelection(editor, 3, (target) => [
     { type: 'elements.space', ...target, axis, ...(spacing !== undefined && { spacing }) },
   ])
 
 /** Makes a row or a column of the selection. */
 export const autoAlignAndSpace = (editor: DiagramEditor, axis: VsdxAxis): void =>
-  onSelection(editor, 3, (target) => [
+  placeSelection(editor, 3, (target) => [
     { type: 'elements.align', ...target, alignment: axis === 'horizontal' ? 'middle' : 'center' },
     { type: 'elements.space', ...target, axis },
   ])
 
 export const rotateSelection = (editor: DiagramEditor, degrees: number): void =>
-  onSelection(editor, 1, (target) => [{ type: 'elements.rotate', ...target, degrees }])
+  placeSelection(editor, 1, (target) => [{ type: 'elements.rotate', ...target, degrees }])
 
 export const flipSelection = (editor: DiagramEditor, axis: VsdxAxis): void =>
-  onSelection(editor, 1, (target) => [{ type: 'elements.flip', ...target, axis }])
+  placeSelection(editor, 1, (target) => [{ type: 'elements.flip', ...target, axis }])
 
 /** Lists never cover their own members. */
 export const arrange = (editor: DiagramEditor, mode: VsdxArrangement): void =>

@@ -63,10 +63,10 @@ export function scrollAlong({ scroller, zoom }: DiagramEditor['stage'], growth: 
   if (area && (dx || dy)) requestAnimationFrame(() => area.scrollBy(dx * zoom.value, dy * zoom.value))
 }
 
-/** Moves elements of the shown page, which makes room for what passes its edge; all of it is one step to undo. */
-export function moveWithRoom(editor: DiagramEditor, elementIds: readonly string[], { x, y }: Point): void {
+/** Places elements of the shown page anew, which makes room for what passes its edge; all of it is one step to undo. */
+export function placeWithRoom(editor: DiagramEditor, actions: readonly VsdxAction[]): void {
   const { value: before } = editor.page
-  if (!before || !editor.run([{ type: 'elements.move', pageId: before.id, elementIds, dx: x, dy: y }])) return
+  if (!before || !editor.drawing.run(actions)) return
   const { value: after } = editor.page
   if (!editor.view.autoSizePage.value || after?.id !== before.id) return
   const present = new Set(before.elements)
@@ -75,4 +75,10 @@ export function moveWithRoom(editor: DiagramEditor, elementIds: readonly string[
     after.elements.filter((element) => !present.has(element)),
   )
   if (growth.length && editor.drawing.run(growth, { continuesStep: true })) scrollAlong(editor.stage, growth)
+}
+
+/** Moves elements of the shown page, and makes room for them. */
+export function moveWithRoom(editor: DiagramEditor, elementIds: readonly string[], { x, y }: Point): void {
+  const pageId = editor.page.value?.id
+  if (pageId !== undefined) placeWithRoom(editor, [{ type: 'elements.move', pageId, elementIds, dx: x, dy: y }])
 }
