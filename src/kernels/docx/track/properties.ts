@@ -36,10 +36,15 @@ const isNew = ({ markRevision: mark, children }: ParagraphBlock) =>
   mark?.type === 'insert' &&
   children.every((node) => (node.type === 'revision' ? node.changeType === 'insert' : isEmptyInlines([node])))
 
+/** What a paragraph's look is told by. Its number isn't: that follows from the paragraphs before it. */
+function lookKey({ previousNumbering, ...state }: Omit<ParagraphPropertyRevision, 'id'>): string {
+  return stableStringify([state, previousNumbering && { ...previousNumbering, marker: undefined }])
+}
+
 /** Whether a paragraph looks as it did before a change of its properties. */
 function looksAsBefore(paragraph: ParagraphBlock, change: ParagraphPropertyRevision): boolean {
   const { id: _, author: __, date: ___, ...old } = change
-  return stableStringify(previousProperties(paragraph)) === stableStringify(old)
+  return lookKey(previousProperties(paragraph)) === lookKey(old)
 }
 
 /** A paragraph that ends now where another one did: what this looked like before its changes is known by its end. */
