@@ -10,4 +10,4 @@ export {
   isEastAsianScript,
   type ScriptTag,
 } from './script'
-export { isSpacedLetter, unspacedWordAt } from './words'
+export { isSpacedLetter, unspacedWordAt, wholeWordAt } from './words'

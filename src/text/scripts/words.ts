@@ -7,16 +7,32 @@ const LETTER = new RegExp(String.raw`^(?!${UNSPACED.source})[\p{L}\p{M}\p{N}]$`,
 /** Whether this is one letter or digit of a script that puts spaces between words. */
 export const isSpacedLetter = (character: string): boolean => LETTER.test(character)
 
+interface WordRange {
+  readonly start: number
+  readonly end: number
+}
+
 let segmenter: Intl.Segmenter | undefined
+
+/** The piece around an offset by the rules for all languages; nothing where the device has none. */
+function segmentAt(text: string, offset: number): (WordRange & { readonly isWord: boolean }) | undefined {
+  if (typeof Intl.Segmenter !== 'function') return undefined
+  segmenter ??= new Intl.Segmenter(undefined, { granularity: 'word' })
+  const found = segmenter.segment(text).containing(offset)
+  return found && { start: found.index, end: found.index + found.segment.length, isWord: found.isWordLike === true }
+}
 
 /**
  * The word around the letter at an offset of a text without spaces and punctuation marks. Chinese, Japanese and Thai
  * words are told by a dictionary; where the device has none, the whole text is one word.
  */
-export function unspacedWordAt(text: string, offset: number): { readonly start: number; readonly end: number } {
-  const whole = { start: 0, end: text.length }
-  if (!UNSPACED.test(text) || typeof Intl.Segmenter !== 'function') return whole
-  segmenter ??= new Intl.Segmenter(undefined, { granularity: 'word' })
-  const found = segmenter.segment(text).containing(offset)
-  return found ? { start: found.index, end: found.index + found.segment.length } : whole
+export function unspacedWordAt(text: string, offset: number): WordRange {
+  const { start, end } = (UNSPACED.test(text) && segmentAt(text, offset)) || { start: 0, end: text.length }
+  return { start, end }
+}
+
+/** The word of a letter as browsers select it, with the marks within: "don't" and "2.85" are one. */
+export function wholeWordAt(text: string, offset: number): WordRange | undefined {
+  const found = segmentAt(text, offset)
+  return found?.isWord ? { start: found.start, end: found.end } : undefined
 }

@@ -1196,6 +1196,7 @@ test.each([
   ['on the second half of a lone dash means the dash', '–', 0, 6, 'New'],
   ['on the second half of a last letter means its word, not the full stop', 'Old farm.', 7, 10, 'Old New.'],
   ['on the second half of a last letter means its word, not the next one', '合规管理流程', 3, 12, '合规New流程'],
+  ['on the second half of a last digit means the whole number', 'Pay 2.85 now', 7, 6, 'Pay New now'],
 ])('a double click %s', async (_, text, offset, x, typed) => {
   const { host, texts } = await mountCanvas(paragraphs(text))
   const line = host.querySelector('[data-word-block-id="p0"]')!

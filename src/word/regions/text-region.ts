@@ -1,7 +1,7 @@
 import { nextTick, onBeforeUnmount, onMounted, type ShallowRef, watch } from 'vue'
 import { mergeTexts } from '@/text/differences'
 import { holdKeys } from '@/ui/base'
-import { type PressedText, wordRangeAt } from '@/word/canvas'
+import { type PressedText, pressedWordAt } from '@/word/canvas'
 import {
   type DocxCommand,
   findParagraph,
@@ -55,7 +55,7 @@ function beginning(document: WordDocument, pressed: PressedText | undefined): Te
   const paragraph = (pressed && findParagraph(document, pressed.blockId)) ?? (last?.type === 'paragraph' && last)
   if (!paragraph) return undefined
   const at = Math.max(0, inlineLength(paragraph.children) - (pressed?.fromEnd ?? 0))
-  const { start, end } = pressed?.isWord ? wordRangeAt(paragraphText(paragraph), at) : { start: at, end: at }
+  const { start, end } = pressed?.isWord ? pressedWordAt(paragraphText(paragraph), at) : { start: at, end: at }
   const { id: blockId } = paragraph
   const dragged = pressed?.to && beginning(document, { ...pressed.to, isWord: false })
   return { anchor: { blockId, offset: start }, focus: dragged?.focus ?? { blockId, offset: end } }

@@ -1,4 +1,4 @@
-import { unspacedWordAt } from '@/text/scripts'
+import { unspacedWordAt, wholeWordAt } from '@/text/scripts'
 import { noteReferencesOf } from '@/word/layout'
 import { inlineOffsetOf, isUnderlined, type ParagraphBlock, paragraphText, writtenAround } from '@/word/model'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
@@ -30,6 +30,12 @@ export function wordRangeAt(text: string, offset: number): { readonly start: num
   if (kind !== 'word') return { start, end }
   const word = unspacedWordAt(text.slice(start, end), from - start)
   return { start: start + word.start, end: start + word.end }
+}
+
+/** What a double click on a character means: like browsers, it takes numbers with their points and words with their apostrophes. */
+export function pressedWordAt(text: string, offset: number): { readonly start: number; readonly end: number } {
+  const part = wordRangeAt(text, offset)
+  return wholeWordAt(text, part.start) ?? part
 }
 
 /** The blank to fill in that a character belongs to: underlined tabs or spaces, more than the one between two words. */
