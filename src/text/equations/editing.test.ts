@@ -9,19 +9,23 @@ import {
   isMathOperatorKey,
   type MathEdit,
   moveMathCaret,
+  moveMathCaretByLine,
   nextMathPlaceholder,
   wrapInEquationTemplate,
 } from './editing'
 import { createMathRoot } from './math-ast'
 import { serializeMathLinear } from './linear-writer'
 
-/** Keys: characters, "→" and "←", "⇥" and "⇤" for Tab, "⌫", "⌦", and "␣" for a space that builds up. */
+/** Keys: characters, "→", "←", "↓" and "↑", "⇥" and "⇤" for Tab, "⌫", "⌦", and "␣" for a space that builds up. */
 function type(keys: string): MathEdit {
   let edit: MathEdit = { root: createMathRoot([]), caret: { slot: [], at: 0 } }
   for (const key of keys) {
     const { root, caret } = edit
     if (key === '→' || key === '←') edit = { root, caret: moveMathCaret(root, caret, key === '→' ? 1 : -1) }
-    else if (key === '⇥' || key === '⇤') edit = { root, caret: nextMathPlaceholder(root, caret, key === '⇥' ? 1 : -1) }
+    else if (key === '↓' || key === '↑') {
+      edit = { root, caret: moveMathCaretByLine(root, caret, key === '↓' ? 1 : -1) ?? caret }
+    } else if (key === '⇥' || key === '⇤')
+      edit = { root, caret: nextMathPlaceholder(root, caret, key === '⇥' ? 1 : -1) }
     else if (key === '⌫') edit = deleteMathBackward(root, caret)
     else if (key === '⌦') edit = deleteMathForward(root, caret)
     else if (key === '␣') edit = finishTypedMath(root, caret)
@@ -45,6 +49,8 @@ test.each([
   ['a fraction of a power', 'x^2→/y', '{x^{2}}/y'],
   ['the slots in their order', 'a/b⇤⇤c', '{ac}/b'],
   ['what was forgotten inside', 'a/b←←x', '{ax}/b'],
+  ['above and below the line', 'a/b↑c↓d', '{ac}/{bd}'],
+  ['below the line from a power above it', 'a/b↑^2↓↓c', '{a^{2}}/{bc}'],
   ['characters beyond the first plane', '𝛼𝛽←𝛾', '𝛼𝛾𝛽'],
   ['less of a text', 'abc⌫←⌫', 'b'],
   ['no structure once it is empty', 'a/⌫⌫⌫b', 'b'],

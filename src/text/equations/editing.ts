@@ -212,6 +212,46 @@ export function moveMathCaret(root: MathAst, caret: MathCaret, step: 1 | -1): Ma
   return { slot: container, at: step > 0 ? before + 1 : before }
 }
 
+/** From top to bottom, where the slots of a structure stand above one another. */
+const HEIGHTS: Partial<Record<MathNodeKind, number>> = {
+  numerator: 0,
+  denominator: 2,
+  superArgument: 0,
+  base: 1,
+  subArgument: 2,
+}
+
+/** The slot of the same structure that stands next above or below. */
+function slotBeside({ structure, inner }: Surroundings, step: 1 | -1): readonly number[] | undefined {
+  const { kind, children } = structure
+  const [row = 0, ...column] = inner
+  if (kind === 'matrix' || kind === 'equationArray') return children[row + step] && [row + step, ...column]
+  const heightOf = ({ kind: slot }: MathNode) => {
+    if (slot === 'limit') return kind === 'limitUpper' ? 0 : 2
+    // What an operator is applied to stands beside it.
+    return kind === 'nary' && slot === 'base' ? undefined : HEIGHTS[slot]
+  }
+  const here = heightOf(children[row]!)
+  if (here === undefined) return undefined
+  const distances = children.map((child) => ((heightOf(child) ?? here) - here) * step)
+  const nearest = Math.min(...distances.filter((distance) => distance > 0))
+  return Number.isFinite(nearest) ? [distances.indexOf(nearest)] : undefined
+}
+
+/** A line further down, or up: from the numerator to the denominator. Nothing where the equation has no other line. */
+export function moveMathCaretByLine(root: MathAst, caret: MathCaret, step: 1 | -1): MathCaret | undefined {
+  let around = surroundingsOf(root, caret.slot)
+  while (around) {
+    const next = slotBeside(around, step)
+    if (next) {
+      const end = endOf(root, [...around.container, around.index, ...next])
+      return { ...end, at: Math.min(caret.at, end.at) }
+    }
+    around = surroundingsOf(root, around.container)
+  }
+  return undefined
+}
+
 function allSlots(root: MathAst): readonly (readonly number[])[] {
   const found: (readonly number[])[] = []
   const visit = (slot: readonly number[]) => {

@@ -23,6 +23,7 @@ export {
   type MathEdit,
   mathSlotContent,
   moveMathCaret,
+  moveMathCaretByLine,
   nextMathPlaceholder,
   wrapInEquationTemplate,
 } from './editing'

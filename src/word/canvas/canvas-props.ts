@@ -74,8 +74,8 @@ export interface EquationCaret {
 export type MathOperation =
   | { readonly type: 'insert'; readonly text: string }
   | { readonly type: 'backspace' | 'deleteForward' | 'leave' }
-  /** By a sign, by a slot, or to the ends of the line. */
-  | { readonly type: 'move' | 'moveSlot' | 'moveEnd'; readonly delta: 1 | -1 }
+  /** By a sign, by a line, by a slot, or to the ends of the line. */
+  | { readonly type: 'move' | 'moveLine' | 'moveSlot' | 'moveEnd'; readonly delta: 1 | -1 }
 
 export interface WordCanvasProps {
   clipboardAdapters?: readonly ClipboardAdapter[]

@@ -207,6 +207,8 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     const operations: Readonly<Record<string, MathOperation>> = {
       ArrowLeft: { type: 'move', delta: -1 },
       ArrowRight: { type: 'move', delta: 1 },
+      ArrowUp: { type: 'moveLine', delta: -1 },
+      ArrowDown: { type: 'moveLine', delta: 1 },
       Home: { type: 'moveEnd', delta: -1 },
       End: { type: 'moveEnd', delta: 1 },
       Tab: { type: 'moveSlot', delta: shiftKey ? -1 : 1 },

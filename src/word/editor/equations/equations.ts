@@ -17,6 +17,7 @@ import {
   mathSlotContent,
   type MathSyntax,
   moveMathCaret,
+  moveMathCaretByLine,
   nextMathPlaceholder,
   wrapInEquationTemplate,
 } from '@/text/equations'
@@ -191,6 +192,10 @@ export function useDocxEquations(
         const next = moveMathCaret(tree, caret, operation.delta)
         if (next === caret && operation.delta > 0) leave(mathId)
         else placeCaret(mathId, next)
+      } else if (operation.type === 'moveLine') {
+        const next = moveMathCaretByLine(tree, caret, operation.delta)
+        if (next) placeCaret(mathId, next)
+        else leave(mathId)
       } else if (operation.type === 'moveSlot') placeCaret(mathId, nextMathPlaceholder(tree, caret, operation.delta))
       else if (operation.type === 'moveEnd') {
         const { slot } = caret
