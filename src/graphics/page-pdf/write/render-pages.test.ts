@@ -56,11 +56,11 @@ it('says what drawn letters stand for, and draws boxes to tick', async () => {
   expect(diagnostics).toEqual([])
 })
 
-it('says once what an Arabic letter with a vowel stands for', async () => {
+it('says once what an Arabic letter with a vowel stands for, and that the next one follows it', async () => {
   const { blob } = await renderPagesToPdf(planOf(text('مجانًا', { fontFamily: 'Noto Sans Arabic' })), { fontResolver })
   const words = (await drawnIn(blob)).match(/BT[^]*?ET/)![0]
-  // The sign has a glyph of its own.
-  expect(words.match(/(?<=ActualText <FEFF)\w+/g)).toEqual(['0627', '0646', '0627', '062C', '0645'])
+  expect(words.match(/(?<=ActualText <FEFF)\w+/g)).toEqual(['0627', '064B0646', '0627', '062C', '0645'])
+  expect(words).toMatch(/064B0646>[^]*?\n[1-9][\d.]* Tc\n[^]* Tj\n0 Tc\nEMC/)
 })
 
 it('rather fails than replaces letters in files for archives', async () => {

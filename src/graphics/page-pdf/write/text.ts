@@ -259,11 +259,28 @@ function placedGlyphs(
   const digits = encoded.asString()
   const letters = actualText === undefined && JOINED.test(text) ? lettersOf(text, places) : undefined
   let pen = 0
-  return places.flatMap(({ x, y, advance }, index) => {
-    const glyph = PDFHexString.of(digits.slice(4 * index, 4 * index + 4))
-    const drawn = [matrixAt(pen + x * fontSize, y * fontSize), showText(glyph)]
-    pen += advance * fontSize + (advance ? letterSpacing : 0)
+  let marks: number[] = []
+  const acrossTo = (index: number) => pen + places[index]!.x * fontSize
+  const glyphAt = (index: number) => [
+    matrixAt(acrossTo(index), places[index]!.y * fontSize),
+    showText(PDFHexString.of(digits.slice(4 * index, 4 * index + 4))),
+  ]
+  return places.flatMap(({ advance }, index) => {
+    const width = advance * fontSize + (advance ? letterSpacing : 0)
     const letter = letters?.[index]
+    if (letters && letter === undefined) {
+      marks.push(index)
+      return []
+    }
+    const drawn = glyphAt(index)
+    const last = marks.pop()
+    if (last !== undefined) {
+      // Readers look for the next letter where the last glyph ends, and take what is farther off for a blank.
+      const spaced = [setCharacterSpacing(width - places[last]!.x * fontSize), ...glyphAt(last)]
+      drawn.push(...marks.flatMap(glyphAt), ...spaced, setCharacterSpacing(letterSpacing))
+    }
+    marks = []
+    pen += width
     return letter === undefined ? drawn : [...standingFor(letter, shared), ...drawn, endOfMark()]
   })
 }
@@ -273,8 +290,9 @@ const AT_THE_ENDS = /^\u200d|\u200d$/g
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 /**
- * The letter that each glyph of a text from right to left belongs to. Letters share their shapes there and differ by dots,
- * so that readers couldn't tell them. Nothing for glyphs of several letters and for vowel signs, which say so themselves.
+ * What each glyph of a text from right to left stands for, with the marks before it, which have nothing of their own.
+ * Letters share their shapes there and differ by dots, so that readers couldn't tell them. As on the page, the last sign
+ * of a letter comes first: readers turn all of a line round.
  */
 function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (string | undefined)[] | undefined {
   const all = Array.from(graphemes.segment(text.replace(AT_THE_ENDS, '')), ({ segment }) => segment)
@@ -282,10 +300,10 @@ function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (strin
   let next = 0
   for (let index = places.length - 1; index >= 0; index--) {
     const { letters } = places[index]!
-    if (letters === 1) found[index] = all[next]?.replaceAll(/\p{M}/gu, '')
+    if (letters) found[index] = [...all.slice(next, next + letters).join('')].toReversed().join('')
     next += letters
   }
-  return next === all.length ? found : undefined
+  return next === all.length && places.at(-1)?.letters ? found : undefined
 }
 
 /** Searching and copying find the text that the drawn letters stand for. */
