@@ -45,6 +45,8 @@ const nothing = {
 /** Puts a piece of text in, with all that belongs to it. One that brings styles comes from another document. */
 export function insertFragment(edit: DocumentEdit, { at, fragment: given }: DocxCommand<'fragment.insert'>): void {
   const fragment = inlineLength(edit.paragraph(at.blockId).children) > 0 ? withControlInText(given) : given
+  const isText = fragment.blocks.every(({ type }) => type === 'paragraph')
+  if (edit.isTracked && at.offset === 0 && isText) edit.continueLine(at.blockId)
   keepLinkStyle(edit, fragment.blocks)
   const isOwn = fragment.styles === undefined
   const notes = isOwn && { footnotes: edit.get('footnotes'), endnotes: edit.get('endnotes') }

@@ -40,6 +40,7 @@ import {
   splitsCharacter,
   type TableBlock,
   type TableCell,
+  type TableRow,
   type TextFormat,
   type TextRange,
   walkInlineNodes,
@@ -294,12 +295,17 @@ export class DocumentEdit {
     return id
   }
 
-  /** The first words of a line that this person has just begun are one change with it. */
-  private continueLine(id: string): void {
+  /** The first words of a line, row or column that this person has just begun are one change with it. */
+  continueLine(id: string): void {
+    if (this.revisionIds.has('insert')) return
+    const isOwn = (mark: MarkRevision | undefined) => mark?.type === 'insert' && mark.author === this.settings.actor
     const before = this.neighbour(id, 'before')
-    const mark = before?.type === 'paragraph' && this.isOwnEnd(before) ? before.markRevision : undefined
-    if (!mark || mark.move || this.revisionIds.has('insert') || !isRecent(mark, this.settings.date)) return
-    this.revisionIds.set('insert', mark.id)
+    const end = before?.type === 'paragraph' ? before.markRevision : undefined
+    const { row, cell } = this.cellAround(id) ?? {}
+    const begun = [end && isRecent(end, this.settings.date) ? end : undefined, row?.revision, cell?.revision].find(
+      isOwn,
+    )
+    if (begun && !begun.move) this.revisionIds.set('insert', begun.id)
   }
 
   /** The place behind the field that takes words only and holds another place. A field of its own line has a new one below. */
@@ -1302,13 +1308,14 @@ function withoutListEnd(paragraph: ParagraphBlock): ParagraphBlock {
 
 interface CellAround {
   readonly table: TableBlock
+  readonly row: TableRow
   readonly cell: TableCell
 }
 
 function cellInside(table: TableBlock, id: string): CellAround | undefined {
   for (const row of table.rows) {
     for (const cell of row.cells) {
-      if (cell.blocks.some((block) => block.id === id)) return { table, cell }
+      if (cell.blocks.some((block) => block.id === id)) return { table, row, cell }
       for (const inner of cell.blocks) {
         const found = inner.type === 'table' ? cellInside(inner, id) : undefined
         if (found) return found

@@ -600,6 +600,40 @@ test('a new clause is one change with the end that it brings, until somebody els
   expect(kernel.document.revisions).toHaveLength(2)
 })
 
+test.each<
+  [name: string, from: string, make: (kernel: WordKernel) => DocxCommand, more: (kernel: WordKernel) => DocxCommand]
+>([
+  [
+    'a row that is filled in',
+    table + body('x'),
+    (k) => ({
+      type: 'table.row.insert',
+      tableId: k.document.blocks[0]!.id,
+      afterRowId: (k.document.blocks[0] as TableBlock).rows[0]!.id,
+    }),
+    (k) => ({ type: 'text.insert', at: at(k, 1, 0), text: 'New' }),
+  ],
+  [
+    'a line on which a clause is put in',
+    body('One', 'Two'),
+    (k) => ({ type: 'paragraph.split', at: at(k, 0, 3) }),
+    (k) => ({
+      type: 'fragment.insert',
+      at: at(k, 1, 0),
+      fragment: captureClipboardFragment(k.document, range(k, 2, 0, 2, 3))!,
+    }),
+  ],
+])('%s is one change', (_, from, make, more) => {
+  const kernel = openDocument(from)
+  const before = texts(kernel)
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, make(kernel))
+  run(kernel, more(kernel))
+  expect(kernel.document.revisions).toHaveLength(1)
+  run(kernel, { type: 'revision.reject', revisionIds: [kernel.document.revisions[0]!.id] })
+  expect(texts(kernel)).toEqual(before)
+})
+
 test('the set-up of a section is a change that can be taken back, and another program’s record of it stays as it is', () => {
   const setup = '<w:pgSz w:w="12240" w:h="15840" w:code="1"/><w:cols w:space="720"/>'
   const change = `<w:sectPrChange w:id="7" w:author="Bo" w:date="2026-01-02T03:04:00Z"><w:sectPr>${setup}</w:sectPr></w:sectPrChange>`
