@@ -56,8 +56,26 @@ test.each<[what: string, html: string, written: string]>([
   expect(body.innerHTML).toBe(written)
 })
 
+test('the ground of a page stays behind, that of its notes and words comes along', () => {
+  const part = (ground: string, words: string) =>
+    `<p style="background-color: ${ground}; word-spacing: 0px">${words}</p>`
+  const grounds = (html: string) => {
+    const { body } = new DOMParser().parseFromString(html, 'text/html')
+    writeOutPage(body)
+    return [...body.querySelectorAll<HTMLElement>('[style]')].map(({ style }) => style.backgroundColor)
+  }
+  const [pale, dark, note] = ['rgb(250, 250, 250)', 'rgb(13, 17, 23)', 'rgb(33, 33, 33)']
+  expect(grounds(part(pale, `a <i style="background-color: ${pale}">b</i>`))).toEqual(['', pale])
+  expect(grounds(part(dark, 'a') + part(note, 'b') + part(dark, 'c'))).toEqual(['', note, ''])
+  expect(grounds(part('rgb(255, 255, 0)', 'a') + `<i style="background-color: ${dark}">b</i>`)).toEqual([
+    'rgb(255, 255, 0)',
+    dark,
+  ])
+})
+
 test('light letters keep their colour where their ground comes along', () => {
-  const [light, dark] = ['color: rgb(250, 250, 250);', 'background-color: rgb(0, 99, 99);']
+  // Without any blue in it, a colour is no less a ground.
+  const [light, dark] = ['color: rgb(250, 250, 250);', 'background-color: rgb(99, 99, 0);']
   const html =
     `<div style="${light}">page<p style="${dark}">a</p><b style="color: red;">b</b><a style="${dark} ${light}">c</a></div>` +
     `<table style="${dark}"><tbody><tr><td style="${dark} ${light}">d</td><td style="${light}">e</td></tr></tbody></table>`

@@ -89,13 +89,39 @@ function writeOutLetters(page: ParentNode): void {
   }
 }
 
+/** A computed colour, or one as styles write it, that shows nothing. */
+export const isSeenThrough = (color: string): boolean => /^transparent$|^rgba\(.*, ?0\)$|\/ ?0\)$/.test(color)
+
+/** Almost white or almost black, as the ground of pages is. */
+const isGroundColor = (color: string) => {
+  const channels = color.startsWith('rgb(') ? (color.match(/\d+/g) ?? []).map(Number) : []
+  return channels.length === 3 && (Math.min(...channels) >= 240 || Math.max(...channels) <= 60)
+}
+
+/** What a browser gives the outermost parts of its copy, together with all else that they have from their page. */
+const FROM_BROWSER = '[style*="word-spacing"]'
+
+/** The one that most parts stand on: notes and the like have grounds of their own. */
+function groundOfPage(page: ParentNode): string | undefined {
+  const counts = new Map<string, number>()
+  for (const { style } of page.querySelectorAll<HTMLElement>(FROM_BROWSER)) {
+    const ground = style.backgroundColor
+    counts.set(ground, (counts.get(ground) ?? 0) + 1)
+  }
+  const [ground = ''] = [...counts].toSorted(([, one], [, other]) => other - one)[0] ?? []
+  return isGroundColor(ground) ? ground : undefined
+}
+
 /**
- * Browsers give what they copy the white of the page that it stands on. Behind words of a document, that would cover lines
- * and colours.
+ * Browsers give what they copy the ground of the page that it stands on. Behind words of a document, that would cover lines
+ * and colours, or show as bands.
  */
 function leaveOutGround(page: ParentNode): void {
+  const ground = groundOfPage(page)
   for (const part of page.querySelectorAll<HTMLElement>('[style*="background"]:not(table, thead, tbody, tr, td, th)')) {
-    if (!/^(?:white|rgb\(255, 255, 255\))$/.test(part.style.backgroundColor)) continue
+    const { backgroundColor } = part.style
+    const isPages = backgroundColor === ground && part.matches(FROM_BROWSER) && part.localName !== 'pre'
+    if (!isPages && !/^(?:white|rgb\(255, 255, 255\))$/.test(backgroundColor)) continue
     let around = part.parentElement
     while (around && !around.style.backgroundColor) around = around.parentElement
     if (!around) part.style.backgroundColor = ''
@@ -178,9 +204,9 @@ export function writeOutPage(page: ParentNode): void {
   writeOutLetters(page)
   writeOutAttributes(page)
   writeOutColors(page)
-  leaveOutGround(page)
   for (const table of page.querySelectorAll('table')) giveLooksToCells(table)
   writeOutCaptions(page)
+  leaveOutGround(page)
   for (const code of page.querySelectorAll<HTMLElement>('pre, code, kbd, samp')) {
     code.style.fontFamily ||= 'Courier New'
   }
@@ -210,7 +236,7 @@ export function darkenLetters(page: ParentNode, isKept: (part: HTMLElement) => b
   )
   if (light.length === 0) return
   const grounds = [...page.querySelectorAll<HTMLElement>('[style*="background"]')].filter(
-    ({ style }) => style.backgroundColor && !/^transparent$|, 0\)$/.test(style.backgroundColor),
+    ({ style }) => style.backgroundColor && !isSeenThrough(style.backgroundColor),
   )
   const found = new Set(grounds)
   const kept = new Set(

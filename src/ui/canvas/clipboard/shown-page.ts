@@ -1,3 +1,4 @@
+import { isSeenThrough } from './copied-page'
 import { writeOutEquations } from './pasted-equations'
 
 /*
@@ -16,8 +17,6 @@ const ATTRIBUTES = ['colspan', 'rowspan', 'start', 'type', 'checked', 'value', '
 const LINES =
   'address, article, aside, blockquote, dd, div, dl, dt, figcaption, figure, footer, h1, h2, h3, h4, h5, h6, header, li, ol, p, pre, section, table, tr, ul'
 
-const isOpaque = (color: string) => color !== 'transparent' && !/(?:,|\/) ?0\)$/.test(color)
-
 /** The styles that an author gives an element, unless its place or name gives them, too. */
 function ownLook(element: Element, around: CSSStyleDeclaration): string {
   const style = element.ownerDocument.defaultView!.getComputedStyle(element)
@@ -29,7 +28,7 @@ function ownLook(element: Element, around: CSSStyleDeclaration): string {
   const line = isLink ? undefined : /underline|line-through/.exec(style.textDecorationLine)?.[0]
   if (line) look['text-decoration'] = line
   if (!isLink && style.color !== around.color) look.color = style.color
-  if (isOpaque(style.backgroundColor)) look['background-color'] = style.backgroundColor
+  if (!isSeenThrough(style.backgroundColor)) look['background-color'] = style.backgroundColor
   if (/^(?:super|sub)$/.test(style.verticalAlign)) look['vertical-align'] = style.verticalAlign
   const isBlock = !style.display.startsWith('inline')
   if (isBlock && /^(?:center|right|end)$/.test(style.textAlign)) look['text-align'] = style.textAlign
