@@ -62,6 +62,7 @@ test.each<[string, string[]]>([
   ['<b style="font-weight:normal"><p>plain <i>and</i></p></b>', ['plain [i:and]']],
   ['<p><b>a</b><span style="color:#f00;font-size:16px">b</span></p>', ['[b:a][FF0000,12:b]']],
   ['<p style="font-size:13px">a</p>', ['[10:a]']],
+  ['<section style="font-size:16px"><h3>a</h3><p>b</p></section>', ['Heading3: a', '[12:b]']],
   ['<p style="color:black">a<span style="color:red">b</span></p>', ['a[FF0000:b]']],
   ['<pre>a\n  b</pre>', ['a\n  b']],
   ['<script>alert(1)</script><p>a</p>', ['a']],

@@ -62,8 +62,11 @@ export function importClipboardHtml(html: string): readonly PastedParagraph[] {
 const inline = (element: Element): CSSStyleDeclaration | undefined =>
   element instanceof HTMLElement ? element.style : undefined
 
-function textFormatOf(element: Element, inherited: TextFormat): TextFormat {
+function textFormatOf(element: Element, around: TextFormat): TextFormat {
   const tag = element.tagName
+  // Headings are larger than the text around them, by their style.
+  const { fontSizePt: _, ...withoutSize } = around
+  const inherited = /^H[1-6]$/.test(tag) ? withoutSize : around
   const style = inline(element)
   const decoration = `${style?.textDecoration ?? ''} ${style?.textDecorationLine ?? ''}`
   const weight = style?.fontWeight ?? ''
