@@ -373,16 +373,19 @@ test('before and behind a line that is a link one types plain text, in the next 
   expect(runs()[2]).toEqual({ ...plain, text: 's' })
 })
 
-test('a look that is chosen before Enter is that of the next line', async () => {
+test.each([
+  ['before Enter is that of the next line', '{Enter}Tides', 'Harbour|*Tides*'],
+  ['behind a text isn’t that of the text, which gets it once it is selected', '{Control>}ai{/Control}', '*Harbour*'],
+])('a look that is chosen %s', async (_, keys, expected) => {
   const { wrapper, text } = await open()
   await text.click()
-  await userEvent.keyboard('{End}{Control>}i{/Control}{Enter}Tides')
+  await userEvent.keyboard(`{End}{Control>}i{/Control}${keys}`)
   const shown = () => {
     const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
     const lines = title!.type === 'text' ? title!.paragraphs : []
     return lines.map((line) => line.runs.map((run) => (run.italic ? `*${run.text}*` : run.text)).join('')).join('|')
   }
-  await expect.poll(shown).toBe('Harbour|*Tides*')
+  await expect.poll(shown).toBe(expected)
 })
 
 test('two quick corrections leave the letters between them alone', async () => {

@@ -493,9 +493,11 @@ export function useTextEditing(
     if (host && !isComposing) passBullet(host)
     const now = host && document.activeElement === host ? selectedRange(host) : undefined
     if (!now || JSON.stringify(now) === JSON.stringify(range.value)) return
-    if (!isWriting && isCollapsed(now) && Object.keys(nextStyle.value).length) {
+    if (!isWriting && Object.keys(nextStyle.value).length) {
       const last = range.value?.from
-      if (last?.paragraph !== now.to.paragraph || Math.abs(last.offset - now.to.offset) > 1) nextStyle.value = {}
+      const isElsewhere = last?.paragraph !== now.to.paragraph || Math.abs(last.offset - now.to.offset) > 1
+      // Selected letters show and change their own look. An input method selects what it writes.
+      if (isCollapsed(now) ? isElsewhere : !isComposing) nextStyle.value = {}
     }
     range.value = now
   }
