@@ -39,8 +39,9 @@ test('boxes between title and footer keep their places, and so does a photo that
   })
   const photo = { type: 'addShape', slideId: id, shapeType: 'rect', x: 0, y: -90, width: 960, height: 720 } as const
   deck.run(box(y + height + 10), box(y + height + 90), photo)
-  const mended = layoutIssues(deck.model).filter(({ isTaste, suggestion }) => suggestion && !isTaste)
-  expect(mended).toEqual([])
+  const found = layoutIssues(deck.model)
+  expect(found.filter(({ isTaste, suggestion }) => suggestion && !isTaste)).toEqual([])
+  expect(found.filter(({ kind }) => kind === 'outOfBounds')).toEqual([])
 })
 
 test('larger letters beside small ones keep their size', () => {

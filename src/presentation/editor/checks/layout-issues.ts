@@ -17,11 +17,22 @@ export interface LayoutIssue extends LayoutFinding {
   readonly isTaste: boolean
 }
 
+type Metrics = LayoutFinding['metrics']
+
 const hasText = (element: PptxElement) =>
   element.type === 'text' &&
   !isInheritedProjection(element) &&
   element.paragraphs.some((one) => paragraphText(one).trim())
 const placeOf = (element: PptxElement) => element.placeholder?.type
+
+/** Whether something that reaches beyond the slide does so on both sides, as photos do that cover it. */
+function coversSlide({ left = 0, right = 0, top = 0, bottom = 0, canvasWidth = 0, canvasHeight = 0 }: Metrics) {
+  const isWithin = (from: number, to: number, size: number) => from >= 0 && to <= size
+  const isAcross = (from: number, to: number, size: number) => from <= 0 && to >= size
+  return [[left, right, canvasWidth] as const, [top, bottom, canvasHeight] as const].every(
+    (stretch) => isWithin(...stretch) || isAcross(...stretch),
+  )
+}
 
 /** What a designer would mend on the slides, without what looks like that on purpose. */
 export function layoutIssues(
@@ -37,11 +48,12 @@ export function layoutIssues(
   const texts = idsOf(hasText)
   const footers = idsOf((element) => /^(?:dt|ftr|sldNum)$/.test(placeOf(element) ?? ''))
   const titles = idsOf((element) => /^(?:title|ctrTitle)$/.test(placeOf(element) ?? ''))
-  const isMeant = ({ kind, elementIds }: LayoutFinding) =>
+  const isMeant = ({ kind, elementIds, metrics }: LayoutFinding) =>
     // Footers look as the layout wants it.
     elementIds.every((id) => footers.has(id)) ||
     // Captions lie on pictures on purpose; texts on texts don't.
     (kind === 'overlap' && !elementIds.every((id) => texts.has(id))) ||
+    (kind === 'outOfBounds' && !elementIds.some((id) => texts.has(id)) && coversSlide(metrics)) ||
     // What stands between title and footer is no column with them.
     (kind === 'unevenSpacing' && elementIds.some((id) => footers.has(id) || titles.has(id)))
   return inspectDeckLayout(deck, options, measure)
