@@ -620,29 +620,33 @@ test('connectors leave a wave downwards, not sideways through the shape', () => 
   expect(lineOf(drawing.page)).toHaveProperty('path', expect.stringMatching(/^M 88 475 L 88 /))
 })
 
-test('a line between two rows runs beside the border of their lanes, where it can be seen', () => {
-  const drawing = open()
-  const { id: pageId } = drawing.page
-  const add = (number: number, shapeType: string, x: number, y: number, width: number, height: number) => {
-    const element = { id: `n${number}`, sourceShapeId: -number, kind: 'shape', shapeType, x, y, width, height }
-    return { type: 'element.add', pageId, element: { ...element, fill: '#FFFFFF', zIndex: 0 } }
-  }
-  const lanes = [0, 100].map((y, i) => add(i + 4, 'crossFunctionalSwimlane', 0, y, 600, 100))
-  const steps = [add(1, 'rect', 300, 25, 100, 50), add(2, 'rect', 300, 125, 100, 50)]
-  const sides = { fromShapeId: -1, toShapeId: -2, fromConnectionSite: 1, toConnectionSite: 3 }
-  drawing.apply(...lanes, ...steps, {
-    type: 'element.add',
-    pageId,
-    element: { ...LINK, ...sides, connectorType: 'elbow' },
-  })
-  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 400 50 L 424 50 L 424 88 L 276 88 L 276 150 L 300 150')
-  // Nor does it make way for another line there, or onto the edge of a shape.
-  const other = { ...LINK, ...sides, id: 'other', sourceShapeId: -8, fromShapeId: -6, toShapeId: -7 }
-  drawing.apply(add(6, 'rect', 450, 25, 100, 50), add(7, 'rect', 430, 125, 100, 50))
-  drawing.apply({ type: 'element.add', pageId, element: { ...other, connectorType: 'elbow' } })
-  const path = 'M 550 50 L 574 50 L 574 112 L 412 112 L 412 150 L 430 150'
-  expect(lineOf(drawing.page, 'other')).toHaveProperty('path', path)
-})
+test.each([
+  ['before', [0, 1, 2]],
+  ['after', [2, 0, 1]],
+])(
+  'a line between two rows runs beside the border of lanes that were drawn %s it, where it can be seen',
+  (_, order) => {
+    const drawing = open()
+    const { id: pageId } = drawing.page
+    const add = (number: number, shapeType: string, x: number, y: number, width: number, height: number) => {
+      const element = { id: `n${number}`, sourceShapeId: -number, kind: 'shape', shapeType, x, y, width, height }
+      return { type: 'element.add', pageId, element: { ...element, fill: '#FFFFFF', zIndex: 0 } }
+    }
+    const lanes = [0, 100].map((y, i) => add(i + 4, 'crossFunctionalSwimlane', 0, y, 600, 100))
+    const steps = [add(1, 'rect', 300, 25, 100, 50), add(2, 'rect', 300, 125, 100, 50)]
+    const sides = { fromShapeId: -1, toShapeId: -2, fromConnectionSite: 1, toConnectionSite: 3 }
+    const line = { type: 'element.add', pageId, element: { ...LINK, ...sides, connectorType: 'elbow' } }
+    const drawn = [...lanes.map((lane) => [lane]), [...steps, line]]
+    for (const i of order) drawing.apply(...drawn[i]!)
+    expect(lineOf(drawing.page)).toHaveProperty('path', 'M 400 50 L 424 50 L 424 88 L 276 88 L 276 150 L 300 150')
+    // Nor does it make way for another line there, or onto the edge of a shape.
+    const other = { ...LINK, ...sides, id: 'other', sourceShapeId: -8, fromShapeId: -6, toShapeId: -7 }
+    drawing.apply(add(6, 'rect', 450, 25, 100, 50), add(7, 'rect', 430, 125, 100, 50))
+    drawing.apply({ type: 'element.add', pageId, element: { ...other, connectorType: 'elbow' } })
+    const path = 'M 550 50 L 574 50 L 574 112 L 412 112 L 412 150 L 430 150'
+    expect(lineOf(drawing.page, 'other')).toHaveProperty('path', path)
+  },
+)
 
 test('lines leave the names of lanes free, and steps on lanes don’t vanish behind them', () => {
   const drawing = open()

@@ -125,6 +125,16 @@ test('a label finds the narrow gap between a line that crosses its own and the a
   expect(x - 41 / 2).toBeGreaterThan(123.4)
 })
 
+test('a label stands farther from a line that crosses its own than from its own', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [0, 250]), line(3, [1, BOTTOM], [2, 0]), write(3, 'later'))
+  drawing.apply(shape(4, [-200, 110]), shape(5, [200, 110]), line(6, [4, 1], [5, 3]))
+  expect(find(drawing.page, 6).path).toBe('M -100 135 L 200 135')
+  const label = find(drawing.page, 3)
+  const { x, y, height } = labelBox(label, placeOf(label))
+  expect([x < 50, y - 135 >= 16 || 135 - y - height >= 16]).toEqual([true, true])
+})
+
 test('a label hides no corner of a shape where another line and a lane’s border run through the gap', () => {
   const drawing = open()
   const lane = { shapeType: 'crossFunctionalSwimlaneVertical' }

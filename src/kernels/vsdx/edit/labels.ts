@@ -31,6 +31,8 @@ const [ARROW, BEND] = [8, 5]
 const HIDDEN = 3
 const STRUCK = 2
 const BENT = 1
+/** Right above or below a line that crosses its own a label seems to be that one's. */
+const MISREAD = 0.5
 /** What two shapes add at most that a label just touches between them. */
 const TOUCHED = 0.01
 
@@ -94,10 +96,20 @@ function overlap(box: Box, other: Box): number {
 
 const isOnName = (box: Box, element: VsdxElement): boolean => nameBoxes(element).some((name) => isTouching(box, name))
 
+/** The way of an upright line right above and below a label on it; nothing for a label beside it. */
+function wayAround(corners: readonly Point[], { x, y }: Point, { height }: Box): Box | undefined {
+  const isOn = (end: Point, start: Point) =>
+    Math.abs(start.x - end.x) < 0.01 && isTouching(spanned(start, end, 1), spanned({ x, y }, { x, y }, 1))
+  if (!corners.slice(1).some((end, i) => isOn(end, corners[i]!))) return undefined
+  const reach = height / 2 + 2 * STEP
+  return { x: x - 1, y: y - reach, width: 2, height: 2 * reach }
+}
+
 /** How badly a label would stand in a place; 0 when nothing is in its way. */
 function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxElement[]): number {
   const box = labelBox(line, place)
   const own = traceOf(line)
+  const around = wayAround(own.corners, place, box)
   /** Frames around a shape that the line joins, and what is behind them all. */
   const isBackground = (area: Box) =>
     [own.corners[0]!, own.corners.at(-1)!].some((end) => isInside(spanned(end, end, 1), area))
@@ -109,6 +121,8 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   for (const other of elements) {
     if (other.id === line.id || other.hidden) continue
     if (isOnName(box, other)) trouble += HIDDEN
+    const isCrossing = around && other.kind === 'connector' && isRunThrough(around, traceOf(other).corners)
+    if (isCrossing) trouble += MISREAD
     if (!isTouching(box, coverOf(other))) continue
     if (other.kind !== 'connector') {
       if (isFloor(other) && !isInside(box, coverOf(other))) trouble += BENT
@@ -204,8 +218,10 @@ function betterPlace(line: VsdxConnector, place: Point, trouble: number, element
   }
   // A gap that has just enough room for the label may lie between these.
   if (least) {
-    const [free] = placesAlong(corners, place, STEP / 4).filter((next) => !troubleAt(line, next, near))
-    if (free) [best, least] = [free, 0]
+    for (const next of placesAlong(corners, place, STEP / 4)) {
+      const there = troubleAt(line, next, near)
+      if (there < Math.min(least, BENT)) [best, least] = [next, there]
+    }
   }
   const lookBeside = (room: number) => {
     for (const next of placesBeside(line, corners, place, room)) {

@@ -301,7 +301,7 @@ export function movesOf(
   const moved = after.flatMap((element) => {
     const old = known.get(element.id)
     if (old === element || (!old && element !== added)) return []
-    const isCrossed = !element.hidden && isDivider(element)
+    const isCrossed = !element.hidden && (isDivider(element) || isFloor(element))
     if (!isCrossed && !isObstacle(element)) return []
     const [from, to] = [boxOf(old ?? element), boxOf(element)]
     return old && vsdxLooksEqual(from, to) ? [] : { from, to, isCrossed }
