@@ -16,6 +16,12 @@ it.each([
   ['v_{\\max}=\\sup v', 'v_{\\text{max}}=\\operatorname{sup}{v}'],
   ['{}10^3', '10^{3}'],
   ['12{,}5', '12\\text{,}5'],
+  ['|v|=2|\\frac{a}{|b|}|', '\\left|v\\right|=2\\left|\\frac{a}{\\left|b\\right|}\\right|'],
+  ['P(A|B)=|\\{x\\mid x>0\\}|', 'P(A∣B)=\\left|\\{x∣x>0\\}\\right|'],
+  ['\\bigl|a\\bigr|\\text{ a|b }\\lvert b\\rvert^2', '\\left|a\\right|\\text{ a|b }\\left|b\\right|^{2}'],
+  ['\\genfrac{(}{)}{0pt}{}{n}{k}+\\genfrac{}{}{}{1}{a}{b_{2}}', '\\binom{n}{k}+\\frac{a}{b_{2}}'],
+  ['\\genfrac{[}{]}{0pt}{}{n}{k}', '\\left[\\begin{matrix}n \\\\ k\\end{matrix}\\right]'],
+  ['a,\\textellipsis,b', 'a,\\ldots,b'],
   ['a\\pmod{n}\\not=b', 'a\\ (\\text{mod }n)\\neq b'],
 ])('%s is read as %s', (source, read) => expect(convertFormula(source, false)?.source).toBe(read))
 

@@ -31,6 +31,7 @@ const commands: Record<string, string> = {
   dotsb: '\\cdots',
   dotsc: '\\ldots',
   dotsm: '\\cdots',
+  textellipsis: '\\ldots',
   iff: '\\Leftrightarrow',
   implies: '\\Rightarrow',
   impliedby: '\\Leftarrow',
@@ -42,7 +43,7 @@ const commands: Record<string, string> = {
   stackrel: '\\overset',
   limsup: '\\operatorname{lim sup}',
   liminf: '\\operatorname{lim inf}',
-  mid: '|',
+  mid: '∣',
   lvert: '|',
   rvert: '|',
   lVert: '‖',
@@ -66,10 +67,54 @@ for (const size of ['big', 'Big', 'bigg', 'Bigg']) {
 /** A slash is just that sign, not a fraction; in words it stands as it is. */
 const slash = /(\\(?:text\w*|mbox|operatorname)\{[^{}]*\}|\\(?:left|right|middle)\s*\/|\\\/)|\//g
 
+const group = String.raw`\{((?:[^{}]|\{(?:[^{}]|\{[^{}]*\})*\})*)\}`
+const generalFraction = new RegExp(
+  String.raw`\\genfrac\s*${Array(6)
+    .fill(group)
+    .join(String.raw`\s*`)}`,
+  'g',
+)
+
+function writeFraction(_: string, left: string, right: string, line: string, __: string, top: string, below: string) {
+  const hasLine = !/^0(?![.\d])/.test(line.trim())
+  if (!hasLine && left === '(' && right === ')') return `\\binom{${top}}{${below}}`
+  const inside = hasLine ? `\\frac{${top}}{${below}}` : `\\begin{matrix}${top}\\\\${below}\\end{matrix}`
+  return left || right ? `\\left${left || '.'}${inside}\\right${right || '.'}` : inside
+}
+
+const signs = /\\(?:text\w*|mbox|operatorname)\{[^{}]*\}|\\(?:left|right|middle)\s*(?:\\?[^])|\\(?:[A-Za-z]+|[^])|[^]/gu
+
+/** Two bars are fences around what stands between them; other programs take bars by themselves for "or". */
+function pairBars(source: string): string {
+  const found = source.match(signs) ?? []
+  const around: number[][] = []
+  let bars: number[] = []
+  const end = () => {
+    for (const [index, at] of bars.entries()) found[at] = bars.length % 2 ? '∣' : index % 2 ? '\\right|' : '\\left|'
+    bars = []
+  }
+  for (const [index, sign] of found.entries()) {
+    if (sign === '|') bars.push(index)
+    else if (/^(?:[([{]|\\\{|\\left.*|\\begin)$/u.test(sign)) {
+      around.push(bars)
+      bars = []
+    } else if (/^(?:[)\]}]|\\\}|\\right.*|\\end)$/u.test(sign)) {
+      end()
+      bars = around.pop() ?? []
+    } else if (sign === '&' || sign === '\\\\') end()
+  }
+  for (const open of [bars, ...around]) {
+    bars = open
+    end()
+  }
+  return found.join('')
+}
+
 /** LaTeX as people write it for the web, in the commands that the equations of documents know. */
 export function plainLatex(source: string): string {
-  return (
+  return pairBars(
     source
+      .replaceAll(generalFraction, writeFraction)
       .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
       // An empty group in front only keeps a number away from the dollar sign.
       .replace(/^\{\}/, '')
@@ -90,6 +135,6 @@ export function plainLatex(source: string): string {
         const plain = commands[name]!
         // A letter after the command must not become part of its new name.
         return /\\[A-Za-z]+$/.test(plain) ? `${plain} ` : plain
-      })
+      }),
   )
 }
