@@ -73,7 +73,8 @@ export interface EquationCaret {
 
 export type MathOperation =
   | { readonly type: 'insert'; readonly text: string }
-  | { readonly type: 'backspace' | 'deleteForward' | 'leave' }
+  /** Enter goes on behind the equation, below one that has its own line. */
+  | { readonly type: 'backspace' | 'deleteForward' | 'leave' | 'enter' }
   /** By a sign, by a line, by a slot, or to the ends of the line. */
   | { readonly type: 'move' | 'moveLine' | 'moveSlot' | 'moveEnd'; readonly delta: 1 | -1 }
 

@@ -215,7 +215,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       Backspace: { type: 'backspace' },
       Delete: { type: 'deleteForward' },
       Escape: { type: 'leave' },
-      Enter: { type: 'leave' },
+      Enter: { type: 'enter' },
     }
     const operation = operations[key]
     if (operation) emit('mathEdit', mathId, operation)

@@ -22,7 +22,7 @@ import {
   wrapInEquationTemplate,
 } from '@/text/equations'
 import type { EquationCaret, MathOperation, MathSlot } from '@/word/canvas'
-import { type DocxCommand, type EquationInput, type EquationNode, findInlineNode } from '@/word/model'
+import { type DocxCommand, type EquationInput, type EquationNode, findInlineNode, inlineLength } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { selectedMatrix } from './matrix'
 
@@ -110,6 +110,18 @@ export function useDocxEquations(
     if (selection?.objectIds?.[0] !== mathId) return
     editor.setEditorSelection({ anchor: selection.focus, focus: selection.focus })
   }
+  /**
+   * Text behind an equation that has its own line begins a paragraph: in the same one, other programs would put both on
+   * one line.
+   */
+  function goOnBehind(mathId: string) {
+    leave(mathId)
+    const { document, selection } = editor.snapshot.value
+    const place = findInlineNode(document, mathId)
+    if (place?.node.type !== 'math' || !place.node.display || !selection) return
+    const isLast = selection.focus.offset === inlineLength(place.paragraph.children)
+    if (isLast) editor.applyChange({ type: 'paragraph.split', at: selection.focus })
+  }
   /** Answers the new equation's id. */
   function insert(input: EquationInput, display = false): string | undefined {
     const { selection } = editor.snapshot.value
@@ -188,6 +200,7 @@ export function useDocxEquations(
       const known = equationCaret.value?.mathId === mathId ? equationCaret.value.caret : undefined
       const caret = known ?? lastMathCaret(tree)
       if (operation.type === 'leave') leave(mathId)
+      else if (operation.type === 'enter') goOnBehind(mathId)
       else if (operation.type === 'move') {
         const next = moveMathCaret(tree, caret, operation.delta)
         if (next === caret && operation.delta > 0) leave(mathId)

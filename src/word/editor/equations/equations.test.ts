@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { ref } from 'vue'
+import { createMathRoot } from '@/text/equations'
+import { createBlankDocument, createParagraph, type DocxCommand, type EquationNode } from '@/word/model'
+import { useDocxEquations } from './equations'
+
+test.each([
+  [true, ['paragraph.split']],
+  [false, []],
+])('Enter goes on behind an equation; below one with its own line (%s) in a new paragraph', (display, expected) => {
+  const math: EquationNode = { id: 'm', type: 'math', display, textFallback: '', ast: createMathRoot([]) }
+  const document = { ...createBlankDocument('Report'), blocks: [{ ...createParagraph('p'), children: [math] }] }
+  const place = (offset: number) => ({ blockId: 'p', offset })
+  const snapshot = ref({
+    document,
+    selection: { kind: 'object', anchor: place(0), focus: place(1), objectIds: ['m'] } as object,
+  })
+  const changed: DocxCommand[] = []
+  const { handleMathEdit } = useDocxEquations({
+    snapshot,
+    props: {},
+    readonlySurface: ref(false),
+    setEditorSelection: (range: object) => (snapshot.value = { document, selection: { kind: 'text', ...range } }),
+    applyChange: (command: DocxCommand) => changed.push(command),
+  } as never)
+  handleMathEdit('m', { type: 'enter' })
+  expect(snapshot.value.selection).toMatchObject({ kind: 'text', focus: place(1) })
+  expect(changed.map(({ type }) => type)).toEqual(expected)
+})
