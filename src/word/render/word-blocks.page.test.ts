@@ -495,6 +495,23 @@ test('cells take the width of the columns that they span', () => {
   expect(box('tall').bottom).toBeCloseTo(box('second').bottom, 0)
 })
 
+test('a word for which a column grew stands beside its number', () => {
+  const format = { leftIndentPt: 36, firstLineIndentPt: -36 }
+  const numbering = { marker: '1.1.2', suffix: 'tab' } as ParagraphBlock['numbering']
+  const cells = [{ ...paragraph('item', 'responsible', format), numbering }, paragraph('text', 'text')]
+  const table: TableBlock = {
+    id: 'table',
+    type: 'table',
+    autoFit: 'content',
+    columns: [{ width: 50 }, { width: 300 }],
+    rows: [{ id: 'row', cells: cells.map((one) => ({ id: `cell-${one.id}`, blocks: [one] })) }],
+  }
+  const { element } = mountBlocks([table])
+  expect(boxOf(element, 'responsible').left).toBeGreaterThan(boxOf(element, '1.1.2').right)
+  const [number, word] = ['1.1.2', 'responsible'].map((text) => boxOf(element, text))
+  expect(word!.bottom).toBeCloseTo(number!.bottom, 0)
+})
+
 test('HTML is as high as what it holds, also in a narrower column', async () => {
   const html = `<p style="margin: 0; font: 20px/20px serif">${'word '.repeat(40)}</p>`
   const { element } = mountBlocks([{ id: 'html', type: 'opaque', textFallback: 'one', altChunk: { html } }])

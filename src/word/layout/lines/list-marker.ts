@@ -25,6 +25,12 @@ export function markerTextFormat(
   return mergeFormats<TextFormat>(textFormat, mark, paragraph.numbering?.__textFormat)
 }
 
+/**
+ * Pixels that a drawn marker takes beyond the start of its text. With less, one that hangs before its text would stand
+ * alone beside objects that leave no room at all.
+ */
+export const MARKER_OVERHANG = 0.05
+
 /** Where the text of the first line starts, from the left indent: behind the marker of a list. */
 export const firstLineTextStartPx = (...facts: Parameters<typeof firstLineStart>): number =>
   firstLineStart(...facts).textPx

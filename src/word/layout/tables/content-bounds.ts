@@ -9,7 +9,7 @@ import {
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
-import { firstLineStart } from '../lines/list-marker'
+import { firstLineStart, MARKER_OVERHANG } from '../lines/list-marker'
 import { equationSize } from '../measure/equation-size'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { createRunMeasurer } from '../measure/run-measurer'
@@ -73,7 +73,8 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
   const width = (start: number, end: number) =>
     measurer?.width(start, end) ?? (end - start) * pointsToPx(textFormat.fontSizePt ?? 10) * 0.5
   const { markerEndPx, textPx } = firstLineStart(paragraph, styles, format, textFormat)
-  const lead = Math.max(0, textPx)
+  // Its first word would stand below a marker that takes the least of its room.
+  const lead = Math.max(0, textPx) + (paragraph.numbering ? MARKER_OVERHANG : 0)
   const objects = objectWidths(paragraph, text, textFormat)
   let [min, max, offset] = [0, 0, 0]
   for (const line of text.split('\n')) {

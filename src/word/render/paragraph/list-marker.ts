@@ -7,7 +7,14 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { bulletMarkerGlyph, firstLineStart, type LayoutPiece, markerTextFormat, resolveFontSlots } from '../../layout'
+import {
+  bulletMarkerGlyph,
+  firstLineStart,
+  type LayoutPiece,
+  MARKER_OVERHANG,
+  markerTextFormat,
+  resolveFontSlots,
+} from '../../layout'
 import { automaticColorCss, type Declarations, isAutomaticColor, pt, px, PX_PER_PT } from '../declarations'
 import type { ParagraphLines } from './line-heights'
 import { familyStyle } from '../runs/run-style'
@@ -35,9 +42,6 @@ export function listMarker(
   return { text, style: { ...style, ...familyStyle(glyph.unicodeFont ?? textFormat.fontFamily) } }
 }
 
-/** With less, a marker that hangs before its text would stand alone beside objects that leave no room at all. */
-const HANGS_OVER = 0.05
-
 /** A marker takes the room up to the text of the first line, so that lines begin where layout measured them. */
 export function listMarkerStyle(
   styles: readonly WordStyle[],
@@ -53,7 +57,7 @@ export function listMarkerStyle(
   const indent = (paragraphFormat.firstLineIndentPt ?? 0) * PX_PER_PT
   const { markerPx, textPx } = firstLineStart(paragraph, styles, paragraphFormat, textFormat)
   // Lines in parts are as wide as their column already.
-  const more = paragraph.__layoutLineParts ? 0 : HANGS_OVER
+  const more = paragraph.__layoutLineParts ? 0 : MARKER_OVERHANG
   return {
     ...familyStyle(slots.ascii),
     ...officeFontCustomProperties(slots, '--qrn-kit-docx-font-'),
