@@ -720,8 +720,11 @@ export const tableCommands = {
       readonly id?: string
       readonly tableId?: string
     }
+    // A new table is marked like other content; no tracked change can say that one took the place of another.
+    const isTracked = edit.isTracked && tableId === undefined
     edit.isTracked = false
     const table = adoptTable(edit, model, tableId)
+    edit.isTracked = isTracked
     if (tableId === undefined) placeTable(edit, table, { ...(at && { at }) })
     else {
       edit.table(tableId)
@@ -729,6 +732,7 @@ export const tableCommands = {
       edit.replace(table)
     }
     completeTable(edit, table.id)
+    edit.isTracked = isTracked
   },
 
   'form.applyValues': applyValues,

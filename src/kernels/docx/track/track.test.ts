@@ -6,6 +6,7 @@ import {
   captureClipboardFragment,
   collectCommentAnchors,
   collectTextSpans,
+  createParagraph,
   type DocxCommand,
   type DrawingNode,
   moveDraggedText,
@@ -23,6 +24,9 @@ const documentXml = (kernel: WordKernel) => new OpenXmlPackage(kernel.save()).lo
 const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId: ids(kernel)[paragraph]!, offset })
 
 const table = `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc>${body('cell')}</w:tc></w:tr></w:tbl>`
+
+const newTable = { id: '', type: 'table' } as const
+const cellOf = (text: string) => ({ id: '', type: 'tableCell' as const, blocks: [createParagraph('', text)] })
 
 const changes: [name: string, make: Make, accepted: string[], from?: string][] = [
   ['an insertion', (k) => ({ type: 'text.insert', at: at(k, 0, 3), text: '!' }), ['One! two', 'three', 'four']],
@@ -52,6 +56,15 @@ const changes: [name: string, make: Make, accepted: string[], from?: string][] =
     'a table amid a paragraph',
     (k) => ({ type: 'table.insert', at: at(k, 0, 3), rows: 1, columns: 1, values: [['cell']] }),
     ['One', 'cell', ' two', 'three', 'four'],
+  ],
+  [
+    'a table that is written whole',
+    (k) => ({
+      type: 'table.setModel',
+      at: at(k, 0, 3),
+      model: { ...newTable, rows: [{ id: '', type: 'tableRow', cells: [cellOf('a'), cellOf('b')] }] },
+    }),
+    ['One', 'a', 'b', ' two', 'three', 'four'],
   ],
   [
     'a deletion from the beginning of a table into the text behind it',

@@ -170,18 +170,23 @@ export const tableCommands = [
   write(
     'tables',
     'table.setModel',
-    'Write a whole table: in the place of another, or as a new one.',
+    'Write a whole table: in the place of another, or as a new one. Taking the place of another is never marked as a tracked change: table.fill and the commands for rows and columns are.',
     { model: shared('table', 'The table.') },
     { target: name('Table that it replaces.'), at: position('Paragraph after which a new one goes.') },
   ),
-  write('tables', 'form.applyValues', 'Fill the cells of a form by the names of their values.', {
-    tableKey: name('The clientKey of the table.'),
-    values: {
-      type: 'object',
-      additionalProperties: { type: ['string', 'number', 'boolean', 'null'] },
-      description: 'Values by the names that cells have as semanticField.',
+  write(
+    'tables',
+    'form.applyValues',
+    'Fill the cells of a form by the names of their values. This is never marked as a tracked change.',
+    {
+      tableKey: name('The clientKey of the table.'),
+      values: {
+        type: 'object',
+        additionalProperties: { type: ['string', 'number', 'boolean', 'null'] },
+        description: 'Values by the names that cells have as semanticField.',
+      },
     },
-  }),
+  ),
   write('tables', 'table.delete', 'Delete a table.', table),
   write(
     'tables',
