@@ -145,6 +145,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     // Several cells stay selected as long as some of them are shown.
     if (isInRange(range.value, next)) workbook.select({ ...selection.value, activeCell: formatCellAddress(next) })
     else moveTo(next)
+    view.noteSubstitute(next)
   }
 
   /** Behind the last cell of a table its next row begins, for which its totals and what stands below make room. */

@@ -83,6 +83,8 @@ export interface GridView {
    * meanwhile. Nothing once the pointer is let go.
    */
   notePress(event?: PointerPlace): void
+  /** A filter hid the active cell, and this one took its place: nobody looked for it. */
+  noteSubstitute(cell: CellPosition): void
   /** Whether nothing of the cell lies outside. */
   isInView(position: CellPosition): boolean
   /** Whether any of the range can be seen. */
@@ -324,11 +326,15 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
     })
   })
 
+  function activeCellNow(): CellPosition {
+    const { activeCell, range } = snapshot.value.selection
+    return activeCell === undefined ? parseRangeAddress(range).start : parseCellAddress(activeCell)
+  }
+
   /** The active cell, or the first one behind what is frozen where that isn't in view. */
   function cellInView(): CellPosition {
     const { rows: rowsThen, columns: columnsThen, frozenHeight, frozenWidth } = laidOut.geometry
-    const { activeCell, range } = snapshot.value.selection
-    const active = activeCell === undefined ? parseRangeAddress(range).start : parseCellAddress(activeCell)
+    const active = activeCellNow()
     const inView = (layout: AxisLayout, index: number, from: number, length: number, frozen: number) => {
       const place = startOf(layout, index) - from
       return place >= frozen && place < length ? index : indexAt(layout, from + frozen)
@@ -337,6 +343,19 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
       row: inView(rowsThen, active.row, scroll.top, scroll.height, frozenHeight),
       column: inView(columnsThen, active.column, scroll.left, scroll.width, frozenWidth),
     }
+  }
+
+  let substitute: CellPosition | undefined
+  /** Who found a row by a filter sees it among all others, too. */
+  function offsetWithFound(top: number, { geometry: { rows: rowsThen, frozenHeight: edge } }: Layout): number {
+    const { row, column } = activeCellNow()
+    const place = startOf(rowsThen, row) - scroll.top
+    const wasSeen = sizeOf(rowsThen, row) > 0 && place >= edge && place < scroll.height
+    if (!wasSeen || (substitute?.row === row && substitute.column === column)) return top
+    const { rows: rowsNow, frozenHeight } = laidOut.geometry
+    const start = startOf(rowsNow, row)
+    const isSeen = revealedOffset(start, sizeOf(rowsNow, row), top, scroll.height, frozenHeight) === undefined
+    return isSeen ? top : start - place
   }
 
   /** People go on seeing the same rows and columns whatever happens to those before them. */
@@ -358,6 +377,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
       )
       top = keptOffset(before.geometry.rows, rowsNow, top, frozenTop, shift && [shift.from.row, shift.to.row])
       if (top > 0) top = offsetWithRows(top, before)
+      if (before.filteredOut && !laidOut.filteredOut) top = offsetWithFound(top, before)
     }
     left = Math.max(0, Math.min(left, totalOf(columnsNow) - scroll.width))
     top = Math.max(0, Math.min(top, totalOf(rowsNow) - scroll.height))
@@ -399,8 +419,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
   function setZoom(wanted: number) {
     const { value: element } = scroller
     const { left, top } = scroll
-    const { activeCell, range } = snapshot.value.selection
-    const active = activeCell === undefined ? parseRangeAddress(range).start : parseCellAddress(activeCell)
+    const active = activeCellNow()
     const { rows: rowsNow, columns: columnsNow, frozenRows: above, frozenColumns: before } = geometry.value
     /** Also a cell of which the edge of the window cuts off something. */
     const isAmong = (layout: AxisLayout, index: number, from: number, length: number) =>
@@ -507,6 +526,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
     },
     notePress: (event) =>
       (pressed = event && { clientX: event.clientX, clientY: event.clientY, cell: cellUnder(event) }),
+    noteSubstitute: (cell) => (substitute = cell),
     isInView(position) {
       keepPlace()
       return isRowInView(position.row) && isColumnInView(position.column)

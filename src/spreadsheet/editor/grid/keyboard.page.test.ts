@@ -195,8 +195,16 @@ test('who filters a long list, or shows all its rows, goes on seeing rows of it'
   await expect.poll(() => isSeen('A402')).toBe(true)
   filter()
   await expect.poll(() => isSeen('A402')).toBe(true)
-  session.apply({ actions: [{ type: 'filter.clear', ...target, range }] })
+  const showAll = () => session.apply({ actions: [{ type: 'filter.clear', ...target, range }] })
+  showAll()
   await expect.poll(() => isSeen('A402')).toBe(true)
+  // So does who found a row by it.
+  wrapper.vm.focusRange('A2')
+  filter()
+  await expect.poll(() => isSeen('A92')).toBe(true)
+  await userEvent.click(wrapper.get('[data-address="A92"]').element)
+  showAll()
+  await expect.poll(() => isSeen('A92')).toBe(true)
 })
 
 test('undoing shows the cell that it selects, and what is selected further begins there', async () => {
@@ -251,6 +259,13 @@ test.each<[string, string, () => unknown, unknown]>([
   ['F3', 'Apple{Enter}ap{Backspace}{Enter}', () => content('F4'), 'ap'],
   ['E2', '7{Escape}', () => content('E2'), null],
   ['B2', '{F2}5{Enter}', () => content('B2'), 15],
+  // The end of a line that goes on below.
+  [
+    'F3',
+    `${'oar '.repeat(60)}{F2}{Control>}{Home}{/Control}{End}s{Enter}`,
+    () => content('F3'),
+    expect.stringMatching(/^oar .*oars oar /),
+  ],
   ['B2', '{F2}', () => getComputedStyle(document.activeElement!).caretColor !== 'rgba(0, 0, 0, 0)', true],
   ['B2', '7{Enter}{Control>}z{/Control}', () => content('B2'), 1],
   ['B2', '7{Enter}{Control>}zy{/Control}', () => content('B2'), 7],
