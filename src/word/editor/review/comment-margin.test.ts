@@ -44,9 +44,12 @@ describe('cards of comments beside the pages', () => {
     expect(placeAddButton(at, [{ left: 700, top: 110 }], 760, 170)).toEqual({ left: 700, top: 74 })
   })
 
-  test('pages move aside only as far as needed, and where cards fit at all', () => {
-    expect([commentReserve(1500, 800, 286), commentReserve(1180, 800, 286), commentReserve(1000, 800, 286)]).toEqual([
-      0, 232, 0,
-    ])
+  test.each([
+    ['not where there is room', 1500, 0, 0],
+    ['only as far as needed', 1180, 0, 232],
+    ['as far as they can where cards would lie on an empty margin', 1100, 52, 268],
+    ['not where cards would cover text all the same', 1000, 52, 0],
+  ])('pages move aside %s', (_name, window, margin, reserve) => {
+    expect(commentReserve(window, 800, 286, margin)).toBe(reserve)
   })
 })

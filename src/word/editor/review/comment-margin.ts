@@ -11,6 +11,8 @@ const GAP = 8
 const PADDING = 10
 const LINE_GAP = 6
 const END = 12
+/** What stays free beside the pages on each side. */
+const GUTTER = 16
 const LEAST_HEIGHT = 120
 
 const overlap = (a: MarginBox, b: MarginBox): boolean =>
@@ -86,9 +88,12 @@ export function placeAddButton(
   return { ...at, top: Math.max(PADDING, Math.min(...near.map(({ top }) => top)) - step) }
 }
 
-/** How far the pages move aside, so that cards stand beside them; nothing where both have no room. */
-export function commentReserve(containerWidth: number, pageWidth: number, width: number): number {
+/**
+ * How far the pages move aside, so that cards stand beside them, or at least reach no further than `margin` into them;
+ * nothing where there is no room for that.
+ */
+export function commentReserve(containerWidth: number, pageWidth: number, width: number, margin = 0): number {
   const free = containerWidth - pageWidth
   const needed = width + GAP + END
-  return free - needed < GAP ? 0 : Math.max(0, 2 * needed - free)
+  return free + margin - needed < GAP ? 0 : Math.max(0, Math.min(2 * needed - free, free - 2 * GUTTER))
 }
