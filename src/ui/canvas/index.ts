@@ -22,6 +22,7 @@ export {
   type UnsentComment,
   useCommentDrafts,
 } from './comments/comment-drafts'
+export { providePresentColors } from './comments/present-colors'
 export { buildCommentSubmission } from './comments/comment-submission'
 export type { CommentHost, SubmittedComment } from './comments/comment-submission'
 export { createCommentThreadOperations } from './comments/thread-operations'

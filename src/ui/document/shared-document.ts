@@ -7,8 +7,8 @@ import {
   type Rejection,
 } from '@/core/collaboration'
 import { failureText, until, useEditorI18n } from '@/ui/base'
-import { provideCommentDrafts } from '@/ui/canvas'
-import { type PresenceParticipant, withDistinctColors } from '@/ui/tools'
+import { provideCommentDrafts, providePresentColors } from '@/ui/canvas'
+import { presenceColor, type PresenceParticipant, withDistinctColors } from '@/ui/tools'
 import type { DocumentFrameState } from './document-frame'
 import { asError } from './open-document'
 import { quotedTogether, tellingTogether } from './lost-words'
@@ -55,6 +55,8 @@ export interface SharedDocument<Session extends Sharing, Participant extends Par
   readonly own: Readonly<ShallowRef<ParticipantPresence | undefined>>
   /** The same as avatars show them. */
   readonly people: ComputedRef<readonly PresenceParticipant[]>
+  /** By name, of this person, too. */
+  readonly colors: ComputedRef<ReadonlyMap<string, string>>
   /** Shares it by what `connect` makes, which gets the host's options with what the editor wants to hear. */
   share<Options extends SharingEvents<Place>>(
     options: Options,
@@ -76,6 +78,11 @@ export function useSharedDocument<
   const session: ShallowRef<Session | undefined> = shallowRef()
   const participants: ShallowRef<readonly Participant[]> = shallowRef([])
   const own: ShallowRef<ParticipantPresence | undefined> = shallowRef()
+  const colors = computed(() => {
+    const all = own.value ? [...participants.value, own.value] : participants.value
+    return new Map(all.map((one) => [one.displayName || one.participantId, presenceColor(one)]))
+  })
+  providePresentColors(colors)
   const i18n = useEditorI18n(documentTexts)
   const comments = provideCommentDrafts(
     () => session.value,
@@ -117,8 +124,11 @@ export function useSharedDocument<
         options.onRefused?.(error)
       },
       onParticipants(list, self) {
-        participants.value = withDistinctColors(list) as readonly Participant[]
-        own.value = self
+        // Everybody sees the same colours.
+        const all = withDistinctColors(self ? [...list, self] : list)
+        const others: readonly ParticipantPresence[] = all.slice(0, list.length)
+        participants.value = others as readonly Participant[]
+        own.value = self && all.at(-1)
         options.onParticipants?.(list, self)
       },
       onStored() {
@@ -187,6 +197,7 @@ export function useSharedDocument<
     people: computed(() =>
       participants.value.map((one) => ({ ...one, displayName: one.displayName || one.participantId })),
     ),
+    colors,
     share,
     takeBackComment: comments.takeBack,
     takeBack(transactionId, outcome, texts) {

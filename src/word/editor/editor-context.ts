@@ -110,6 +110,8 @@ export interface DocxEditorCore {
   readonly isTypingKeptOut: ShallowRef<boolean>
   /** The name by which the others of a shared document know this person. */
   readonly sharedName: ShallowRef<string | undefined>
+  /** By name, of all who work in a shared document now. */
+  readonly presentColors: ShallowRef<ReadonlyMap<string, string>>
   /** Whether others are at work in a block of a shared document. */
   readonly isBlockTaken: ShallowRef<(id: string) => boolean>
   /** A new comment waits for others to pause where it belongs. */

@@ -112,6 +112,7 @@ export function createDocxEditorController(
   const pictureUrl = shallowRef(urlOf())
   const isTypingKeptOut = shallowRef(false)
   const sharedName = shallowRef<string>()
+  const presentColors = shallowRef<ReadonlyMap<string, string>>(new Map())
   const isBlockTaken = shallowRef<(id: string) => boolean>(() => false)
   const isCommentWaiting = shallowRef(false)
   const state = useDocxDocumentState({
@@ -328,6 +329,7 @@ export function createDocxEditorController(
     reviewUser,
     isTypingKeptOut,
     sharedName,
+    presentColors,
     isBlockTaken,
     isCommentWaiting,
     isDisposed: () => isDisposed,

@@ -74,6 +74,12 @@ test('who changed a document and who commented on it have colours of their own',
   const next = authorColorsOf({ revisions: [{ ...revisions[0]!, author: 'Ines Okafor' }], comments }, colors)
   expect([...next].slice(0, 2)).toEqual([...colors])
   expect(new Set(next.values()).size).toBe(3)
+  // Carets of those who work in the document now have the colours of their changes.
+  const present = new Map([['Ines Okafor', colors.get('Piet Sander')!]])
+  const shared = authorColorsOf({ revisions, comments }, next, present)
+  expect(shared.get('Ines Okafor')).toBe(present.get('Ines Okafor'))
+  expect(new Set(shared.values()).size).toBe(3)
+  expect(authorColorsOf({ revisions, comments }, shared, present)).toBe(shared)
 })
 
 test('one format for several paragraphs is said once', () => {

@@ -52,13 +52,17 @@ export function useDocxCoauthoring(
     | 'props'
     | 'isTypingKeptOut'
     | 'sharedName'
+    | 'presentColors'
     | 'isBlockTaken'
     | 'isCommentWaiting'
     | 'endWaiting'
   >,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
-  const { session, share, takeBackComment, tellGone } = useSharedDocument<Sharing>({ frame: () => editor.frame })
+  const { session, colors, share, takeBackComment, tellGone } = useSharedDocument<Sharing>({
+    frame: () => editor.frame,
+  })
+  watch(colors, (present) => (editor.presentColors.value = present))
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
   const typed = useDocxTypedTexts(controller, () => session.value, tellGone)

@@ -9,7 +9,7 @@ export interface DocxAuthorColors {
 
 /** Pages, comments, headers and notes all ask here, so that a person has one colour for as long as a document is open. */
 export function useDocxAuthorColors(
-  editor: Pick<DocxEditorController, 'snapshot' | 'canvasDocumentKey' | 'comparedOriginal'>,
+  editor: Pick<DocxEditorController, 'snapshot' | 'canvasDocumentKey' | 'comparedOriginal' | 'presentColors'>,
 ): DocxAuthorColors {
   // The lists stay the same records while somebody types.
   const revisions = computed(() => editor.snapshot.value.document.revisions)
@@ -18,7 +18,11 @@ export function useDocxAuthorColors(
   const authorColors = computed(() => {
     const { value: key } = editor.canvasDocumentKey
     const before = given?.key === key ? given.colors : undefined
-    const own = authorColorsOf({ revisions: revisions.value, comments: comments.value }, before)
+    const own = authorColorsOf(
+      { revisions: revisions.value, comments: comments.value },
+      before,
+      editor.presentColors.value,
+    )
     const beside = editor.comparedOriginal.value?.document
     given = { key, colors: beside ? authorColorsOf(beside, own) : own }
     return given.colors

@@ -8,14 +8,24 @@ export type AuthorColors = ReadonlyMap<string, string>
 const KEY: InjectionKey<ComputedRef<AuthorColors>> = Symbol('author colours')
 const NONE = computed((): AuthorColors => new Map())
 
+/** Whoever works in the document now is known by the colour of their caret. Others give it up. */
+function withPresent(given: AuthorColors | undefined, present: AuthorColors): AuthorColors | undefined {
+  if ([...present].every(([name, color]) => given?.get(name) === color)) return given
+  const taken = new Set(present.values())
+  const others = [...(given ?? [])].filter(([name, color]) => !present.has(name) && !taken.has(color))
+  return new Map([...others, ...present])
+}
+
 /**
  * Colours for all who have changed a document or commented on it: no two the same, as long as there are enough. Who has
- * one keeps it, also when nothing of theirs is left.
+ * one keeps it, also when nothing of theirs is left. `present`: the colours of those who are there.
  */
 export function authorColorsOf(
   { revisions, comments }: Pick<WordDocument, 'revisions' | 'comments'>,
-  given?: AuthorColors,
+  before?: AuthorColors,
+  present: AuthorColors = new Map(),
 ): AuthorColors {
+  const given = withPresent(before, present)
   const first = new Map<string, number>()
   const note = (author: string | undefined, time: number) => {
     if (author) first.set(author, Math.min(first.get(author) ?? Infinity, time || 0))
