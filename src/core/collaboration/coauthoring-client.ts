@@ -334,8 +334,11 @@ export class CoauthoringClient<Intent extends object, Result> {
     return this.leases.table.remoteHolderOf(scopes)
   }
 
-  /** Never throws: `done` tells what became of the edit. */
-  edit(intents: readonly Intent[], origin?: EditOrigin): SharedEdit<Result> {
+  /**
+   * Never throws: `done` tells what became of the edit. Just before one that had to wait gets into the document, `onLate`
+   * is called; what it gives is called once the edit is there.
+   */
+  edit(intents: readonly Intent[], origin?: EditOrigin, onLate?: () => () => void): SharedEdit<Result> {
     if (this.ended) return rejected({ status: 'rejected', reason: 'ended' })
     if (!this.preparing && !this.hasInlineMedia(intents)) {
       try {
@@ -347,7 +350,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     }
     // Edits stay in order, so that each finds what it was made upon.
     const before = this.preparing
-    const done = Promise.resolve(before).then(() => this.commitLater(intents, origin))
+    const done = Promise.resolve(before).then(() => this.commitLater(intents, origin, onLate))
     const preparing = done.then(
       () => undefined,
       () => undefined,
@@ -378,7 +381,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     return this.assets !== undefined && this.document.media!.hasInline(intents)
   }
 
-  private async commitLater(intents: readonly Intent[], origin: EditOrigin | undefined) {
+  private async commitLater(intents: readonly Intent[], origin?: EditOrigin, onLate?: () => () => void) {
     // Not the outcome itself, which the next edit must not wait for.
     const answer = (outcome: EditOutcome | Promise<EditOutcome>) => ({ outcome })
     try {
@@ -391,8 +394,12 @@ export class CoauthoringClient<Intent extends object, Result> {
         for (const { assetId, mediaType, bytes } of uploads) this.document.media!.hold(assetId, mediaType, bytes)
       }
       if (this.ended) return answer({ status: 'rejected', reason: 'ended' })
+      const noteApplied = onLate?.()
       const { applied, result, done } = this.commit(prepared, uploads, origin)
-      if (applied) this.options.onApplied?.(result!)
+      if (applied) {
+        noteApplied?.()
+        this.options.onApplied?.(result!)
+      }
       return answer(done)
     } catch (error) {
       if (!(error instanceof IdSpaceExhaustedError)) return answer(notApplicable(error))

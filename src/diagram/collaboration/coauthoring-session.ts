@@ -345,26 +345,32 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     actions: readonly VsdxAction[],
     { history = true, source, actorId, isLate = false, continuesStep = false }: TransactionOptions,
   ): VsdxTransactionResult {
-    const before = this.drawing.peekPages()
     const by = source === 'ai' || source === 'system' ? source : 'user'
-    const edit = this.edit(actions, { source: by, ...(actorId !== undefined && { actorId }) })
-    if (edit.applied && this.renamed) this.tell({ type: 'remapped', remap: this.renamed })
-    if (edit.applied && history) {
-      const { undo } = this.history
-      const entry = historyEntryOf(before, this.drawing.peekPages())
-      if (entry && continuesStep && undo.length > 0 && !isLate) this.continuing.add(entry)
-      if (entry) undo.splice(isLate ? this.gap : undo.length, 0, entry)
-      if (isLate) this.gap = Infinity
-      else this.history.redo = []
-      void edit.done.then(({ status }) => {
-        const place = entry && status === 'rejected' ? undo.indexOf(entry) : -1
-        if (place < 0) return
-        undo.splice(place, 1)
-        // What went on from it is the beginning now.
-        if (undo[place] && !this.continuing.has(entry!)) this.continuing.delete(undo[place])
-        this.gap = Math.min(this.gap, place)
-      })
+    const noting = () => {
+      const before = this.drawing.peekPages()
+      return () => {
+        if (this.renamed) this.tell({ type: 'remapped', remap: this.renamed })
+        if (!history) return
+        const { undo } = this.history
+        const entry = historyEntryOf(before, this.drawing.peekPages())
+        if (entry && continuesStep && undo.length > 0 && !isLate) this.continuing.add(entry)
+        if (entry) undo.splice(isLate ? this.gap : undo.length, 0, entry)
+        if (isLate) this.gap = Infinity
+        else this.history.redo = []
+        void edit.done.then(({ status }) => {
+          const place = entry && status === 'rejected' ? undo.indexOf(entry) : -1
+          if (place < 0) return
+          undo.splice(place, 1)
+          // What went on from it is the beginning now.
+          if (undo[place] && !this.continuing.has(entry!)) this.continuing.delete(undo[place])
+          this.gap = Math.min(this.gap, place)
+        })
+      }
     }
+    const noteApplied = noting()
+    // Pictures get into the drawing a moment later.
+    const edit = this.edit(actions, { source: by, ...(actorId !== undefined && { actorId }) }, noting)
+    if (edit.applied) noteApplied()
     return this.resultOf(edit)
   }
 

@@ -566,8 +566,9 @@ test('pictures travel by the asset channel', async () => {
   const src = `data:image/png;base64,${'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='}`
   const { id, sourceShapeId, kind: _, shapeType: _type, ...place } = shape(-9)
   const image: VsdxImage = { ...place, id, sourceShapeId, kind: 'image', src }
-  const edit = ann.client.edit([{ type: 'image.insert', pageId: 1, image }])
-  expect(await edit.done).toMatchObject({ status: 'acknowledged' })
+  const before = contentOf(ann.session)
+  ann.session.transact([{ type: 'image.insert', pageId: 1, image }])
+  expect(await ann.client.delayedEdit).toMatchObject({ status: 'acknowledged' })
   await service.settle()
   await bob.client.assetsReady()
   expect([service.assets.size, JSON.stringify(service.log).includes('iVBOR')]).toEqual([1, false])
@@ -575,6 +576,8 @@ test('pictures travel by the asset channel', async () => {
   const kernel = OfficeKernelInstance.from(createKernel)
   const saved = VsdxKernelEditorSession.open(kernel, bob.session.saveBytes()).session
   expect(saved.peekPages()[1]!.elements.at(-1)).toMatchObject({ kind: 'image', src })
+  ann.session.undo()
+  expect(contentOf(ann.session)).toEqual(before)
 })
 
 test('a drawing is shared as it was opened, or as it was shared last', async () => {

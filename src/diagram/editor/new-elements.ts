@@ -1,3 +1,4 @@
+import { selectOnceAdded } from '@/ui/canvas'
 import type { VsdxAction, VsdxElement, VsdxShape } from '../model'
 import { vsdxTextBounds } from '../render'
 import type { DrawingBinding } from './drawing-binding'
@@ -58,6 +59,16 @@ export function useNewElements(
     return { id, sourceShapeId }
   }
 
+  function selectLater() {
+    selectOnceAdded({
+      subscribe: (listener) =>
+        drawing.session.value!.subscribe((_, change) => listener(change?.source === 'collaboration')),
+      elementIds: () => selection.page.value?.elements.map(({ id }) => id) ?? [],
+      place: () => [drawing.ownSteps(), selection.page.value?.id, ...selection.elementIds.value].join(' '),
+      select: (added) => selection.select(added),
+    })
+  }
+
   function run(actions: readonly VsdxAction[]) {
     const { value: before } = selection.page
     const done = drawing.run(actions)
@@ -66,7 +77,10 @@ export function useNewElements(
       drawing.run(coveredNameActions(before, after), { continuesStep: true })
     }
     // What is typed next is meant for the new element, not for the one that was selected before.
-    if (!done && actions.some(({ type }) => ADDING.includes(type))) selection.clear()
+    if ((!done || done.noop) && actions.some(({ type }) => ADDING.includes(type))) {
+      selection.clear()
+      if (done) selectLater()
+    }
     return done
   }
 

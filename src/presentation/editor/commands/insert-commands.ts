@@ -3,6 +3,7 @@ import { newSmartArtItems } from '@/graphics/smartart'
 import type { Box } from '@/graphics/shapes'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
+import { selectOnceAdded } from '@/ui/canvas'
 import type { ReadingPictures } from '@/ui/document'
 import { type EditorAction, type EditorActions, openPlaces, type PptxFill, type PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
@@ -177,11 +178,26 @@ export function useInsertCommands(
     if (!deck.run(actions)) {
       // What is typed next is meant for the new element, not for the one that was selected before.
       selection.select([])
+      selectLater()
       return false
     }
     selection.select([...elementIds()].filter((id) => !before.has(id)))
     onAdded()
     return true
+  }
+
+  function selectLater() {
+    const { value: session } = deck.session
+    if (!session?.coauthoring?.isPreparing()) return
+    selectOnceAdded({
+      subscribe: (listener) => session.subscribe(({ origin }) => listener(origin === 'remote')),
+      elementIds: () => [...elementIds()],
+      place: () => [deck.ownSteps(), slideId(), ...selection.elementIds.value].join(' '),
+      select(added) {
+        selection.select(added)
+        onAdded()
+      },
+    })
   }
 
   /** Open places of the slide give their room to what takes them; a selected one comes first. */

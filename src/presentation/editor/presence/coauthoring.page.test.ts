@@ -10,7 +10,12 @@ const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
 /** Two editors of one presentation with a title. */
-async function share(service: TestService, leaseIdleMs?: number, more: readonly EditorAction[] = []) {
+async function share(
+  service: TestService,
+  leaseIdleMs?: number,
+  more: readonly EditorAction[] = [],
+  [first, second]: readonly [string, string] = ['Ann', 'Bob'],
+) {
   await page.viewport(1280, 1000)
   const deck = Deck.create()
   const [title] = deck.model.slides[0]!.elements
@@ -43,7 +48,7 @@ async function share(service: TestService, leaseIdleMs?: number, more: readonly 
         .slides[0]!.elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText) : []))
     return { editor, session, host, texts, stage: page.getByTestId(name).getByRole('application') }
   }
-  return { ann: await join('Ann'), bob: await join('Bob') }
+  return { ann: await join(first), bob: await join(second) }
 }
 
 test('two people write in one presentation, and see each other', async () => {
@@ -202,4 +207,23 @@ test('what is typed into a cell stays there while somebody else inserts rows and
     bob.host.querySelector(`[role=application] ${part}`)!.getBoundingClientRect().height
   await expect.poll(() => cells(bob).at(-1)).toContain('Lamps')
   await expect.poll(() => Math.abs(heightOf('.qrn-kit-pptx-presence__box') - heightOf('table'))).toBeLessThan(3)
+})
+
+test('a photo is selected once it is on the slide, and people have the same colour on all screens', async () => {
+  const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:2'] })
+  const { ann: bob, bob: cem } = await share(service, undefined, [], ['Bob', 'Cem'])
+  const canvas = new OffscreenCanvas(40, 40)
+  canvas.getContext('2d')!.fillRect(0, 0, 40, 40)
+  const photo = new File([await canvas.convertToBlob()], 'sea.png', { type: 'image/png' })
+  await page.getByTestId('Bob').getByRole('tab', { name: 'Insert' }).click()
+  await userEvent.upload(bob.host.querySelector('input[type=file][accept*="image/png"]')!, photo)
+  await expect.element(page.getByTestId('Bob').getByRole('tab', { name: 'Picture' })).toBeVisible()
+
+  cem.editor.vm.openCommentsPanel()
+  const colorOf = (place: Element, part: string) =>
+    place.querySelector<HTMLElement>(part)?.style.getPropertyValue('--qrn-kit-ui-presence-color')
+  await expect.poll(() => colorOf(cem.host, '.qrn-kit-ui-comments-editor__avatar')).toBeTruthy()
+  const shown = colorOf(bob.host, '.qrn-kit-ui-presence-avatars__face')
+  expect(colorOf(cem.host, '.qrn-kit-ui-comments-editor__avatar')).toBe(shown)
+  expect(colorOf(cem.host, '.qrn-kit-ui-presence-avatars__face')).not.toBe(shown)
 })

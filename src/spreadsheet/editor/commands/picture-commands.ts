@@ -1,4 +1,5 @@
 import { uprightPicture } from '@/graphics/pictures/view'
+import { selectOnceAdded } from '@/ui/canvas'
 import type { ReadingPictures } from '@/ui/document'
 import { type CellPosition, type DrawingRecord, type SpreadsheetAction } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
@@ -112,11 +113,22 @@ export function usePictureCommands(
         altText: file.name,
         anchor: { ...(at ?? { row, column: column + 2 }), ...size },
       }
+      const known = new Set(workbook.sheet.value.drawings.map(({ id }) => id))
       workbook.applyBesideTyping([{ type: 'drawing.image.add', sheet, data, options }])
       // Large photos take a while, in which people may have gone on elsewhere.
       if (!isWaitedFor) return
-      const added = workbook.sheet.value.drawings.at(-1)
-      if (added?.type === 'image') objects.selectDrawing(added)
+      const select = () => {
+        const added = workbook.sheet.value.drawings.findLast(({ id }) => !known.has(id))
+        if (added) objects.selectDrawing(added)
+        return added !== undefined
+      }
+      if (select() || !session?.coauthoring) return
+      selectOnceAdded({
+        subscribe: (listener) => session.subscribe(() => listener(false)),
+        elementIds: () => workbook.sheet.value.drawings.map(({ id }) => id),
+        place: () => JSON.stringify([workbook.sheet.value.id, workbook.isTyping(), selection.range.value]),
+        select,
+      })
     },
     replace: ({ id }, file) => replaceAll([{ sheet: workbook.sheet.value.id, drawing: id, file }]),
     replaceAll,
