@@ -24,6 +24,9 @@ test('metafiles, which web views show nowhere, come as pixels', async () => {
   const picture = { id: 'a', kind: 'image', x: 0, y: 0, width: 40, height: 20, src } as const
   const [seen] = (await withSeenPictures({ kind: 'office-drawing', version: 1, elements: [picture] })).elements
   expect(seen!.src).toMatch(/^data:image\/png/)
+  const html = `<img src="${src.replace('image/', 'image/x-')}" width="40" height="20">`
+  expect(hasVectorPictures({ html })).toBe(true)
+  expect((await withDrawnPictures({ html }, 1)).html).toMatch(/<img src="data:image\/png[^"]*" width="40" height="20"/)
 })
 
 test('a colour that lets through does so where a picture is drawn anew', async () => {

@@ -5,7 +5,7 @@ import { cutOutline, type DrawingElement } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { type ClipboardReadResult, isMetafileType } from './clipboard-content'
 
-const VECTOR = 'img[src^="data:image/svg+xml" i]'
+const VECTOR = /^data:(?:image\/svg\+xml|[^;,]*[ew]mf)[;,]/i
 const MOST_PICTURES = 100
 /** On each side, in pixels. */
 const LARGEST = 4096
@@ -19,7 +19,8 @@ export async function drawnPicture(
   most = DENSITY,
 ) {
   const drawn = new Image()
-  drawn.src = await svgSource(await (await fetch(source)).blob())
+  const file = await (await fetch(source)).blob()
+  drawn.src = file.type.startsWith('image/svg') ? await svgSource(file) : source
   await drawn.decode()
   const own = { width: drawn.naturalWidth || 300, height: drawn.naturalHeight || 150 }
   const width = asked.width ?? own.width
@@ -35,7 +36,8 @@ async function draw(image: HTMLImageElement, density?: number): Promise<void> {
   const size = (name: 'width' | 'height') =>
     Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
   const asked = { width: size('width'), height: size('height') } as { width?: number; height?: number }
-  const { src, width, height } = await drawnPicture(image.getAttribute('src')!, asked, density)
+  const source = await shownPicture(image.getAttribute('src')!, asked.width ?? LARGEST / DENSITY)
+  const { src, width, height } = await drawnPicture(source, asked, density)
   image.src = src
   image.setAttribute('width', String(Math.round(width)))
   image.setAttribute('height', String(Math.round(height)))
@@ -45,7 +47,8 @@ async function draw(image: HTMLImageElement, density?: number): Promise<void> {
 
 type Copied = Pick<ClipboardReadResult, 'html'>
 
-export const hasVectorPictures = ({ html }: Copied): boolean => /<img\b[^>]*data:image\/svg/i.test(html)
+export const hasVectorPictures = ({ html }: Copied): boolean =>
+  /<img\b[^>]*\ssrc=["']?data:(?:image\/svg|[^;,]*[ew]mf[;,])/i.test(html)
 
 /**
  * What was copied, with drawn pixels for its vector pictures: not every document can hold these. `density` is how many
@@ -53,7 +56,9 @@ export const hasVectorPictures = ({ html }: Copied): boolean => /<img\b[^>]*data
  */
 export async function withDrawnPictures<Read extends Copied>(read: Read, density?: number): Promise<Read> {
   const page = new DOMParser().parseFromString(read.html, 'text/html')
-  const images = [...page.querySelectorAll<HTMLImageElement>(VECTOR)].slice(0, MOST_PICTURES)
+  const images = [...page.querySelectorAll('img')]
+    .filter((image) => VECTOR.test(image.getAttribute('src') ?? ''))
+    .slice(0, MOST_PICTURES)
   // One that can't be drawn is left as it is, and out by whoever can't hold it.
   await Promise.all(images.map((image) => draw(image, density).catch(() => undefined)))
   return { ...read, html: page.documentElement.outerHTML }
