@@ -3,6 +3,7 @@ import { nextWordBoundary, previousWordBoundary, wordRangeAt } from './word-rang
 
 test.each([
   ['The quay was busy', 9, 4, 13],
+  ['Soup at 12.30 today', 10, 8, 14],
   ['我们今天下午在会议室讨论', 6, 4, 7],
   ['预算2027年，共3项', 6, 2, 7],
 ])('jumps by words in "%s"', (text, from, back, forth) => {

@@ -32,7 +32,10 @@ export function wordRangeAt(text: string, offset: number): { readonly start: num
   return { start: start + word.start, end: start + word.end }
 }
 
-/** What a double click on a character means: like browsers, it takes numbers with their points and words with their apostrophes. */
+/**
+ * What a double click on a character means, or a key that goes by words: like browsers, they take numbers with their
+ * points and words with their apostrophes.
+ */
 export function pressedWordAt(text: string, offset: number): { readonly start: number; readonly end: number } {
   const part = wordRangeAt(text, offset)
   return wholeWordAt(text, part.start) ?? part
@@ -68,13 +71,13 @@ export function withoutNotes(paragraph: ParagraphBlock, start: number, end: numb
 export function previousWordBoundary(text: string, offset: number): number {
   let at = Math.min(offset, text.length)
   while (at > 0 && /\s/.test(text[at - 1]!)) at--
-  return at === 0 ? 0 : wordRangeAt(text, at - 1).start
+  return at === 0 ? 0 : pressedWordAt(text, at - 1).start
 }
 
 /** To the beginning of the next word. */
 export function nextWordBoundary(text: string, offset: number): number {
   if (offset >= text.length) return text.length
-  let at = /\s/.test(text[offset]!) ? offset : Math.max(offset + 1, wordRangeAt(text, offset).end)
+  let at = /\s/.test(text[offset]!) ? offset : Math.max(offset + 1, pressedWordAt(text, offset).end)
   while (at < text.length && /\s/.test(text[at]!)) at++
   return at
 }
