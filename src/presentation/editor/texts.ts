@@ -38,6 +38,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.cannot.loading': ['The presentation is still loading.', '演示文稿仍在加载。'],
   'pptx.cannot.locked': ['What is selected is locked.', '所选内容已锁定。'],
   'pptx.cannot.merge': ['Select several cells that make a rectangle first.', '请先选择构成矩形的多个单元格。'],
+  'pptx.cannot.newerChart': ['Charts of this newer kind can’t be changed here.', '此处无法更改此类新型图表。'],
   'pptx.cannot.noAnimation': ['Select something that is animated first.', '请先选择带动画的对象。'],
   'pptx.cannot.noAnimations': ['Nothing on this slide is animated.', '此幻灯片上没有动画。'],
   'pptx.cannot.noChart': ['Select a chart first.', '请先选择一个图表。'],

@@ -1,3 +1,4 @@
+import { chartKind } from '@/graphics/charts'
 import { openPanel } from '@/ui/shell'
 import { deckCommands, isLoaded, isUnlocked, isWritable, selects } from './conditions'
 
@@ -105,6 +106,10 @@ export const editCommands = {
           isWritable,
           ({ selection }) =>
             selection.elements.value.some((one) => one.type === 'chart' && one.chart) || 'pptx.cannot.noChart',
+          // Those have a format of their own, which is only read.
+          ({ selection }) =>
+            !selection.elements.value.some((one) => one.type === 'chart' && chartKind(one.chart?.type)?.layoutId) ||
+            'pptx.cannot.newerChart',
         ],
         run: ({ panels }) => void (panels.open.value = 'chart'),
       },
