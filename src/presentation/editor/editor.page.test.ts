@@ -555,7 +555,7 @@ test('Ctrl+Enter leads from text to text and to a new slide, and letters find it
         elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText).join() || [] : one.type)),
       )
   await text.click()
-  await userEvent.keyboard('{End}{Control>}{Enter}{/Control}Boats{Control>}{Enter}{/Control}')
+  await userEvent.keyboard('{End}{Escape}{Control>}{Enter}{/Control}Boats{Control>}{Enter}{/Control}')
   await expect.poll(words).toEqual([['Harbour', 'Boats'], [], []])
   await userEvent.keyboard('Tides')
   await expect.poll(words).toEqual([['Harbour', 'Boats'], ['Tides'], []])
@@ -621,6 +621,22 @@ test('a double click selects a word also in a group, and no end of a line', asyn
   await expect.poll(words).toBe('Sea')
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(words).toBe('Dock\nPier')
+})
+
+test('a double click on a chart of a newer kind says that it can’t be changed', async () => {
+  const { wrapper } = await open()
+  const chartXml =
+    '<cx:chartSpace xmlns:cx="http://schemas.microsoft.com/office/drawing/2014/chartex"><cx:chartData><cx:data id="0">' +
+    '<cx:numDim type="val"><cx:lvl ptCount="1"><cx:pt idx="0">4</cx:pt></cx:lvl></cx:numDim></cx:data></cx:chartData>' +
+    '<cx:chart><cx:plotArea><cx:plotAreaRegion><cx:series layoutId="waterfall"><cx:dataId val="0"/></cx:series>' +
+    '</cx:plotAreaRegion></cx:plotArea></cx:chart></cx:chartSpace>'
+  const elements = [
+    { id: 'a', type: 'chart' as const, name: 'Tides', x: 80, y: 300, width: 400, height: 200, chartXml },
+  ]
+  wrapper.vm.run([{ type: 'pasteElements', slideId: '256', elements }])
+  await page.getByRole('application').getByLabelText('Tides').last().dblClick({ force: true })
+  await expect.element(page.getByText('Charts of this newer kind can’t be changed here.').first()).toBeVisible()
+  expect(page.getByRole('dialog').elements()).toEqual([])
 })
 
 test('a click on the words of a text in a chosen group puts the caret there', async () => {

@@ -105,10 +105,16 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
 
   function withControl({ key, altKey }: KeyboardEvent, target: Element): boolean {
     if (altKey) return false
-    if (key === 'Enter') return text.place.value !== undefined && typeInNextPlace()
+    if (key === 'Enter') return (text.place.value !== undefined || isPlaceChosen(target)) && typeInNextPlace()
     if (key !== ' ' || !isInRail(target) || selection.slide.value === undefined) return false
     selection.selectSlide(slideAt(target) ?? selection.slide.value.id, 'toggle')
     return true
+  }
+
+  /** One text of the layout is selected as a box: it is done, and what is typed next is for the one after it. */
+  function isPlaceChosen(target: Element): boolean {
+    const [only, another] = selection.elements.value
+    return only !== undefined && !another && isTextPlace(only) && target.closest('.qrn-kit-pptx-stage') !== null
   }
 
   function endTyping(): true {
@@ -119,8 +125,9 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
 
   /** From the title to the text below it, and from the slide's last text to a new slide. Other texts just end. */
   function typeInNextPlace(): true {
-    const { elementId, slideId } = text.place.value!
-    const places = selection.slide.value?.elements.filter(isTextPlace) ?? []
+    const { id: slideId, elements } = selection.slide.value!
+    const elementId = text.place.value?.elementId ?? selection.elementIds.value[0]
+    const places = elements.filter(isTextPlace)
     const at = places.findIndex(({ id }) => id === elementId)
     if (at < 0) return endTyping()
     const next = places[at + 1]
