@@ -1699,6 +1699,19 @@ test('a title beside a light drawing below its wide box can be read in a dark th
   expect(title.paragraphs[0]!.runs[0]!.color).toBe('#F3F7F0')
 })
 
+test.each([
+  ['dark brown', '#783A10', '#FFFFFF'],
+  ['orange', '#E07B2F', '#000000'],
+])('letters on %s can be read', (_, background, color) => {
+  const deck = Deck.create()
+  const { id: elementId } = deck.element('text')
+  deck.run(
+    { type: 'rewriteSlideText', slideId: '256', elementId, text: 'Bread' },
+    { type: 'updateSlideBackground', slideId: '256', background, keepLegible: true },
+  )
+  expect(deck.element('text').paragraphs[0]!.runs[0]!.color).toBe(color)
+})
+
 test('bullets with a colour of their own can be seen on a dark ground, and have it back on a light one', () => {
   const made = Deck.create()
   const [slideId, id] = ['257', '257.40']

@@ -16,7 +16,7 @@ import {
 import { rethemedDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { withReadableLetters } from './chart-letters'
 import type { DeckEdit } from './deck-edit'
-import { contrast, type Ground, groundOfFill, isLostOn, styleOnGround } from './legible'
+import { contrast, type Ground, groundOfFill, isLostOn, lightness, styleOnGround } from './legible'
 import { layoutOf, ownElements } from './placeholders'
 import { groundUnder } from './words-ground'
 
@@ -72,8 +72,10 @@ function onGround<Style extends PptxRunStyle>(
   const wanted = asWanted(style)
   // Whoever made the layout wanted them as pale as they are.
   if (made?.has(wanted.color ?? '') && now !== undefined && contrast(wanted, now) > 1.4) return wanted
-  // Other letters on the same ground can be read as well as those before.
-  const least = before !== undefined && isEqual(before, now) ? contrast(old, before) : 0
+  // Other letters on the same ground can be read as well as those before. Dark ones on a dark ground look closer to it
+  // than they are.
+  const isDark = (lightness(wanted.color ?? 'none') ?? 1) < 0.25
+  const least = before !== undefined && isEqual(before, now) ? contrast(old, before) : isDark ? 3 : 0
   const legible = styleOnGround(wanted, now, theme, least, old)
   if (legible === wanted) return wanted
   const { color, fillGradient, themeRefs } = wanted
