@@ -730,6 +730,19 @@ test('what is copied comes back as it was, and as text where it is only text', a
   await expect.poll(texts).toEqual(['o', 'two', 'threenea', 'b'])
 })
 
+test('what is typed while pasted pictures are still drawn comes behind them', async () => {
+  const { caret, host, texts } = await mountCanvas(paragraphs('one'))
+  await caret('p0', 3)
+  const clipboardData = new DataTransfer()
+  const picture = 'data:image/svg+xml;base64,' + btoa('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+  clipboardData.setData('text/html', `<p><img src="${picture}">two</p>`)
+  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.keyboard('3')
+  await expect.poll(() => texts().join('')).toMatch(/two3/)
+  await userEvent.keyboard('4')
+  await expect.poll(() => texts().join('')).toMatch(/^one.?two34$/)
+})
+
 test('whole paragraphs stay apart from the one that they are pasted before', async () => {
   const { controller, host, caret, texts } = await mountCanvas(paragraphs('one', 'two', 'three'))
   const clipboardData = new DataTransfer()

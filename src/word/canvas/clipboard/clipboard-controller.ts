@@ -51,6 +51,7 @@ import {
 } from '@/word/model'
 import { withRoomForTexts } from '@/word/layout'
 import { withoutForbiddenCharacters } from '@/ooxml'
+import { holdKeys } from '@/ui/base'
 import { wordClasses, type WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
@@ -253,6 +254,94 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     }
   }
 
+  async function paste(event: ClipboardEvent): Promise<void> {
+    const { clipboardData: data } = event
+    const { document, selection } = props
+    if (isReadonly() || !data || !document || !selection) return
+    const adapters = registry()
+    const formats = [WORD_FRAGMENT_MIME, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE]
+    const read = adapters.readDataTransfer(data, formats)
+    // An event's data is gone after the first wait.
+    const files = dataTransferImages(data)
+    const isMatching = data.getData(MATCHING_PASTE_MIME) !== ''
+    // Charts that came with their picture, and shapes copied by a command, have left their other forms on the page.
+    const isBare = Object.keys(read.custom).length === 0
+    const whole = isBare ? await withLostFormats(read, formats) : read
+    const given = hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
+    // Texts copied from PDF files have characters that no document can hold.
+    const content = {
+      ...given,
+      html: withoutForbiddenCharacters(given.html),
+      plainText: withoutForbiddenCharacters(given.plainText),
+    }
+    const { custom, plainText } = content
+    const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+    const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
+    const copied = readCopied(custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(content.html))
+    const html = table ? officeTableToHtml(table) : content.html
+
+    if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return
+    const inCells = copied?.fragment.part && selectedCellPoint(document, selection)
+    const at = inCells ?? selectionCollapsePoint(document, selection)
+    if (!at) return
+
+    // Fields to fill in take words only, and in their own look.
+    if (plainText && takesWordsOnly(document, selection)) return ports.replaceSelection(plain(plainText))
+    if (copied) {
+      if (replaceEquation(copied.fragment)) return
+      const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment
+      if (copied.origin === origin) return insertFragment(ownFragment(wanted), selection, at, plain(plainText))
+      const adopted = await adoptFragment(wanted)
+      return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
+    }
+    if (drawing) {
+      const seen = await withSeenPictures(drawing, ['diagrams'])
+      const pasted = officeDrawingToFragment((await withPicturedCharts(seen)) as never)
+      const blocks = mapInlineNodes(pasted.blocks, (node) =>
+        node.type === 'inlineDrawing' && !node.advancedObject ? withRoomForTexts(document, node) : node,
+      )
+      return insertFragment({ ...pasted, blocks }, selection, at)
+    }
+    const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
+    const gone = range ? giveWay(range, at) : { commands: [], at }
+    const article = html && isBeforeText(selection, at) ? importClipboardHtmlArticle(html) : undefined
+    const withTable = article ?? (html ? importClipboardHtmlTable(html) : undefined)
+    if (withTable) {
+      const pasted = await withPictureSizes(withTable)
+      const text = article ? plain(plainText).replace(/\n*$/, '\n') : plain(plainText)
+      offerChoice(text, range ?? { anchor: at, focus: at }, gone, (now, place) => ({
+        type: 'fragment.insert',
+        at: place,
+        fragment: withFittingTables(matchingFragment(pasted, now, place), now, place.blockId),
+      }))
+      const wanted = isMatching ? matchingFragment(pasted, document, at) : pasted
+      const fragment = withFittingTables(wanted, document, at.blockId)
+      return write([...gone.commands, { type: 'fragment.insert', at: gone.at, fragment }])
+    }
+    if (files.length > 0 || images) {
+      choice.value = undefined
+      const blobs = files.length > 0 ? files : await collectOfficeImages(images!)
+      const pictures = blobs.map((blob) =>
+        blob instanceof File ? blob : new File([blob], 'picture', { type: blob.type }),
+      )
+      if (pictures.length === 0) return
+      if (gone.commands.length > 0) write(gone.commands)
+      return emit('imagePaste', { files: pictures, at: gone.at })
+    }
+    const paragraphs = html ? importClipboardHtml(html) : []
+    if (paragraphs.length > 0) {
+      offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, gone, (now, place) => ({
+        type: 'text.insertRich',
+        at: place,
+        paragraphs: matchingParagraphs(paragraphs, now, place),
+      }))
+      const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : paragraphs
+      return write([...gone.commands, { type: 'text.insertRich', at: gone.at, paragraphs: wanted }])
+    }
+    ports.replaceSelection(plain(plainText))
+  }
+
   return {
     pasteChoice: computed(() => (choice.value?.revision === props.document?.revision ? choice.value : undefined)),
 
@@ -274,91 +363,13 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     async onPaste(event) {
       if (event.defaultPrevented || isElsewhere()) return
       event.preventDefault()
-      const { clipboardData: data } = event
-      const { document, selection } = props
-      if (isReadonly() || !data || !document || !selection) return
-      const adapters = registry()
-      const formats = [WORD_FRAGMENT_MIME, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE]
-      const read = adapters.readDataTransfer(data, formats)
-      // An event's data is gone after the first wait.
-      const files = dataTransferImages(data)
-      const isMatching = data.getData(MATCHING_PASTE_MIME) !== ''
-      // Charts that came with their picture, and shapes copied by a command, have left their other forms on the page.
-      const isBare = Object.keys(read.custom).length === 0
-      const whole = isBare ? await withLostFormats(read, formats) : read
-      const given = hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
-      // Texts copied from PDF files have characters that no document can hold.
-      const content = {
-        ...given,
-        html: withoutForbiddenCharacters(given.html),
-        plainText: withoutForbiddenCharacters(given.plainText),
+      // Pictures may have to be drawn first: what is typed meanwhile comes behind them.
+      const giveKeys = typeof window === 'undefined' ? undefined : holdKeys()
+      try {
+        await paste(event)
+      } finally {
+        giveKeys?.()
       }
-      const { custom, plainText } = content
-      const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
-      const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
-      const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
-      const copied = readCopied(custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(content.html))
-      const html = table ? officeTableToHtml(table) : content.html
-
-      if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return
-      const inCells = copied?.fragment.part && selectedCellPoint(document, selection)
-      const at = inCells ?? selectionCollapsePoint(document, selection)
-      if (!at) return
-
-      // Fields to fill in take words only, and in their own look.
-      if (plainText && takesWordsOnly(document, selection)) return ports.replaceSelection(plain(plainText))
-      if (copied) {
-        if (replaceEquation(copied.fragment)) return
-        const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment
-        if (copied.origin === origin) return insertFragment(ownFragment(wanted), selection, at, plain(plainText))
-        const adopted = await adoptFragment(wanted)
-        return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
-      }
-      if (drawing) {
-        const seen = await withSeenPictures(drawing, ['diagrams'])
-        const pasted = officeDrawingToFragment((await withPicturedCharts(seen)) as never)
-        const blocks = mapInlineNodes(pasted.blocks, (node) =>
-          node.type === 'inlineDrawing' && !node.advancedObject ? withRoomForTexts(document, node) : node,
-        )
-        return insertFragment({ ...pasted, blocks }, selection, at)
-      }
-      const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
-      const gone = range ? giveWay(range, at) : { commands: [], at }
-      const article = html && isBeforeText(selection, at) ? importClipboardHtmlArticle(html) : undefined
-      const withTable = article ?? (html ? importClipboardHtmlTable(html) : undefined)
-      if (withTable) {
-        const pasted = await withPictureSizes(withTable)
-        const text = article ? plain(plainText).replace(/\n*$/, '\n') : plain(plainText)
-        offerChoice(text, range ?? { anchor: at, focus: at }, gone, (now, place) => ({
-          type: 'fragment.insert',
-          at: place,
-          fragment: withFittingTables(matchingFragment(pasted, now, place), now, place.blockId),
-        }))
-        const wanted = isMatching ? matchingFragment(pasted, document, at) : pasted
-        const fragment = withFittingTables(wanted, document, at.blockId)
-        return write([...gone.commands, { type: 'fragment.insert', at: gone.at, fragment }])
-      }
-      if (files.length > 0 || images) {
-        choice.value = undefined
-        const blobs = files.length > 0 ? files : await collectOfficeImages(images!)
-        const pictures = blobs.map((blob) =>
-          blob instanceof File ? blob : new File([blob], 'picture', { type: blob.type }),
-        )
-        if (pictures.length === 0) return
-        if (gone.commands.length > 0) write(gone.commands)
-        return emit('imagePaste', { files: pictures, at: gone.at })
-      }
-      const paragraphs = html ? importClipboardHtml(html) : []
-      if (paragraphs.length > 0) {
-        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, gone, (now, place) => ({
-          type: 'text.insertRich',
-          at: place,
-          paragraphs: matchingParagraphs(paragraphs, now, place),
-        }))
-        const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : paragraphs
-        return write([...gone.commands, { type: 'text.insertRich', at: gone.at, paragraphs: wanted }])
-      }
-      ports.replaceSelection(plain(plainText))
     },
 
     async changePaste(option) {
