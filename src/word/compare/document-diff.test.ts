@@ -62,6 +62,11 @@ const struck = (line: string): ParagraphBlock => {
   return { ...rest, children: [deletion], markRevision: { ...by, type: 'delete' } }
 }
 
+const onPage = (width: number): WordDocument => ({
+  ...documentOf('One'),
+  sections: [{ id: id('s'), pageSize: { width, height: 1000, orientation: 'portrait' } }],
+})
+
 test.each<[string, WordDocument, WordDocument, string[]]>([
   [
     'a struck paragraph between empty ones',
@@ -70,6 +75,19 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
     ['paragraph delete: [Gone for good] []', 'text modify: [and] [or]'],
   ],
   ['the same text from another file', documentOf('One', 'Two'), documentOf('One', 'Two'), []],
+  [
+    'a new table, as a file keeps it',
+    documentOf({ ...table(['One']), styleOptions: { firstColumn: false, bandedRows: true, headerRow: true } }),
+    documentOf(table(['One'])),
+    [],
+  ],
+  [
+    'an indent in centimetres, as a file keeps it',
+    documentOf({ ...paragraph('One'), format: { leftIndentPt: 17.85 } }),
+    documentOf({ ...paragraph('One'), format: { leftIndentPt: 17.858 } }),
+    [],
+  ],
+  ['a page of the same size, as a file keeps it', onPage(11906 / 15), onPage((210 * 96) / 25.4), []],
   [
     'a word',
     documentOf('The ship left the harbour at noon.'),

@@ -19,6 +19,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { alignItems } from './align-items'
+import { asKept } from './kept-lengths'
 import { wholeScope } from './scope'
 import { isStruck } from './settled-blocks'
 import { diffTokens, similarity, type Token, Tokenizer } from './tokens'
@@ -65,18 +66,24 @@ const SIDE_KEYS = /^(?:id|.*(?:Id|Ids|Path)|source\w*|src|pictureSource|markup|n
 export const contentJson = (value: unknown) =>
   stableStringify(value, (holder, key, inner) => {
     if (SIDE_KEYS.test(key)) return undefined
-    if (typeof inner === 'number') return Math.round(inner * 100) / 100
+    if (typeof inner === 'number') return Math.round(Number(asKept(holder, key, inner)) * 100) / 100
     const isUsual = key === 'fontSlots' && Object.values(inner as object).every((font) => font === holder.fontFamily)
     return isUsual ? undefined : inner
   })
+
+/** Lengths of pages as files keep them, in twentieths of a point. */
+const inTwips = (lengths: object) =>
+  Object.fromEntries(
+    Object.entries(lengths).map(([key, px]) => [key, typeof px === 'number' ? Math.round(px * 15) : px]),
+  )
 
 /** Sections of new documents leave out what is usual. */
 const pageLook = ({ sections }: WordDocument) =>
   contentJson(
     sections.map((section) => ({
       ...section,
-      pageSize: { width: 816, height: 1056, orientation: 'portrait', ...section.pageSize },
-      pageMargins: {
+      pageSize: inTwips({ width: 816, height: 1056, orientation: 'portrait', ...section.pageSize }),
+      pageMargins: inTwips({
         top: 96,
         right: 96,
         bottom: 96,
@@ -85,9 +92,10 @@ const pageLook = ({ sections }: WordDocument) =>
         footer: 48,
         gutter: 0,
         ...section.pageMargins,
-      },
+      }),
       columnCount: section.columnCount ?? 1,
-      columnGap: section.columnGap ?? 48,
+      columnGap: inTwips([section.columnGap ?? 48]),
+      columnTracks: section.columnTracks?.map(inTwips),
       sectionType: section.sectionType ?? 'nextPage',
       type: undefined,
     })),
@@ -159,9 +167,15 @@ function objectsOf(paragraph: ParagraphBlock): string {
   return objects.join('\n')
 }
 
-/** What a table looks like, whatever stands in its cells. */
-export const tableLook = ({ rows, ...table }: TableBlock) =>
-  contentJson([table, rows.map(({ cells, ...row }) => [row, cells.map((cell) => ({ ...cell, blocks: undefined }))])])
+/** What a table looks like, whatever stands in its cells. New tables leave out what is usual. */
+export const tableLook = ({ rows, styleOptions = { headerRow: true, bandedRows: true }, ...table }: TableBlock) =>
+  contentJson([
+    table,
+    Object.keys(styleOptions)
+      .filter((option) => styleOptions[option as keyof typeof styleOptions])
+      .toSorted(),
+    rows.map(({ cells, ...row }) => [row, cells.map((cell) => ({ ...cell, blocks: undefined }))]),
+  ])
 
 const cellBlocks = (table: TableBlock) => table.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks))
 

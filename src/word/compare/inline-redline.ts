@@ -7,6 +7,7 @@ import {
   stableStringify,
 } from '@/word/model'
 import type { ChangeMarks, ChangePlace } from './change-marks'
+import { asKept } from './kept-lengths'
 import { type InlineChange, InlineMarker } from './mark-inlines'
 import type { ComparisonOptions, ComparisonScope } from './scope'
 import { type Difference, diffTokens, type Token } from './tokens'
@@ -66,7 +67,7 @@ export function redlineInlines(
 /** The language of a text isn't part of its look. */
 export function textFormatKey(format: object): string {
   const own = Object.entries(format).filter(([key]) => key !== 'language' && !key.startsWith('__'))
-  return stableStringify(Object.fromEntries(own))
+  return stableStringify(Object.fromEntries(own), asKept)
 }
 
 /** Finds the changed looks of text that both sides have. */

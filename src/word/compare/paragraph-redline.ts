@@ -12,6 +12,7 @@ import {
 } from '@/word/model'
 import type { ChangeMarks } from './change-marks'
 import { type InlineComparison, redlineInlines } from './inline-redline'
+import { asKept } from './kept-lengths'
 import { InlineMarker } from './mark-inlines'
 
 /** The look that a paragraph states itself. Of a list only the level counts: its number is that of its document. */
@@ -21,7 +22,7 @@ export function paragraphFormatKey({
   listLevel = 0,
 }: Pick<ParagraphBlock, 'format' | 'styleId' | 'listLevel'>): string {
   const { listType: _, listLevel: __, ...own } = format
-  return stableStringify([styleId, own, listLevel])
+  return stableStringify([styleId, own, listLevel], asKept)
 }
 
 /** The revised paragraph with everything marked in which it differs. */

@@ -156,6 +156,14 @@ test('equal documents have no changes', () => {
   expect([document.revisions.length, inserted, deleted, changedParagraphs]).toEqual([0, 0, 0, 0])
 })
 
+test('an indent that a file keeps less exactly is no new look', () => {
+  const indented = (leftIndentPt: number) => ({
+    ...createBlankDocument('a'),
+    blocks: [{ ...paragraphOf('one'), format: { leftIndentPt } }],
+  })
+  expect(buildRedlineDocument(indented(17.85), indented(17.858)).document.revisions).toEqual([])
+})
+
 test('comments of the original stay, also where their text is left out', () => {
   const [text, cell] = [paragraphOf('said here'), paragraphOf('gone')]
   const comments = [text, cell].map(({ id, children }, index) => {
