@@ -30,6 +30,7 @@ test.each([
   ['x^2^3', 'superscript(base(x) superArgument(3))'],
   ['x ^2', 'x ^ 2'],
   ['3.14 1,000', '3.14 1,000'],
+  ['x_1,y_2.', 'subscript(base(x) subArgument(1)) , subscript(base(y) subArgument(2)) .'],
   ['𝑥', '𝑥'],
   ['\\alpha', 'α'],
   ['\\left(x\\right)', 'delimiter{(,)}(base(x))'],

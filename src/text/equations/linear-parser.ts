@@ -161,7 +161,7 @@ export class LinearMathParser {
       this.depth--
       return node
     }
-    const token = this.match(/\d[\d.,]*/y)?.[0] ?? character
+    const token = this.match(/\d+(?:[.,]\d+)*/y)?.[0] ?? character
     this.position += token.length
     return run(token)
   }
