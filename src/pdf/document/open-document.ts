@@ -190,6 +190,7 @@ export class PdfViewerDocument {
   /** The file had lost its end, and what was there. */
   isCutOff = false
   private readonly namedFonts: NamedFonts
+  private readonly closing = new AbortController()
 
   constructor(
     readonly proxy: PDFDocumentProxy,
@@ -335,16 +336,35 @@ export class PdfViewerDocument {
     return library.getDocument({ ...loadOptions(this.password), data: bytes.slice() }).promise
   }
 
-  /** Draws a page as sharply as the screen shows it, with or without what stands in its form fields. */
+  /** The renderer never answers what it was asked before the document was closed. */
+  private untilClosed<Value>(answer: Promise<Value>): Promise<Value> {
+    return withEditorTaskAbort(answer, this.closing.signal)
+  }
+
+  /**
+   * Draws a page as sharply as the screen shows it, with or without what stands in its form fields. Fails with an
+   * "AbortError" once the document is closed.
+   */
   async renderPage(
     canvas: HTMLCanvasElement,
     pageNumber: number,
     scale = 1,
-    { withoutForms = false }: { withoutForms?: boolean } = {},
+    options: { withoutForms?: boolean } = {},
+  ): Promise<PdfDrawing> {
+    const { promise, cancel } = await this.untilClosed(this.beginPage(canvas, pageNumber, scale, options))
+    return { promise: this.untilClosed(promise), cancel }
+  }
+
+  private async beginPage(
+    canvas: HTMLCanvasElement,
+    pageNumber: number,
+    scale: number,
+    { withoutForms = false }: { withoutForms?: boolean },
   ): Promise<PdfDrawing> {
     await this.getPageProxy(pageNumber)
     const page = await (await (this.drawn ??= this.openScripted())).getPage(pageNumber)
     const annotations = withoutForms ? await page.getAnnotations() : []
+    throwIfEditorTaskAborted(this.closing.signal)
     const viewport = page.getViewport({ scale })
     const ratio = Math.max(1, globalThis.devicePixelRatio || 1)
     canvas.width = Math.trunc(viewport.width * ratio)
@@ -389,8 +409,12 @@ export class PdfViewerDocument {
     }
   }
 
-  /** Fills an element with the page's text, invisible and selectable. */
-  async renderTextLayer(container: HTMLElement, pageNumber: number, scale = 1): Promise<TextLayer> {
+  /** Fills an element with the page's text, invisible and selectable. Fails as `renderPage` does. */
+  renderTextLayer(container: HTMLElement, pageNumber: number, scale = 1): Promise<TextLayer> {
+    return this.untilClosed(this.writeTextLayer(container, pageNumber, scale))
+  }
+
+  private async writeTextLayer(container: HTMLElement, pageNumber: number, scale: number): Promise<TextLayer> {
     const page = await this.getPageProxy(pageNumber)
     const viewport = page.getViewport({ scale })
     container.replaceChildren()
@@ -415,6 +439,7 @@ export class PdfViewerDocument {
   }
 
   async destroy(): Promise<void> {
+    this.closing.abort()
     this.pages.clear()
     this.namedFonts.dispose()
     const drawn = await this.drawn?.catch(() => undefined)
