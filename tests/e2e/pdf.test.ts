@@ -101,6 +101,17 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
   await page.mouse.move(right, gap, { steps: 10 })
   await page.mouse.up()
   await expect.poll(selected).toBe('First line Second line')
+  // Whoever has selected too little begins again at the same letter.
+  await page.mouse.move(x + 1, middle(boxes[0]!))
+  await page.mouse.down()
+  await page.mouse.move(x + boxes[0]!.width - 1, middle(boxes[0]!), { steps: 10 })
+  await page.mouse.up()
+  await expect.poll(selected).toBe('First line')
+  await page.mouse.move(x + 1, middle(boxes[0]!))
+  await page.mouse.down()
+  await page.mouse.move(right, middle(boxes[1]!), { steps: 10 })
+  await page.mouse.up()
+  await expect.poll(selected).toBe('First line Second line')
 
   // Drawing the page anew leaves it alone, too.
   const scale = () => layer.first().evaluate((one) => one.style.getPropertyValue('--total-scale-factor'))

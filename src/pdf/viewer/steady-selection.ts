@@ -190,6 +190,8 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     pointer = event.pointerType === 'mouse' ? 'down' : 'touch'
     drag = undefined
     if (pointer !== 'down' || event.shiftKey) return
+    // Browsers would drag selected text away, but who presses there selects anew.
+    getSelection()?.removeAllRanges()
     // Links and fields above the text would stop the selection.
     pages.dataset.selecting = ''
     const point = fromCorner(layer, event)
@@ -235,7 +237,6 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
   pages.addEventListener('pointerdown', press)
   window.addEventListener('pointermove', move, true)
   window.addEventListener('pointerup', lift, true)
-  // Selected text that is dragged away takes the pointer along.
   window.addEventListener('pointercancel', lift, true)
   window.addEventListener('blur', lift)
   // Before anything that measures the selection, which the sheets would widen.
