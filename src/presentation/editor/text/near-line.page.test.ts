@@ -14,4 +14,10 @@ test('a letter typed at the end of a line that goes on below belongs to its last
   await expect.poll(shown).toMatch(/\w, \w/)
   await userEvent.keyboard('{Home}{Shift>}{End}{/Shift}Two')
   await expect.poll(shown).toMatch(/Two [a-z]/)
+  const line = document.querySelector('[contenteditable="true"] p')!
+  const { width, top } = line.getBoundingClientRect()
+  await userEvent.dblClick(line, { position: { x: width - 1, y: 6 }, force: true })
+  const chosen = getSelection()!
+  expect(chosen.toString()).toMatch(/^\w+$/)
+  expect(chosen.getRangeAt(0).getBoundingClientRect().top - top).toBeLessThan(10)
 })

@@ -1,3 +1,4 @@
+import { wholeWordAt } from '@/text/scripts'
 import { textPlaceAt } from '@/ui/base'
 import { endOfBrokenLine } from '@/ui/canvas'
 import { rangeInPage, readParagraphs, textPointAt } from './text-dom'
@@ -49,18 +50,31 @@ export function uncoveredPlace(host: HTMLElement, x: number, y: number): readonl
   return place
 }
 
-/** At the end of a line that goes on below, puts the caret behind the last word. `y`, on the screen, is where it was pressed. */
-export function stayOnLine(host: Element, y?: number): void {
+/**
+ * At the end of a line that goes on below, puts the caret behind the last word, or chooses that word where browsers choose
+ * the next line's first. `y`, on the screen, is where it was pressed.
+ */
+export function stayOnLine(host: Element, y?: number, isWord = false): void {
   const selection = host.ownerDocument.getSelection()
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0, isCollapsed } = selection ?? {}
-  const point = focusNode && textPointAt(host, focusNode, focusOffset)
+  const point = isWord
+    ? anchorNode && textPointAt(host, anchorNode, anchorOffset)
+    : focusNode && textPointAt(host, focusNode, focusOffset)
   if (!point) return
   const { paragraph, offset } = point
   const rangeOf = (from: number, to: number) =>
     rangeInPage(host, { from: { paragraph, offset: from }, to: { paragraph, offset: to } })
   const boxAt = (at: number) => rangeOf(at, at + 1).getBoundingClientRect()
-  const end = endOfBrokenLine(readParagraphs(host)[paragraph]!, offset, boxAt, y)
+  const text = readParagraphs(host)[paragraph]!
+  const end = endOfBrokenLine(text, offset, boxAt, y)
   if (end === undefined) return
+  if (isWord) {
+    const last = text.slice(0, end).search(/[\p{L}\p{N}][^\p{L}\p{N}]*$/u)
+    const word = wholeWordAt(text, last)
+    if (!word) return
+    const { startContainer, startOffset, endContainer, endOffset } = rangeOf(word.start, word.end)
+    return selection!.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
+  }
   const { startContainer, startOffset } = rangeOf(end, end)
   const place = [startContainer, startOffset] as const
   selection!.setBaseAndExtent(...(isCollapsed ? place : ([anchorNode!, anchorOffset] as const)), ...place)

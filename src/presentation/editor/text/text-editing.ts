@@ -474,7 +474,9 @@ export function useTextEditing(
       noteSelection()
     })
     on('click', ({ clientY, detail }) => {
-      if (detail === 1 && document.getSelection()?.isCollapsed) stayOnLine(target, clientY)
+      if (detail === 2 || (detail === 1 && document.getSelection()?.isCollapsed)) {
+        stayOnLine(target, clientY, detail === 2)
+      }
     })
     on('compositionstart', () => (isComposing = true))
     on('compositionend', () => {
