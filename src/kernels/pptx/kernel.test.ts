@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { newChartMarkup } from '@/graphics/charts'
 import { encodePng } from '@/graphics/pictures'
-import { readZip, toDataUrl } from '@/ooxml'
+import { readZip, toDataUrl, writeZip } from '@/ooxml'
 import type { SmartArtOperation } from '@/graphics/smartart'
 import { createMathNode, createMathRoot } from '@/text/equations'
 import {
@@ -1305,6 +1305,24 @@ test('another heading font is written into the theme only, not into masters and 
   deck.run({ type: 'restyleDeck', theme: { colors: {}, majorFont: { latin: 'Georgia' } } })
   expect(templates()).toEqual(before)
   expect(before).toHaveLength(8)
+})
+
+test('slides that lost their layout, as in a download that broke off, look as their master has it', () => {
+  const ground =
+    '<p:cSld><p:bg><p:bgPr><a:solidFill><a:srgbClr val="334455"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>'
+  const deck = Deck.create()
+  deck.run({ type: 'applySlideLayout', slideId: '257', layout: 'titleContent' })
+  const whole = deck.rewritten({
+    'ppt/slideMasters/slideMaster1.xml': (markup) => markup.replace(/<p:cSld>(?:<p:bg>.*?<\/p:bg>)?/, ground),
+  })
+  const entries = [...readZip(whole.kernel.save()).values()]
+  const cut = Deck.open(writeZip(entries.filter(({ name }) => !name.startsWith('ppt/slideLayouts/'))))
+  const look = ({ model }: Deck) => {
+    const { elements, inheritedBackground } = model.slides[1]!
+    return [inheritedBackground, ...elements.map(({ x, y, width, height }) => [x, y, width, height])]
+  }
+  expect(look(cut)).toEqual(look(whole))
+  expect(look(cut)).toEqual(['#334455', expect.any(Array), expect.any(Array)])
 })
 
 test('places of a layout that nobody moves still come from the master', () => {

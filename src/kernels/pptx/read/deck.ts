@@ -131,11 +131,11 @@ export class DeckReader {
     })
   }
 
-  /** What the shapes of a slide inherit, by its layout and its own colours. */
+  /** What the shapes of a slide inherit, by its layout and its own colours; of the first master where a file lost the layout. */
   slideInheritance(layoutPath: string | undefined, root: XmlElement): Inheritance {
     const layout = this.layout(layoutPath)
     const map = overridingColorMap(root)
-    const own = layout?.inheritance ?? this.emptyInheritance()
+    const own = layout?.inheritance ?? this.masterInheritance(this.firstMaster)
     if (!map || !layout) return own
     const { theme, map: ofMaster } = layout.master
     return { ...own, palette: createPalette(theme, map, ofMaster ?? {}), cache: new Map() }
@@ -179,7 +179,8 @@ export class DeckReader {
         ...(layout && showsMasterShapes(part.root) ? this.projections(layout, id) : []),
         ...readControls(part.root, scope, id),
       ]
-      const inherited = layout && (layout.record.backgroundFill ? layout.record : layout.master.record)
+      const master = layout?.master ?? this.master(this.firstMaster)
+      const inherited = layout?.record.backgroundFill ? layout.record : master?.record
       return defined({
         ...base,
         path,
