@@ -487,6 +487,20 @@ test('source and preview go on showing the same text when an application writes 
   await expect.poll(() => Math.abs(shown() - before)).toBeLessThan(2)
 })
 
+test('what is written below a high diagram is seen in the preview, too', async () => {
+  const chart = ['```mermaid', 'flowchart TD', ...Array.from({ length: 12 }, (_, step) => `${step} --> ${step + 1}`)]
+  const { press, find } = await open([...chart, '```', '', 'One', ''].join('\n'))
+  await press('Side by side', 'tab')
+  await userEvent.click(find('.cm-content'))
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}Two')
+  const preview = find('.qrn-kit-ui-markdown-preview')
+  const belowEdge = () => {
+    const last = [...preview.querySelectorAll('p')].find(({ textContent }) => textContent === 'Two')
+    return last ? last.getBoundingClientRect().bottom - preview.getBoundingClientRect().bottom : Infinity
+  }
+  await expect.poll(belowEdge).toBeLessThan(1)
+})
+
 test('a viewer shows the document and refuses to change it', async () => {
   const onReady = vi.fn()
   const wrapper = mount(MarkdownViewer, {

@@ -32,6 +32,13 @@ export function usePanes(firstMode: MarkdownViewMode) {
 
   /** The pane that was touched last takes the other along. */
   let leading: 'source' | 'preview' = 'source'
+  let isWriting = false
+  /** Lines at the upper edge stand beside each other. What is being written is seen also below a diagram higher than its code. */
+  function alignPreview(source: NonNullable<typeof sourceEditor.value>, shown: NonNullable<typeof preview.value>) {
+    shown.scrollToLine(source.getTopLine())
+    const line = isWriting ? source.getCaretLine() : undefined
+    if (line !== undefined) shown.keepInSight(line)
+  }
   return {
     sourceEditor,
     preview,
@@ -41,17 +48,19 @@ export function usePanes(firstMode: MarkdownViewMode) {
     showsSource: computed(() => mode.value === 'source' || mode.value === 'split'),
     showsPreview: computed(() => mode.value === 'preview' || mode.value === 'split'),
     showsWord: computed(() => mode.value === 'word'),
-    lead({ target }: Event) {
+    lead({ target, type }: Event) {
       leading = preview.value?.$el.contains(target) ? 'preview' : 'source'
+      isWriting = leading === 'source' && type === 'keydown'
     },
     leadBySource() {
       leading = 'source'
+      isWriting = false
     },
     followScroll({ target }: Event) {
       if (mode.value !== 'split' || !sourceEditor.value || !preview.value) return
       const leader = leading === 'source' ? sourceEditor.value : preview.value
       if (!leader.$el.contains(target)) return
-      if (leading === 'source') preview.value.scrollToLine(sourceEditor.value.getTopLine())
+      if (leading === 'source') alignPreview(sourceEditor.value, preview.value)
       else sourceEditor.value.scrollToLine(preview.value.getTopLine())
     },
     /** The line of the source at the upper edge; nothing while the page is shown. */
@@ -65,8 +74,8 @@ export function usePanes(firstMode: MarkdownViewMode) {
     async catchUp() {
       await nextTick()
       if (mode.value !== 'split' || leading !== 'source' || !sourceEditor.value || !preview.value) return
-      const line = sourceEditor.value.getTopLine()
-      if (Math.abs(preview.value.getTopLine() - line) >= 1) preview.value.scrollToLine(line)
+      const isAside = Math.abs(preview.value.getTopLine() - sourceEditor.value.getTopLine()) >= 1
+      if (isAside || isWriting) alignPreview(sourceEditor.value, preview.value)
     },
   }
 }

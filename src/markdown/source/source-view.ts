@@ -352,6 +352,12 @@ export class SourceView {
     return this.isInSight(this.lineEnds.toView(offset, this.view.state.doc))
   }
 
+  /** The line of the caret, counted from 1, while it is in view. */
+  getCaretLine(): number | undefined {
+    const { doc, selection } = this.view.state
+    return this.isInSight(selection.main.head) ? doc.lineAt(selection.main.head).number : undefined
+  }
+
   private isInSight(place: number): boolean {
     const line = this.view.coordsAtPos(place)
     const { top, bottom } = this.view.scrollDOM.getBoundingClientRect()
