@@ -297,17 +297,20 @@ test('tabs that follow each other go on to the next stops, and are counted from 
   expect(boxOf(centred!, 'a').left).toBeLessThan(1)
 })
 
-test('a word from the right and a number keep their places on both sides of a tab', async () => {
-  const tabStops = [{ positionPt: 450, alignment: 'right' as const }]
-  const children = [
-    ...paragraph('a', 'שלום').children,
-    { id: 'tab', type: 'tab' as const },
-    ...paragraph('b', '12').children,
-  ]
-  const { element } = mountBlocks([{ ...paragraph('entry', '', { tabStops }), children }])
-  await expect.poll(() => Math.abs(boxOf(element, '12').right - 600)).toBeLessThan(1)
-  expect(boxOf(element, 'שלום').left).toBeLessThan(1)
-})
+test.each([
+  ['from the left', 'שלום', '12', false],
+  ['from the right', 'one', 'two', true],
+])(
+  'words that run the other way keep their places on both sides of a tab in a line %s',
+  async (_, a, b, rightToLeft) => {
+    const tabStops = [{ positionPt: 450, alignment: 'right' as const }]
+    const children = [...paragraph('a', a).children, { id: 'tab', type: 'tab' as const }, ...paragraph('b', b).children]
+    const { element } = mountBlocks([{ ...paragraph('entry', '', { tabStops, rightToLeft }), children }])
+    const [left, right] = rightToLeft ? [b, a] : [a, b]
+    await expect.poll(() => Math.abs(boxOf(element, right).right - 600)).toBeLessThan(1)
+    expect(boxOf(element, left).left).toBeLessThan(1)
+  },
+)
 
 test('paragraphs whose letters are moved towards each other keep their distance', () => {
   const rule = { rule: 'atLeast', pt: 24 } as const

@@ -17,7 +17,7 @@ export interface InlineContext {
   readonly lines: ParagraphLines
   /** A line of a table of contents or the like. */
   readonly isContentsList?: boolean
-  /** That of the paragraph, where its text runs in both and tabs must keep their sides apart. */
+  /** That of the paragraph, where tabs must keep their sides apart: some letters run the other way. */
   readonly direction?: 'ltr' | 'rtl'
   /** The place of a single space that ends the paragraph. */
   readonly hangsFrom?: number
