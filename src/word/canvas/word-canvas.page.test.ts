@@ -290,18 +290,21 @@ test('where insertions are hidden, items between new ones keep their numbers', a
   await expect.poll(() => seen().map((one) => one.innerText.replace(/\s/g, ''))).toEqual(['1.one', '2.two', '3.three'])
 })
 
-test('a typed first number begins a list, and the lists around it keep theirs', async () => {
-  const { caret, controller, host } = await mountCanvas(paragraphs('a', 'b', 'x', 'c'))
-  const definition = numberingPresets().find(({ id }) => id === 'preset-number-decimal-dot')!
-  controller.execute({ type: 'paragraph.list', blockIds: ['p0', 'p1', 'p3'], action: 'apply', definition })
-  await caret('p2', 0)
-  await userEvent.keyboard('1. {End}{Enter}y')
-  const marked = () =>
-    [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')].map((one) =>
-      one.innerText.replace(/\s/g, ''),
-    )
-  await expect.poll(marked).toEqual(['1.a', '2.b', '1.x', '2.y', '3.c'])
-})
+test.each(['1. ', '１．\u3000'])(
+  'a first number typed as "%s" begins a list, and the lists around it keep theirs',
+  async (typed) => {
+    const { caret, controller, host } = await mountCanvas(paragraphs('a', 'b', 'x', 'c'))
+    const definition = numberingPresets().find(({ id }) => id === 'preset-number-decimal-dot')!
+    controller.execute({ type: 'paragraph.list', blockIds: ['p0', 'p1', 'p3'], action: 'apply', definition })
+    await caret('p2', 0)
+    await userEvent.keyboard(`${typed}{End}{Enter}y`)
+    const marked = () =>
+      [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')].map((one) =>
+        one.innerText.replace(/\s/g, ''),
+      )
+    await expect.poll(marked).toEqual(['1.a', '2.b', '1.x', '2.y', '3.c'])
+  },
+)
 
 test('a clause 1.1. begins where its further lines do', async () => {
   const clause = 'Either party may end this agreement. '.repeat(9).trim()

@@ -178,7 +178,8 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
 
   function insert(text: string, isTyped: boolean) {
     if (isLocked() || writeIntoObject(text)) return
-    if (text === ' ' && (ports.toggleSelectedCheckBox() || typing.convertTypedMarkerToList())) return
+    const isSpace = text === ' ' || text === '\u3000'
+    if (isSpace && (ports.toggleSelectedCheckBox() || typing.convertTypedMarkerToList(text))) return
     typing.replaceSelection(text, isTyped)
   }
 

@@ -53,7 +53,7 @@ export interface Typing {
   deleteBackward(range: TextRange, unit?: DeletionUnit): void
   deleteForward(range: TextRange, unit?: DeletionUnit): void
   /** A list marker before the caret becomes a list, with the space that was typed behind it. Answers whether it did. */
-  convertTypedMarkerToList(): boolean
+  convertTypedMarkerToList(space: string): boolean
   /** Answers false when there is nothing to break. */
   insertEditingBreak(isLineBreak: boolean): boolean
 }
@@ -333,17 +333,18 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       typing.deleteForward(caretAt({ blockId: next.id, offset: 0 }), unit)
     },
 
-    convertTypedMarkerToList() {
+    convertTypedMarkerToList(space) {
       const range = editingRange()
       if (!range || !isCollapsed(range)) return false
       const { blockId, offset } = range.anchor
       const paragraph = offset > 0 && offset <= 2 ? paragraphAt(blockId) : undefined
       if (!paragraph || isListItem(paragraph)) return false
-      const preset = typedListMarkers[paragraphText(paragraph).slice(0, offset)]
+      // Input methods write wide letters.
+      const preset = typedListMarkers[paragraphText(paragraph).slice(0, offset).normalize('NFKC')]
       const definition = preset && numberingPresets().find(({ id }) => id === preset)
       if (!definition) return false
       // A step of its own, so that undoing it leaves what was typed: a line may begin with a date.
-      write([{ type: 'text.insert', at: range.anchor, text: ' ' }])
+      write([{ type: 'text.insert', at: range.anchor, text: space }])
       write([
         { type: 'text.delete', range: { anchor: { blockId, offset: 0 }, focus: after(range.anchor, 1) } },
         {
