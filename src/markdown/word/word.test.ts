@@ -352,6 +352,8 @@ it.each([
   ['p\n\n1. one\n2. two\n', 'p\n\n1. one\n2. new\n3. two\n'],
   ['p\n\n- one\n\n- two\n', 'p\n\n- one\n\n- new\n\n- two\n'],
   ['p\n\n> 1. one\n> 2. two\n', 'p\n\n> 1. one\n> 2. new\n> 3. two\n'],
+  ['1. o\n\n- one\n- two\n', '1. o\n\n- one\n- new\n- two\n'],
+  ['1. o\n2. one\n\n- two\n', '1. o\n2. one\n3. new\n\n- two\n'],
 ])('Enter in a list makes an item of its kind: %j', async (source, expected) => {
   let text = source
   const document = await MarkdownWordDocument.open(source, {

@@ -480,7 +480,8 @@ export class WrittenMarkdown {
   private isLoose(item: Entry, level: number): boolean {
     const at = this.entries.findIndex(({ block }) => block.id === item.block.id)
     const [before, own, after] = [this.entries[at - 1], this.entries[at], this.entries[at + 1]]
-    const isOfList = (entry: Entry | undefined) => isListItem(entry?.block) && levelOf(entry.block) === level
+    const isOfList = (entry: Entry | undefined) =>
+      isListItem(entry?.block) && levelOf(entry.block) === level && listOf(entry.block) === listOf(item.block)
     if (!own || !isOfList(own)) return false
     return (isOfList(before) && isBlankLine(own.gap)) || (isOfList(after) && isBlankLine(after!.gap))
   }
