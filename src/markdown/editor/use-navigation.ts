@@ -91,9 +91,13 @@ export function useNavigation(
     const view = sourceEditor.value
     if (showsSource.value && view) return { kind: 'source', textRange: (range) => view.textRange(range) }
     const page = wordView.value?.rootElement()
-    if (page) return { kind: 'rendered', root: page, selector: '.qrn-kit-docx-word-paragraph' }
+    if (page) {
+      const blockAt = (offset: number) => wordView.value?.blockAt(offset)
+      return { kind: 'rendered', root: page, selector: '.qrn-kit-docx-word-paragraph', blockAt }
+    }
     const root = preview.value?.root
-    return root ? { kind: 'rendered', root, selector: previewTextSelector } : undefined
+    const blockAt = (offset: number) => preview.value?.sectionAt(offset)
+    return root ? { kind: 'rendered', root, selector: previewTextSelector, blockAt } : undefined
   })
   const findSource = createMarkdownFindSource({
     document: () => document.value,

@@ -13,7 +13,13 @@ export interface FindMatch extends SourceRange {
 /** The view that matches are painted in: the source, where offsets have places, or a rendered text. */
 export type FindView =
   | { readonly kind: 'source'; textRange(range: SourceRange): Range | undefined }
-  | { readonly kind: 'rendered'; readonly root: Element; readonly selector: string }
+  | {
+      readonly kind: 'rendered'
+      readonly root: Element
+      readonly selector: string
+      /** The drawn block that shows a place of the source, and where it begins there; nothing while it isn't drawn. */
+      blockAt(offset: number): { readonly element: Element; readonly start: number } | undefined
+    }
 
 /** Paints what was found over the text, without touching its elements. */
 export function createFindHighlighter(getView: () => FindView | undefined) {
@@ -30,9 +36,15 @@ export function createFindHighlighter(getView: () => FindView | undefined) {
       }
     } else if (view) {
       const expression = editorFindExpression(wanted)
-      const active = matches.findIndex((match) => match.active)
+      const active = matches.find((match) => match.active)
+      const block = active && view.blockAt(active.start)
+      // Long texts are drawn in part only, so that matches can be counted within a block at most.
+      let left = block ? matches.filter(({ start }) => start >= block.start && start < active.start).length : -1
       const found = textElements(view.root, view.selector).flatMap((element) => findTextRanges(element, expression))
-      for (const [index, range] of found.entries()) (index === active ? current : others).push(range)
+      for (const range of found) {
+        const isCurrent = !!block?.element.contains(range.startContainer) && left-- === 0
+        ;(isCurrent ? current : others).push(range)
+      }
     }
     return new Map([
       [HIGHLIGHT_FIND_MATCH, others],

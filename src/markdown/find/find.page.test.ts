@@ -11,10 +11,13 @@ function page(html: string): HTMLElement {
 }
 
 it('paints the matches, the current one apart, and takes only its own away', async () => {
+  // The first match isn't drawn, as in a long text.
   const root = page('<ul><li><p>one two</p><ul><li>TWO</li></ul></li></ul>')
-  const highlighter = () => createFindHighlighter(() => ({ kind: 'rendered', root, selector: 'li, p' }))
+  const blockAt = () => ({ element: root, start: 6 })
+  const highlighter = () => createFindHighlighter(() => ({ kind: 'rendered', root, selector: 'li, p', blockAt }))
   const [first, second] = [highlighter(), highlighter()]
   const results = [
+    { id: 'hidden', anchor: { start: 0, end: 3 } },
     { id: 'a', anchor: { start: 6, end: 9 } },
     { id: 'b', anchor: { start: 11, end: 14 } },
   ]
