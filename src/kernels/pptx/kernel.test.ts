@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { newChartMarkup } from '@/graphics/charts'
 import { encodePng } from '@/graphics/pictures'
-import { readZip, toDataUrl, writeZip } from '@/ooxml'
+import { openWithMending, readZip, toDataUrl, writeZip } from '@/ooxml'
 import type { SmartArtOperation } from '@/graphics/smartart'
 import { createMathNode, createMathRoot } from '@/text/equations'
 import {
@@ -1307,7 +1307,7 @@ test('another heading font is written into the theme only, not into masters and 
   expect(before).toHaveLength(8)
 })
 
-test('slides that lost their layout, as in a download that broke off, look as their master has it', () => {
+test('slides that lost their layout, as in a download that broke off, look as their master has it', async () => {
   const ground =
     '<p:cSld><p:bg><p:bgPr><a:solidFill><a:srgbClr val="334455"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>'
   const deck = Deck.create()
@@ -1316,12 +1316,15 @@ test('slides that lost their layout, as in a download that broke off, look as th
     'ppt/slideMasters/slideMaster1.xml': (markup) => markup.replace(/<p:cSld>(?:<p:bg>.*?<\/p:bg>)?/, ground),
   })
   const entries = [...readZip(whole.kernel.save()).values()]
-  const cut = Deck.open(writeZip(entries.filter(({ name }) => !name.startsWith('ppt/slideLayouts/'))))
+  const bytes = writeZip(entries.filter(({ name }) => !name.startsWith('ppt/slideLayouts/')))
+  const cut = Deck.open(bytes)
   const look = ({ model }: Deck) => {
     const { elements, inheritedBackground } = model.slides[1]!
     return [inheritedBackground, ...elements.map(({ x, y, width, height }) => [x, y, width, height])]
   }
-  expect(look(cut)).toEqual(look(whole))
+  const { opened: mended } = await openWithMending(bytes, Deck.open)
+  expect(mended.model.layouts).toHaveLength(1)
+  expect([look(cut), look(mended)]).toEqual([look(whole), look(whole)])
   expect(look(cut)).toEqual(['#334455', expect.any(Array), expect.any(Array)])
 })
 

@@ -4,6 +4,7 @@ import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { forgetLostEntries } from './lost-entries'
 import { beginListAnew, listLostContents } from './lost-contents'
+import { replaceLostLayouts } from './lost-layouts'
 import { lostLinks } from './lost-links'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
@@ -75,6 +76,7 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const missing = forgetMissingParts(editor)
   parts.push(...(isWhole ? missing : ['/']))
   if (parts.length === 0) return undefined
+  replaceLostLayouts(editor)
   forgetLostEntries(editor)
   return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts }
 }
