@@ -1151,6 +1151,34 @@ test('a line doesn’t seem to go on where another one turns off', () => {
   expect(pathOf('up')).toBe('M 1000 470 L 1024 470 L 1024 266 L 950 266 L 950 140')
 })
 
+test.each([
+  [
+    'round a step on the side where it crosses no other one',
+    -5,
+    -2,
+    -1,
+    'M 250 60 L 250 130 L 324 130 L 324 330 L 250 330 L 250 400',
+  ],
+  ['beside one that comes the other way', -4, -1, -6, 'M 50 60 L 50 94.5 L 150 94.5 L 150 365.5 L 250 365.5 L 250 400'],
+] as const)('a line runs %s', (_, from, to, start, path) => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 100, height: 60, zIndex: 0 }
+  const places = [
+    [200, 0],
+    [200, 200],
+    [200, 400],
+    [0, 400],
+    [-200, 200],
+    [0, 0],
+  ]
+  for (const [i, [x, y]] of places.entries()) add({ ...look, id: `n${i}`, sourceShapeId: -1 - i, x, y })
+  const line = { ...LINK, connectorType: 'elbow' }
+  add({ ...line, id: 'other', sourceShapeId: -8, fromShapeId: from, toShapeId: to })
+  add({ ...line, sourceShapeId: -9, fromShapeId: start, toShapeId: -3 })
+  expect(lineOf(drawing.page)).toHaveProperty('path', path)
+})
+
 test('where one line turns, no other one turns as well, nor does it run on the edge of a shape', () => {
   const place = (x: number, y: number, width = 1) =>
     `PinX=${x} PinY=${y} Width=${width} Height=0.5 LocPinX=${width / 2} LocPinY=0.25 FillForegnd=#ffffff`

@@ -339,7 +339,8 @@ export function pastMovedShapes(
   const isOwnWay = (other: VsdxConnector) => isSame(other, FARTHEST_BESIDE + 0.5)
   const isMet = ({ to }: Moves['moved'][number]) => runsThrough(corners, to) || endsRunThrough(corners, withBorder(to))
   const isFree = !near.some(isMet) && isOwnWay(among([]))
-  if (isFree || !isOwnWay(among(before))) return line
+  const isCovered = near.some(({ from, to }) => runsThrough(corners, to) && !runsThrough(corners, from))
+  if (isFree || (!isCovered && !isOwnWay(among(before)))) return line
   const next = among(after)
   return isSame(next) ? line : next
 }
@@ -447,9 +448,15 @@ function newRoute(
   if (connectorType === 'curved') return { ...rest, path: formatPathData(parsePathData(connectorPath(element))) }
   const usual = connectorRoutePoints(element)
   const isAutomatic = connectorType === 'elbow' && !bends
-  const points = isAutomatic
-    ? besideLines(besideBorders(roundShapes(start, end, usual, others) ?? usual, others), connector, around)
-    : usual
+  const automatically = () => {
+    const wayPast = (lines?: readonly Box[]) => {
+      const round = roundShapes(start, end, usual, others, lines)
+      const way = besideLines(besideBorders(round ?? usual, others), connector, around)
+      return { way, isDetour: round !== undefined }
+    }
+    return pastLines(wayPast(), connector, around, (lines) => wayPast(lines).way)
+  }
+  const points = isAutomatic ? automatically() : usual
   const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
   return { ...rest, ...(bends && { routePoints: bends }), path }
 }
@@ -523,6 +530,8 @@ function roundShapes(
   end: End,
   usual: readonly Point[],
   others: () => readonly VsdxElement[],
+  /** What else it passes. */
+  more: readonly Box[] = [],
 ): readonly Point[] | undefined {
   if (!start.shape || !end.shape) return undefined
   const [a, b] = [boxOf(start.shape), boxOf(end.shape)]
@@ -536,8 +545,8 @@ function roundShapes(
   const { obstacles, seen: shapes, names, words, plans } = boxesIn(others())
   // A line to a member of a group passes the others.
   const members = plans.flatMap((plan) => (isHeld(boxOf(plan)) ? heldMembers(plan).filter(isObstacle) : []))
-  const whole = [...obstacles, ...members.map(boxOf)]
-  const seen = [...shapes, ...members.map(seenBox)]
+  const whole = [...obstacles, ...members.map(boxOf), ...more]
+  const seen = [...shapes, ...members.map(seenBox), ...more]
   // Between a shape on a lane and one beyond its name, the line has to cross that.
   const isBesideBoth = ({ axis, depth, box }: (typeof names)[number]) =>
     a[axis] >= box[axis] + depth && b[axis] >= box[axis] + depth
@@ -681,15 +690,11 @@ function wayOf(line: VsdxConnector): Way {
   return way
 }
 
-/**
- * The line with its pieces between two bends beside those of others, and off their labels. With lines that come from or
- * lead to the same place it shares the way.
- */
-function besideLines(route: readonly Point[], line: VsdxConnector, { others, isSettled }: Around): readonly Point[] {
-  if (route.length < 4) return route
+/** The lines around a route; kin are those that come from or lead to the same place. */
+function linesNear(route: readonly Point[], line: VsdxConnector, others: () => readonly VsdxElement[]) {
   const [start, end] = [route[0]!, route.at(-1)!]
   const { left, top, right, bottom } = extentOf(route)
-  const isFar = ({ extent }: ReturnType<typeof wayOf>) =>
+  const isFar = ({ extent }: Way) =>
     extent.left > right + FARTHEST_BESIDE ||
     extent.right < left - FARTHEST_BESIDE ||
     extent.top > bottom + FARTHEST_BESIDE ||
@@ -698,8 +703,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
   const strangers: VsdxConnector[] = []
   const kin: VsdxConnector[] = []
   const elements = others()
-  const { lines, borders, obstacles, kept } = boxesIn(elements)
-  for (const place of lines) {
+  for (const place of boxesIn(elements).lines) {
     const other = elements[place] as VsdxConnector
     if (other.connectorType !== 'elbow' || other.id === line.id) continue
     const way = wayOf(other)
@@ -710,6 +714,82 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     if (isKin) kin.push(other)
     else strangers.push(other)
   }
+  return { strangers, kin }
+}
+
+type Piece = readonly [Point, Point]
+
+const piecesOf = (corners: readonly Point[]): readonly Piece[] =>
+  corners.slice(1).map((end, i) => [corners[i]!, end] as const)
+
+const boxOfPiece = ([a, b]: Piece): Box =>
+  withBorder(
+    { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y), width: Math.abs(a.x - b.x), height: Math.abs(a.y - b.y) },
+    1,
+  )
+
+/** Where two pieces run on the same place, for longer than lines do that turn off beside one another. */
+function sharedPlace(piece: Piece, other: Piece): Box | undefined {
+  if (isLevel(piece) !== isLevel(other)) return undefined
+  const [across, along, length] = isLevel(piece) ? (['y', 'x', 'width'] as const) : (['x', 'y', 'height'] as const)
+  const [a, b] = [boxOfPiece(piece), boxOfPiece(other)]
+  const start = Math.max(a[along], b[along])
+  const shared = Math.min(a[along] + a[length], b[along] + b[length]) - start
+  const isThere = Math.abs(a[across] - b[across]) < NEAR_LINE && shared > NEAR_TURN
+  return isThere ? { ...b, [along]: start, [length]: shared } : undefined
+}
+
+/** The other piece, if this one crosses it. */
+const crossedPiece = (piece: Piece, other: Piece): Box | undefined =>
+  isLevel(piece) !== isLevel(other) && runsThrough(piece, boxOfPiece(other)) ? boxOfPiece(other) : undefined
+
+/**
+ * The way that leaves room for other lines: where its first or last piece, which can't be moved aside, would run on
+ * another line, or where it crosses others on its way round a shape, though that is as short on the other side.
+ */
+function pastLines(
+  { way: usual, isDetour }: { readonly way: readonly Point[]; readonly isDetour: boolean },
+  line: VsdxConnector,
+  { others, isSettled }: Around,
+  wayPast: (lines: readonly Box[]) => readonly Point[],
+): readonly Point[] {
+  const met = (way: readonly Point[], own: readonly Piece[], meeting: typeof sharedPlace) =>
+    linesNear(way, line, others).strangers.flatMap((other) => {
+      const pieces = piecesOf(wayOf(other).corners)
+      const places = own.flatMap((one) => pieces.flatMap((piece) => meeting(one, piece) ?? []))
+      return places.length && isSettled(other) ? places : []
+    })
+  const fixedPieces = (way: readonly Point[]) => [piecesOf(way)[0]!, piecesOf(way).at(-1)!]
+  const sharedBy = (way: readonly Point[]) => met(way, fixedPieces(way), sharedPlace)
+  const crossedBy = (way: readonly Point[]) => met(way, piecesOf(way), crossedPiece)
+  const { kept } = boxesIn(others())
+  const isWorse = (way: readonly Point[]) =>
+    fixedPieces(way).some((piece) => lengthOf(piece) < 2 * NEAR_BORDER) ||
+    sharedBy(way).length > 0 ||
+    kept.some((box) => runsThrough(way, box) && !runsThrough(usual, box))
+
+  const shared = sharedBy(usual)
+  if (shared.length) {
+    const way = wayPast(shared)
+    if (!isWorse(way)) return way
+  }
+  const crossed = isDetour ? crossedBy(usual) : []
+  if (!crossed.length) return usual
+  const way = wayPast(crossed)
+  const isAsShort = way.length <= usual.length && wholeLength(way) < wholeLength(usual) + 2 * NEAR_LINE
+  return isAsShort && !isWorse(way) && crossedBy(way).length < crossed.length ? way : usual
+}
+
+const wholeLength = (route: readonly Point[]) => piecesOf(route).reduce((sum, piece) => sum + lengthOf(piece), 0)
+
+/**
+ * The line with its pieces between two bends beside those of others, and off their labels. With lines that come from or
+ * lead to the same place it shares the way.
+ */
+function besideLines(route: readonly Point[], line: VsdxConnector, { others, isSettled }: Around): readonly Point[] {
+  if (route.length < 4) return route
+  const { strangers, kin } = linesNear(route, line, others)
+  const { borders, obstacles, kept } = boxesIn(others())
   /** How near the pieces of another line run beside this one, and how long; a negative length is a gap. */
   const besides = ({ corners }: Way, piece: readonly [Point, Point]) => {
     const [across, along] = isLevel(piece) ? (['y', 'x'] as const) : (['x', 'y'] as const)
