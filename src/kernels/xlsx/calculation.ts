@@ -35,6 +35,8 @@ export type ReferenceChange =
       readonly count: number
       readonly destination: number
     }
+  /** Somebody wrote into empty rows between a list and its sum, in the columns of the list: it takes these rows in. */
+  | { readonly type: 'joinList'; readonly area: SheetArea }
   /** Cells were cut and pasted: references to them follow, references to what they covered break. */
   | { readonly type: 'move'; readonly source: SheetArea; readonly target: CellPlace }
   | { readonly type: 'renameSheet'; readonly from: string; readonly to: string }

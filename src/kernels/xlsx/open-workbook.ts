@@ -13,7 +13,6 @@ import { lastSavedAt } from '@/ooxml'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import { mendPivots } from './actions/pivots'
 import { settleTables } from './actions/settle-tables'
-import { isFreeColumn } from './actions/sorting'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
 import { withChange } from './beside'
@@ -36,6 +35,7 @@ import {
   changedAreas,
   changedBytes,
   type Clock,
+  isFreeColumn,
   isSameContent,
   type SheetArea,
   Workbook,

@@ -63,6 +63,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '{cell} 是这些行的合计，移动后会出错。请只选择一个部分的行，不含合计。',
   ],
   [
+    '{cell} adds up only some of the rows that would move',
+    'The total in {cell} leaves out the last of these rows and would change. Correct its formula first.',
+    '{cell} 中的合计未包含这些行中的最后几行，排序后结果会改变。请先更正其公式。',
+  ],
+  [
     'Cells of a table or an array can’t be merged',
     'Cells of a table or an array can’t be merged.',
     '表格或数组中的单元格无法合并。',

@@ -857,6 +857,51 @@ test.each([
   expect(cellsOf(workbook)).toMatchObject({ A1: failure ? 'York' : 'Hull', B3: '=SUM(B1:B2)' })
 })
 
+test('a total that leaves out the last row of a list is no reason to change it by sorting', () => {
+  const cells = { A1: 'York', B1: 2, A2: 'Hull', B2: 1, A3: 'Bath', B3: 3, B5: '=SUM(B1:B2)' }
+  const workbook = workbookOf(cells)
+  const sort = (column: number) =>
+    change(workbook, { type: 'range.sort', sheet, range: 'A1:B3', keys: [{ column, direction: 'ascending' }] })
+  sort(1)
+  expect(() => sort(0)).toThrow('B5 adds up only some of the rows that would move')
+})
+
+describe('what is typed between a list and its total', () => {
+  const list = { A1: 'Site', B1: 'Cost', A2: 'Hull', B2: 1, A3: 'York', B3: 2 }
+  test.each([
+    ['counts', { B5: '=SUM(B2:B3)' }, { value: 5 }, { B5: '=SUM(B2:B4)' }],
+    ['counts above an empty row', { B6: '=SUM(B2:B3)' }, { formula: '=2*3' }, { B6: '=SUM(B2:B4)' }],
+    [
+      'counts wherever its list does',
+      { B5: '=SUM(B2:B3)', D5: '=COUNTA(A2:A3)' },
+      { value: 5 },
+      { B5: '=SUM(B2:B4)', D5: '=COUNTA(A2:A4)' },
+    ],
+    ['stays alone as a sum', { B5: '=SUM(B2:B3)' }, { formula: '=SUM(B2:B3)' }, { B5: '=SUM(B2:B3)' }],
+    ['counts once', { B5: '=SUM(B2:B3)+B4' }, { value: 5 }, { B5: '=SUM(B2:B3)+B4' }],
+    [
+      'leaves the next list alone',
+      { D2: 1, D3: 2, D4: 9, B5: '=SUM(B2:B3)', D5: '=SUM(D2:D3)' },
+      { value: 5 },
+      { B5: '=SUM(B2:B4)', D5: '=SUM(D2:D3)' },
+    ],
+  ])('%s', (_, totals, cell, expected) => {
+    const workbook = workbookOf({ ...list, ...totals })
+    change(workbook, { type: 'cell.set', sheet, address: 'B4', cell, validateInput: true })
+    expect(cellsOf(workbook)).toMatchObject(expected)
+  })
+
+  test.each<SpreadsheetAction>([
+    { type: 'range.fill', sheet, sourceRange: 'B2', targetRange: 'B2:B4' },
+    { type: 'range.copy', sourceSheet: sheet, sourceRange: 'A3:B3', targetSheet: sheet, targetRange: 'A4:B4' },
+    { type: 'range.setCells', sheet, range: 'B4', cells: [[{ value: 2 }]], options: { sourceStart: 'A1' } },
+  ])('counts by $type, too', (action) => {
+    const workbook = workbookOf({ ...list, B5: '=SUM(B2:B3)' })
+    change(workbook, action)
+    expect(cellsOf(workbook)).toMatchObject({ B5: '=SUM(B2:B4)' })
+  })
+})
+
 test('a row that is moved away from a list keeps its rules', () => {
   const workbook = workbookOf({ A1: 1, A2: 2, A3: 3, A8: 8 })
   change(

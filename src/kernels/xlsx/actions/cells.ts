@@ -4,6 +4,7 @@ import type { Steps } from '@/kernels/frame'
 import { type Area, bandsOf, type Scalar, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { changeStyles } from './formats'
+import { growLists, openLists } from './list-growth'
 import { cutRanges } from './rules'
 import { growTable, growTableUnder } from './table-growth'
 import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
@@ -23,11 +24,12 @@ import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } fro
 const ROWS_AT_ONCE = 512
 
 export const cellHandlers: ActionHandlers = {
-  'cell.set'({ sheet: reference, address, cell, validateInput }, context) {
+  *'cell.set'({ sheet: reference, address, cell, validateInput }, context) {
     const sheet = context.edit(reference)
     const { row, column } = cellOf(address)
     const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
     const before = sheet.cells.value(row, column)
+    const lists = validateInput ? openLists(context, sheet, { top: row, bottom: row, left: column, right: column }) : []
     const given = givenFormat(context, sheet, row, column)
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
@@ -35,6 +37,7 @@ export const cellHandlers: ActionHandlers = {
     if (validateInput) {
       growTable(context, sheet, row, column)
       showDecimals(context, sheet, row, column, before)
+      yield* growLists(context, sheet, lists)
     }
     return inputWarning ? { count: 1, result: { inputWarning } } : 1
   },
@@ -52,6 +55,8 @@ export const cellHandlers: ActionHandlers = {
     if (!width) return 0
     const target = repeatedArea(areaOf(range), height, width)
     const source = options.translateFormulas && options.sourceStart ? cellOf(options.sourceStart) : undefined
+    // What is pasted comes from somewhere.
+    const lists = options.sourceStart ? openLists(context, sheet, target) : []
     releaseCovered(context, sheet, target)
     for (let row = target.top; row <= target.bottom; row++) {
       if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / height
@@ -72,6 +77,7 @@ export const cellHandlers: ActionHandlers = {
     }
     forgetFormulas(sheet, target)
     growTableUnder(context, sheet, target)
+    yield* growLists(context, sheet, lists)
     return areaSize(target)
   },
 

@@ -11,6 +11,7 @@ import {
   LAST_ROW,
 } from '../store'
 import { followLook, followText } from './automatic-heights'
+import { growLists, openLists } from './list-growth'
 import { clearFormula, fillArray, inheritStyle, setExtras } from './cell-input'
 import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
@@ -115,6 +116,7 @@ export const copyHandlers: ActionHandlers = {
       formats: { style: true },
       comments: { notes: true },
     }[mode]
+    const lists = parts.content ? openLists(context, to, target) : []
     if (parts.content) releaseCovered(context, to, target)
     const outside = formulasOutside(context, from.key)
     const bound = rows && parts.content === 'formulas' ? formulasAboutRows(context, from, source, rows) : undefined
@@ -175,6 +177,7 @@ export const copyHandlers: ActionHandlers = {
       }
     }
     if (parts.content) forgetFormulas(to, target)
+    yield* growLists(context, to, lists)
     // Without some of their rows, arrays and merged ranges aren't what they were.
     if (rows) return areaSize(target)
     if (parts.content === 'formulas' && !operation && !transpose) copyArrays(context, from, source, to, target)

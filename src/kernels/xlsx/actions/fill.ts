@@ -2,6 +2,7 @@ import { type CalendarDate, dateFromSerial, serialFromDate, isDateFormat } from 
 import type { Steps } from '@/kernels/frame'
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { writeValue } from './cell-input'
+import { growLists, openLists } from './list-growth'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { isFiltered } from './formats'
@@ -23,6 +24,7 @@ export const fillHandlers: ActionHandlers = {
     const { mode = 'auto' } = options
     let count = 0
     for (const part of partsAround(source, target)) {
+      const lists = openLists(context, sheet, part)
       releaseCovered(context, sheet, part)
       const isVertical =
         part.left === source.left &&
@@ -30,6 +32,7 @@ export const fillHandlers: ActionHandlers = {
         (part.top > source.bottom || part.bottom < source.top)
       copyRules(context, from, source, sheet, part)
       count += yield* fillPart(context, from, sheet, source, part, isVertical, mode)
+      yield* growLists(context, sheet, lists)
     }
     return count
   },

@@ -1,8 +1,19 @@
 import type { Steps } from '@/kernels/frame'
 import { MOST_NEW_COLUMNS } from '@/spreadsheet/session/model'
 import { cellName, columnName } from '../package/references'
-import { type Area, arrangeRows, CellError, contains, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
+import {
+  type Area,
+  arrangeRows,
+  CellError,
+  contains,
+  EMPTIED,
+  intersection,
+  isFreeColumn,
+  type Scalar,
+  type Sheet,
+} from '../store'
 import { withSortedRows } from '../cell-moves'
+import { WIDEST_GAP } from '../formula'
 import { followRows } from './automatic-heights'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf, columnOf } from './context'
 import { changeCells } from './structure'
@@ -29,6 +40,7 @@ export const sortingHandlers: ActionHandlers = {
       }
       return one - other
     })
+    refuseShortTotals(context, sheet, area, rows, order)
     let reach = area.right
     while (reach < area.right + MOST_NEW_COLUMNS && isFreeColumn(sheet, area, reach + 1)) reach++
     return yield* moveRows(context, reference, area, rows, (index) => rows[order[index]!]!, reach)
@@ -112,11 +124,6 @@ function refuseSolid(sheet: Sheet, area: Area): void {
     throw new Error('The range holds an array: make it values first')
 }
 
-export const isFreeColumn = ({ cells }: Sheet, { top, bottom }: Area, column: number): boolean => {
-  for (let row = top; row <= bottom; row++) if (cells.value(row, column) !== null) return false
-  return true
-}
-
 /** Tables whose rows would come apart, because the area has only some of their columns. */
 function refuseTorn(sheet: Sheet, area: Area): void {
   const torn = sheet.tables.find(
@@ -139,6 +146,29 @@ function refuseTotals({ engine, workbook }: ActionContext, { key, cells }: Sheet
       .precedents({ sheet: key, row, column })
       .some((one) => one.sheet === key && one.left === column && one.right === column && intersection(one, area))
     if (isAmong) throw new Error(`${cellName(row, column)} adds up rows that would move`)
+  })
+}
+
+/** A total right below that leaves out the last rows would add up other ones afterwards. */
+function refuseShortTotals(
+  { engine, workbook }: ActionContext,
+  { key, cells }: Sheet,
+  area: Area,
+  rows: Int32Array,
+  order: Int32Array,
+): void {
+  const below = { ...area, top: area.bottom + 1, bottom: area.bottom + 1 + WIDEST_GAP }
+  cells.forEachIn(below, (row, column) => {
+    const formula = cells.formula(row, column)
+    if (formula <= 0 || !TOTAL.test(workbook.formulas.get(formula).source)) return
+    const [read, ...more] = engine.precedents({ sheet: key, row, column })
+    if (!read || more.length || read.sheet !== key || read.left !== column || read.right !== column) return
+    if (read.top > area.top || read.bottom >= area.bottom || read.bottom < area.bottom - WIDEST_GAP) return
+    const isOther = rows.some((place, index) => {
+      const source = rows[order[index]!]!
+      return place > read.bottom && source <= read.bottom && cells.value(place, column) !== cells.value(source, column)
+    })
+    if (isOther) throw new Error(`${cellName(row, column)} adds up only some of the rows that would move`)
   })
 }
 const TOTAL = /^(?:SUM|SUBTOTAL)\([^()]*\)$/i

@@ -138,12 +138,19 @@ export function isSummedUp(text: string, { start, end, last }: ReferenceToken): 
  * Whether a reference is about a whole list, so that it takes in what joins the list. Among the list's own rows only fixed
  * ones are: others say where a row stands, such as the sum up to there.
  */
-function isAboutList(text: string, token: ReferenceToken, area: SheetArea, { sheet, row }: CellPlace): boolean {
+function isAboutList(
+  text: string,
+  token: ReferenceToken,
+  area: SheetArea,
+  { sheet, row }: CellPlace,
+  change: ReferenceChange,
+): boolean {
   const { first, last, start } = token
   const isBeside = sheet === area.sheet
-  if (isBeside && row === area.bottom + 1) return isSummedUp(text, token)
+  const end = change.type === 'joinList' ? change.area.bottom : area.bottom
+  if (isBeside && row === end + 1) return isSummedUp(text, token)
   if (!last) return false
-  return isBeside && row >= area.top && row <= area.bottom
+  return isBeside && row >= area.top && row <= end
     ? first.isRowFixed && last.isRowFixed
     : text.slice(0, start).includes('(')
 }
@@ -244,7 +251,7 @@ export function adjustFormula(
     if (change.type === 'growTable' && endsWithOwnRow(token, before, change)) return undefined
     const moved = emptiedList(text, token, area, before, change, names) ?? changedArea(area, change)
     const rows = (joined ?? shown)?.rowsOf(area, moved)
-    const list = rows && (shown || isAboutList(text, token, area, before)) ? rows : undefined
+    const list = rows && (shown || isAboutList(text, token, area, before, change)) ? rows : undefined
     const added = !list && isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0
     const isRow = 'axis' in change && change.axis === 'row'
     const side = isRow ? 'bottom' : 'right'

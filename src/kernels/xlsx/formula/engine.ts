@@ -253,9 +253,7 @@ export class Engine implements FormulaEngine {
 
   /** Whether all references move exactly as their cell does, which is most common and needs no text. */
   private staysRelative(shape: FormulaShape, before: CellPlace, after: CellPlace, change: ReferenceChange): boolean {
-    if (change.type !== 'insert' && change.type !== 'delete' && change.type !== 'reorder' && change.type !== 'move') {
-      return false
-    }
+    if (!('axis' in change) && change.type !== 'move' && change.type !== 'joinList') return false
     if (before.sheet !== after.sheet) return false
     const joined = this.listsAfter(change)
     let stays = true

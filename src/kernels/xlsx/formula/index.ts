@@ -4,6 +4,7 @@ import { FUNCTIONS } from './functions'
 export { createFormulaEngine } from './engine'
 export { changedArea } from './adjust'
 export { release } from './calculation/spill'
+export { WIDEST_GAP } from './joined-lists'
 export { lookOfSum, sumFormatOf } from './result-format'
 
 /** All functions that formulas may use. */

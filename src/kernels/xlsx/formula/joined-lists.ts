@@ -10,6 +10,8 @@ type Rows = Pick<Area, 'top' | 'bottom'>
 interface Block extends Rows {
   readonly sheet: number
   readonly isNew: boolean
+  /** It can only go on a list above it. */
+  readonly isEnd?: boolean
   /** Only these columns take part. */
   readonly left: number
   readonly right: number
@@ -18,14 +20,14 @@ interface Block extends Rows {
 }
 
 /** How many empty rows may lie between a list and its sum. */
-const WIDEST_GAP = 2
+export const WIDEST_GAP = 2
 /** How many rows up the last of several sections is looked for. */
 const LONGEST_SECTION = 100
 /** More new rows than these may become a list of their own, with a total. */
 const MOST_SINGLE = 2
 
 /**
- * Rows that join a list with a sum: those that come between the list and its sum, and those that come between its first row
+ * Rows that join a list with a sum: those that come between the list and its sum or are filled in there, and those that come between its first row
  * and what stands above it, be it headings of the columns, the heading of a section, or the sum of another list, which may
  * be parted from it. Whoever puts them there means to add something that counts, so all formulas that are about the whole
  * list take them in.
@@ -55,7 +57,7 @@ export class JoinedLists {
   rowsOf(area: SheetArea, now: SheetArea | undefined): Rows | undefined {
     const { block } = this
     if (!block || !now || area.sheet !== block.sheet) return undefined
-    const isAbove = now.top === block.bottom + 1
+    const isAbove = now.top === block.bottom + 1 && !block.isEnd
     const isBelow = block.top > now.bottom && block.top <= now.bottom + 1 + WIDEST_GAP
     if ((!isAbove && !isBelow) || area.left < block.left || area.right > block.right) return undefined
     const isJoined = this.joins(block, area, now, isAbove) || (isBelow && this.endsWithList(block, area, now))
@@ -218,6 +220,7 @@ function summedUp(text: string): Area[] {
 }
 
 function blockOf(change: ReferenceChange): Block | undefined {
+  if (change.type === 'joinList') return { ...change.area, isNew: true, isEnd: true, former: (row) => row }
   if ((change.type !== 'insert' && change.type !== 'reorder') || change.axis !== 'row') return undefined
   const { sheet } = change
   if (change.type === 'reorder') {

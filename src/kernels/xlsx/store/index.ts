@@ -32,6 +32,7 @@ export { type ColumnFormat, type RowFormat, RowFormatTable } from './rows-column
 export {
   type ArrayArea,
   DEFAULT_SETTINGS,
+  isFreeColumn,
   type Sheet,
   type SheetSettings,
   type SheetTable,

@@ -93,3 +93,9 @@ export interface Sheet {
   columns: readonly ColumnFormat[]
   settings: SheetSettings
 }
+
+/** Whether a column holds nothing in the rows of an area. */
+export const isFreeColumn = ({ cells }: Sheet, { top, bottom }: Area, column: number): boolean => {
+  for (let row = top; row <= bottom; row++) if (cells.value(row, column) !== null) return false
+  return true
+}
