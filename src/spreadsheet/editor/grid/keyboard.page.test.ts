@@ -538,6 +538,10 @@ test('a formula points at cells of other sheets, and everything typed is entered
   await show(other)
   expect(content('H2')).toBe('Tea')
   expect(session.getSelection().sheetId).toBe(other)
+  session.undo()
+  expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H2' })
+  session.redo()
+  await show(other)
   expect(session.getSnapshot().workbook.worksheets[1]!.cells['H2']).toBeUndefined()
 
   await show(sheet().id, 'H3')

@@ -310,7 +310,7 @@ export function useCellEditing(
       if (inputs.has('bar')) place.value = 'bar'
       if (pointed.value) setText(text.value, caret.value)
       else setText(text.value, free.start, free.end)
-    } else if (!enter()) {
+    } else if (!enterFromHome(position)) {
       const [refusal, message] = [notice.value, workbook.message.value]
       if (isAway.value) returnHome()
       else selection.moveTo(position)
@@ -320,6 +320,15 @@ export function useCellEditing(
       })
     }
   })
+
+  /** Enters what is typed as if its cell were still selected: undoing leads there. */
+  function enterFromHome(position: CellPosition): boolean {
+    const { selection: there } = snapshot.value
+    workbook.select({ sheetId: homeId.value, range: formatCellAddress(position) })
+    const isEntered = enter()
+    workbook.select(there)
+    return isEntered
+  }
 
   workbook.onCellsMoved((follow) => {
     const { value: position } = cell
