@@ -70,6 +70,16 @@ test('a copied row of cells fills as many rows as are chosen in its first column
   session.undo()
 })
 
+test('copied cells go into each of several ranges that are selected', async () => {
+  await select('B3')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await select('E4')
+  session.select({ sheetId: 'sheet-1', range: 'E4', ranges: ['E1:E2', 'E4'], activeCell: 'E4' })
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('E1', 'E2', 'E3', 'E4')).toEqual(['=D1*2', '=D2*2', null, '=D4*2'])
+  session.undo()
+})
+
 test('many copied cells stay what they were when their sheet changes, and are pasted at once', async () => {
   const set = (address: string, value: string) =>
     session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address, cell: { value } }] })

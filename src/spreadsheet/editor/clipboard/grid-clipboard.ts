@@ -663,8 +663,11 @@ export function useGridClipboard(
    * Where so many rows and columns go: a selection that holds them a whole number of times is filled, and one row or
    * column of cells stands for as many as were copied. `isChosen` tells whether that is what is selected.
    */
-  function targetOf(rows: number, columns: number): { readonly target: CellRange; readonly isChosen: boolean } {
-    const { start, end } = selection.range.value
+  function targetOf(
+    rows: number,
+    columns: number,
+    { start, end } = selection.range.value,
+  ): { readonly target: CellRange; readonly isChosen: boolean } {
     const [height, width] = [end.row - start.row + 1, end.column - start.column + 1]
     const [down, across] = [height === 1 ? rows : height, width === 1 ? columns : width]
     const isFilled = down % rows === 0 && across % columns === 0
@@ -674,6 +677,13 @@ export function useGridClipboard(
       column: Math.min(start.column + (isFilled ? across : columns), WHOLE_SHEET.columnCount) - 1,
     }
     return { target: { start, end: last }, isChosen: last.row === end.row && last.column === end.column }
+  }
+
+  /** Where as many go when several ranges are selected: into each of them, and here are those beside the main one. */
+  function moreTargets(rows: number, columns: number): string[] {
+    const main = formatRangeAddress(selection.range.value)
+    const others = selection.ranges.value.filter((range) => formatRangeAddress(range) !== main)
+    return others.map((range) => formatRangeAddress(targetOf(rows, columns, range).target))
   }
 
   /**
@@ -791,14 +801,15 @@ export function useGridClipboard(
     const { target, isChosen } = targetOf(cells.length, width)
     const { start } = target
     const sheetId = sheet.value.id
+    const more = merges.length ? [] : moreTargets(cells.length, width)
     const actions: SpreadsheetAction[] = [
-      {
+      ...[formatRangeAddress(target), ...more].map((range): SpreadsheetAction => ({
         type: 'range.setCells',
         sheet: sheetId,
-        range: formatRangeAddress(target),
+        range,
         cells,
         options: { sourceStart: formatCellAddress(from), translateFormulas },
-      },
+      })),
       ...merges.map(({ row, column, rowSpan, columnSpan }): SpreadsheetAction => {
         const first = { row: start.row + row, column: start.column + column }
         const corner = { row: first.row + rowSpan - 1, column: first.column + columnSpan - 1 }
@@ -808,7 +819,7 @@ export function useGridClipboard(
       ...(merges.length ? [] : tableGrowth(target, (row) => cells[row % cells.length]!.some(hasContent))),
     ]
     if (!(await applyKeepingSource(actions))) return false
-    if (!isChosen) selectBlock(start, target)
+    if (!isChosen && !more.length) selectBlock(start, target)
     return true
   }
 
@@ -878,19 +889,20 @@ export function useGridClipboard(
     const columns = Array.from({ length: width }, (_, index) => from.start.column + index)
     const isFilled = (row: number) =>
       options.transpose || columns.some((column) => hasContent(cellAt(cells, rows[row % rows.length]!, column)))
+    const more = options.transpose ? moreTargets(width, height) : moreTargets(height, width)
     const done = await applyKeepingSource([
-      {
+      ...[formatRangeAddress(target), ...more].map((targetRange): SpreadsheetAction => ({
         type: 'range.copy',
         sourceSheet,
         sourceRange,
         targetSheet: sheet.value.id,
-        targetRange: formatRangeAddress(target),
+        targetRange,
         onlyShown: true,
         ...options,
-      },
+      })),
       ...(copiesContent && !hasMerges ? tableGrowth(target, isFilled) : []),
     ])
-    if (done && !isChosen) selectBlock(target.start, target)
+    if (done && !isChosen && !more.length) selectBlock(target.start, target)
     return done
   }
 
