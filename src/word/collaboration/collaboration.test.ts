@@ -781,21 +781,25 @@ test.each<[string, (blockId: string, noteId: string) => DocxCommand]>([
 })
 
 const line = (text: string) => ({ runs: text ? [{ text }] : [] })
+/** As editors write it. */
+const typedLine = (text: string) => ({ runs: text ? [{ text, format: {} }] : [], format: {} })
 
-test.each<[string, (texts: readonly string[], id: string) => DocxCommand, (document: WordDocument) => string]>([
+test.each<
+  [string, (texts: readonly string[], id: string, of?: typeof line) => DocxCommand, (document: WordDocument) => string]
+>([
   [
     'note',
-    (texts, footnoteId) => ({ type: 'footnote.edit', footnoteId, body: texts.map(line) }),
+    (texts, footnoteId, of = typedLine) => ({ type: 'footnote.edit', footnoteId, body: texts.map(of) }),
     ({ footnotes }) => footnotes[0]!.text,
   ],
   [
     'text box',
     (texts, drawingId) => {
       const textBlocks = texts.map((text, index): ParagraphBlock => ({
-        id: `line-${index}`,
+        id: `box-text-${index}`,
         type: 'paragraph',
         format: {},
-        children: [{ id: `text-${index}`, type: 'text', text, format: {} }],
+        children: [{ id: `box-text-${index}-run`, type: 'text', text, format: {} }],
       }))
       return { type: 'drawing.element.update', drawingId, elementId: 'box', changes: { textBlocks } }
     },
@@ -808,7 +812,16 @@ test.each<[string, (texts: readonly string[], id: string) => DocxCommand, (docum
   ],
   [
     'header',
-    (texts, sectionId) => ({ type: 'headerFooter.set', sectionId, kind: 'header', content: texts.map(line) }),
+    (texts, sectionId, of = typedLine) => ({
+      type: 'headerFooter.set',
+      sectionId,
+      kind: 'header',
+      content: texts.map((text) => ({
+        ...of(text),
+        alignment: 'center',
+        ...(of === line && { format: { alignment: 'center' } }),
+      })),
+    }),
     ({ sections }) => sections[0]!.header!.text!,
   ],
 ])('two people write in one %s', async (kind, write, textIn) => {
@@ -822,13 +835,13 @@ test.each<[string, (texts: readonly string[], id: string) => DocxCommand, (docum
   const at = { blockId, offset: 3 }
   if (kind === 'note') bob.execute({ type: 'footnote.add', at, text: '' })
   if (kind === 'text box') {
-    const box = { id: 'box', type: 'shape', x: 0, y: 0, width: 90, height: 40 } as const
+    const box = { id: 'box', type: 'shape', x: 0, y: 0, width: 90, height: 40, text: 'A quay\nShips' } as const
     bob.execute({ type: 'drawing.insert', at, drawing: { widthPx: 90, heightPx: 40, elements: [box] } } as never)
   }
   const { footnotes, blocks, sections } = bob.getDocument()
   const drawing = (blocks[0] as ParagraphBlock).children.find((one) => one.type === 'inlineDrawing')
   const { id } = footnotes[0] ?? drawing ?? sections[0]!
-  bob.execute(write(['A quay', 'Ships'], id))
+  if (kind !== 'text box') bob.execute(write(['A quay', 'Ships'], id, line))
   await service.settle(...people)
   service.disconnect('bob')
   bob.execute(write(['A quay of stone', 'Ships'], id))

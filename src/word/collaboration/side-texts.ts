@@ -11,6 +11,7 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { blocksOfBoth, linesOfBoth } from '@/word/session'
+import { blocksOfShape } from '../regions/text-box-content'
 
 /*
  * Notes, text boxes, headers and footers are written as a whole. When somebody else has written in the same one
@@ -89,7 +90,10 @@ export function withBothTexts(
   const { textBlocks: mine } = command.changes
   const [old, present] = [before, now].map((document) => boxOf(command, document))
   if (!old || !present) return present && command
-  const [from, theirs] = [old, present].map(({ textBlocks = [] }) => textBlocks) as [WordBlock[], WordBlock[]]
+  const [from, theirs] = [old, present].map((box) => (box.text ? blocksOfShape(box) : (box.textBlocks ?? []))) as [
+    WordBlock[],
+    WordBlock[],
+  ]
   if (!mine || isSame(from, theirs)) return command
   const newId = (of: string) => `${of}-${crypto.randomUUID().slice(0, 8)}`
   const textBlocks = blocksOfBoth(from, mine, theirs, newId)

@@ -25,6 +25,10 @@ function plainBlocks(element: WordDrawingElement): ParagraphBlock[] {
   }))
 }
 
+/** What a shape says, as it is edited. */
+export const blocksOfShape = (element: WordDrawingElement): readonly WordBlock[] =>
+  element.textBlocks?.length ? element.textBlocks : plainBlocks(element)
+
 /** A shape's text as a document of its own. */
 export function textBoxDocument(
   element: WordDrawingElement,
@@ -34,7 +38,7 @@ export function textBoxDocument(
 ): WordDocument {
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
-  const blocks = element.textBlocks?.length ? element.textBlocks : plainBlocks(element)
+  const blocks = blocksOfShape(element)
   return {
     ...createBlankDocument('text-box'),
     blocks,

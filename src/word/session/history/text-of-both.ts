@@ -111,7 +111,23 @@ export function blocksOfBoth(
 
 interface Line {
   readonly runs: readonly PlainRun[]
+  readonly format?: object
+  readonly alignment?: string
+  readonly tabStops?: readonly object[]
 }
+
+/** Records leave out what editors write as an empty format. */
+const lookOf = (value: object) =>
+  stableStringify(value, (_, __, inner) =>
+    typeof inner === 'object' && inner !== null && Object.keys(inner).length === 0 ? undefined : inner,
+  )
+
+/** What is said of a line. Those of headers may name some of their format beside it. */
+const frameOf = ({ alignment, tabStops, ...line }: Line) => ({
+  ...line,
+  runs: [],
+  format: { alignment, tabStops, ...line.format },
+})
 
 const isLetters = (run: PlainRun): run is PlainRun & { readonly text: string } =>
   'text' in run && run.text !== '' && !('field' in run && run.field) && !('type' in run && run.type !== 'text')
@@ -134,9 +150,9 @@ export function linesOfBoth<Of extends Line>(
     ])
   const looks = new Map<Run, string>()
   const keyOf = (sign: Sign): string => {
-    if ('end' in sign) return stableStringify({ ...sign.end, runs: [] })
+    if ('end' in sign) return lookOf(frameOf(sign.end))
     const { letter, run } = sign
-    const look = looks.get(run) ?? stableStringify(letter === undefined ? run : { ...run, text: '' })
+    const look = looks.get(run) ?? lookOf(letter === undefined ? run : { ...run, text: '' })
     looks.set(run, look)
     return `${letter ?? ''}${look}`
   }
