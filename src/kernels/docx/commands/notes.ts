@@ -97,11 +97,17 @@ function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content &
   const note = noteOf(edit, kind, id)
   const by = edit.isTracked ? edit.changeAuthorIn({ note: { kind, noteId: id } }) : undefined
   const { body: given } = contentOf(content)
+  const known = bodyOf(note)
+  /** Other words alone leave the paragraphs as they look. */
+  const lookOf = ({ format, styleId }: RichTextParagraph) =>
+    content.body ? {} : { ...(format && { format }), ...(styleId !== undefined && { styleId }) }
   const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
-  const body = pairLines(bodyOf(note), given, textOf).flatMap(([before, after]): RichTextParagraph[] => {
+  const body = pairLines(known, given, textOf).flatMap(([before, after]): RichTextParagraph[] => {
     const runs = changeRuns(before?.runs ?? [], after?.runs ?? [], by)
     const changes = before?.changes && { changes: before.changes }
-    return after || runs.length > 0 ? [{ ...(after ?? before!), ...changes, runs }] : []
+    return after || runs.length > 0
+      ? [{ ...lookOf(before ?? known.at(-1)!), ...(after ?? before!), ...changes, runs }]
+      : []
   })
   const next = { ...note, text: richTextOf(body), body }
   edit.affected.add(id)

@@ -130,7 +130,8 @@ test('notes are written, moved to the end and go with their reference', () => {
   const noteId = kernel.document.footnotes[0]!.id
   run(kernel, { type: 'footnote.edit', footnoteId: noteId, text: 'Changed' })
   run(kernel, { type: 'note.convert', noteId, to: 'endnote' })
-  expect(kernel.document).toMatchObject({ footnotes: [], endnotes: [{ id: noteId, text: 'Changed' }] })
+  const changed = { id: noteId, text: 'Changed', body: [{ styleId: 'Footnotetext' }] }
+  expect(kernel.document).toMatchObject({ footnotes: [], endnotes: [changed] })
   run(kernel, { type: 'text.delete', range: range(kernel, 0, 2, 0, 5) })
   expect([kernel.document.endnotes, texts(kernel)]).toEqual([[], ['Ontwo']])
   kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
