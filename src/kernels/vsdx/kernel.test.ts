@@ -1177,6 +1177,16 @@ test.each([
   add({ ...line, id: 'other', sourceShapeId: -8, fromShapeId: from, toShapeId: to })
   add({ ...line, sourceShapeId: -9, fromShapeId: start, toShapeId: -3 })
   expect(lineOf(drawing.page)).toHaveProperty('path', path)
+  // It makes way for a step, though the line that it passed is gone.
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['other'] })
+  const x = Number(path.split(' ')[7])
+  const step = { x: x - 20, y: 280, width: 40, height: 40 }
+  add({ ...look, ...step, id: 'step', sourceShapeId: -10 })
+  const corners = parsePathData((lineOf(drawing.page) as VsdxConnector).path).map(({ points: [x, y] }) => ({
+    x: x!,
+    y: y!,
+  }))
+  expect(runsThrough(corners, step)).toBe(false)
 })
 
 test('where one line turns, no other one turns as well, nor does it run on the edge of a shape', () => {

@@ -272,7 +272,8 @@ export function routeConnector(
 
 /** Shapes that were moved on a page, and the page's elements before and after. */
 export interface Moves {
-  readonly moved: readonly { readonly from: Box; readonly to: Box; readonly isCrossed: boolean }[]
+  /** Nothing is `from` where it's new, or `to` where it's gone. */
+  readonly moved: readonly { readonly from?: Box; readonly to?: Box; readonly isCrossed: boolean }[]
   readonly before: readonly VsdxElement[]
   readonly after: readonly VsdxElement[]
 }
@@ -303,12 +304,12 @@ export function movesOf(
     if (old === element || (!old && element !== added)) return []
     const isCrossed = !element.hidden && (isDivider(element) || isFloor(element))
     if (!isCrossed && !isObstacle(element)) return []
-    const [from, to] = [boxOf(old ?? element), boxOf(element)]
-    return old && vsdxLooksEqual(from, to) ? [] : { from, to, isCrossed }
+    const [from, to] = [old && boxOf(old), boxOf(element)]
+    return from && vsdxLooksEqual(from, to) ? [] : { ...(from && { from }), to, isCrossed }
   })
   const ids = new Set(after.map(({ id }) => id))
   const gone = before.filter((element) => !ids.has(element.id) && isObstacle(element)).map(boxOf)
-  return { before, after, moved: [...moved, ...gone.map((box) => ({ from: box, to: box, isCrossed: false }))] }
+  return { before, after, moved: [...moved, ...gone.map((from) => ({ from, isCrossed: false }))] }
 }
 
 /** A line that found its way by itself finds it again when shapes were moved onto it or out of its way. */
@@ -326,10 +327,10 @@ export function pastMovedShapes(
   const { left, top, right, bottom } = bounds
   const way = withBorder({ x: left, y: top, width: right - left, height: bottom - top })
   // What an end stands on can't be passed.
-  const isInTheWay = (box: Box) => isTouching(box, way) && !held.some((one) => isTouching(box, one))
+  const isInTheWay = (box?: Box) => box && isTouching(box, way) && !held.some((one) => isTouching(box, one))
   const corners = cornersOf(line.path)
-  const runsOn = (box: Box) =>
-    corners.slice(2, -1).some((end, i) => borderAt([corners[i + 1]!, end], [box]) !== undefined)
+  const runsOn = (box?: Box) =>
+    box && corners.slice(2, -1).some((end, i) => borderAt([corners[i + 1]!, end], [box]) !== undefined)
   const near = moved.filter((one) => (one.isCrossed ? runsOn(one.to) : isInTheWay(one.from) || isInTheWay(one.to)))
   if (!near.length) return line
   const among = (elements: readonly VsdxElement[]) =>
@@ -337,9 +338,11 @@ export function pastMovedShapes(
   const isSame = (other: VsdxConnector, within = 0.5) => vsdxLooksEqual(cornersOf(other.path), corners, within)
   // It may have been moved beside a line that went elsewhere since.
   const isOwnWay = (other: VsdxConnector) => isSame(other, FARTHEST_BESIDE + 0.5)
-  const isMet = ({ to }: Moves['moved'][number]) => runsThrough(corners, to) || endsRunThrough(corners, withBorder(to))
+  const isMet = ({ to }: Moves['moved'][number]) =>
+    to && (runsThrough(corners, to) || endsRunThrough(corners, withBorder(to)))
   const isFree = !near.some(isMet) && isOwnWay(among([]))
-  const isCovered = near.some(({ from, to }) => runsThrough(corners, to) && !runsThrough(corners, from))
+  const covers = (box?: Box) => box && runsThrough(corners, box)
+  const isCovered = near.some(({ from, to, isCrossed }) => !isCrossed && covers(to) && !covers(from))
   if (isFree || (!isCovered && !isOwnWay(among(before)))) return line
   const next = among(after)
   return isSame(next) ? line : next
