@@ -43,6 +43,7 @@ export interface SurfacePorts extends CanvasPorts {
   readonly setNativeInputActive: (active: boolean) => void
   /** Ticks the check box that is selected. Answers whether there was one. */
   readonly toggleSelectedCheckBox: () => boolean
+  readonly placeBehindCheckBox: () => WordPosition | undefined
 }
 
 export interface EditingSurface {
@@ -88,6 +89,11 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     // Beside a picture that was just put in, one writes on.
     return selection?.kind === 'object' ? { anchor: selection.focus, focus: selection.focus } : undefined
   }
+  /** Whoever ticks a box and types on doesn't mean to write over it. */
+  const writingRange = (): TextRange | undefined => {
+    const behind = ports.placeBehindCheckBox()
+    return behind ? caretAt(behind) : editingRange()
+  }
   function selectedMathId(): string | undefined {
     const { selection, document } = props
     const [id, ...more] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
@@ -99,7 +105,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   const typing = createTyping({
     props,
     ranges,
-    editingRange,
+    editingRange: writingRange,
     isAll: navigation.isAll,
     write: (commands) => write(withDirection(props.document, commands)),
   })
@@ -124,7 +130,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   }
   const composition = createCompositionController({
     isReadonly,
-    editingRange,
+    editingRange: writingRange,
     selectedMathId,
     replaceSelection: (text, range) => writeIntoObject(text) || typing.replaceSelection(text, false, range),
     insertIntoMath: (mathId, text) => emit('mathEdit', mathId, { type: 'insert', text }),

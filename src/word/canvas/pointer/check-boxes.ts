@@ -7,6 +7,7 @@ import {
   type InlineControl,
   isFormOnly,
   type WordDocument,
+  type WordPosition,
   type WordSelection,
 } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
@@ -55,6 +56,18 @@ export function createCheckBoxes(
     return checkBoxTargetFromElement(props.document, target)
   }
   const isOnlySelected = (control: InlineControl) => control.kind === 'formField' && !isFormOnly(props.document!)
+  /** The one box that the selection covers, and nothing else. Signs that look like one are plain text. */
+  function selected(): InlineControl | undefined {
+    const { document, selection } = props
+    if (!document || !selection || isCollapsed(selection)) return undefined
+    const { anchor, focus } = selection
+    const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, anchor.blockId) : undefined
+    if (!paragraph) return undefined
+    const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+    return collectInlineControls(document, paragraph).find(
+      ({ kind, offset, length }) => kind !== 'symbol' && offset === start && offset + length === end,
+    )
+  }
   const press = (control: InlineControl) =>
     write([
       ...(control.locked || isOnlySelected(control) ? [] : [toggle(control)]),
@@ -76,21 +89,15 @@ export function createCheckBoxes(
     },
     /** A space while exactly one box is selected. */
     onSpace(): boolean {
-      const { document, selection, mode } = props
-      if (mode === 'readonly' || !document || !selection || isCollapsed(selection)) return false
-      const { anchor, focus } = selection
-      const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, anchor.blockId) : undefined
-      if (!paragraph) return false
-      const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
-      const controls = collectInlineControls(document, paragraph).filter(
-        ({ offset, length }) => offset < end && offset + length > start,
-      )
-      const [control] = controls
-      if (!control || controls.length > 1 || control.kind === 'symbol' || control.locked || isOnlySelected(control))
-        return false
-      if (control.offset !== start || control.offset + control.length !== end) return false
+      const control = props.mode === 'readonly' ? undefined : selected()
+      if (!control || control.locked || isOnlySelected(control)) return false
       press(control)
       return true
+    },
+    /** Where one writes on while exactly one box is selected, as it is after a click. */
+    placeBehindSelected(): WordPosition | undefined {
+      const control = selected()
+      return control && selectionOf(control).focus
     },
   }
 }

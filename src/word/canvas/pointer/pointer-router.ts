@@ -167,6 +167,8 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
       }
       if (ports.checkBoxClick(event)) {
         event.preventDefault()
+        // The browser puts a caret into the box that is selected.
+        suppressDomSelection()
         return
       }
       selectObjectFromClick(event)

@@ -28,6 +28,8 @@ export interface DomSelection {
   expect(): void
   /** What the browser does until then isn't what the person means. */
   suppress(milliseconds?: number): void
+  /** The click under way chose something else than what the browser selects by it, however late that is heard of. */
+  overrule(): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
   setDragging(dragging: boolean): void
   /** The pages are about to show this document, which may not be the latest. */
@@ -74,6 +76,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   let given: Points | undefined
   let quietUntil = 0
   let isDragging = false
+  let isOverruled = false
   let isWriting = false
   /** What the pages show: somebody else may have written since. */
   let drawn: WordDocument | undefined
@@ -184,6 +187,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       dragged = undefined
       clearTimeout(placing)
       if (dragging) {
+        // Whatever the last press silenced, this one is meant.
+        quietUntil = 0
+        isOverruled = false
         const native = getSelection()
         beforePress = native ? pointsOf(native) : undefined
         pressed = undefined
@@ -194,7 +200,10 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       // The last step of a gesture may not have been heard of yet.
       this.read()
       pressed = undefined
-      void nextTick(() => this.write())
+      void nextTick(() => {
+        isOverruled = false
+        this.write()
+      })
     },
     beforeDrawing(document) {
       const native = isDragging ? getSelection() : null
@@ -209,11 +218,16 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       const native = getSelection()
       if (native) given = pointsOf(native)
     },
+    overrule() {
+      this.disown()
+      this.suppress()
+      isOverruled = isDragging
+    },
     expect: () => (given = undefined),
     suppress: (milliseconds = 300) => (quietUntil = performance.now() + milliseconds),
     read() {
       const native = getSelection()
-      if (!native?.anchorNode || isBusy() || performance.now() < quietUntil) return
+      if (!native?.anchorNode || isBusy() || isOverruled || performance.now() < quietUntil) return
       const points = pointsOf(native)
       if (isSame(given, points)) return
       if (pressed) {

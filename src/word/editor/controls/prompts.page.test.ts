@@ -50,6 +50,11 @@ test('letters choose in a list of a form, and are no text of their own', async (
   // One letter less would be no entry of the list.
   await userEvent.keyboard('{ArrowRight}{Backspace}')
   await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Click to enter text.')
+
+  const other = await openEditor('<w:p><w:r><w:t>Crew</w:t></w:r></w:p>')
+  await page.getByText('Crew').first().click()
+  await userEvent.keyboard('{End}, her')
+  await expect.poll(() => blockPlainText(other.getDocument().blocks[0]!)).toBe('Crew, her')
 })
 
 test('cells that are pasted into a field for plain text come as words, and leave it whole', async () => {
@@ -64,3 +69,23 @@ test('cells that are pasted into a field for plain text come as words, and leave
   await expect.poll(held).toContain('red\tblue old\tnew')
   expect(editor.getDocument().blocks.map(blockPlainText)).toEqual([`${held()}.`])
 })
+
+test.each([2, 9])(
+  'a check box that is clicked at %i px is ticked back by a space, and stays when one types on',
+  async (x) => {
+    const state =
+      '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="0"/>'
+    const box = `<w:sdt><w:sdtPr>${state}</w14:checkbox></w:sdtPr><w:sdtContent><w:r><w:t>☐</w:t></w:r></w:sdtContent></w:sdt>`
+    const editor = await openEditor(`<w:p><w:r><w:t>Food:</w:t></w:r>${box}<w:r><w:t>no nuts</w:t></w:r></w:p>`)
+    const text = () => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)
+    await page
+      .getByText('☐')
+      .first()
+      .click({ position: { x, y: 8 } })
+    await expect.poll(text).toBe('Food:☒no nuts')
+    await userEvent.keyboard(' ')
+    await expect.poll(text).toBe('Food:☐no nuts')
+    await userEvent.keyboard('x')
+    await expect.poll(text).toBe('Food:☐xno nuts')
+  },
+)
