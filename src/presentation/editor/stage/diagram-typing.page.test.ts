@@ -186,3 +186,29 @@ test('on a diagram whose shapes all say the same, each takes what is typed where
   await userEvent.keyboard('{Escape}')
   await expect.poll(texts).toEqual(['Ask', 'Do', 'Rest'])
 })
+
+test('a double click in a crowded list of a diagram selects the word there, in letters of the same size', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 90 }
+  const points = ['Sow peas in rows', 'Water them', 'Weed', 'Pick', 'Shell', 'Cook', 'Eat', 'Rest', 'Dig', 'Rake']
+  const items = [{ id: 'garden', text: 'Garden' }, ...points.map((text) => ({ parentId: 'garden', text }))]
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'vList5', items, ...box })
+  const stage = await openDeck(deck)
+  const letters = () => stage.getByText(points[0]!).element()
+  const onPeas = () => {
+    const word = document.createRange()
+    const text = document.createTreeWalker(letters(), NodeFilter.SHOW_TEXT).nextNode() as Text
+    word.setStart(text, text.data.indexOf('peas'))
+    word.setEnd(text, text.data.indexOf(' in'))
+    const { left, top, width, height } = word.getBoundingClientRect()
+    const around = stage.element().getBoundingClientRect()
+    return { position: { x: left - around.left + width / 2, y: top - around.top + height / 2 } }
+  }
+  await stage.click(onPeas())
+  await expect.poll(() => page.getByText('1 selected').query()).toBeTruthy()
+  await stage.dblClick(onPeas())
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  const field = document.activeElement as HTMLTextAreaElement
+  expect(field.value.slice(field.selectionStart, field.selectionEnd)).toBe('peas')
+  expect(getComputedStyle(field).fontSize).toBe(getComputedStyle(letters()).fontSize)
+})
