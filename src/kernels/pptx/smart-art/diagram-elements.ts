@@ -162,9 +162,19 @@ function shapeElement(
     defaultRunStyle: style,
     paragraphs: text.split('\n').map((line) => ({
       ...(align && { align }),
+      ...(line.startsWith(BULLET) && !align && hanging(style)),
       runs: [{ text: line, ...style }],
     })),
   }
+}
+
+const BULLET = '• '
+/** Compared with the size of its letters, in usual fonts. */
+const BULLET_WIDTH = 0.65
+/** Further lines begin below the first letter, not below the bullet. */
+function hanging({ fontSize = 18 }: PptxRunStyle) {
+  const marginLeft = round((fontSize / 0.75) * BULLET_WIDTH)
+  return { marginLeft, indent: -marginLeft }
 }
 
 function polygon(outline: NonNullable<DrawingmlSmartArtSceneShape['outline']>) {

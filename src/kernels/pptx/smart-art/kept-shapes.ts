@@ -169,8 +169,13 @@ function asWritten(
   const isRightToLeft = old ? old.rtl : RIGHT_TO_LEFT.test(text) && [...written.values()].some(({ rtl }) => rtl)
   const direction = isRightToLeft && { rtl: true, align: paragraph.align === 'ctr' ? ('ctr' as const) : ('r' as const) }
   if (!old || old.runs.length === 0) {
-    const themed = (run: PptxRun) => look.themeRefs && { themeRefs: { ...run.themeRefs, ...look.themeRefs } }
-    return { ...paragraph, ...direction, runs: paragraph.runs.map((run) => ({ ...run, ...look, ...themed(run) })) }
+    const runs = paragraph.runs.map((run): PptxRun => {
+      const { fontFamily, ...refs } = run.themeRefs ?? {}
+      const themeRefs = { ...refs, ...(fontFamily && !look.fontFamily && { fontFamily }), ...look.themeRefs }
+      const { themeRefs: _, ...plainRun } = run
+      return { ...plainRun, ...look, ...(Object.keys(themeRefs).length && { themeRefs }) }
+    })
+    return { ...paragraph, ...direction, runs }
   }
   const { fontSize } = plain
   const runs = old.runs.map((run) => ({ ...plain, ...run, ...(fontSize && { fontSize }) }))
@@ -191,6 +196,11 @@ export function withWrittenTexts(shapes: readonly PptxElement[], texts: readonly
   )
 }
 
+/** Half a pixel: saved places are rounded. */
+export const standsAt = (one: PptxElement, other: PptxElement): boolean =>
+  one.type === other.type &&
+  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
+
 /**
  * Shapes that were laid out anew, in the colours and letters that they had before, with the links of their texts. New ones
  * look like those that would have been drawn as they are: `drawn` is the diagram before the change, laid out as well.
@@ -206,26 +216,37 @@ export function withOldLooks(
   const byKind = new Map(latest.map((shape) => [`${shape.type} ${shape.diagramShapeId}`, shape]))
   const known = ({ diagramShapeId: name, type }: PptxElement) =>
     name === undefined ? undefined : (byKind.get(`${type} ${name}`) ?? byName.get(name))
-  const lookOf = (shape: PptxElement) => JSON.stringify([shape.type, only(shape, LOOK)])
+  const lookOf = (shape: PptxElement) => {
+    const [line] = shape.type === 'text' ? shape.paragraphs : []
+    return JSON.stringify([shape.type, only(shape, LOOK), line?.align, line?.indent !== undefined])
+  }
+  // Lines of a list and the shape behind them share a name here, and lose it when they are saved.
+  const nameOf = ({ type, diagramShapeId }: PptxElement) => `${type} ${diagramShapeId}`
+  const drawnBefore = drawn.toReversed().flatMap((shape) => {
+    const old = known(shape) ?? (shape.diagramShapeId && before.find((one) => standsAt(one, shape)))
+    return old ? [{ shape, old }] : []
+  })
   const alike = new Map(
-    drawn.toReversed().flatMap((shape) => {
-      const old = known(shape)
-      return old ? [[lookOf(shape), old] as const] : []
-    }),
+    drawnBefore.flatMap(({ shape, old }) => [lookOf(shape), nameOf(shape)].map((key) => [key, old] as const)),
   )
   const written = byText(before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : [])))
   return shapes.map((shape) => {
-    const old = known(shape) ?? alike.get(lookOf(shape))
+    const old = known(shape) ?? alike.get(nameOf(shape)) ?? alike.get(lookOf(shape))
     if (!old) return shape
     const isPainted = 'fill' in shape || 'fillGradient' in shape
     const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK), ...themedLook(old) } : shape
     if (painted.type !== 'text' || old.type !== 'text') return painted as PptxElement
     const letters: PptxRunStyle = old.paragraphs[0]?.runs[0] ?? {}
     const { color, themeRefs } = letters.color ? letters : (old.defaultRunStyle ?? {})
-    const { bold = false, italic } = letters
+    const { bold = false, italic, fontFamily } = letters
+    const refs = {
+      ...(themeRefs?.color && { color: themeRefs.color }),
+      ...(fontFamily && letters.themeRefs?.fontFamily && { fontFamily: letters.themeRefs.fontFamily }),
+    }
     const look = {
       ...(color && { color }),
-      ...(themeRefs?.color && { themeRefs: { color: themeRefs.color } }),
+      ...(fontFamily && { fontFamily }),
+      ...(Object.keys(refs).length && { themeRefs: refs }),
       bold,
       ...(italic && { italic }),
     }

@@ -7,7 +7,7 @@ import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
 import { withBlendedColours } from './blended-colours'
 import { diagramElements } from './diagram-elements'
-import { inNewColours, inNewFonts, withLegibleTexts, withOldLooks } from './kept-shapes'
+import { inNewColours, inNewFonts, standsAt, withLegibleTexts, withOldLooks } from './kept-shapes'
 
 /** Its shapes as the theme and the layout have them. */
 export const drawnDiagram = (element: PptxDiagramElement, scope: Scope) =>
@@ -34,11 +34,6 @@ export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope)
   const shapes = inNewColours(blended, drawnDiagram(element, before), drawnDiagram(next, now))
   return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!) }
 }
-
-/** Half a pixel: saved places are rounded. */
-const standsAt = (one: PptxElement, other: PptxElement) =>
-  one.type === other.type &&
-  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
 
 /**
  * A diagram in a new frame. It is laid out anew as long as nobody has moved its shapes; an arrangement by hand, or one that
