@@ -1262,13 +1262,15 @@ test('a double click on a blank to fill in chooses it, not the word before', asy
     { id: 'spaces', type: 'text', text: ' '.repeat(20), format },
   ] as const
   const { host, texts } = await mountCanvas([{ ...paragraph!, children: [...paragraph!.children, ...blanks] }])
-  const fill = async (offset: number, text: string) => {
-    await userEvent.dblClick(host.querySelector(`[data-word-inline-offset-start="${offset}"]`)!)
-    await userEvent.keyboard(text)
-  }
-  await fill(13, '4 May')
+  const choose = (offset: number) =>
+    userEvent.dblClick(host.querySelector(`[data-word-inline-offset-start="${offset}"]`)!)
+  await choose(13)
+  await userEvent.keyboard('4 May')
   await expect.poll(texts).toEqual(['Signed \t\t on 4 May'])
-  await fill(8, 'Ann')
+  // Browsers show nothing of a selected tab.
+  await choose(8)
+  await expect.poll(() => host.querySelectorAll('[data-word-tab-selected]').length).toBe(2)
+  await userEvent.keyboard('Ann')
   await expect.poll(texts).toEqual(['Signed Ann on 4 May'])
 })
 

@@ -82,6 +82,13 @@ function besideCharts(range: Range): Range[] {
   return [...parts, rest].filter(({ collapsed }) => !collapsed)
 }
 
+/** Tabs are empty boxes, on which browsers paint no selection. */
+function markTabs(pages: HTMLElement, selected: Range | undefined) {
+  for (const tab of pages.querySelectorAll('.qrn-kit-docx-word-inline--tab')) {
+    tab.toggleAttribute('data-word-tab-selected', selected?.intersectsNode(tab) === true)
+  }
+}
+
 /**
  * Paints ranges of the text, and the selection while the keyboard is elsewhere, which the browser would hide. `drawn`
  * tells by any change that other elements are there to be painted.
@@ -106,9 +113,10 @@ export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | '
     if (!pages) return new Map<string, Range[]>()
     const isHidden = !pages.contains(document.activeElement)
     const isRange = isTextSelection(props.selection) && !isCollapsed(props.selection)
-    const range = isHidden && isRange ? positionToDomRange(pages, props.selection!) : undefined
+    const range = isRange ? positionToDomRange(pages, props.selection!) : undefined
+    markTabs(pages, range)
     const ranges = [
-      ...(range ? besideCharts(range) : []),
+      ...(range && isHidden ? besideCharts(range) : []),
       ...blockRanges(pages, props.styleSelectedBlockIds ?? []),
       ...revisionRanges(pages, props.activeRevisionId),
     ]
