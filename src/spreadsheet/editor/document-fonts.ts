@@ -13,11 +13,10 @@ export function useCellFonts(
 ): void {
   const usesOf = ({ cells }: RowView): FontUse[] => {
     const { theme } = snapshot.value.workbook
-    return cells.flatMap(({ row, column, text }) => {
-      const { richText, style } = cellAt(sheet.value.cells, row, column) ?? {}
-      const uses = richText ?? [{ text, font: undefined }]
+    return cells.flatMap(({ row, column, text, font: ofCell }) => {
+      const uses = cellAt(sheet.value.cells, row, column)?.richText ?? [{ text, font: undefined }]
       return uses.map((run) => {
-        const font = { ...style?.font, ...run.font }
+        const font = { ...ofCell, ...run.font }
         return { text: run.text, font: { ...font, family: fontFamily(font, theme) } }
       })
     })

@@ -45,6 +45,8 @@ export interface CellView {
   readonly column: number
   readonly address: string
   readonly text: string
+  /** As drawn: what the cell's table and conditions add is in it. */
+  readonly font?: CellFont
   readonly className: string
   readonly box: string
   /** Style of an element of its own around the text, where it needs one. */
@@ -324,10 +326,7 @@ export class CellPresentation {
     const table = tables.find(({ range }) => isIn(range, row, column))
     const look = table?.lookAt(row, column)
     const font = formatted.text
-      ? measuringFont(
-          look?.bold ? { ...style?.font, bold: true } : style?.font,
-          fontStack(style?.font, workbook.theme, scriptOf(formatted.text)),
-        )
+      ? measuringFont(drawnFont(style, look), fontStack(style?.font, workbook.theme, scriptOf(formatted.text)))
       : ''
     const { fill } = formatted
     const needed = record?.richText?.length && !showsFormula ? this.widthOf(record.richText, style) : undefined
@@ -445,11 +444,13 @@ export class CellPresentation {
       (isHidden ? 'visibility:hidden;' : '')
     const hyperlink = record?.hyperlink
     const title = hyperlink?.tooltip
+    const font = drawnFont(style, look)
     return {
       row,
       column,
       address,
       text,
+      ...(font && text ? { font } : {}),
       className: classNames(record, text, hasComment),
       box,
       ...(valueStyle ? { value: valueStyle } : {}),
@@ -501,6 +502,9 @@ export class CellPresentation {
     )
   }
 }
+
+const drawnFont = (style: CellStyle | undefined, look: TableLook | undefined): CellFont | undefined =>
+  look?.bold ? { ...style?.font, bold: true } : style?.font
 
 const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length && one.every((item, index) => item === other[index])

@@ -258,15 +258,19 @@ test('cells for those who know no tables and rules have their looks', () => {
     totalsRow: false,
     style: { name: 'TableStyleMedium2' },
   }
-  const { frame, sheet } = present({ A1: { value: 'Name' }, B3: { value: -4, style: { numberFormat: '0;[Red]-0' } } }, {
-    tables: [{ ...table, columns: [] }],
-    conditionalFormatting: [rule],
-  } as unknown as Partial<WorksheetState>)
+  const { frame, sheet, row } = present(
+    { A1: { value: 'Name' }, B3: { value: -4, style: { numberFormat: '0;[Red]-0' } } },
+    {
+      tables: [{ ...table, columns: [] }],
+      conditionalFormatting: [rule],
+    } as unknown as Partial<WorksheetState>,
+  )
   const seen = seenCells(frame.workbook, sheet, [], (address) =>
     address === 'B2' ? { style: { fill: '#00FF00' } } : {},
   )
   const { accent1, light1 } = frame.workbook.theme.colors
   expect(seen(0, 0)).toMatchObject({ value: 'Name', style: { fill: accent1, font: { bold: true, color: light1 } } })
+  expect(row(0).cells[0]!.font).toMatchObject({ bold: true })
   expect(seen(1, 1)?.style?.fill).toBe('#00FF00')
   expect(seen(2, 1)?.style?.font?.color).toBe('#FF0000')
   expect(seen(5, 5)).toBeUndefined()
