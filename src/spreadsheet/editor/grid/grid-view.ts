@@ -346,13 +346,14 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
   }
 
   let substitute: CellPosition | undefined
-  /** Who found a row by a filter sees it among all others, too. */
+  /** Who found a row by a filter sees it among all others, too, and so does who went to one that it hid. */
   function offsetWithFound(top: number, { geometry: { rows: rowsThen, frozenHeight: edge } }: Layout): number {
     const { row, column } = activeCellNow()
-    const place = startOf(rowsThen, row) - scroll.top
-    const wasSeen = sizeOf(rowsThen, row) > 0 && place >= edge && place < scroll.height
-    if (!wasSeen || (substitute?.row === row && substitute.column === column)) return top
     const { rows: rowsNow, frozenHeight } = laidOut.geometry
+    const wasHidden = sizeOf(rowsThen, row) === 0
+    const place = wasHidden ? (edge + scroll.height) / 2 : startOf(rowsThen, row) - scroll.top
+    const isFound = sizeOf(rowsNow, row) > 0 && place >= edge && place < scroll.height
+    if (!isFound || (substitute?.row === row && substitute.column === column)) return top
     const start = startOf(rowsNow, row)
     const isSeen = revealedOffset(start, sizeOf(rowsNow, row), top, scroll.height, frozenHeight) === undefined
     return isSeen ? top : start - place

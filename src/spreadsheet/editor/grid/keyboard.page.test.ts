@@ -205,6 +205,11 @@ test('who filters a long list, or shows all its rows, goes on seeing rows of it'
   await userEvent.click(wrapper.get('[data-address="A92"]').element)
   showAll()
   await expect.poll(() => isSeen('A92')).toBe(true)
+  // And who went to one that it hid, as a search does.
+  filter()
+  wrapper.vm.focusRange('A500')
+  showAll()
+  await expect.poll(() => isSeen('A500')).toBe(true)
 })
 
 test('undoing shows the cell that it selects, and what is selected further begins there', async () => {
