@@ -143,7 +143,7 @@ async function embedRunFont(context: ExportContext, characters: string): Promise
     throw new Error(`The supplied font program is ${assessment.label}.`)
   }
   const font = await embedFontProgram(document, program, run, answer.embeddingAllowed === true, diagnostics)
-  const isSimulated = recordEmphasis(font, assessment)
+  const isSimulated = recordEmphasis(font, assessOwnFace(program, run, answer))
   if (!assessment.matches) {
     const message = `Embedded ${assessment.label} for ${fontFamily} (${run.fontWeight} ${run.fontStyle}).`
     warn(diagnostics, fontFamily, isSimulated ? `${message} Simulated the requested emphasis.` : message)
@@ -182,7 +182,7 @@ async function embedFallback(
     fallback.embeddingAllowed === true,
     diagnostics,
   )
-  recordEmphasis(font, assessment)
+  recordEmphasis(font, assessOwnFace(program, run, fallback))
   return { font, ...(ranges && { ranges }) }
 }
 
@@ -212,6 +212,10 @@ function isOriginal(assessment: FaceAssessment, answer: FontResolution, options:
   const mayBeDrawn = options.allowOriginalFontSynthesis && answer.originalStyleUnavailable
   return Boolean(mayBeDrawn) && !answer.missing && !answer.substituted && assessment.canSynthesize
 }
+
+/** A font that stands in for another is drawn bold or slanted, too, where it has no such face: so does the page. */
+const assessOwnFace = (program: Uint8Array, run: FontRun, { resolvedFamily }: FontResolution): FaceAssessment =>
+  assessFontFace(program, { ...run, fontFamily: resolvedFamily ?? run.fontFamily })
 
 /** Notes how the font must be drawn, and tells whether it must. */
 function recordEmphasis(font: PDFFont, { simulateBold, simulateItalic }: FaceAssessment): boolean {

@@ -6,7 +6,7 @@ import { selectCollectionFace } from './collection'
 import type { PdfFontDiagnostic } from './embed'
 import { type ExportFontOptions, type ExportTextRun, resolveExportFont } from './export-fonts'
 import { assessFontFace, checkEmbeddingPermission } from './face'
-import { embeddedSymbolTextOf, simulatedEmphasisOf } from './font-records'
+import { embeddedSymbolTextOf, fallbackFontsOf, simulatedEmphasisOf } from './font-records'
 import { glyphPlaces } from './glyph-places'
 import { openFont, resolverOf } from './pdf.fixture'
 import { stripAatTables } from './program'
@@ -125,6 +125,14 @@ describe('exported fonts', () => {
     expect(messages).toEqual([
       'Embedded Carlito-Regular (400 normal) for Carlito (700 normal). Simulated the requested emphasis.',
     ])
+  })
+
+  it('slants a font without slanted letters that stands in for another, and one for single characters', async () => {
+    const fallbackFonts = [{ requestedFamily: 'Mincho', resolvedFamily: 'Carlito', source: carlito }]
+    const standIn = { source: carlito, resolvedFamily: 'Carlito', substituted: true, fallbackFonts }
+    const { font } = await embed({ fontResolver: resolverOf({ Mincho: standIn }) }, { fontFamily: 'Mincho', fontStyle: 'italic' }) // prettier-ignore
+    const fonts = [font, ...fallbackFontsOf(font).map((one) => one.font)]
+    expect(fonts.map(simulatedEmphasisOf)).toEqual(Array(2).fill({ bold: false, italic: true }))
   })
 
   const refused = resolverOf({ Carlito: { source: carlito, embeddingAllowed: false } })
