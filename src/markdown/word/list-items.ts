@@ -1,12 +1,14 @@
 import {
   builtInNumberingDefinition,
   type DocxCommand,
+  findParagraph,
   type NumberingDefinition,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
   type WordBlock,
   type WordDocument,
+  type WordPosition,
 } from '@/word/model'
 import { checkBoxes } from './inline-nodes'
 import { levelIndent } from './styles'
@@ -34,6 +36,33 @@ export const listTypeOf = ({ format }: ParagraphBlock) => (format.listType === '
 export const isTask = (item: ParagraphBlock): boolean => {
   const [first] = paragraphText(item)
   return first === checkBoxes[' '] || first === checkBoxes.x
+}
+
+/** What is typed at the beginning of a task goes behind its box: a letter before it would leave no task. */
+export function typeBehindBox(document: WordDocument, commands: readonly DocxCommand[]): readonly DocxCommand[] {
+  const typed = commands.find(({ type }) => type === 'text.insert') as DocxCommand<'text.insert'> | undefined
+  const item = typed && findParagraph(document, typed.at.blockId)
+  const width = isListItem(item) && isTask(item) && /^.\s/.test(paragraphText(item)) ? 2 : 0
+  if (!typed || typed.at.offset >= width) return commands
+  const isBefore = ({ blockId, offset }: WordPosition) => blockId === typed.at.blockId && offset < width
+  const behind = (place: WordPosition) => (isBefore(place) ? { ...place, offset: width } : place)
+  const moved = (place: WordPosition) => ({ ...place, offset: place.offset + width - typed.at.offset })
+  return commands.flatMap((command): DocxCommand[] => {
+    if (command.type === 'text.insert') return [{ ...command, at: moved(command.at) }]
+    if (command.type === 'text.delete') {
+      const [anchor, focus] = [behind(command.range.anchor), behind(command.range.focus)]
+      const isEmpty = anchor.blockId === focus.blockId && anchor.offset === focus.offset
+      return isEmpty ? [] : [{ ...command, range: { anchor, focus } }]
+    }
+    // One goes on behind what was typed, and has the look chosen for it.
+    if (command.type === 'text.format') {
+      const { anchor, focus } = command.range
+      return [{ ...command, range: { anchor: moved(anchor), focus: moved(focus) } }]
+    }
+    if (command.type !== 'selection.set') return [command]
+    const { anchor, focus } = command.selection
+    return [{ ...command, selection: { ...command.selection, anchor: moved(anchor), focus: moved(focus) } }]
+  })
 }
 
 /** A list with these items. Where all of a level are tasks, their boxes stand in the place of the bullets. */

@@ -25,7 +25,7 @@ import { type BlockKind, countLineBreaks, lineOffset, splitLines, type TextMark 
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
-import { isListItem, isTask, itemsOfLists, listAround, settleItems, withBoxes } from './list-items'
+import { isListItem, isTask, itemsOfLists, listAround, settleItems, typeBehindBox, withBoxes } from './list-items'
 import {
   belowList,
   belowTable,
@@ -252,7 +252,7 @@ export class MarkdownWordDocument {
   /** Leaves out what Markdown can't carry. */
   write(commands: readonly DocxCommand[]): void {
     if (this.isClosed) return
-    const admitted = filterCanvasCommands(this.document, commands)
+    const admitted = filterCanvasCommands(this.document, typeBehindBox(this.document, commands))
     const [split] = admitted
     const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
     // Enter in a task without words ends the list, as in other lists.
@@ -375,10 +375,23 @@ export class MarkdownWordDocument {
   }
 
   /** The item of a list of tasks, where the paragraph is one. */
-  private taskAt(blockId: string) {
+  taskAt(blockId: string) {
     const paragraph = findParagraph(this.document, blockId)
     if (!isListItem(paragraph) || !isTask(paragraph)) return undefined
     return { paragraph, isEmpty: !paragraphText(paragraph).slice(1).trim() }
+  }
+
+  /** Ticks a task, or takes the tick back. One writes on behind the box: a letter before it would leave no task. */
+  pressBox(blockId: string): void {
+    const task = this.taskAt(blockId)
+    if (!task) return
+    const text = paragraphText(task.paragraph)
+    const [start, end, behind] = [0, 1, Math.min(2, text.length)].map((offset) => ({ blockId, offset }))
+    this.controller.transact([
+      { type: 'text.delete', range: { anchor: start!, focus: end! } },
+      { type: 'text.insert', at: start!, text: checkBoxes[text.startsWith(checkBoxes.x) ? ' ' : 'x'] },
+      { type: 'selection.set', selection: { anchor: behind!, focus: behind! } },
+    ])
   }
 
   private endTasks({ id, children }: ParagraphBlock): void {

@@ -770,6 +770,18 @@ it('a box that is typed into an item makes a task, which has no bullet besides',
     '1.',
   ])
   expect(blocksToHtml(blocks())).toBe('<ul><li style="list-style-type:none">☑ ba</li></ul>')
+  document.pressBox(place.blockId)
+  type('!')
+  expect([source(), markers()]).toEqual(['- [ ] !ba\n', [undefined]])
+  const words = { anchor: place, focus: { ...place, offset: 5 } }
+  document.write([
+    { type: 'text.delete', range: words },
+    { type: 'text.insert', at: place, text: 'c' },
+  ])
+  expect([source(), markers()]).toEqual(['- [ ] c\n', [undefined]])
+  document.step('undo')
+  document.step('undo')
+  document.step('undo')
   const range = { anchor: place, focus: { ...place, offset: 2 } }
   document.write([{ type: 'text.delete', range }])
   expect([source(), markers()]).toEqual(['- ba\n', ['•']])
