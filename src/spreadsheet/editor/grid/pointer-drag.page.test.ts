@@ -107,3 +107,22 @@ test('a right press on the edge of a header selects the column or row under the 
   expect(await press('Width of column C', 0.8)).toMatch(/^D1:D/)
   expect(await press('Height of row 3', 0.2)).toMatch(/^A3:/)
 })
+
+test('a fitted column has room for a heading that its table makes bold', async () => {
+  const session = sessionOf({ A1: 'Departures of the morning', A2: 'Tea' })
+  const target = { sheet: 'sheet-1', range: 'A1:A2' }
+  session.apply({ actions: [{ type: 'table.create', ...target }] })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  const width = () => session.getSnapshot().workbook.worksheets[0]!.columnWidths[0]
+  const fitted = async () => {
+    session.apply({ actions: [{ type: 'column.width.set', sheet: 'sheet-1', index: 0, count: 1, size: 3 }] })
+    const handle = await vi.waitFor(() => wrapper.get('[aria-label="Width of column A"]').element)
+    handle.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+    await expect.poll(width).not.toBe(3)
+    return width()
+  }
+  const byTable = await fitted()
+  session.apply({ actions: [{ type: 'range.format', ...target, style: { font: { bold: true } } }] })
+  expect(await fitted()).toBe(byTable)
+})

@@ -1,5 +1,5 @@
-import { cellAt, cellStyleAt, formatCellAddress, parseRangeAddress, type SpreadsheetAction } from '../../../session'
-import { charactersFor, neededWidth } from '../../../session/render'
+import { formatCellAddress, parseRangeAddress, type SpreadsheetAction } from '../../../session'
+import { charactersFor, neededWidth, seenCells } from '../../../session/render'
 import { filterAreas } from '../../commands/data-commands'
 import type { MakeActions, WorkbookBinding } from '../../workbook-binding'
 import { lastUsedCell } from '../grid-selection'
@@ -21,6 +21,8 @@ export function fitColumnActions(
     if (!sheet) return []
     const last = lastUsedCell(sheet).column
     const headings = new Set(filterAreas(sheet).map(({ range }) => parseRangeAddress(range).start.row))
+    const visualAt = (address: string) => view.getConditionalCellVisual(id, address)
+    const seenAt = seenCells(workbook, sheet, [], visualAt)
     const actions: SpreadsheetAction[] = []
     for (const { index, count } of intervals) {
       const columns = Math.min(count, last - index + 1)
@@ -33,10 +35,10 @@ export function fitColumnActions(
         const widths = found.map((row) => {
           const address = formatCellAddress({ row, column })
           const text = view.formatCellDisplay(id, address)
-          const { richText } = cellAt(sheet.cells, row, column) ?? {}
+          const { richText, style } = seenAt(row, column) ?? {}
           const button = headings.has(row) ? BESIDE_TEXT : 0
-          const icon = view.getConditionalCellVisual(id, address)?.icon ? BESIDE_TEXT : 0
-          return neededWidth(text, cellStyleAt(workbook, sheet, row, column), richText, workbook) + button + icon
+          const icon = visualAt(address).icon ? BESIDE_TEXT : 0
+          return neededWidth(text, style, richText, workbook) + button + icon
         })
         const size = charactersFor(Math.max(...widths))
         actions.push({ type: 'column.width.set', sheet: id, index: column, count: 1, size })
