@@ -58,7 +58,10 @@ export function findRows(e: Evaluation, area: SheetArea, criteria: readonly Crit
     // Ranges that grow from row to row share the index of the whole column.
     const column = wholeColumn(e, area)
     const keyOf = (value: Scalar) => criterionKey(value, e.coercion)
-    const index = indexAfter(e, column, 'rows by value', cells, () => rowsByKey(e, column, keyOf))
+    const index =
+      indexAfter(e, column, 'rows by value', cells, () => rowsByKey(e, column, keyOf)) ??
+      // Elsewhere in the column, a total may wait for its turn.
+      indexAfter(e, area, 'rows by value here', cells, () => rowsByKey(e, area, keyOf))
     return index && rowsWithin(area, index.get(keyOf(equals)))
   }
   if (criteria.some(({ bound }) => !bound)) return undefined
@@ -345,7 +348,7 @@ export interface Total {
  */
 export function totalOf(
   e: Evaluation,
-  { rows, from, to }: FoundRows,
+  { rows, from, to, isInOrder }: FoundRows,
   column: SheetArea,
   shift: number,
 ): Total | undefined {
@@ -356,7 +359,9 @@ export function totalOf(
   if (!byRows) known.set(String(shift), (byRows = new WeakMap()))
   let totals = byRows.get(rows)
   if (totals === undefined) {
-    if (!e.isSettled({ ...column, top: 0, bottom: e.lastRow(column.sheet) })) return undefined
+    // Below the rows, a total may wait for its turn.
+    const read = isInOrder !== false && { top: Math.max(0, rows[0]! + shift), bottom: rows.at(-1)! + shift }
+    if (!e.isSettled({ ...wholeColumn(e, column), ...read })) return undefined
     totals = addUp(e, rows, column, shift)
     byRows.set(rows, totals)
   }
