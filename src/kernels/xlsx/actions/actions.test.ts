@@ -98,6 +98,15 @@ test.each([
   expect(cellsOf(workbook)).toMatchObject(after)
 })
 
+test('a table whose totals are deleted with other rows ends with a row like the others', () => {
+  const cells = { A1: 'Item', B1: 'Costs', A2: 'a', B2: 1, A3: 'b', B3: 2, A4: 'c', B4: 4, D1: '=SUM(Table1[Costs])' }
+  const workbook = workbookOf(cells)
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B4', options: { totalsRow: true } })
+  change(workbook, { type: 'row.delete', sheet, index: 3, count: 2 })
+  expect(workbook.introduce().model.worksheets[0]!.tables[0]).toMatchObject({ range: 'A1:B3', totalsRow: false })
+  expect(valuesOf(workbook)).toMatchObject({ B3: 2, D1: 3 })
+})
+
 test('formulas about all rows of a table read a row that is inserted before its totals', () => {
   const sums = { B4: '=SUM(B2:B3)', D1: '=SUM(B2:B3)', D2: '=B3' }
   const workbook = workbookOf({ A1: 'Item', B1: 'Costs', A2: 'a', B2: 1, A3: 'b', B3: 2, ...sums })

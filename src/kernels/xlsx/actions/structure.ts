@@ -315,7 +315,10 @@ function followTables(context: ActionContext, sheet: Sheet, change: AxisChange):
   const next = sheet.tables.flatMap((old) => {
     const area = followArea(old.area, change, sheet.key)
     if (!area) return []
-    const table = withFormulas(old, (formula, offset) => {
+    // Without its totals a table ends with a row like the others.
+    const isTotalsGone = old.totalsRows > 0 && !followArea({ ...old.area, top: old.area.bottom }, change, sheet.key)
+    const kept = isTotalsGone ? { ...old, totalsRows: 0 } : old
+    const table = withFormulas(kept, (formula, offset) => {
       const column = old.area.left + offset
       const cells = {
         top: old.area.top + old.headerRows,
