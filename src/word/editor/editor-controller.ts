@@ -233,6 +233,8 @@ export function createDocxEditorController(
   /** The pages show where somebody's change left the caret. One that was in view stays there anyway. */
   function followCaret({ commands, beforeSelection, afterSelection, affectedNodeIds }: WordTransaction) {
     if (!afterSelection || commands.every(({ type }) => type === 'selection.set')) return
+    // What was dropped lies under the pointer.
+    if (commands.some(({ type }) => type === 'drawing.move')) return
     const { anchor, focus } = afterSelection
     // What reaches over several paragraphs, such as the whole text, has no place of its own.
     if (anchor.blockId !== focus.blockId) return
@@ -335,7 +337,11 @@ export function createDocxEditorController(
     isDisposed: () => isDisposed,
     focusDocument() {
       if (editor.textRegion.value) return editor.textRegion.value.focus()
-      const surface = editorRoot.value?.querySelector<HTMLElement>('.qrn-kit-docx-word-canvas__document')
+      // While the shapes of a drawing are edited, keys belong to them.
+      const place = editor.openDrawing.value
+        ? '.qrn-kit-docx-drawing-elements [data-ui-drawing-canvas]'
+        : '.qrn-kit-docx-word-canvas__document'
+      const surface = editorRoot.value?.querySelector<HTMLElement>(place)
       surface?.focus({ preventScroll: true })
     },
     returnFocus,

@@ -270,7 +270,11 @@ test('a double click on a word in a drawing of several shapes opens it, and keys
   await userEvent.keyboard('Brew')
   await expect.poll(texts).toEqual(['Brew', 'Ship', undefined])
   await userEvent.keyboard('{Escape}')
-  await expect.poll(() => document.activeElement?.hasAttribute('data-ui-drawing-canvas')).toBe(true)
+  const takesKeys = () => document.activeElement?.hasAttribute('data-ui-drawing-canvas')
+  await expect.poll(takesKeys).toBe(true)
+  // As after a choice from the ribbon.
+  editor.focus()
+  expect(takesKeys()).toBe(true)
   const pasted = {
     id: '2',
     kind: 'shape',
