@@ -95,7 +95,7 @@ test('text and a page number are typed into a header and applied', async () => {
   const text = page.getByRole('textbox', { name: 'Document text' })
   await expect.element(text).toHaveAttribute('contenteditable', 'true')
   await userEvent.click(text)
-  await userEvent.keyboard('{End} p. ')
+  await userEvent.keyboard('{Control>}r{/Control}{End} p. ')
   // The window of tests is narrow.
   await userEvent.click(page.getByRole('button', { name: 'More commands' }))
   await userEvent.click(page.getByRole('button', { name: 'Insert field' }))
@@ -104,7 +104,7 @@ test('text and a page number are typed into a header and applied', async () => {
   await nextTick()
   const runs = [{ text: 'Title p. ' }, { type: 'field', fieldType: 'PAGE' }]
   expect(applied).toMatchObject([
-    [{ type: 'headerFooter.set', kind: 'header', variant: 'default', content: [{ runs }] }],
+    [{ type: 'headerFooter.set', kind: 'header', variant: 'default', content: [{ runs, alignment: 'right' }] }],
   ])
   expect(open.value).toBe(false)
 })
@@ -141,7 +141,9 @@ test('a picture comes with the header that shows it, whatever else is set', asyn
   drawn.getContext('2d')!.fillRect(0, 0, 8, 8)
   const logo = new File([await drawn.convertToBlob()], 'logo.png', { type: 'image/png' })
   await userEvent.click(page.getByRole('button', { name: 'More commands' }))
-  await userEvent.upload(document.querySelector('input[type=file]')!, logo)
+  const files = () => document.querySelector('input[type=file]')
+  await expect.poll(files).not.toBeNull()
+  await userEvent.upload(files()!, logo)
   await expect.poll(() => document.querySelectorAll('[role=textbox] img').length).toBe(1)
   await userEvent.click(page.getByRole('button', { name: 'Apply' }))
   expect(applied[0]!.map((command) => [command.type, 'mediaAssets' in command])).toEqual([
