@@ -353,11 +353,11 @@ export function useDrawingClipboard(
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
     if (!page || editor.isReadOnly.value) return []
+    const payload = given.custom[VSDX_ELEMENTS_MIME_TYPE]
+    const elements = ownElements(payload)
+    if (elements) return placeOwn(elements, payload!, at, given.custom[OFFICE_DRAWING_MIME_TYPE])
     const found = hasVectorPictures(given) ? await withDrawnPictures(given) : given
     if (!isCurrent()) return []
-    const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
-    const elements = ownElements(payload)
-    if (elements) return placeOwn(elements, payload!, at, found.custom[OFFICE_DRAWING_MIME_TYPE])
     const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const objects = textWithObjects(found)
     const copied = tablesOfHtml(objects?.text.html ?? found.html)
