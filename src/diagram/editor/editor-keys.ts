@@ -4,7 +4,7 @@ import { carriedFormat, textCommands } from './commands/formats'
 import { cancelLayoutPreview } from './commands/layout'
 import type { DiagramEditor } from './editor-context'
 import { withLaneContents } from './stage/lanes'
-import { moveWithRoom } from './stage/page-growth'
+import { moveWithRoom } from './stage/moving-room'
 
 export interface EditorKeyPorts {
   readonly editor: DiagramEditor

@@ -8,6 +8,7 @@ import { BUILT_IN_STENCIL_IDS, iconPresets, stencilPresets } from './presets'
 import { learnChineseNames } from './texts'
 
 export { connectionPointsOf } from './master-text'
+export { presetTextMargins } from './presets'
 
 /** A stencil as a panel lists it before its shapes are there. */
 export interface StencilTile {

@@ -1,4 +1,4 @@
-import { type ShapePreset, vsdxMasterGuid } from '../model'
+import { type ShapePreset, vsdxMasterGuid, type VsdxTextMargins } from '../model'
 import type { StencilEntry } from './catalog'
 import type { IconStencil } from './icon-catalog'
 import { iconMasters, type IconRow } from './icon-masters'
@@ -40,14 +40,21 @@ const FIXED: Readonly<Record<string, readonly (readonly [number, string, string,
     ],
   }
 
-/** Lanes have their names in the band at their beginning, separators beside them, subprocesses between their bars. */
+/**
+ * Lanes have their names in the band at their beginning, separators beside them, subprocesses between their bars. In
+ * decisions lines break before they touch the slanted sides.
+ */
 const TEXT_PLACES: Readonly<Record<string, Pick<ShapePreset, 'textMargins' | 'textRotation'>>> = {
   crossFunctionalSwimlane: { textMargins: { left: -35.7, right: 350.7, top: 35.7, bottom: 35.7 }, textRotation: 270 },
   crossFunctionalSeparator: { textMargins: { left: -46, right: -46, top: -24, bottom: 360 } },
   crossFunctionalSeparatorVertical: { textMargins: { left: 0, right: 260, top: -20, bottom: 8 } },
   crossFunctionalSwimlaneVertical: { textMargins: { left: 4, right: 4, top: 0, bottom: 564 } },
   flowChartSubprocess: { textMargins: { left: 18, right: 18, top: 7, bottom: 7 } },
+  flowChartDecision: { textMargins: { left: 22, right: 22, top: 7, bottom: 7 } },
 }
+
+/** The margins that the words of a new shape of this type have, if they are its own. */
+export const presetTextMargins = (shapeType: string): VsdxTextMargins | undefined => TEXT_PLACES[shapeType]?.textMargins
 
 /** Basic shapes whose type isn't their name. */
 const SHAPE_TYPES: Readonly<Record<string, string>> = {

@@ -1,7 +1,7 @@
 import type { IconName, TextIn } from '@/ui/base'
 import { type VsdxAction, type VsdxAlignment, type VsdxArrangement, type VsdxAxis, withListMembers } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { placeWithRoom } from '../stage/page-growth'
+import { placeWithRoom } from '../stage/moving-room'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 
 /** Runs an action on the selected elements of the page, if there are enough of them. */

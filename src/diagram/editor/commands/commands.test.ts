@@ -412,7 +412,7 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   ]
   changeShape(editor, 'flowChartDecision', 'Decision')
   const [flat, high] = run.mock.lastCall![0]
-  expect(flat.changes).toMatchObject({ y: 73, height: 108 })
+  expect(flat.changes).toMatchObject({ y: 73, height: 108, textMargins: { left: 22, right: 22 } })
   expect(high.changes).not.toHaveProperty('height')
   selection.elements.value = [shape(0, 300, 144, 108, { text: 'Deliver it', shapeType: 'flowChartDecision' })]
   page.value = pageOf([...selection.elements.value, shape(300, 327, 144, 54, { text: 'Tell the customer' })])

@@ -20,7 +20,7 @@ import {
   withListMembers,
   withMembers,
 } from '../../model'
-import { connectionPointsOf } from '../../stencils'
+import { connectionPointsOf, presetTextMargins } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
 import { changesOfWords, changesWithin, memberOf, wordedParts } from '../element-text'
 import { heightForText, isTextBox } from '../new-elements'
@@ -205,6 +205,15 @@ function roomForWords(
   return step && isLower(step.height) ? heightened(step.height) : undefined
 }
 
+/** The margins of its new type, unless somebody has set others. */
+function marginsAs(shape: VsdxShape, shapeType: string): VsdxElementChanges | undefined {
+  const own = { ...VSDX_TEXT_MARGINS, ...presetTextMargins(shape.shapeType) }
+  const now = { ...own, ...shape.textMargins }
+  const sides = ['left', 'right', 'top', 'bottom'] as const
+  const isOwn = sides.every((side) => Math.abs(now[side] - own[side]) < 1)
+  return isOwn ? { textMargins: presetTextMargins(shapeType) } : undefined
+}
+
 /** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
 export function changeShape(editor: DiagramEditor, shapeType: string, name: string): void {
   const outline = connectionPointsOf(parsePathData(presetOutline({ shapeType, width: 100, height: 100 })))
@@ -226,6 +235,7 @@ export function changeShape(editor: DiagramEditor, shapeType: string, name: stri
   const changesOf = (shape: VsdxElement): VsdxElementChanges | undefined =>
     shape.kind === 'shape'
       ? {
+          ...marginsAs(shape, shapeType),
           ...roomForWords(shape, shapeType, editor.page.value?.elements ?? []),
           shapeType,
           name,

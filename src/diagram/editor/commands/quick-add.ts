@@ -16,7 +16,7 @@ import {
   type VsdxShape,
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { laneBesideActions, longerLaneActions } from '../stage/lanes'
+import { laneBesideActions, longerLaneActions, updatedBy } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { dressedLine, lineLookFrom } from './connectors'
 import { asSeen } from './formats'
@@ -199,13 +199,8 @@ function quickAddBehindLane(
     isInside(boxOf(node), boxOf(lane))
   if (isBehind || by <= 0 || (!growsPage && lane[from] + lane[size] + by > page[size])) return undefined
   const longer = longerLaneActions(page, lane, by) ?? []
-  const changes = new Map(
-    longer.flatMap((one) => (one.type === 'element.update' ? [[one.elementId, one.changes]] : [])),
-  )
-  const elements = page.elements.map((one) =>
-    changes.has(one.id) ? ({ ...one, ...changes.get(one.id) } as VsdxElement) : one,
-  )
-  const lanes = elements.filter(({ id }) => changes.has(id))
+  const lanes = updatedBy(page, longer)
+  const elements = page.elements.map((one) => lanes.find(({ id }) => id === one.id) ?? one)
   const after = { ...page, elements, [size]: Math.max(page[size], lane[from] + lane[size] + by + MARGIN) }
   return longer.length ? { ...quickAddNode({ ...quickAdd, page: after }), longer, lanes } : undefined
 }
@@ -243,6 +238,7 @@ function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, t
     'textFormat',
     'textAlignment',
     'verticalAlignment',
+    'textMargins',
   ])
   const seen = asSeen(source)
   // Nothing of a group of pictures could be taken over.

@@ -53,7 +53,8 @@ import {
   snapPartners,
   withLaneContents,
 } from './lanes'
-import { growthActions, scrollAlong } from './page-growth'
+import { roomForMoved } from './moving-room'
+import { scrollAlong } from './page-growth'
 import { joiningLines, passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
 
@@ -188,10 +189,10 @@ export function useStageGestures(
 
   /** Writes the actions, and room for what left the page: copies are made when their originals have their new places. */
   function commit(actions: readonly VsdxAction[], moved: readonly VsdxElement[], areCopies = false) {
-    const growth = view.autoSizePage.value ? growthActions(current(), moved) : []
     const before = current()
-    const done = editor.run(areCopies ? [...growth, ...actions] : [...actions, ...growth])
-    if (done && before.id === page.value?.id) scrollAlong(stage, growth)
+    const room = roomForMoved(before, moved, view.autoSizePage.value)
+    const done = editor.run(areCopies ? [...room, ...actions] : [...actions, ...room])
+    if (done && before.id === page.value?.id) scrollAlong(stage, room)
     return done
   }
   const lastShown = () => [...(changes.value?.values() ?? [])]

@@ -6,6 +6,7 @@ import {
   laneBesideActions,
   laneBesideDropped,
   laneCopyActions,
+  laneEndActions,
   laneJoinActions,
   laneOrderActions,
   laneWithContents,
@@ -241,6 +242,38 @@ test('the others make room for a lane that is resized, with what stands on them,
     { type: 'element.update', pageId: 0, elementId: 'c', changes: { y: 260 } },
   ])
   expect(roomAround(page, [elements.at(-1)!])).toBeUndefined()
+})
+
+test('lanes get longer for steps that are moved past their end, unless these leave them', () => {
+  const lane = (id: string, y: number) => {
+    const textMargins = { left: 0, right: 450, top: 0, bottom: 0 }
+    return { ...shape(id, 'crossFunctionalSwimlane', 10, y, 490, 100), textMargins } as VsdxElement
+  }
+  const [a, b, step, note] = [
+    lane('a', 0),
+    lane('b', 100),
+    shape('1', 'rect', 400, 20, 80, 60),
+    shape('2', 'rect', 600, 20, 80, 60),
+  ]
+  const page = { id: 0, name: '', width: 700, height: 500, isBackground: false, elements: [a, b, step, note] }
+  const grown = (one: VsdxElement, dx: number, dy = 0, growsPage = true) =>
+    laneEndActions(page, [{ ...one, x: one.x + dx, y: one.y + dy }], growsPage).map(
+      (action) => action.type === 'element.update' && [action.elementId, action.changes.width],
+    )
+  const longer = (width: number) => [
+    ['a', width],
+    ['b', width],
+  ]
+  expect([grown(step, 40), grown(step, 150), grown(step, 150, 100)]).toEqual([longer(530), longer(640), longer(640)])
+  expect([grown(step, 10), grown(step, 190), grown(step, 100, 300), grown(note, -120)]).toEqual([[], [], [], []])
+  expect([grown(step, 150, 0, false), grown(step, 170, 0, false)]).toEqual([longer(640), longer(660)])
+  expect(
+    laneEndActions(
+      page,
+      [a, b, step].map((one) => ({ ...one, x: one.x + 90 })),
+      true,
+    ),
+  ).toEqual([])
 })
 
 test('a line between phases stays in all the lanes that it goes through, whatever becomes of these', () => {

@@ -260,6 +260,49 @@ export function longerLaneActions(page: VsdxPage, lane: VsdxElement, by: number)
   ]
 }
 
+/** The elements of the page that such actions change, as they are afterwards. */
+export function updatedBy({ elements }: Pick<VsdxPage, 'elements'>, actions: readonly VsdxAction[]): VsdxElement[] {
+  const changes = new Map(
+    actions.flatMap((one) => (one.type === 'element.update' ? [[one.elementId, one.changes]] : [])),
+  )
+  return elements.flatMap((one) => (changes.has(one.id) ? [{ ...one, ...changes.get(one.id) } as VsdxElement] : []))
+}
+
+/** So much of a lane is left behind its last step. */
+const BEHIND_LAST = 20
+
+/**
+ * Lanes get longer for steps that were moved past their end, given as they are now. What lies farther away than it is
+ * long has left them.
+ */
+export function laneEndActions(page: VsdxPage, moved: readonly VsdxElement[], growsPage: boolean): VsdxAction[] {
+  const ids = new Set(moved.map(({ id }) => id))
+  const before = new Map(page.elements.flatMap((one) => (ids.has(one.id) ? [[one.id, one]] : [])))
+  /** By the first lane of each row. */
+  const growth = new Map<VsdxElement, number>()
+  for (const step of moved) {
+    const old = before.get(step.id)
+    const lane = old && containerOf(page.elements, old)
+    const band = lane && laneBand(lane)
+    if (!band || !isLane(lane) || ids.has(lane.id) || lane.locked) continue
+    if (step.kind === 'connector' || isFloor(step) || isDivider(step)) continue
+    const isBelow = band.axis === 'x'
+    const [from, size, across, depth] = isBelow
+      ? (['x', 'width', 'y', 'height'] as const)
+      : (['y', 'height', 'x', 'width'] as const)
+    const [box, was] = [boxOf(step), boxOf(old)]
+    const [reach, end] = [box[from] + box[size], lane[from] + lane[size]]
+    const slots = neighboursOf(page.elements, lane, isBelow)
+    const middle = box[across] + box[depth] / 2
+    const isBeside = middle > slots[0]!.start && middle < slots.at(-1)!.end
+    if (!isBeside || reach <= Math.max(end, was[from] + was[size]) || box[from] > end + box[size]) continue
+    const by = reach + BEHIND_LAST - end
+    if (!growsPage && end + by > page[size]) continue
+    growth.set(slots[0]!.lane, Math.max(by, growth.get(slots[0]!.lane) ?? 0))
+  }
+  return [...growth].flatMap(([lane, by]) => longerLaneActions(page, lane, by) ?? [])
+}
+
 export interface NewLane {
   readonly page: VsdxPage
   /** Whose look and size it gets. */

@@ -1,5 +1,5 @@
 import { type Box, parsePathData, pathBounds } from '@/graphics/shapes'
-import { type Point, seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
+import { seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 
 /** An inch, by which pages grow. */
@@ -61,24 +61,4 @@ export function scrollAlong({ scroller, zoom }: DiagramEditor['stage'], growth: 
   const { dx = 0, dy = 0 } = growth.find((action) => action.type === 'elements.move') ?? {}
   const { value: area } = scroller
   if (area && (dx || dy)) requestAnimationFrame(() => area.scrollBy(dx * zoom.value, dy * zoom.value))
-}
-
-/** Places elements of the shown page anew, which makes room for what passes its edge; all of it is one step to undo. */
-export function placeWithRoom(editor: DiagramEditor, actions: readonly VsdxAction[]): void {
-  const { value: before } = editor.page
-  if (!before || !editor.drawing.run(actions)) return
-  const { value: after } = editor.page
-  if (!editor.view.autoSizePage.value || after?.id !== before.id) return
-  const present = new Set(before.elements)
-  const growth = growthActions(
-    before,
-    after.elements.filter((element) => !present.has(element)),
-  )
-  if (growth.length && editor.drawing.run(growth, { continuesStep: true })) scrollAlong(editor.stage, growth)
-}
-
-/** Moves elements of the shown page, and makes room for them. */
-export function moveWithRoom(editor: DiagramEditor, elementIds: readonly string[], { x, y }: Point): void {
-  const pageId = editor.page.value?.id
-  if (pageId !== undefined) placeWithRoom(editor, [{ type: 'elements.move', pageId, elementIds, dx: x, dy: y }])
 }
