@@ -166,6 +166,40 @@ test.each([
   expect(places.map(({ relativeTo, offsetPx }) => (relativeTo === 'page' ? offsetPx : undefined))).toEqual(tops)
 })
 
+test('a text box in the empty rest of a column before a column break leaves the next section where it is', () => {
+  const format = { spaceAfterPt: 0 }
+  const lineHeightRule = { rule: 'exact', pt: 15 } as const
+  const box = {
+    id: 'box',
+    type: 'inlineShape',
+    wrap: 'square',
+    widthPx: 200,
+    heightPx: 60,
+    horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: 25 },
+  } as unknown as InlineNode
+  const columnBreak = { id: 'break', type: 'break', breakType: 'column' } as unknown as InlineNode
+  const paragraph = (id: string, ...before: InlineNode[]) => {
+    const text = createParagraph(id, 'Text')
+    return { ...text, lineHeightRule, format, children: [...before, ...text.children] }
+  }
+  const second = [1, 2, 3].map((index) => paragraph(`second${index}`, ...(index === 1 ? [columnBreak] : [])))
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const paper = { pageSize: { width: 488, height: 400 }, pageMargins }
+  const sections = [
+    { id: 'columns', ...paper, columnCount: 2 },
+    { id: 'below', ...paper, sectionType: 'continuous' as const },
+  ]
+  const blocks = [
+    paragraph('first', box),
+    ...second,
+    { id: 'end', type: 'sectionBreak', section: sections[1]! } as WordBlock,
+    paragraph('below'),
+  ]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  expect(page!.sectionBands?.map(({ height }) => height)).toEqual([60, 20])
+})
+
 test('pictures that stand below each other keep their heights where those of the next paragraph go to the next column', () => {
   const picture = (id: string, x: number, y: number, widthPx: number) =>
     ({

@@ -293,8 +293,10 @@ export class PageAssembler {
     const told = new Set(flow.reaching.filter(isTold).map(({ nodeId }) => nodeId))
     const onPage = pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view, told)
     const indents = textSides(resolveParagraphFormats(styles, piece).paragraphFormat)
-    let beside = besideIndents(onPage, width, indents)
-    for (let isMeasured = flow.exclusions.length + onPage.length === 0; ; isMeasured = false) {
+    // Before a break, a line without text is unseen: it makes way for nothing.
+    const isUnseen = piece.__layoutParagraphContinues === true && piece.__layoutStartOffset === piece.__layoutEndOffset
+    let beside = isUnseen ? [] : besideIndents(onPage, width, indents)
+    for (let isMeasured = flow.exclusions.length + onPage.length === 0; !isUnseen; isMeasured = false) {
       if (!isMeasured) {
         const known = [...movedExclusions(flow.exclusions, -top), ...beside]
         box = paragraphBox(piece, width, this.context, gridPitchPx, known)
