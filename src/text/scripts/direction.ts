@@ -17,6 +17,20 @@ export function beginsRightToLeft(text: string): boolean | undefined {
   return letter === undefined || LATIN.test(letter) ? undefined : RIGHT_TO_LEFT.test(letter)
 }
 
+const BRACKETS = ['()', '[]', '{}', '«»']
+
+/** Where the bracket stands in a text that a sign written behind it closes. */
+export function openingBracket(before: string, sign: string): number | undefined {
+  const [opens, closes] = BRACKETS.find((pair) => pair[1] === sign) ?? []
+  if (opens === undefined) return undefined
+  let open = 1
+  for (let at = before.length - 1; at >= 0; at--) {
+    if (before[at] === closes) open++
+    else if (before[at] === opens && --open === 0) return at
+  }
+  return undefined
+}
+
 /** A piece of a text whose letters and marks run one way. `end` counts UTF-16 units of the whole text. */
 export interface DirectedStretch {
   readonly end: number

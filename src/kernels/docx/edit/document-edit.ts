@@ -1,5 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
-import { firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
+import { firstLetter, openingBracket, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   changesOfMark,
   childrenOf,
@@ -390,12 +390,17 @@ export class DocumentEdit {
     this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? this.typingFormat(paragraph, offset)))
   }
 
-  /** That of letters that run the other way than those before them, where their style has looks of its own for each way. */
+  /**
+   * That of letters that run the other way than those before them, where their style has looks of its own for each way. A
+   * closing bracket looks like its opening one.
+   */
   private turnedFormat(paragraph: ParagraphBlock, offset: number, text: string): TextFormat | undefined {
     const letter = firstLetter(text) ?? RIGHT_TO_LEFT.exec(text)?.[0]
-    if (letter === undefined) return undefined
+    const opening = letter === undefined ? openingBracket(paragraphText(paragraph).slice(0, offset), text) : undefined
+    if (letter === undefined && opening === undefined) return undefined
     const before = typingFormat(paragraph, offset)
-    const rightToLeft = RIGHT_TO_LEFT.test(letter)
+    const rightToLeft =
+      opening === undefined ? RIGHT_TO_LEFT.test(letter!) : typingFormat(paragraph, opening + 1).rightToLeft === true
     if (rightToLeft === (before.rightToLeft === true)) return undefined
     const { textFormat } = resolveParagraphFormats(this.units.styles, paragraph)
     if (Object.keys(complexTextFormat({ rightToLeft: true }, textFormat)).length === 0) return undefined

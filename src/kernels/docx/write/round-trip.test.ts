@@ -200,13 +200,13 @@ test('letters typed beside others that run the other way have their own size at 
     '<w:rPr><w:sz w:val="22"/><w:szCs w:val="30"/></w:rPr></w:style>'
   const kernel = openDocument({ body: body('Quay'), styles })
   const [blockId = ''] = ids(kernel)
-  for (const [index, text] of Array.from(' رصيف Q7').entries()) {
+  for (const [index, text] of Array.from(' رصيف (Q7)').entries()) {
     run(kernel, { type: 'text.insert', at: { blockId, offset: 4 + index }, text })
   }
   for (const { blocks } of [kernel.document, saved(kernel).document]) {
     const spans = collectTextSpans((blocks[0] as ParagraphBlock).children)
     const turned = spans.filter(({ format }) => format.rightToLeft).map(({ text }) => text.trim())
-    expect(turned).toEqual(['رصيف'])
+    expect(turned).toEqual(['رصيف (', ')'])
   }
 })
 
