@@ -1370,3 +1370,13 @@ test('who selects into an equation from the text before it has all of it', async
     .poll(() => controller.getSelection())
     .toMatchObject({ anchor: { blockId: 'a', offset: 1 }, focus: { blockId: 'b', offset: 1 } })
 })
+
+test('Home leads to the start of words below an equation, not above that', async () => {
+  const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })], { display: true })
+  const equation = { id: 'math', type: 'math', ast, display: true, textFallback: 'x+y' } as const
+  const words = createParagraph('a', 'where x is')
+  const { caret, focus } = await mountCanvas([{ ...words, children: [equation, ...words.children] }])
+  await caret('a', 6)
+  await userEvent.keyboard('{Home}')
+  await expect.poll(focus).toEqual({ blockId: 'a', offset: 1 })
+})

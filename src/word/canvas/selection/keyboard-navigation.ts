@@ -5,6 +5,7 @@ import {
   findParagraph,
   findTable,
   inlineLength,
+  inlineNodeLength,
   isFormOnly,
   keptInField,
   type ParagraphBlock,
@@ -66,6 +67,16 @@ const endOf = (paragraph: ParagraphBlock): WordPosition => ({
   blockId: paragraph.id,
   offset: pastObjects(paragraph, lengthOf(paragraph), -1) || startOf(paragraph).offset,
 })
+/** The same for the words around a place, which an equation above them on a line of its own doesn't belong to. */
+function startOfWords(paragraph: ParagraphBlock, place: number): WordPosition {
+  let [start, end] = [0, 0]
+  for (const node of paragraph.children) {
+    end += inlineNodeLength(node)
+    if (node.type === 'math' && node.display && end <= place) start = end
+  }
+  const isBelow = start > 0 && start < end
+  return isBelow ? { blockId: paragraph.id, offset: pastObjects(paragraph, start, 1) } : startOf(paragraph)
+}
 const withinParagraph = (paragraph: ParagraphBlock, offset: number): WordPosition => ({
   blockId: paragraph.id,
   offset: Math.min(offset, lengthOf(paragraph)),
@@ -204,7 +215,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     }
     switch (event.key) {
       case 'Home':
-        return startOf((isFar && inReadingOrder(-1, 1)) || paragraph)
+        return isFar ? startOf(inReadingOrder(-1, 1) ?? paragraph) : startOfWords(paragraph, range.focus.offset)
       case 'End': {
         const end = endOf((isFar && inReadingOrder(paragraphs.length, -1)) || paragraph)
         if (event.shiftKey || !isSamePosition(end, range.focus)) return end
