@@ -6,7 +6,8 @@ import {
   HIGHLIGHT_FIND_CURRENT,
   HIGHLIGHT_FIND_MATCH,
 } from '@/ui/tools'
-import type { FindOptions, FoundCell } from '../session'
+import { type FindOptions, type FoundCell, parseCellAddress } from '../session'
+import { sizeOf } from '../session/render'
 import type { GridSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
 import type { WorkbookBinding } from './workbook-binding'
@@ -22,6 +23,9 @@ export interface WorkbookFind {
   readonly cells: ComputedRef<readonly { readonly address: string; readonly isCurrent: boolean }[]>
 }
 
+/** Why a cell can't be seen wherever one scrolls. */
+type Hiding = 'filteredOut' | 'hidden'
+
 const escapeExpression = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
 
 /** Searches the whole workbook and marks what was found in the cells on screen. */
@@ -29,7 +33,9 @@ export function useWorkbookFind(
   workbook: WorkbookBinding,
   view: GridView,
   selection: GridSelection,
-  describe: (text: FoundCell['field'] | 'thisSheet' | 'valuesOnly') => string,
+  describe: (text: FoundCell['field'] | 'thisSheet' | 'valuesOnly' | Hiding, cell?: string) => string,
+  /** Says something to the person, or with an empty text that it no longer holds. */
+  tell: (text: string) => void,
 ): WorkbookFind {
   const query = shallowRef('')
   const matches = shallowRef<readonly WorkbookMatch[]>([])
@@ -41,6 +47,15 @@ export function useWorkbookFind(
     ...(isThisSheet.value ? { sheet: workbook.sheet.value.id } : {}),
     searchIn: isValuesOnly.value ? 'values' : 'all',
   })
+  let isTold = false
+  function tellIfHidden(address: string) {
+    const { row, column } = parseCellAddress(address)
+    const { rows, columns } = view.geometry.value
+    const isHidden = sizeOf(rows, row) === 0 || sizeOf(columns, column) === 0
+    const reason = view.filteredOutRows.value.includes(row) ? 'filteredOut' : 'hidden'
+    if (isHidden || isTold) tell(isHidden ? describe(reason, address) : '')
+    isTold = isHidden
+  }
   const here = computed(() => matches.value.filter(({ found }) => found.sheetId === workbook.sheet.value.id))
 
   const painter = createHighlightPainter([HIGHLIGHT_FIND_MATCH, HIGHLIGHT_FIND_CURRENT], () => {
@@ -109,7 +124,10 @@ export function useWorkbookFind(
         description: `${describe(found.field)}: ${found.text}`,
         icon: 'search',
       }),
-      reveal: ({ found }) => selection.focusRange(found.address, found.sheetId),
+      reveal({ found }) {
+        selection.focusRange(found.address, found.sheetId)
+        tellIfHidden(found.address)
+      },
       highlight(found, id) {
         matches.value = found
         activeId.value = id

@@ -205,9 +205,11 @@ test('who filters a long list, or shows all its rows, goes on seeing rows of it'
   await userEvent.click(wrapper.get('[data-address="A92"]').element)
   showAll()
   await expect.poll(() => isSeen('A92')).toBe(true)
-  // And who went to one that it hid, as a search does.
+  // And who searched for one that it hid, of which the search tells.
+  session.apply({ actions: [{ type: 'range.setCells', ...target, range: 'A500', cells: [[{ value: 'lost' }]] }] })
   filter()
-  wrapper.vm.focusRange('A500')
+  await userEvent.keyboard('{Control>}f{/Control}lost{Enter}')
+  await expect.element(page.getByText('A500 is in a row that a filter hides.')).toBeVisible()
   showAll()
   await expect.poll(() => isSeen('A500')).toBe(true)
 })

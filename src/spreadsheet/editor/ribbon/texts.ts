@@ -344,6 +344,8 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.rotation.255': ['Stacked letters', '竖排文字'],
   'xlsx.rotation.45': ['Up at an angle', '向上倾斜'],
   'xlsx.rotation.90': ['Upwards', '向上旋转'],
+  'xlsx.search.filteredOut': ['{cell} is in a row that a filter hides.', '{cell} 位于被筛选隐藏的行中。'],
+  'xlsx.search.hidden': ['{cell} is in a hidden row or column.', '{cell} 位于隐藏的行或列中。'],
   'xlsx.search.thisSheet': ['This sheet', '当前工作表'],
   'xlsx.search.valuesOnly': ['Values only', '仅值'],
   'xlsx.search.formula': ['Formula', '公式'],
