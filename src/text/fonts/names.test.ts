@@ -60,6 +60,7 @@ describe('font stacks', () => {
     ['Helvetica', 'latin', '"Helvetica", "Arial", "Liberation Sans", "Noto Sans", "Further Letters", sans-serif'],
     ['Foo', 'arab', '"Foo", "Noto Sans Arabic", "Further Letters", sans-serif'],
     ['Foo', 'unknown', '"Foo", "Further Letters", sans-serif'],
+    ['Foo', 'math', '"Foo", "Noto Sans", "STIX Two Math", "Noto Sans Math", "Further Letters", sans-serif'],
     ['serif, Georgia', 'latin', '"Georgia", "Gelasio", "Noto Serif", "Further Letters", serif'],
     ['"A, B", -apple-system', 'unknown', '"A, B", -apple-system, "Further Letters", sans-serif'],
     ['Arial, "Wingdings 2"', 'latin', '"Arial", "Wingdings 2"'],

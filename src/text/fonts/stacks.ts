@@ -42,8 +42,11 @@ export function expandFontFamilyStack(families: string, script: ScriptTag = 'lat
   const names = splitFamilyList(families)
   if (names.some(isWingdingsFamily)) return names.map(cssFamily).join(', ')
   const kind = kindOf(names)
+  // A minus among words says nothing of their letters, where the font itself is missing.
+  const hasLetters = /^(?:math|symbol)$/.test(script) && !names.some(findFontCatalogRow)
   const candidates = [
     ...names.flatMap((name) => [name, ...(findFontCatalogRow(name)?.fallbacks ?? [])]),
+    ...(hasLetters ? scriptFallbackFamilies('latin', kind) : []),
     ...scriptFallbackFamilies(script, kind),
   ]
   const isGeneric = (name: string) => GENERIC_FAMILIES.has(name)

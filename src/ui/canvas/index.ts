@@ -52,6 +52,7 @@ export {
   writeOutColors,
   writeOutLines,
   writeOutPage,
+  hasLightLetters,
 } from './clipboard/copied-page'
 export { takePicturesOut } from './clipboard/cell-pictures'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'

@@ -138,6 +138,8 @@ let copied: Copied | undefined
 /** How high the rows of a new table are. */
 const ROW_HEIGHT = 38
 const textOf = (element: PptxElement): string => {
+/** The same where several tables share a slide that is too low for them. */
+const LOW_ROW_HEIGHT = 28
   if (element.type === 'text') return element.paragraphs.map(({ runs }) => writtenText(runs)).join('\n')
   if (element.type === 'image') return element.description ?? element.title ?? ''
   if (element.type === 'chart' && element.chart)
@@ -176,6 +178,18 @@ const widthsOfWords = (cells: CarriedCells): readonly number[] =>
   })
 
 /** A placeholder that nobody has filled: only its own slide shows what it is for. */
+/** How high a table becomes at this width: long words and texts need more than one line. */
+function tableHeight(cells: CarriedCells, width: number, rowHeight: number): number {
+  const widths = widthsOfWords(cells)
+  const total = widths.reduce((sum, one) => sum + one, 0)
+  const colWidths = widths.map((one) => (one * width) / total)
+  const rows = withWholeWords(cells, colWidths).map((row) => ({
+    height: rowHeight,
+    cells: row.map((cell) => ({ text: [], ...cell })),
+  }))
+  return drawnRowHeights({ rows, colWidths }).reduce((sum, height) => sum + height, 0)
+}
+
 const isEmptyPlace = (element: PptxElement): boolean =>
   element.type === 'text' && element.placeholder !== undefined && !textOf(element).trim()
 
@@ -459,7 +473,7 @@ export function useDeckClipboard(
     const { width: room, height: lowest } = deck.document.value!.slideSize
     // Long tables are lower rather than run off the slide.
     const free = Math.max(1, lowest * 0.95 - (box.y ?? lowest * 0.05))
-    const height = Math.min(ROW_HEIGHT * cells.length, free)
+    const height = box.height ?? Math.min(ROW_HEIGHT * cells.length, free)
     // Sheets are narrow beside slides.
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId(before)
@@ -670,11 +684,13 @@ export function useDeckClipboard(
         const size = deck.document.value!.slideSize
         const [margin, width, start] = [size.width / 20, size.width * 0.425, belowTitle()]
         const x = around?.text ? size.width - margin - width : margin
-        const heightOf = (some: readonly CarriedCells[]) =>
-          some.reduce((sum, { length }) => sum + length * ROW_HEIGHT + STEP / 2, 0)
-        const needed = heightOf(tables)
-        const isRoomy = needed < size.height * 0.6
-        const above = isRoomy ? needed : 0
+        const free = objects || around?.pictures ? size.height * 0.6 : size.height - start - margin
+        const fitting = [ROW_HEIGHT, LOW_ROW_HEIGHT]
+          .map((row) => ({ row, heights: tables.map((one) => tableHeight(one, width, row) + STEP / 2) }))
+          .find(({ heights }) => heights.reduce((sum, height) => sum + height, 0) <= free)
+        const heightOf = (count: number) =>
+          (fitting?.heights ?? []).slice(0, count).reduce((sum, height) => sum + height, 0)
+        const above = heightOf(tables.length)
         const room = (size.height - start - margin - above) * (around?.pictures ? 0.5 : 1)
         const isAlone = !around?.text && !tables.length
         const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
@@ -683,8 +699,9 @@ export function useDeckClipboard(
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: margin, y: start, width }) : []),
           ...tables.flatMap((one, index): readonly EditorAction[] => {
-            const top = isRoomy ? heightOf(tables.slice(0, index)) : 2 * STEP * index
-            return tableActions(slideId, one, [], { x, y: start + top, width }, index + (around?.text ? 1 : 0))
+            const y = start + (fitting ? heightOf(index) : 2 * STEP * index)
+            const box = { x, y, width, ...(fitting && { height: fitting.row * one.length }) }
+            return tableActions(slideId, one, [], box, index + (around?.text ? 1 : 0))
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], false, objects ? above + room : above)),

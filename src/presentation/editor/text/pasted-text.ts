@@ -101,14 +101,31 @@ export function pointsOf(size: string): number | undefined {
 const headingLevel = ({ localName, className }: Element) =>
   Number(/^h([1-6])$/.exec(localName)?.[1] ?? /(?:^|\s)MsoHeading([1-6])(?:\s|$)/i.exec(className)?.[1] ?? 0)
 
+/** Of the headings of pages, beside the text around them. */
+const HEADING_SIZES = [2, 1.5, 1.17, 1, 0.83, 0.67]
+
+/** Headings that say nothing of their size; `around` is that of the text. */
+const headingSize = (level: number, around: number | undefined): number =>
+  around ? Math.round(around * HEADING_SIZES[level - 1]! * 2) / 2 : Math.max(18, 36 - 3 * level)
+
+/** The size of most letters that have one, in points. */
+function usualSize(body: HTMLElement): number | undefined {
+  const counts = new Map<number, number>()
+  for (const part of body.querySelectorAll<HTMLElement>(':is(p, ul, ol, div, section)[style*="font"]')) {
+    const size = pointsOf(part.style.fontSize)
+    if (size) counts.set(size, (counts.get(size) ?? 0) + part.textContent.length)
+  }
+  return [...counts].toSorted(([, one], [, other]) => other - one)[0]?.[0]
+}
+
 /** Font, size and colours, as the page or the word processor wrote them. */
-function paintOf(node: Element): Look {
+function paintOf(node: Element, around: number | undefined): Look {
   const { fontFamily = '', fontSize = '', color = '', backgroundColor = '' } = (node as HTMLElement).style ?? {}
   const level = headingLevel(node)
   const isFont = node.localName === 'font'
   const fields = {
     fontFamily: pageFont(fontFamily || (isFont && node.getAttribute('face')) || ''),
-    fontSize: pointsOf(fontSize) ?? (level ? Math.max(18, 36 - 3 * level) : undefined),
+    fontSize: pointsOf(fontSize) ?? (level ? headingSize(level, around) : undefined),
     color: hexOf(color || (isFont && node.getAttribute('color')) || ''),
     highlight: hexOf(backgroundColor),
   }
@@ -194,6 +211,7 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false, isP
   // Slides have dark grounds of their own, from which letters may come.
   if (!isPart && readClipboardHtmlToken(html) === undefined) darkenLetters(body)
   if (isUnpainted) unwrapLoneHeading(body)
+  const usual = isUnpainted ? undefined : usualSize(body)
   let text = ''
   const marks: TextMark[] = []
   const listItems: ListItem[] = []
@@ -247,7 +265,7 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false, isP
         if (isBlock && side) alignments.set(paragraphIndex, side)
         const keepsBlanks =
           isPlain || (node as HTMLElement).style?.whiteSpace.startsWith('pre') || node.localName === 'pre'
-        const own = isUnpainted ? look : { ...look, ...paintOf(node) }
+        const own = isUnpainted ? look : { ...look, ...paintOf(node, look.fontSize ?? usual) }
         visit(node, lookOf(node, own), keepsBlanks, side)
         if (isBlock) endParagraph()
       }

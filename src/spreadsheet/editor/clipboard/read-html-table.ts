@@ -1,7 +1,7 @@
 import { presetColor } from '@/graphics/colour'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
-import { darkenLetters, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { darkenLetters, hasLightLetters, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { CellBorders, CellFont, CellInput, CellStyle } from '../../session'
 import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -94,11 +94,19 @@ function parsePage(html: string): Document | undefined {
   const page = new DOMParser().parseFromString(html, 'text/html')
   writeOutEquations(page)
   writeOutPage(page)
+  leaveOutDarkGrounds(page)
   darkenLetters(page, isParagraph)
   writeOutLines(page)
   writeOutMarks(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
   return page
+}
+
+/** Lines of text run on over the cells beside theirs, which have no ground for light letters. */
+function leaveOutDarkGrounds(page: Document): void {
+  for (const part of page.querySelectorAll<HTMLElement>('[style*="background"]')) {
+    if (isParagraph(part) && !part.closest('td, th') && hasLightLetters(part)) part.style.backgroundColor = ''
+  }
 }
 
 /** Cells have no lists: their items begin with what stood before them. Those with rows of their own need no bullets. */

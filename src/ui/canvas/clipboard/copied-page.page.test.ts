@@ -50,6 +50,11 @@ test.each<[what: string, html: string, written: string]>([
     '<li><input type="checkbox" checked="">a</li><li><input type="checkbox">b</li>',
     '<li style="list-style-type: none;">☑ a</li><li style="list-style-type: none;">☐ b</li>',
   ],
+  [
+    'words that stand beside or below one another',
+    '<p style="display: flex"><b>1 kg</b><i>plums</i></p><p><b style="display: block">25 min</b><i>work</i></p>',
+    '<p style="display: flex"><b>1 kg</b> <i>plums</i></p><p><b style="display: block">25 min</b><br><i>work</i></p>',
+  ],
 ])('%s', (_, html, written) => {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)

@@ -195,12 +195,43 @@ function writeOutParts(page: ParentNode): void {
   }
 }
 
+/** Elements that end a line by themselves. */
+const LINES =
+  'address, article, blockquote, br, div, dl, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, ul'
+const WORDS = 'a, abbr, b, button, cite, em, i, label, small, span, strong, time'
+
+/** Words that only stand apart by where the page puts them get a space or a line between them. */
+function writeOutPlaces(page: ParentNode): void {
+  const part = (words: ChildNode | null, mark: 'br' | 'space') => {
+    const before = words?.previousSibling
+    if (!words?.textContent || !before?.textContent) return
+    if ([before, words].some((one) => one instanceof Element && (one.matches(LINES) || one.querySelector(LINES))))
+      return
+    if (mark === 'br') words.before(words.ownerDocument!.createElement('br'))
+    else if (!/\s$/.test(before.textContent) && !/^\s/.test(words.textContent)) words.before(' ')
+  }
+  for (const box of page.querySelectorAll<HTMLElement>('[style*="display"]')) {
+    const { display, flexDirection } = box.style
+    if (/flex/.test(display)) {
+      const mark = flexDirection.startsWith('column') ? 'br' : 'space'
+      for (const words of Array.from(box.childNodes)) part(words, mark)
+    } else if (display === 'block' && box.matches(WORDS)) {
+      part(box, 'br')
+      part(box.nextSibling, 'br')
+    }
+  }
+}
+
 /**
  * Writes out what a copied page says by its elements alone: captions become paragraphs, cells get the look of their table,
- * code its letters, marked words their colour, tasks their boxes, and pictures whose bytes didn't come along links.
+ * code its letters, marked words their colour, tasks their boxes, and pictures whose bytes didn't come along links. Words
+ * that stood apart stay apart.
  */
 export function writeOutPage(page: ParentNode): void {
+  // Of drawings only the words would come: their looks stay with the page.
+  for (const drawing of page.querySelectorAll('svg')) drawing.remove()
   writeOutParts(page)
+  writeOutPlaces(page)
   writeOutLetters(page)
   writeOutAttributes(page)
   writeOutColors(page)
@@ -225,6 +256,13 @@ function lightness(color: string): number {
   return 0.2126 * (r / 255) ** 2.2 + 0.7152 * (g / 255) ** 2.2 + 0.0722 * (b / 255) ** 2.2
 }
 const LIGHT_LETTERS = 0.6
+
+/** Whether the words of a part can be read on dark grounds only. */
+export function hasLightLetters(part: HTMLElement): boolean {
+  let [color, around] = [colorOfWords(part), part.parentElement]
+  for (; !color && around; around = around.parentElement) ({ color } = around.style)
+  return lightness(color) > LIGHT_LETTERS
+}
 
 /**
  * Light letters were there to be read on a dark ground. Where that stays behind, as the ground of a whole page does, they get

@@ -117,6 +117,16 @@ test('a sheet that is wider than the text gets columns for its words', () => {
   expect(rows[0]!.cells[0]).not.toHaveProperty('width')
 })
 
+test('columns without widths get those that they are shown with', () => {
+  const html =
+    '<table><tr><th>Station</th><th colspan="2">Mondays</th></tr><tr><td>a</td><td>b</td><td>c</td></tr></table>'
+  const document = createBlankDocument('test')
+  const [, table] = withFittingTables(importClipboardHtmlTable(html)!, document, document.blocks[0]!.id).blocks
+  const { columns, width } = table as TableBlock
+  expect(columns!.map((column) => Number.parseFloat(String(column.width)) > 20)).toEqual([true, true, true])
+  expect(width).toBeUndefined()
+})
+
 test('the words of a wide plan stay whole beside its narrow days', () => {
   const days = Array.from({ length: 20 }, (_, day) => day + 1)
   const cells = [...Array<string>(6).fill('Stakeholders'), ...days].map((text) => `<td>${text}</td>`).join('')

@@ -54,20 +54,23 @@ function withLetters(table: TableBlock, factor: number, styles: readonly WordSty
 }
 
 /**
- * Tables that are wider than the text are as wide as their words need. Their columns say so: not every program finds these
- * widths by itself.
+ * Tables that are wider than the text are as wide as their words need. Their columns say so, and so do those of tables that
+ * came without widths: not every program finds them by itself.
  */
 export function withFittingTables(fragment: ClipboardFragment, document: WordDocument, at: string): ClipboardFragment {
   const room = roomAt(document, at)
   if (room === undefined) return fragment
   const fitting = (table: TableBlock): TableBlock => {
     const given = table.columns?.map(({ width }) => twipsOf(width) ?? 0) ?? []
-    if (given.reduce((sum, width) => sum + width, 0) <= room * 15) return table
+    const isWide = given.reduce((sum, width) => sum + width, 0) > room * 15
+    if (!isWide && given.every((width) => width > 0)) return table
     const whole = withWholeWords(table, room, document.styles)
-    const { columnWidths } = resolveTableGeometry({ ...whole, width: 'auto' }, room, document.styles)
+    const sized = isWide ? { ...whole, width: 'auto' } : whole
+    const { columnWidths } = resolveTableGeometry(sized, room, document.styles)
     const widths = columnWidths.map((width) => Math.floor(width * 15))
-    const width = pointsText(widths.reduce((sum, one) => sum + one, 0))
-    return { ...whole, width, columns: widths.map((one) => ({ width: pointsText(one) })) }
+    const columns = widths.map((one) => ({ width: pointsText(one) }))
+    // Without a width of its own, a table goes on growing with its words.
+    return { ...whole, columns, ...(isWide && { width: pointsText(widths.reduce((sum, one) => sum + one, 0)) }) }
   }
   return withLayoutSettings(document.settings, () => ({
     ...fragment,
