@@ -47,12 +47,12 @@ export { withLostFormats } from './clipboard/written-copy'
 export {
   colorOfWords,
   darkenLetters,
+  hasLightLetters,
   pageFont,
   writeOutCaptions,
   writeOutColors,
   writeOutLines,
   writeOutPage,
-  hasLightLetters,
 } from './clipboard/copied-page'
 export { takePicturesOut } from './clipboard/cell-pictures'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'

@@ -137,9 +137,9 @@ let copied: Copied | undefined
 
 /** How high the rows of a new table are. */
 const ROW_HEIGHT = 38
-const textOf = (element: PptxElement): string => {
 /** The same where several tables share a slide that is too low for them. */
 const LOW_ROW_HEIGHT = 28
+const textOf = (element: PptxElement): string => {
   if (element.type === 'text') return element.paragraphs.map(({ runs }) => writtenText(runs)).join('\n')
   if (element.type === 'image') return element.description ?? element.title ?? ''
   if (element.type === 'chart' && element.chart)
@@ -177,7 +177,6 @@ const widthsOfWords = (cells: CarriedCells): readonly number[] =>
     return Math.max(4 * LETTER_WIDTH, ...widths) + CELL_ROOM
   })
 
-/** A placeholder that nobody has filled: only its own slide shows what it is for. */
 /** How high a table becomes at this width: long words and texts need more than one line. */
 function tableHeight(cells: CarriedCells, width: number, rowHeight: number): number {
   const widths = widthsOfWords(cells)
@@ -190,6 +189,7 @@ function tableHeight(cells: CarriedCells, width: number, rowHeight: number): num
   return drawnRowHeights({ rows, colWidths }).reduce((sum, height) => sum + height, 0)
 }
 
+/** A placeholder that nobody has filled: only its own slide shows what it is for. */
 const isEmptyPlace = (element: PptxElement): boolean =>
   element.type === 'text' && element.placeholder !== undefined && !textOf(element).trim()
 
