@@ -62,6 +62,13 @@ test('participants end with the same document, whatever is undone', async () => 
 test.each<[does: string, mine: DocxCommand, theirs: readonly DocxCommand[], undone: string, redone: string]>([
   ['types', insert('p1', 3, ' new'), [insert('p1', 0, '!'), insert('p1', 12, '?')], '!One two?', '!One new two?'],
   ['deletes', { type: 'text.delete', range: span(0, 4) }, [insert('p1', 3, '!')], 'One two!', 'two!'],
+  [
+    'has a word replaced',
+    insert('p1', 3, ' new old'),
+    [{ type: 'text.delete', range: span(4, 7) }, insert('p1', 4, 'red')],
+    'One red two',
+    'One red old two',
+  ],
   ['has others within', insert('p1', 3, '123'), [insert('p1', 5, '-')], 'One- two', 'One123- two'],
   [
     'comments',

@@ -50,6 +50,31 @@ function paragraphAfterStep(
   return { ...outer, children }
 }
 
+/**
+ * Others may have replaced some of what a step typed. The rest behind it, from the next word on, can still be taken back:
+ * what the step had made, without that.
+ */
+export function withoutWordsBehindOthers(
+  { before, after }: Pick<HistoryEntry, 'before' | 'after'>,
+  current: WordDocument,
+): WordDocument | undefined {
+  const [id, ...more] = changedBlocks(before, after)
+  const [old, typed, now] = [before, after, current].map(({ blocks }) => blocks.find((block) => block.id === id))
+  if (more.length > 0 || old?.type !== 'paragraph' || typed?.type !== 'paragraph' || now?.type !== 'paragraph') return
+  const [was, is] = [old, typed].map(({ children }) => piecesOf(children)) as [readonly Piece[], readonly Piece[]]
+  const keyOf = pieceKeys()
+  const start = is.findIndex((piece, index) => !was[index] || keyOf(piece) !== keyOf(was[index]))
+  const end = start + is.length - was.length
+  for (let at = start + 1; start >= 0 && at < end; at++) {
+    if (/\S/.test(is[at - 1]!.letter ?? ' ') || is[at]!.letter === ' ') continue
+    const children = joinedPieces([...is.slice(0, at), ...is.slice(end)], (of) => of)
+    const rest = { ...typed, children }
+    if (!paragraphAfterStep(rest, typed, now, (of) => of)) continue
+    return { ...after, blocks: after.blocks.map((block) => (block.id === id ? rest : block)) }
+  }
+  return undefined
+}
+
 function cellAfterStep(target: Cell, opposite: Cell, current: Cell, newId: NewId): Cell | undefined {
   const whole = stepped(target, opposite, current)
   if (whole) return whole

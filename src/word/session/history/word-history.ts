@@ -20,7 +20,7 @@ import { survivingSelection } from '../transactions/surviving-selection'
 import { checkProtection } from '../transactions/transaction-policy'
 import { changedBlocks } from './changed-blocks'
 import { withPresentLists } from './list-names'
-import { withOthersWork } from './others-work'
+import { withOthersWork, withoutWordsBehindOthers } from './others-work'
 import { removeFromLog, returnToLog, startOfStep } from './session-log'
 import { historyEntryKey, mergeEntries } from './typing-coalescing'
 
@@ -62,6 +62,10 @@ export class WordHistory {
       } catch (error) {
         const isOverwriting = error instanceof WordEditorError && error.details?.reason === 'historyConflict'
         if (!entry || !isOverwriting || options.source === 'ai') throw error
+        if (direction === 'undo' && this.divide(place, this.state.document)) {
+          place++
+          continue
+        }
         const key = historyEntryKey(entry)
         const isKnown = this.refused.has(key)
         this.refused.add(key)
@@ -93,7 +97,8 @@ export class WordHistory {
   }
 
   /** Typing between which others' changes came becomes one step, without what they did. Tells where that stands. */
-  private joinParts(last: number): number {
+  private joinParts(end: number): number {
+    let last = end
     const { state } = this
     const { undoStack, kernel } = state
     const parts: HistoryEntry[] = []
@@ -106,7 +111,9 @@ export class WordHistory {
         document = new DetachedReplay(kernel.session).apply(document, plan, document.revision)
       } catch {
         // Somebody has replaced what was typed first: only the rest can go.
-        break
+        if (!this.divide(last - parts.length, document)) break
+        last++
+        continue
       }
       parts.unshift(entry)
     }
@@ -118,6 +125,19 @@ export class WordHistory {
     const place = last + 1 - parts.length
     undoStack.splice(place, parts.length, joined)
     return place
+  }
+
+  /** Makes two steps of typing in which somebody has replaced something: the later one can be taken back. */
+  private divide(place: number, current: WordDocument): boolean {
+    const { state } = this
+    const entry = state.undoStack[place]!
+    const middle = withoutWordsBehindOthers(entry, current)
+    if (!middle) return false
+    const transaction = { ...entry.transaction, id: `word-transaction-${nextIdToken(state)}` }
+    const first: HistoryEntry = { ...entry, after: middle, transaction }
+    state.undoStack.splice(place, 1, first, { ...entry, before: middle, continuedId: transaction.id })
+    returnToLog(state, first)
+    return true
   }
 
   private step(direction: Direction, options: TransactionOptions, place: number): WordTransaction {
