@@ -12,6 +12,7 @@ test('text that matches an indented place keeps the shape of its lists, its link
     children: [
       { id: 'a', type: 'text', text: 'web', format: { characterStyleId: 'Hyperlink', fontSizePt: 20 } },
       { id: 'b', type: 'text', text: 'loud', format: { bold: true, characterStyleId: 'Shout' } },
+      { id: 'c', type: 'text', text: 'button', format: { highlight: '111111', color: 'FFD166' } },
     ],
   } as const
   const fragment = { version: 1, blocks: [item, createParagraph('last')], styles: [] } as const
@@ -21,9 +22,9 @@ test('text that matches an indented place keeps the shape of its lists, its link
     {
       styleId: 'Body',
       format: { listType, listLevel, leftIndentPt, firstLineIndentPt, alignment: 'right' },
-      children: [{ format: { characterStyleId: 'Hyperlink' } }, { format: { bold: true } }],
+      children: [{ format: { characterStyleId: 'Hyperlink' } }, { format: { bold: true } }, { text: 'button' }],
     },
     { styleId: 'Body', format: place.format },
   ])
-  expect(JSON.stringify(blocks)).not.toMatch(/Shout|fontSizePt/)
+  expect(JSON.stringify(blocks)).not.toMatch(/Shout|fontSizePt|highlight/)
 })

@@ -1,4 +1,5 @@
 import {
+  brightnessOf,
   type ClipboardFragment,
   findParagraph,
   formatsInRange,
@@ -40,10 +41,18 @@ function destinationAt(document: WordDocument, { blockId, offset }: WordPosition
 /** By which one sees that words are a link. */
 const LINK_STYLE = 'Hyperlink'
 
+/** Light letters need the ground that they have; without their colour, others would vanish on it. */
+const LIGHT_LETTERS = 150
+
 function matchingText(own: TextFormat, { text }: Destination): TextFormat {
-  const kept = KEPT.filter((key) => own[key] !== undefined).map((key) => [key, own[key]])
+  const isMarked = (brightnessOf(own.color) ?? 0) < LIGHT_LETTERS
+  const kept = KEPT.filter((key) => own[key] !== undefined && (key !== 'highlight' || isMarked))
   const isLink = own.characterStyleId === LINK_STYLE
-  return { ...text, ...(isLink && { characterStyleId: LINK_STYLE }), ...Object.fromEntries(kept) }
+  return {
+    ...text,
+    ...(isLink && { characterStyleId: LINK_STYLE }),
+    ...Object.fromEntries(kept.map((key) => [key, own[key]])),
+  }
 }
 
 /** Copied content that looks like the text at a place. */
