@@ -10,5 +10,6 @@ export {
 } from './page-image'
 export { type TextBounds, vsdxTextBounds } from './text-bounds'
 export { hiddenVsdxWords, vsdxElementAt, type VsdxHit, vsdxMemberWithText, vsdxOutlinePoint } from './hit'
+export { drawnSource } from './pictures'
 export { PagePainter, type PaintPlace } from './page-painter'
 export { vsdxPaintBounds } from './paint-bounds'

@@ -23,6 +23,11 @@ const MOST_PICTURES = 200
 
 /** The latest pictures that pages showed, shared by all drawings. Those that fail are tried again next time. */
 const decoded = new Map<string, Promise<DecodedPicture>>()
+/** Addresses of what stands for their metafiles. */
+const drawn = new Map<string, string>()
+
+/** The address at which other programs can show a picture, too: that of the pixels, once a page has shown a metafile. */
+export const drawnSource = (src: string): string => drawn.get(src) ?? src
 
 function decode(src: string): Promise<DecodedPicture> {
   const known = decoded.get(src)
@@ -34,13 +39,19 @@ function decode(src: string): Promise<DecodedPicture> {
   const picture = decodePicture(src)
   picture.catch(() => decoded.delete(src))
   decoded.set(src, picture)
-  if (decoded.size > MOST_PICTURES) decoded.delete(decoded.keys().next().value!)
+  if (decoded.size > MOST_PICTURES) {
+    const [oldest] = decoded.keys()
+    decoded.delete(oldest!)
+    drawn.delete(oldest!)
+  }
   return picture
 }
 
 async function decodePicture(src: string): Promise<DecodedPicture> {
   const image = new Image()
-  image.src = await shownAddress(src)
+  const address = await shownAddress(src)
+  if (METAFILE.test(src)) drawn.set(src, address)
+  image.src = address
   await image.decode()
   // SVG pictures without a size of their own have none here.
   return { image, width: image.naturalWidth, height: image.naturalHeight }

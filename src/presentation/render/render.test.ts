@@ -4,7 +4,7 @@ import { baselineShift } from './text/baseline'
 import { parseCssColor } from './paint/colors'
 import { cutPath } from './paint/cut-path'
 import { resolveFieldText } from './text/fields'
-import { cssFontWeightOf, fontStack, kanaSpacing, wholeFamilyOf } from './text/fonts'
+import { cssFontWeightOf, fontStack, kanaSpacing, wholeFamilyOf, withSharedCut } from './text/fonts'
 import { gradientFillCss } from './paint/gradients'
 import { resolveLinkTarget, slideShowSlides } from './links'
 import { autoNumberLabels, formatAutoNumber } from './text/numbering'
@@ -207,5 +207,14 @@ test('a cut that nobody has is drawn by its family', () => {
     { family: 'Segoe UI', bold: true },
     undefined,
     undefined,
+  ])
+})
+
+test('other documents get the family of a bold cut in bold', () => {
+  const styles = [{ fontFamily: 'Segoe UI Semibold', color: '#112233' }, { fontFamily: 'Segoe UI Light' }, {}]
+  expect(styles.map(withSharedCut)).toEqual([
+    { fontFamily: 'Segoe UI', bold: true, color: '#112233' },
+    styles[1],
+    styles[2],
   ])
 })

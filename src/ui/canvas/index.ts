@@ -41,7 +41,12 @@ export {
   readDataTransfer,
   writeClipboardContentToTransfer,
 } from './clipboard/event-data'
-export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
+export {
+  offerShownPictures,
+  offerToSystem,
+  readSystemClipboard,
+  writeSystemClipboard,
+} from './clipboard/system-clipboard'
 export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture'
 export { withLostFormats } from './clipboard/written-copy'
 export {

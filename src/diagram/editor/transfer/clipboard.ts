@@ -52,6 +52,7 @@ import {
   withContents,
   withListMembers,
 } from '../../model'
+import { drawnSource } from '../../render'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import { uncoveringPlace } from '../commands/free-place'
 import type { DiagramEditor } from '../editor-context'
@@ -110,7 +111,7 @@ const labelOf = (element: VsdxElement): string =>
 function elementHtml(element: VsdxElement): string {
   const label = escapeHtml(labelOf(element))
   if (element.kind === 'image' && element.src) {
-    const { src, width, height } = turnedPicture(element, element.rotation)
+    const { src, width, height } = turnedPicture({ ...element, src: drawnSource(element.src) }, element.rotation)
     const size = cssStyleAttribute([
       ['width', `${Math.max(1, width)}px`],
       ['height', `${Math.max(1, height)}px`],

@@ -30,6 +30,7 @@ import {
   hasPasteableContent,
   hasVectorPictures,
   offerChartPicture,
+  offerShownPictures,
   offerToSystem,
   readDataTransfer,
   readSystemClipboard,
@@ -788,6 +789,7 @@ export function useDeckClipboard(
       if (subject === 'elements') {
         void addPicture(taken)
         void offerChartPicture(taken)
+        void offerShownPictures(taken)
       }
       return true
     },

@@ -8,11 +8,11 @@ import { sharedFontFamily } from '@/text/fonts'
 import { isLostOn } from './legible-texts'
 import { seenPicture } from './office-drawing'
 import { paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
+import { withSharedCut } from '../../render'
 
-function runHtml(
-  { text, bold, italic, underline, strike, color, fontFamily, fontSize, highlight, hyperlink, math, baseline }: PptxRun,
-  ground?: string,
-) {
+function runHtml(run: PptxRun, ground?: string) {
+  const { text, italic, underline, strike, color, fontSize, highlight, hyperlink, math, baseline } = run
+  const { fontFamily, bold } = withSharedCut(run)
   if (math?.tree) return equationHtml(math.tree, math.display)
   const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style = Object.entries({

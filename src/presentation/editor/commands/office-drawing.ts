@@ -45,7 +45,7 @@ import {
   type PptxTextElement,
   withEnds,
 } from '../../model'
-import { autoNumberLabels, croppedBox, showsBullet } from '../../render'
+import { autoNumberLabels, croppedBox, showsBullet, withSharedCut } from '../../render'
 import { INSETS, measureText } from '../../session'
 import { writtenText } from '../text/equations'
 import { legibleTexts } from './legible-texts'
@@ -67,16 +67,9 @@ const opacityOfColor = (css: string | undefined): number | undefined => {
   return alpha === 1 ? undefined : alpha
 }
 
-const textFormat = ({
-  fontFamily,
-  fontSize,
-  bold,
-  italic,
-  underline,
-  strike,
-  color,
-}: PptxRunStyle): DrawingTextFormat =>
-  defined({
+function textFormat(style: PptxRunStyle): DrawingTextFormat {
+  const { fontFamily, fontSize, bold, italic, underline, strike, color } = withSharedCut(style)
+  return defined({
     fontFamily,
     fontSizePt: fontSize,
     bold,
@@ -85,6 +78,7 @@ const textFormat = ({
     strikethrough: strike ? true : undefined,
     color: plainColor(color),
   })
+}
 
 /** What a run doesn't say, it has from the first one. */
 const PLAIN: DrawingTextFormat = { bold: false, italic: false, underline: 'none' }

@@ -88,6 +88,16 @@ export function wholeFamilyOf(fontFamily: string): { readonly family: string; re
   return { family, bold: Number(cssFontWeightOf({ fontFamily }, '')) >= 600 }
 }
 
+/** Pages and other documents would draw a bold cut that the device lacks in thin letters: they get its family in bold. */
+export function withSharedCut<Style extends Pick<PptxRunStyle, 'fontFamily' | 'bold'>>(style: Style): Style {
+  const { fontFamily = '' } = style
+  const family = fontFamily.replace(WEIGHT_WORDS, '')
+  const isKnown = family === fontFamily || findFontCatalogRow(fontFamily) !== undefined
+  return isKnown || Number(cssFontWeightOf({ fontFamily }, '')) < 600
+    ? style
+    : { ...style, fontFamily: family, bold: true }
+}
+
 export interface SymbolText {
   readonly text: string
   readonly family?: string

@@ -37,6 +37,7 @@ import {
   hasPasteableContent,
   hasVectorPictures,
   offerChartPicture,
+  offerShownPictures,
   textWithObjects,
   withDrawnPictures,
   withLostFormats,
@@ -534,7 +535,10 @@ export function useGridClipboard(
     const object = objectContent()
     if (object) {
       operation++
-      if (writeClipboardContentToTransfer(event.clipboardData, object)) void offerChartPicture(object)
+      if (writeClipboardContentToTransfer(event.clipboardData, object)) {
+        void offerChartPicture(object)
+        void offerShownPictures(object)
+      }
       if (isCut) objects?.deleteClicked()
       return
     }
@@ -1062,12 +1066,12 @@ export function useGridClipboard(
   /** Tries the richest form first. */
   async function paste(given: ClipboardReadResult): Promise<boolean> {
     const isCurrent = workbook.captureOperation()
+    const object =
+      readCopiedObject(given.custom[SHEET_OBJECT_MIME_TYPE], workbookId()) ??
+      (isOwnText(given) ? stored!.object : undefined)
+    if (object) return pasteObject(object)
     const read = hasVectorPictures(given) ? await withDrawnPictures(given) : given
     if (!isCurrent()) return false
-    const object =
-      readCopiedObject(read.custom[SHEET_OBJECT_MIME_TYPE], workbookId()) ??
-      (isOwnText(read) ? stored!.object : undefined)
-    if (object) return pasteObject(object)
     const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const portable = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(named)
     const drawing = portable && (await withSeenPictures(portable))
@@ -1151,9 +1155,9 @@ export function useGridClipboard(
       }
       operation++
       const given = registry.readDataTransfer(event.clipboardData, formats)
-      // A chart that came with its picture has left its other forms on the page.
-      const isPicture = given.images.length > 0 && Object.keys(given.custom).length === 0
-      const read = isPicture ? await withLostFormats(given, formats) : given
+      // Charts that came with their picture, and metafiles that were drawn, have left their other forms on the page.
+      const isBare = Object.keys(given.custom).length === 0
+      const read = isBare ? await withLostFormats(given, formats) : given
       if (onlyValues && !objects?.clicked.value) {
         await pasteValues(read, 'values')
         return

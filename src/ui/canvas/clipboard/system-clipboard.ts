@@ -4,7 +4,8 @@ import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } f
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { writeClipboardContentToTransfer } from './event-data'
 import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
-import { rememberCopy, withLostFormats } from './written-copy'
+import { hasMetafiles, withDrawnPictures } from './vector-pictures'
+import { isLastCopy, rememberCopy, withLostFormats } from './written-copy'
 
 /** Formats of our own pass through the system under this word, which browsers demand. */
 const webFormat = (mime: string) => `web ${normalizeMimeType(mime)}`
@@ -30,6 +31,16 @@ async function encodeInSteps(text: string, type: string): Promise<Blob> {
   }
   return new Blob(parts, { type })
 }
+
+/** Sharp on paper, and not too large where pictures are shown by their pixels. */
+const DENSITY = 2
+
+async function pageWithShownPictures(html: string): Promise<Blob> {
+  const drawn = await withDrawnPictures({ html }, DENSITY).catch(() => ({ html }))
+  return blobOf(drawn.html, 'text/html')
+}
+
+const pageOf = (html: string) => (hasMetafiles(html) ? pageWithShownPictures(html) : blobOf(html, 'text/html'))
 
 /**
  * Offers the content to the system with everything it has, then with less until the system takes it. False when it
@@ -63,6 +74,15 @@ function copyByCommand(content: ClipboardContent): boolean {
   }
 }
 
+/** The event of a copy can't wait until metafiles are drawn, which other programs don't show in a page. */
+export async function offerShownPictures(content: ClipboardContent): Promise<void> {
+  const { html = '' } = content
+  if (!hasMetafiles(html)) return
+  const drawn = await withDrawnPictures({ ...content, html }, DENSITY)
+  // Something else may have been copied meanwhile.
+  if (isLastCopy(content)) await offerToSystem(drawn)
+}
+
 /** As `writeSystemClipboard`, for a copy that the system has in a plainer form already. */
 export async function offerToSystem(content: ClipboardContent): Promise<boolean> {
   const clipboard = platformClipboard()
@@ -70,7 +90,7 @@ export async function offerToSystem(content: ClipboardContent): Promise<boolean>
   rememberCopy(content)
   if (typeof ClipboardItem === 'function' && clipboard.write) {
     const base: Record<string, Blob | Promise<Blob>> = { 'text/plain': blobOf(content.plainText, 'text/plain') }
-    if (content.html !== undefined && content.html !== null) base['text/html'] = blobOf(content.html, 'text/html')
+    if (content.html !== undefined && content.html !== null) base['text/html'] = pageOf(content.html)
     const custom = customFormatsOf(content)
       .filter(({ mime, payload }) => normalizeMimeType(mime) && payload !== undefined && payload !== null)
       .map(({ mime, payload }) => [webFormat(mime), blobOf(payload, normalizeMimeType(mime))] as const)

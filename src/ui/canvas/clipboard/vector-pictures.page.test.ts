@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { emf, u32 } from '@/graphics/metafile/metafile.fixture'
 import { seenPart } from '@/graphics/pictures'
 import { toDataUrl } from '@/ooxml'
+import { writeClipboardContentToTransfer } from './event-data'
+import { offerShownPictures } from './system-clipboard'
 import { drawnPicture, hasVectorPictures, withDrawnPictures, withSeenPictures } from './vector-pictures'
 
 test('vector pictures of a copied page come as pixels, as large as they were shown', async () => {
@@ -27,6 +29,22 @@ test('metafiles, which web views show nowhere, come as pixels', async () => {
   const html = `<img src="${src.replace('image/', 'image/x-')}" width="40" height="20">`
   expect(hasVectorPictures({ html })).toBe(true)
   expect((await withDrawnPictures({ html }, 1)).html).toMatch(/<img src="data:image\/png[^"]*" width="40" height="20"/)
+})
+
+test('other programs get pixels for the metafiles of a copy, unless something else was copied since', async () => {
+  const written: string[] = []
+  const write = vi.spyOn(navigator.clipboard, 'write').mockImplementation(async ([item]) => {
+    written.push(await (await item!.getType('text/html')).text())
+  })
+  const src = toDataUrl(emf([43, u32(0, 0, 50, 50)]), 'image/x-emf')
+  const copies = ['a', 'b'].map((plainText) => ({
+    plainText,
+    html: `<img alt="${plainText}" src="${src}" width="40">`,
+  }))
+  for (const copy of copies) writeClipboardContentToTransfer(new DataTransfer(), copy)
+  await Promise.all(copies.map(offerShownPictures))
+  expect(written).toEqual([expect.stringMatching(/<img alt="b" src="data:image\/png/)])
+  write.mockRestore()
 })
 
 test('a colour that lets through does so where a picture is drawn anew', async () => {

@@ -17,6 +17,7 @@ import {
   dataTransferImages,
   hasVectorPictures,
   offerChartPicture,
+  offerShownPictures,
   withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
@@ -150,6 +151,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const content = registry().copy(contextOf(operation, fragment), built.formats)
     if (!writeClipboardContentToTransfer(event.clipboardData, content)) return undefined
     void offerChartPicture(content)
+    void offerShownPictures(content)
     return fragment
   }
 
@@ -267,7 +269,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     // Charts that came with their picture, and shapes copied by a command, have left their other forms on the page.
     const isBare = Object.keys(read.custom).length === 0
     const whole = isBare ? await withLostFormats(read, formats) : read
-    const given = hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
+    const copied = readCopied(whole.custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(whole.html))
+    const given = !copied && hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
     // Texts copied from PDF files have characters that no document can hold.
     const content = {
       ...given,
@@ -278,7 +281,6 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '') ?? drawingOfImages(images)
-    const copied = readCopied(custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(content.html))
     const html = table ? officeTableToHtml(table) : content.html
 
     if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return

@@ -1,4 +1,5 @@
 import { mayLoadPicture } from '@/core/host'
+import { isMetafileMimeType } from '@/graphics/metafile'
 import { type OpenXmlPackage, readableBytes, toDataUrl } from '@/ooxml'
 import type { WordMediaAsset } from './media-asset'
 
@@ -82,7 +83,9 @@ export class PictureSources {
     if (data && SHOWN.test(type)) return toDataUrl(new Uint8Array(data), type)
     const made = this.previews.get(asset ? `asset ${assetId}` : (part ?? relationship?.target ?? ''))
     const preview = asset?.previewData ?? made?.data
-    return preview && toDataUrl(preview, asset?.previewMimeType ?? made?.type ?? 'image/png')
+    if (preview) return toDataUrl(preview, asset?.previewMimeType ?? made?.type ?? 'image/png')
+    // Those that nobody has looked at aren't drawn yet: whoever takes them draws them.
+    return data && isMetafileMimeType(type) ? toDataUrl(new Uint8Array(data), type) : undefined
   }
 
   private show(key: string, data: Uint8Array<ArrayBuffer>, mimeType: string): string | undefined {
