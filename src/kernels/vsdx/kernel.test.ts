@@ -573,7 +573,7 @@ test('lines between other shapes run beside one another, those that lead to the 
     { x: 100, y: 100 },
     { x: 100, y: 300 },
     { x: 400, y: 300 },
-    { x: 400, y: 100 },
+    { x: 400, y: 180 },
     { x: 100, y: 0 },
   ]
   for (const [i, place] of places.entries()) add({ ...look, ...place, id: `box-${i + 1}`, sourceShapeId: -i - 1 })
@@ -583,7 +583,27 @@ test('lines between other shapes run beside one another, those that lead to the 
     const { path } = lineOf(drawing.page, `line-${number}`) as VsdxConnector
     return Number(/L ([\d.]+)/.exec(path)![1])
   }
-  expect([turnOf(6, -1, -3), turnOf(7, -2, -4), turnOf(8, -5, -3)]).toEqual([300, 308, 300])
+  expect([turnOf(6, -1, -3), turnOf(7, -2, -4), turnOf(8, -5, -3)]).toEqual([300, 276, 300])
+})
+
+test('two lines that change sides between the same rows cross where people see it, and share no piece', () => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 100, height: 60, zIndex: 0 }
+  for (const [i, [x, y]] of [
+    [100, 100],
+    [400, 100],
+    [100, 300],
+    [400, 300],
+  ].entries())
+    add({ ...look, x, y, id: `box-${i + 1}`, sourceShapeId: -i - 1 })
+  const line = { ...LINK, connectorType: 'elbow', fromConnectionSite: 2, toConnectionSite: 0 }
+  add({ ...line, id: 'yes', sourceShapeId: -5, fromShapeId: -1, toShapeId: -4 })
+  add({ ...line, id: 'no', sourceShapeId: -6, fromShapeId: -2, toShapeId: -3 })
+  expect(['yes', 'no'].map((id) => (lineOf(drawing.page, id) as VsdxConnector).path)).toEqual([
+    'M 150 160 L 150 230 L 450 230 L 450 300',
+    'M 450 160 L 450 198 L 300 198 L 300 262 L 150 262 L 150 300',
+  ])
 })
 
 test.each([

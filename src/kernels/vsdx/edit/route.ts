@@ -454,7 +454,7 @@ function newRoute(
   const automatically = () => {
     const wayPast = (lines?: readonly Box[]) => {
       const round = roundShapes(start, end, usual, others, lines)
-      const way = besideLines(besideBorders(round ?? usual, others), connector, around)
+      const way = crossingSeen(besideLines(besideBorders(round ?? usual, others), connector, around), connector, around)
       return { way, isDetour: round !== undefined }
     }
     return pastLines(wayPast(), connector, around, (lines) => wayPast(lines).way)
@@ -867,6 +867,50 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     if (places.length > 0) points = withPieceAt(points, i, places, kept) ?? points
   }
   return points
+}
+
+/** How far from the level of another line one that crosses it turns off, rather the first. */
+const CROSSING_LEVELS = [4, 3, 2, 1].map((times) => times * BESIDE_LINE)
+
+/**
+ * Where two lines between the same rows change sides, each begins right above the other's end, and however they turn off
+ * they share a piece there. With one more step in its middle the line crosses the other where people see it.
+ */
+function crossingSeen(route: readonly Point[], line: VsdxConnector, { others, isSettled }: Around): readonly Point[] {
+  const [start, bend, , end] = route as readonly [Point, Point, Point, Point]
+  if (route.length !== 4) return route
+  const [along, across] = isLevel([start, bend]) ? (['x', 'y'] as const) : (['y', 'x'] as const)
+  const sign = Math.sign(end[along] - start[along])
+  const { strangers } = linesNear(route, line, others)
+  /** On which level another line goes over from this one's end to its start. */
+  const levelOf = (other: VsdxConnector) => {
+    const { corners } = wayOf(other)
+    if (corners.length !== 4 || !isSettled(other)) return []
+    const isAlike = Math.sign(corners[3]![along] - corners[0]![along]) === sign
+    const [first, turn, next, last] = isAlike ? corners : corners.toReversed()
+    const changesSides =
+      Math.abs(first![across] - end[across]) < NEAR_LINE && Math.abs(last![across] - start[across]) < NEAR_LINE
+    return changesSides && Math.abs(turn![along] - next![along]) < 0.01 ? turn![along] : []
+  }
+  const [level] = strangers.flatMap(levelOf)
+  if (level === undefined || Math.abs(end[across] - start[across]) < NEAR_END) return route
+  const { kept } = boxesIn(others())
+  const at = (place: number, beside: number) => ({ [along]: place, [across]: beside }) as unknown as Point
+  for (const apart of CROSSING_LEVELS) {
+    const [from, to] = [level - sign * apart, level + sign * apart]
+    const hasRoom = Math.min((from - start[along]) * sign, (end[along] - to) * sign) >= 2 * NEAR_BORDER
+    if (!hasRoom) continue
+    for (const share of [1 / 2, 1 / 3, 2 / 3]) {
+      const middle = start[across] + (end[across] - start[across]) * share
+      const steps = [at(from, start[across]), at(from, middle), at(to, middle), at(to, end[across])]
+      const next = [start, ...steps, end]
+      const isShared = strangers.some((other) =>
+        piecesOf(wayOf(other).corners).some((piece) => piecesOf(next).some((one) => sharedPlace(one, piece))),
+      )
+      if (!isShared && !kept.some((box) => runsThrough(next, box) && !runsThrough(route, box))) return next
+    }
+  }
+  return route
 }
 
 /** Whether the line goes back into the shape that it comes from at this end. */
