@@ -173,7 +173,11 @@ function withColumnWidths(document: WordDocument): WordDocument {
   const blocks = document.blocks.map((block) => {
     if (block.type !== 'table' || block.columns?.some(({ width }) => width)) return block
     const { columnWidths } = resolveTableGeometry(block, available, document.styles)
-    return { ...block, columns: columnWidths.map((width) => ({ width: `${width * 0.75}pt` })) }
+    const sized = { ...block, columns: columnWidths.map((width) => ({ width: `${width * 0.75}pt` })) }
+    const adapted = resolveTableGeometry(sized, available, document.styles).columnWidths
+    // Programs would else widen columns again in which long names are broken.
+    const isKept = adapted.every((width, index) => Math.abs(width - columnWidths[index]!) < 1)
+    return isKept ? sized : { ...sized, autoFit: 'fixed' as const }
   })
   return { ...document, blocks }
 }

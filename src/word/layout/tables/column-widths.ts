@@ -8,6 +8,7 @@ import {
   fitContentWithMargins,
   fitWidthsToMinimums,
   scaleTo,
+  sharedShortage,
   sum,
   type WidthBounds,
 } from './fit-widths'
@@ -22,6 +23,9 @@ export const hasOwnWidth = (value: string | number | undefined): boolean =>
 export function isContentSized(table: TableBlock): boolean {
   return !isFixedLayout(table) && !hasOwnWidth(table.width ?? table.style?.width) && !hasCellWidths(table)
 }
+
+const isGiven = (table: TableBlock) =>
+  !table.columns?.length || table.columns.some(({ width }) => hasOwnWidth(width)) || hasCellWidths(table)
 
 const hasCellWidths = ({ rows }: TableBlock) => rows.some(({ cells }) => cells.some(({ width }) => hasOwnWidth(width)))
 
@@ -69,7 +73,10 @@ export function autofitColumnWidths(
   const key = [tableWidth, styles, currentFontEpoch(), isHiddenTextShown(), ...facts]
   const entry = known.get(table.rows)
   if (entry?.key.every((part, index) => part === key[index])) return entry.widths
-  const widths = resolveAutofit(table, tableWidth, styles) ?? widenedGrid(table, tableWidth, styles)
+  const widths =
+    widthsWithBrokenNames(table, tableWidth, styles) ??
+    resolveAutofit(table, tableWidth, styles) ??
+    widenedGrid(table, tableWidth, styles)
   known.set(table.rows, { key, widths })
   return widths
 }
@@ -82,13 +89,32 @@ function withShortLinesWhole(bounds: readonly WidthBounds[], tableWidth: number)
 }
 
 /**
+ * Where nobody said how wide columns are, long names of options, files or addresses are rather broken than that the
+ * sentences beside them stand in a narrow column. Nothing where all have room.
+ */
+export function widthsWithBrokenNames(
+  table: TableBlock,
+  tableWidth: number,
+  styles: readonly WordStyle[],
+): number[] | undefined {
+  if (isGiven(table)) return undefined
+  const bounds = tableColumnBounds(table, styles)
+  const readable = tableWidth / Math.max(3, bounds.length)
+  if (!bounds.some(({ min }) => min > readable)) return undefined
+  const widths = distributeByContentBounds(withShortLinesWhole(bounds, tableWidth), tableWidth)
+  if (!bounds.some(({ max }, index) => widths[index]! < Math.min(max, readable) - 0.01)) return undefined
+  const parts = tableColumnBounds(table, styles, { splitsNames: true }).map(({ min }) => min)
+  const hasLongNames = bounds.some(({ min }, index) => min > readable && parts[index]! < min)
+  const maximums = bounds.map(({ max }) => max)
+  return hasLongNames ? fitWidthsToMinimums(sharedShortage(maximums, tableWidth), parts, tableWidth) : undefined
+}
+
+/**
  * The grid with room for the longest word of each column; nothing when it has that. Where nobody said how wide columns are,
  * they share the table by their texts.
  */
 function widenedGrid(table: TableBlock, tableWidth: number, styles: readonly WordStyle[]): number[] | undefined {
-  const isGiven =
-    !table.columns?.length || table.columns.some(({ width }) => hasOwnWidth(width)) || hasCellWidths(table)
-  if (!isGiven) {
+  if (!isGiven(table)) {
     const bounds = withShortLinesWhole(tableColumnBounds(table, styles), tableWidth)
     return distributeByContentBounds(bounds, tableWidth)
   }

@@ -37,6 +37,8 @@ export interface BoundsOptions {
   /** Ideographs without a font of their own stay together. Else lines may end between any two. */
   readonly authoredHanFace?: boolean
   readonly revisions?: string
+  /** Addresses and names of programs, such as "server.port", may end lines behind their marks. */
+  readonly splitsNames?: boolean
 }
 
 interface BlockBounds extends WidthBounds {
@@ -45,6 +47,7 @@ interface BlockBounds extends WidthBounds {
 
 const IDEOGRAPH = /\p{Unified_Ideograph}/u
 const WORDS = /[^\s\-\u2010]+[-\u2010]?|[-\u2010]/gu
+const WORDS_AND_PARTS_OF_NAMES = /[^\s\-\u2010./_:=&?]+[-\u2010./_:=&?]*|[-\u2010./_:=&?]+/gu
 
 /** The width of a block's longest word, and of its longest line when nothing breaks it. */
 export function blockContentBounds(
@@ -60,7 +63,7 @@ export function blockContentBounds(
 }
 
 function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[], options: BoundsOptions): BlockBounds {
-  const { revisions: view = 'final', authoredHanFace } = options
+  const { revisions: view = 'final', authoredHanFace, splitsNames } = options
   const { paragraphFormat: format, textFormat } = resolveParagraphFormats(styles, paragraph)
   const text = inlineOffsetText(paragraph.children, view)
   const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
@@ -82,7 +85,7 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
     const onLine = objects.filter(({ at }) => at >= offset && at < offset + line.length)
     max = Math.max(max, start + width(offset, offset + line.length) + sum(onLine.map((one) => one.width)))
     min = Math.max(min, ...onLine.map((one) => one.width))
-    for (const { 0: word, index } of line.matchAll(WORDS)) {
+    for (const { 0: word, index } of line.matchAll(splitsNames ? WORDS_AND_PARTS_OF_NAMES : WORDS)) {
       let from = offset + index
       for (const part of splits ? segmentCjkText(word, keepsWords) : [word]) {
         const isFirst = from === 0

@@ -12,7 +12,7 @@ export function scaleTo(widths: readonly number[], total: number): number[] {
 }
 
 /** What columns get of a total that is too small for all of them: the narrow ones stay whole, the wide ones are equal. */
-function sharedShortage(widths: readonly number[], total: number): number[] {
+export function sharedShortage(widths: readonly number[], total: number): number[] {
   let room = total
   let level = 0
   const rising = widths.toSorted((a, b) => a - b)

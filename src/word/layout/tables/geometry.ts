@@ -8,7 +8,14 @@ import { isHiddenTextShown } from '../rules/line-metrics'
 import { layoutSettings } from '../settings'
 import { isRowSeen, resolveTableBorders } from './borders'
 import { cellMarginPx } from './cell-margins'
-import { autofitColumnWidths, hasOwnWidth, isContentSized, isFixedLayout, tableColumnWidths } from './column-widths'
+import {
+  autofitColumnWidths,
+  hasOwnWidth,
+  isContentSized,
+  isFixedLayout,
+  tableColumnWidths,
+  widthsWithBrokenNames,
+} from './column-widths'
 import { columnContentMinimums, gridColumnCount, tableColumnBounds } from './content-bounds'
 import { distributeByContentBounds, sum } from './fit-widths'
 
@@ -22,6 +29,8 @@ export interface TableGeometry {
   readonly layoutColumnWidths?: readonly number[]
   /** Between cells whose borders are separate. */
   readonly horizontalGapPx?: number
+  /** Long names in the table don't fit into their columns and go on in the next line. */
+  readonly breaksNames?: boolean
 }
 
 export function cellWidthsFromColumns(table: TableBlock, columns: readonly number[], gap = 0): Map<string, number> {
@@ -141,6 +150,7 @@ function wordTable(table: TableBlock, available: number, styles: readonly WordSt
     columnWidths: widths,
     cellWidths: cellWidthsFromColumns(table, widths),
     ...(isOwn && { layoutColumnWidths: widths }),
+    ...(widthsWithBrokenNames(table, tableWidth, styles) && { breaksNames: true }),
   }
 }
 

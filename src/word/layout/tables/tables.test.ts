@@ -90,6 +90,15 @@ test('columns that nobody asked for a width take what their words need, whatever
   // No short value is broken for the sake of a long text.
   const alone = tableOf([undefined], { autoFit: 'content', rows: [{ id: 'short', cells: [long[0]!.cells[0]!] }] })
   expect(short).toBeGreaterThanOrEqual(resolveTableGeometry(alone, 600).tableWidth)
+
+  // But long names are, so that the sentences beside them can be read. A single long word stays whole.
+  const besideText = (name: string) => {
+    const named = [{ id: 'named', cells: [words('a', name), words('b', name), long[0]!.cells[1]!] }]
+    const table = tableOf([undefined, undefined, undefined], { autoFit: 'window', width: '100%', rows: named })
+    return resolveTableGeometry(table, 600).columnWidths[2]!
+  }
+  expect(besideText('oven.chamber.maximum.temperature.celsius')).toBe(200)
+  expect(besideText('ovenchambermaximumtemperaturesincelsius')).toBeLessThan(150)
 })
 
 test('tables grow for their longest words as far as the text reaches, and short words stay whole', () => {
