@@ -291,6 +291,30 @@ test.each([
   expect(document.blocks.map(showBlock)).toEqual([expected])
 })
 
+test('a new clause that is pending in both copies comes once, also beside one that says almost the same', () => {
+  /** With the day of each change behind its sign. */
+  const datedDocument = (lines: readonly string[]): WordDocument => {
+    const document = documentOf(
+      lines.map((line) => line.replaceAll(/(\{[-+]|¶[-+])\d/g, '$1')),
+      'A',
+    )
+    const days = lines.join('').matchAll(/(?:\{[-+]|¶[-+])(\d)/g)
+    return JSON.parse(JSON.stringify(document), (key, value) =>
+      key === 'date' ? `2026-01-0${days.next().value![1]}T00:00:00Z` : value,
+    )
+  }
+  const clause = ['one¶+4', '{+4Rent year floor soon roof water euros day+}']
+  const [mine, copy] = [
+    [...clause, 'Fee euros each year light{+2 old+} floor'],
+    [...clause, '{-8Fee euros each year light-}{-2 soon-}{-8 floor-}¶-8'],
+  ].map(datedDocument)
+  expect(combineDocuments(mine!, copy!).document.blocks.map(showBlock)).toEqual([
+    'one¶+A',
+    '{+A:Rent year floor soon roof water euros day}',
+    '{-A:Fee euros each year light}{+A: old}{-A: soon}{-A: floor}¶-A',
+  ])
+})
+
 test('a new clause before new text that both copies have is a change of its author', () => {
   const [longer, copy] = [['{+A fee+}¶+', '{+Soon +}one'], ['{+Soon +}one']].map((lines) => documentOf(lines, 'A'))
   const { document } = combineDocuments(longer!, copy!)

@@ -87,10 +87,25 @@ export class SettledBlocks {
       return blocks.filter((block) => !isNewBlock(block) || hadText(block))
     }
     const [theirs, ours] = [others(before, 0), others(after, 1)]
-    this.settleFollowing(originals, ours, tokens)
-    this.settleFollowing(reviseds, theirs, tokens)
-    this.settleNew(this.open(newAlone(originals)), ours, tokens)
-    this.settleNew(this.open(newAlone(reviseds)), theirs, tokens)
+    /** What is pending in both copies hasn't been accepted in either. */
+    const isOpenIn = (there: readonly WordBlock[]) => {
+      const keyOf = (block: WordBlock) => `${writerOf(block)} ${textOf(tokens.after(block))}`
+      const texts = new Set(there.flatMap((block) => (hadText(block) ? [] : keyOf(block))))
+      return (block: WordBlock) => texts.has(keyOf(block))
+    }
+    const [isOpenHere, isOpenThere] = [isOpenIn(reviseds), isOpenIn(originals)]
+    this.settleFollowing(originals, ours, tokens, isOpenHere)
+    this.settleFollowing(reviseds, theirs, tokens, isOpenThere)
+    this.settleNew(
+      this.open(newAlone(originals)).filter((block) => !isOpenHere(block)),
+      ours,
+      tokens,
+    )
+    this.settleNew(
+      this.open(newAlone(reviseds)).filter((block) => !isOpenThere(block)),
+      theirs,
+      tokens,
+    )
   }
 
   settleRows(originals: readonly TableRow[], reviseds: readonly TableRow[]): void {
@@ -182,9 +197,11 @@ export class SettledBlocks {
     own: readonly WordBlock[],
     others: readonly WordBlock[],
     tokens: Readonly<Record<'before' | 'after', (block: WordBlock) => readonly Token[]>>,
+    isOpen: (block: WordBlock) => boolean,
   ): void {
     for (const [first, ...texts] of writtenBehind(own, (block) => isNewBlock(block) && !this.settled.has(block))) {
-      const steps = alignItems<WordBlock>(texts, others, {
+      const accepted = texts.filter((text) => !isOpen(text))
+      const steps = alignItems<WordBlock>(accepted, others, {
         keyOf: (one) => textOf(tokens.after(one)),
         likeness: (a, b) => {
           const value = similarity(tokens.after(a), tokens.before(b))
@@ -320,6 +337,12 @@ function revisionOf(item: WordBlock | TableRow): MarkRevision | undefined {
 function originOf(item: WordBlock | TableRow): string {
   const by = revisionOf(item)
   return JSON.stringify(['cells' in item ? item.cells.length : item.type, by?.author, by?.date])
+}
+
+/** Who wrote the beginning of a new text, and when. */
+function writerOf(block: WordBlock): string {
+  const first = block.type === 'paragraph' ? block.children.find(({ type }) => type === 'revision') : undefined
+  return first?.type === 'revision' ? JSON.stringify([first.author, first.date]) : ''
 }
 
 const markOf = (block: WordBlock) => (block.type === 'paragraph' ? block.markRevision : undefined)
