@@ -60,17 +60,21 @@ export function withoutWordsBehindOthers(
 ): WordDocument | undefined {
   const [id, ...more] = changedBlocks(before, after)
   const [old, typed, now] = [before, after, current].map(({ blocks }) => blocks.find((block) => block.id === id))
-  if (more.length > 0 || old?.type !== 'paragraph' || typed?.type !== 'paragraph' || now?.type !== 'paragraph') return
+  if (more.length > 0 || old?.type !== 'paragraph' || typed?.type !== 'paragraph' || now?.type !== 'paragraph') {
+    return undefined
+  }
   const [was, is] = [old, typed].map(({ children }) => piecesOf(children)) as [readonly Piece[], readonly Piece[]]
   const keyOf = pieceKeys()
   const start = is.findIndex((piece, index) => !was[index] || keyOf(piece) !== keyOf(was[index]))
   const end = start + is.length - was.length
-  for (let at = start + 1; start >= 0 && at < end; at++) {
+  const rest = (pieces: readonly Piece[], from: number) => pieces.slice(from).map(keyOf).join()
+  if (start < 0 || end <= start || rest(is, end) !== rest(was, start)) return undefined
+  for (let at = start + 1; at < end; at++) {
     if (/\S/.test(is[at - 1]!.letter ?? ' ') || is[at]!.letter === ' ') continue
     const children = joinedPieces([...is.slice(0, at), ...is.slice(end)], (of) => of)
-    const rest = { ...typed, children }
-    if (!paragraphAfterStep(rest, typed, now, (of) => of)) continue
-    return { ...after, blocks: after.blocks.map((block) => (block.id === id ? rest : block)) }
+    const middle = { ...typed, children }
+    if (!paragraphAfterStep(middle, typed, now, (of) => of)) continue
+    return { ...after, blocks: after.blocks.map((block) => (block.id === id ? middle : block)) }
   }
   return undefined
 }
