@@ -32,7 +32,7 @@ const PLAIN: Format = { bold: false, italic: false }
 function markerOf(item: Element): string {
   let depth = -1
   for (let list = item.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) depth++
-  return `${'    '.repeat(Math.max(0, depth))}${markOfItem(item)} `
+  return `${'    '.repeat(Math.max(0, depth))}${markOfItem(item)}`
 }
 
 /**

@@ -50,9 +50,11 @@ test('equations stand in the text, pictures beside it', () => {
   ])
 })
 
-test('lists keep their kind and level', () => {
-  const { text, listItems } = readPastedHtml('<p>x</p><ul><li>a<ol><li>b</li></ol></li></ul>')
-  expect(text).toBe('x\na\nb')
+test('lists keep their kind and level, tasks have a box alone', () => {
+  const { text, listItems } = readPastedHtml(
+    '<p>x</p><ul><li>a<ol><li>b</li></ol></li><li><input type="checkbox">c</li></ul>',
+  )
+  expect(text).toBe('x\na\nb\n☐ c')
   expect(listItems).toEqual([
     { paragraphIndex: 1, level: 0, isNumbered: false },
     { paragraphIndex: 2, level: 1, isNumbered: true },

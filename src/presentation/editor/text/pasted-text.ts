@@ -177,7 +177,8 @@ function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined
     const marker = node.querySelector('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]')?.textContent ?? ''
     return { level: Math.min(8, Number(written[1]) - 1), isNumbered: /^\s*\(?[\da-z]+[.)]/i.test(marker) }
   }
-  if (node.localName !== 'li') return undefined
+  // Tasks have their box in the text.
+  if (node.localName !== 'li' || listOf(node).levelText === '') return undefined
   let depth = 0
   for (let list = node.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) depth++
   const level = (Number(node.getAttribute('aria-level')) || depth) - 1

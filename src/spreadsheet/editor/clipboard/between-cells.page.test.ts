@@ -240,6 +240,11 @@ test('a part of a web page comes with its pictures, and goes with them at one Ct
   expect([...contents('H1'), pictures()]).toEqual([null, 0])
   await userEvent.keyboard('{Control>}y{/Control}')
   expect([...contents('H1'), pictures()]).toEqual(['Tea', 1])
+  // What is typed before the pictures are there doesn't keep them away.
+  await select('K1')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.keyboard('{ArrowRight}5{Enter}')
+  await expect.poll(() => [...contents('K1', 'L1'), pictures()]).toEqual(['Tea', 5, 2])
 })
 
 test('words on a see-through shape of another editor are as strong as they were, in a font of their kind', async () => {

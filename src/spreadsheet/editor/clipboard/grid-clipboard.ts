@@ -27,6 +27,7 @@ import {
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { isEqual } from '@/schema'
+import { holdKeys } from '@/ui/base'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -98,6 +99,9 @@ import {
   SPREADSHEET_MIME_TYPE,
   type SpreadsheetPayload,
 } from './spreadsheet-payload'
+
+const hasObjects = ({ custom, html, images }: ClipboardReadResult): boolean =>
+  images.length > 0 || OFFICE_DRAWING_MIME_TYPE in custom || OFFICE_IMAGES_MIME_TYPE in custom || /<img\b/i.test(html)
 
 /** A range that waits to be pasted, with the outline that moves around it. */
 export interface ClipboardSource {
@@ -1162,7 +1166,10 @@ export function useGridClipboard(
         await pasteValues(read, 'values')
         return
       }
-      if (!(await paste(read)) && !hasPasteableContent(read)) notify('clipboardEmpty')
+      // Pictures and drawings take a while. What is typed meanwhile follows them, instead of going before.
+      const giveKeys = hasObjects(read) ? holdKeys() : undefined
+      const isPasted = await paste(read).finally(() => giveKeys?.())
+      if (!isPasted && !hasPasteableContent(read)) notify('clipboardEmpty')
     },
     async run(command) {
       if (command === 'paste') await copying

@@ -117,7 +117,7 @@ function writeOutMarks(page: Document): void {
       if (!/^(?:P|DIV)$/.test(first.nodeName)) break
       start = first
     }
-    start.prepend(`${markOfItem(item)} `)
+    start.prepend(markOfItem(item))
   }
 }
 

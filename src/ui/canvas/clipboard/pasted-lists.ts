@@ -62,10 +62,11 @@ export function listOf(item: Element): PastedList {
   return { kind: 'numbering', level, format, levelText, number, ...(start !== undefined && { start }) }
 }
 
-/** What stands before an item, for texts that have no lists. */
+/** What stands before the words of an item, for texts that have no lists. */
 export function markOfItem(item: Element): string {
-  const { format, number } = listOf(item)
-  return number === undefined ? '•' : `${formatListNumber(number, format)}.`
+  const { format, number, levelText } = listOf(item)
+  if (number !== undefined) return `${formatListNumber(number, format)}. `
+  return levelText === '' ? '' : '• '
 }
 
 /*
