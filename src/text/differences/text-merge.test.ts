@@ -23,6 +23,13 @@ test('a caret stays at its letter', () => {
   expect([2, 4, 9].map((place) => caretAfter(place, 'one three', 'one two three', true))).toEqual([2, 8, 13])
 })
 
+test('letters beside a replaced word are left alone, also when something else changed behind them', () => {
+  expect(changesBetween('其规范书。', '规章3.0规范书。\n')).toEqual([
+    { start: 0, end: 1, text: '规章3.0' },
+    { start: 5, end: 5, text: '\n' },
+  ])
+})
+
 test('no letter is lost whatever two people change at once', () => {
   let seed = 1
   const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count

@@ -52,7 +52,11 @@ export function changesBetween(before: string, after: string): readonly TextChan
     }
     place = end
   }
-  return changes
+  // Letters that were taken in by chance may stand at its ends again.
+  return changes.flatMap((change) => {
+    const exact = stretchBetween(before.slice(change.start, change.end), change.text)
+    return exact ? { start: change.start + exact.start, end: change.start + exact.end, text: exact.text } : []
+  })
 }
 
 const placeAfterOne = (place: number, { start, end, text }: TextChange) => {

@@ -136,6 +136,8 @@ export function useTextEditing(
   let pause: ReturnType<typeof setTimeout> | undefined
   /** How many steps the person had made when the text was drawn last. */
   let steps = typed.ownSteps()
+  /** Behind the letter that was typed last, until that is written: the caret may have gone on. */
+  let typedTo: TextPoint | undefined
   /** Where the caret goes once the text is drawn anew. */
   let wanted: TextRange | undefined
   let listening = new AbortController()
@@ -184,7 +186,7 @@ export function useTextEditing(
     }
     const texts = text === mine ? given : textsOfWhole(text)
     const more = directionActions(at, paragraphs() ?? [], textsOfWhole(now), texts)
-    const typedAt = (caret ?? (host && selectedRange(host)) ?? range.value)?.to
+    const typedAt = caret?.to ?? typedTo ?? ((host && selectedRange(host)) ?? range.value)?.to
     const styled = Object.keys(nextStyle.value).length ? changedStretch(textsOfWhole(now), texts) : undefined
     if (styled && !isCollapsed(styled)) {
       const { paragraph: paragraphIndex, offset } = styled.from
@@ -207,7 +209,10 @@ export function useTextEditing(
         isAhead: mine !== shown,
         ...(typedAt && { caret: placeAfter(offsetOfPoint(given, typedAt), changesBetween(mine, text)) }),
       })
-      if (isDone) wanted = caret && movedRange(caret, given, mine, text)
+      if (isDone) {
+        wanted = caret && movedRange(caret, given, mine, text)
+        typedTo = undefined
+      }
       // Where nobody else is at work, text that is refused can't come in later either.
       if (isDone || !typed.isShared) live.base = shown
       steps = typed.ownSteps()
@@ -244,6 +249,7 @@ export function useTextEditing(
 
   /** Shows what others have changed, as far as that touches nothing else of a text that is being typed. */
   function showChanges(now: string) {
+    typedTo = undefined
     const mine = wholeText(readParagraphs(host!))
     if (isWrittenAnew(live!.base, mine, now) && mine !== now) {
       // Both texts stay whole, and apart.
@@ -264,6 +270,8 @@ export function useTextEditing(
   function replace(stretch: TextRange, given: string | MarkedText) {
     if (!host) return
     const marked = typeof given === 'string' ? { text: given, marks: [] } : given
+    // Together with this, what was typed elsewhere in the text might be taken for more than that.
+    flush()
     const { paragraphs: texts, end } = replaceStretch(readParagraphs(host), stretch, marked.text)
     const styles = markedRanges(marked, stretch.from).flatMap(({ ranges, fields }) =>
       ranges.length ? [styleAction(place.value!, ranges, fields)] : [],
@@ -417,12 +425,13 @@ export function useTextEditing(
     return true
   }
 
-  function isFirstOfLine(): boolean {
+  /** Whether what was just typed begins a line. */
+  function isFirstOfLine(length = 1): boolean {
     const now = host && selectedRange(host)
     const before = paragraphs()?.[now?.from.paragraph ?? 0]
-    if (!now || !before) return false
+    if (!now || !before || length === 0) return false
     const text = paragraphText(before)
-    return (now.from.offset === 1 && text === '') || text[now.from.offset - 2] === '\n'
+    return (now.from.offset === length && text === '') || text[now.from.offset - length - 1] === '\n'
   }
 
   /** Browsers put what is typed at the end of a link behind it, where it looks like nothing in the text. */
@@ -447,6 +456,7 @@ export function useTextEditing(
     on('beforeinput', beforeInput)
     on('input', (event) => {
       onTyped()
+      typedTo = selectedRange(target)?.to
       if (isComposing) return
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them, and so does the look of a new line.
@@ -479,9 +489,13 @@ export function useTextEditing(
       }
     })
     on('compositionstart', () => (isComposing = true))
-    on('compositionend', () => {
+    on('compositionend', ({ data }) => {
       isComposing = false
       clearTimeout(pause)
+      if (isFirstOfLine(data.length)) {
+        flush()
+        begunAt = deck.revision.value
+      }
       pause = setTimeout(rest, PAUSE)
     })
     // A dialog that gives the keyboard back would leave the caret before the text.
@@ -615,7 +629,7 @@ export function useTextEditing(
     stage?.layer.replaceChildren()
     unfollow()
     unfollow = () => {}
-    copy = host = live = undefined
+    copy = host = live = typedTo = undefined
     isComposing = false
     nextStyle.value = {}
     range.value = undefined

@@ -41,6 +41,19 @@ test('a web address that is longer than its line begins beside its bullet', () =
   node.remove()
 })
 
+test('the caret of an empty list item stands where its letters will be', () => {
+  const lefts = ['', 'Tide'].map((text) => {
+    const node = document.body.appendChild(document.createElement('div'))
+    node.className = 'qrn-kit-pptx-text'
+    const runs = text ? [{ text, fontSize: 18 }] : []
+    renderParagraphs({ document } as SlideContext, node, [{ runs, bullet: true, marginLeft: 30, indent: -30 }])
+    const { left } = node.querySelector('p')!.lastElementChild!.getBoundingClientRect()
+    node.remove()
+    return Math.round(left)
+  })
+  expect(lefts[0]).toBe(lefts[1])
+})
+
 test('a line may end between a closing bracket and a plus', () => {
   const node = document.body.appendChild(document.createElement('div'))
   node.style.width = '150px'

@@ -90,6 +90,8 @@ function renderParagraph(
   const text: TextSetting = { scale, smallest: isExact ? Infinity : smallest }
   const node = context.document.createElement('p')
   const isBulleted = showsBullet(paragraph)
+  // Its bullet comes with the first letters, which already stand where they will be then.
+  const isAwaitingBullet = paragraph.bullet === true && !isBulleted
   if (rtl) node.dir = 'rtl'
   setStyles(node, {
     'font-size': px(smallest),
@@ -100,7 +102,7 @@ function renderParagraph(
     'text-align-last': /^(?:dist|thaiDist|justDist)$/.test(align ?? '') ? 'justify' : undefined,
     'padding-inline-start': marginLeft ? px(marginLeft) : undefined,
     'padding-inline-end': marginRight ? px(marginRight) : undefined,
-    'text-indent': indent ? px(Math.max(indent, -marginLeft)) : undefined,
+    'text-indent': indent && !(isAwaitingBullet && indent < 0) ? px(Math.max(indent, -marginLeft)) : undefined,
     [setting.isInColumns ? 'margin-top' : 'padding-top']: positive(space(paragraph.spaceBefore, largest, scale)),
     'padding-bottom': positive(space(paragraph.spaceAfter, largest, scale)),
     'inset-block-start': px(baselineShift({ fontStack: families, fontSize: largest, lineHeight })),
