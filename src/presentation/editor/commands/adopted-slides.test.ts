@@ -584,6 +584,31 @@ test('a title with room on and below a narrow band only doesn’t stand half on 
   expect(title).toMatchObject({ x: 40, y: 0, width: 800, height: 32 })
 })
 
+test.each([
+  ['below the band of the picture here', [30, 240, 240, 240, 240, 240], (_: number, content: number) => content],
+  ['where it was on a plain picture', [240, 240, 240, 240, 240, 240], (before: number) => before],
+])('what a slide without a title shows at its top comes %s', (_, rows, placeFor) => {
+  const [source, target] = [session(), session()]
+  const { id: slideId, elements } = source.peekDocument().slides[0]!
+  applyEditorActions(source, [
+    { type: 'deleteSelection', slideId, elementIds: elements.map(({ id }) => id) },
+    { type: 'addShape', slideId, shapeType: 'rect', x: 100, y: 20, width: 300, height: 200 },
+    { type: 'addShape', slideId, shapeType: 'rect', x: 100, y: 320, width: 300, height: 50 },
+  ])
+  const picture = encodePng(Uint8Array.from(rows.flatMap((light) => [light, light, light, 255])), 1, rows.length)
+  const backgroundFill = { type: 'image', image: { src: 'seen' } } as const
+  const masters = target.peekDocument().masters!.map((one) => ({ ...one, backgroundFill }))
+  const deck = { ...target.peekDocument(), masters }
+  const seen = Object.create(target, { peekDocument: { value: () => deck }, readPart: { value: () => picture } })
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', seen, 1)
+  const [slide] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
+  const content = masters[0]!.elements.find(({ placeholder }) => placeholder?.type === 'body')!.y
+  const [high, low] = slide!.elements
+  expect(high!.y).toBeCloseTo(placeFor(20, content), 0)
+  expect((low!.y - high!.y) / high!.height).toBeCloseTo(1.5)
+})
+
 test('light words of a dark layout turn dark where those of the picture behind the layout here are', () => {
   const [source, target] = [session(), session()]
   const { layoutId, id: slideId } = source.peekDocument().slides[0]!

@@ -18,6 +18,7 @@ import type { PptxKernelSession } from '../../session'
 import { fittingPlaces } from './fitted-places'
 import { withFittedTables } from './fitted-tables'
 import { fixedChart } from './fixed-chart'
+import { belowMasterArt, paintedBy } from './master-art'
 import { lookOnTheWay, withRelativeSizes, withSizesOf } from './own-look'
 
 type Box = Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>
@@ -397,14 +398,6 @@ function inLayouts(
 
 const isTitle = ({ placeholder }: PptxElement) => /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
 
-/** What a layout paints on its slides, from back to front. */
-function paintedBy(layout: PptxLayout | undefined, masters: PptxDocument['masters'] = []): readonly PptxElement[] {
-  const master = layout?.showMasterShapes === false ? undefined : masters.find(({ id }) => id === layout?.masterId)
-  return [...(master?.elements ?? []), ...(layout?.elements ?? [])].filter(
-    (one) => !one.placeholder && !isElementHidden(one) && isPaintedElement(one),
-  )
-}
-
 /** The highest part of a box through which no edge of a band runs, so that words don't stand half on one. */
 function besideEdges({ x, y, width, height }: Box, painted: readonly PptxElement[]): Box {
   const bands = painted.filter((one) => one.x <= x && one.x + one.width >= x + width)
@@ -520,7 +513,11 @@ export function adoptingActions(
     }
   }
   const adopted = inLayouts(slides, own, layouts, deck, session).map((slide, at) =>
-    withTitleAbove(slide, slides[at]!, paintedBy(layouts[at], deck.masters)),
+    withTitleAbove(
+      belowMasterArt(slide, layouts[at], deck, session),
+      slides[at]!,
+      paintedBy(layouts[at], deck.masters),
+    ),
   )
   const pasting: EditorAction = {
     type: 'pasteSlides',
