@@ -38,6 +38,7 @@ export interface DefinitionPlacement {
 interface Options extends ItemOptions {
   readonly appearance: DrawingmlSmartArtAppearance
   readonly measureText?: MeasureText
+  readonly drawnShare?: number
 }
 
 const SMALLEST_LETTERS = 5
@@ -322,7 +323,7 @@ function textScenes(
   size: number,
   body: DiagramSceneShape | undefined,
   { styleLabel, order, colorIndex }: Look,
-  { appearance, measureText }: Options,
+  { appearance, measureText, drawnShare = 1 }: Options,
 ): DrawingmlDiagramSceneNode[] {
   const { parameters } = item.algorithm
   const paragraphs = paragraphsOf(item)
@@ -359,11 +360,13 @@ function textScenes(
       },
     ]
   }
+  // Smaller letters need fewer lines, and empty ones below a point would look like a gap.
+  const drawn = paragraphHeights(item, paragraphs, size * drawnShare, area.width, {
+    ...(measureText && { measureText }),
+    ...(appearance.fontFamily && { fontFamily: appearance.fontFamily }),
+  })
   const heights =
-    paragraphHeights(item, paragraphs, size, area.width, {
-      ...(measureText && { measureText }),
-      ...(appearance.fontFamily && { fontFamily: appearance.fontFamily }),
-    }) ?? paragraphs.map((paragraph) => pixels(paragraph) * LINE_HEIGHT)
+    drawn?.map((height) => height / drawnShare) ?? paragraphs.map((paragraph) => pixels(paragraph) * LINE_HEIGHT)
   const total = heights.reduce((sum, height) => sum + height, 0)
   const free = Math.max(0, area.height - total)
   const squeeze = Math.min(1, area.height / total)

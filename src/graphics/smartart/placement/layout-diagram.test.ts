@@ -126,6 +126,25 @@ test('a document’s own definition counts more than what its name stands for', 
   ])
 })
 
+test('points of a list have one bullet each, and room for the lines that they take in the letters they are drawn in', () => {
+  const texts = ['Ropes and hooks for every boat', 'Lamps', 'Oars,\nnew ones']
+  const { data, layout, appearance } = createDrawingmlSmartArt('x', {
+    layout: 'vList2',
+    items: [{ id: 'a', text: 'Boats' }, ...texts.map((text) => ({ parentId: 'a', text }))],
+  })
+  const measureText = (text: string, size: number) => text.length * size * 0.5
+  const shown = [1, 0.5].map((drawnShare) => {
+    const { shapes } = drawingmlSmartArtShapes(data, layout, appearance, 300, 300, { measureText, drawnShare })
+    const points = shapes.filter(({ text }) => text?.startsWith('• '))
+    return [points.map(({ text }) => text), points.map(({ height }) => Math.round(height / points[1]!.height))]
+  })
+  const written = texts.map((text) => `• ${text}`)
+  expect(shown).toEqual([
+    [written, [2, 1, 2]],
+    [written, [1, 1, 2]],
+  ])
+})
+
 test('rows are as high as their shapes, which people may have scaled and given another outline', () => {
   const constraint = (name: string) =>
     ['w', 'h'].map((type) => `<dgm:constr type="${type}" for="ch" forName="${name}" refType="${type}"/>`).join('')

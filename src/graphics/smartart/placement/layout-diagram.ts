@@ -22,6 +22,8 @@ import type { MeasureText } from './text-fit'
 
 export interface DiagramLayoutOptions {
   readonly measureText?: MeasureText
+  /** How large letters are drawn, compared with those that fit. */
+  readonly drawnShare?: number
 }
 
 /** The family of a diagram: as its layout says, else as its nodes are joined. */

@@ -62,7 +62,7 @@ export function drawingmlSmartArtShapes(
     const { node, fontSize, textAlign, textAnchor, isBullet } = placed
     const separate = placed.shapes.find(({ role }) => role === 'text')
     const texts = node.text && {
-      text: isBullet ? node.text.replace(/^/gm, '• ') : node.text,
+      text: isBullet ? `• ${node.text}` : node.text,
       textColor: painter.text(placed),
       fontSize: Math.max(appearance.minimumFontSize ?? 5, fontSize ?? 14),
       ...((node.fontFamily ?? appearance.fontFamily) && { fontFamily: node.fontFamily ?? appearance.fontFamily }),

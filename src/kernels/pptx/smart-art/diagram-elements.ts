@@ -38,7 +38,9 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions,
   const { id, width, height, diagram: data, diagramLayout = {}, appearance = {}, diagramPath } = diagram
   if (!data) return []
   const complete = completeSmartArtAppearance(appearance, colors)
-  const scene = drawingmlSmartArtShapes(data, diagramLayout, complete, width, height)
+  const scene = drawingmlSmartArtShapes(data, diagramLayout, complete, width, height, {
+    drawnShare: WIDER_FONTS,
+  })
   const nodes = new Map(data.nodes?.map((node) => [node.id, node]))
   let number = 0
   const next = () => `${id}.${++number}`
@@ -160,9 +162,9 @@ function shapeElement(
     padding: { left: 0, top: 0, right: 0, bottom: 0 },
     verticalAlign: ({ top: 't', bottom: 'b', middle: 'ctr' } as const)[shape.textAnchor ?? 'middle'],
     defaultRunStyle: style,
-    paragraphs: text.split('\n').map((line) => ({
+    paragraphs: text.split('\n').map((line, index) => ({
       ...(align && { align }),
-      ...(line.startsWith(BULLET) && !align && hanging(style)),
+      ...(text.startsWith(BULLET) && !align && hanging(style, index > 0)),
       runs: [{ text: line, ...style }],
     })),
   }
@@ -172,9 +174,9 @@ const BULLET = '• '
 /** Compared with the size of its letters, in usual fonts. */
 const BULLET_WIDTH = 0.65
 /** Further lines begin below the first letter, not below the bullet. */
-function hanging({ fontSize = 18 }: PptxRunStyle) {
+function hanging({ fontSize = 18 }: PptxRunStyle, isFurther: boolean) {
   const marginLeft = round((fontSize / 0.75) * BULLET_WIDTH)
-  return { marginLeft, indent: -marginLeft }
+  return { marginLeft, indent: isFurther ? 0 : -marginLeft }
 }
 
 function polygon(outline: NonNullable<DrawingmlSmartArtSceneShape['outline']>) {
