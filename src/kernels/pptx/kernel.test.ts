@@ -1533,6 +1533,28 @@ test('a chart of the newer kinds has light letters on a dark ground only', () =>
   ])
 })
 
+test('lines can be seen on a dark ground, and have their own colour again on a light one', () => {
+  const made = Deck.create()
+  const ends = { x1: 20, y1: 300, x2: 400, y2: 300 }
+  made.run(
+    { type: 'addLine', slideId: '256', ...ends },
+    { type: 'addShape', slideId: '256', shapeType: 'rect', x: 20, y: 400, width: 90, height: 60 },
+  )
+  const elementIds = made.model.slides[0]!.elements.slice(-2).map(({ id }) => id)
+  made.run(
+    { type: 'updateElementFill', slideId: '256', elementIds, fill: { type: 'none' } },
+    { type: 'updateElementStyle', slideId: '256', elementIds, border: '#1F3864' },
+  )
+  const linesOn = (deck: Deck, background: string) => {
+    deck.run({ type: 'updateSlideBackground', slideId: '256', background, keepLegible: true })
+    const saved = deck.saved()
+    return [saved, saved.model.slides[0]!.elements.slice(-2).map((one) => 'line' in one && one.line?.color)] as const
+  }
+  const [dark, onDark] = linesOn(made, '#111827')
+  expect(onDark).toEqual(['#FFFFFF', '#FFFFFF'])
+  expect(linesOn(dark, '#FFFFFF')[1]).toEqual(['#1F3864', '#1F3864'])
+})
+
 test('letters and charts can be read on another ground, those in filled boxes stay, and so do hidden ones', () => {
   const made = Deck.create()
   const slideId = '256'

@@ -103,6 +103,13 @@ export interface PptxLineEnd {
   readonly length?: 'sm' | 'med' | 'lg'
 }
 
+/** How letters or a line are painted. */
+export interface PptxLetterPaint {
+  readonly color?: string
+  readonly fillGradient?: PptxGradient
+  readonly themeRefs?: ThemeRefs
+}
+
 export interface PptxLine {
   /** "none" switches the line off. */
   readonly color?: string
@@ -117,6 +124,8 @@ export interface PptxLine {
   readonly dash?: string
   readonly headEnd?: PptxLineEnd
   readonly tailEnd?: PptxLineEnd
+  /** How somebody wants the line, while it has another colour because nobody could see it on its ground. */
+  readonly wantedPaint?: PptxLetterPaint
 }
 
 export interface PptxShadow {

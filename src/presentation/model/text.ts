@@ -1,5 +1,5 @@
 import type { MathAst } from '@/text/equations'
-import type { Inheriting, PptxEffects, PptxGradient, PptxPictureSource } from './paint'
+import type { Inheriting, PptxEffects, PptxGradient, PptxLetterPaint, PptxPictureSource } from './paint'
 
 /** The link of a run or an element: an address, or the part path of a slide; `ppaction://…` texts for jumps. */
 export interface PptxLinks {
@@ -30,9 +30,6 @@ export interface PptxMath {
   /** The markup that the tree was read from; without it the tree is written. */
   readonly omml?: string
 }
-
-/** How letters are painted. */
-export type PptxLetterPaint = Pick<PptxRunStyle, 'color' | 'fillGradient' | 'themeRefs'>
 
 export interface PptxRunStyle extends Inheriting, PptxLinks, PptxEffects {
   /** Points. */

@@ -56,7 +56,10 @@ export function withLine<T extends PptxElement>(element: T, patch: LinePatch, de
   const line: Record<string, unknown> = { color: 'theme:tx1', width: 1, ...old, ...patch }
   const colorRef = element.themeRefs?.['line.color']
   if (!('color' in patch) && colorRef) line.color = colorRef
-  if ('color' in patch) delete line.gradient
+  if ('color' in patch) {
+    delete line.gradient
+    delete line.wantedPaint
+  }
   for (const [name, value] of Object.entries(line)) {
     if (value === null || value === undefined || value === 'solid') delete line[name]
   }

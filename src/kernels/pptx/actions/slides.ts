@@ -499,7 +499,8 @@ export const slideActions: ActionTable = {
       ]
       const source = fromThisDeck && copyOf !== undefined && { copyOf }
       insertSlide(edit, withFields({ ...rest, ...source, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
-      if (keepLegible) keepReadable(edit, edit.slide(id), { isNew: true, isMeant: ({ type }) => type === 'text' })
+      if (keepLegible)
+        keepReadable(edit, edit.slide(id), { isNew: true, isMeant: ({ type }) => type === 'text' || type === 'shape' })
     }
   },
 

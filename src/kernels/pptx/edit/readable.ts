@@ -1,5 +1,6 @@
 import { isEqual } from '@/schema'
 import {
+  isPainted,
   isUnder,
   type PptxDocument,
   type PptxElement,
@@ -65,6 +66,7 @@ function onGround<Style extends PptxRunStyle>(
   old: PptxRunStyle,
   [before, now, made]: Grounds,
   theme: PptxTheme | undefined,
+  clear = 0,
 ): Style {
   if (isEqual(before, now) && style.color === old.color) return style
   // What was hidden before is so on purpose.
@@ -75,7 +77,7 @@ function onGround<Style extends PptxRunStyle>(
   // Other letters on the same ground can be read as well as those before. Dark ones on a dark ground look closer to it
   // than they are.
   const isDark = (lightness(wanted.color ?? 'none') ?? 1) < 0.25
-  const least = before !== undefined && isEqual(before, now) ? contrast(old, before) : isDark ? 3 : 0
+  const least = before !== undefined && isEqual(before, now) ? contrast(old, before) : isDark ? 3 : clear
   const legible = styleOnGround(wanted, now, theme, least, old)
   if (legible === wanted) return wanted
   const { color, fillGradient, themeRefs } = wanted
@@ -113,6 +115,42 @@ function bulletOnGround(
     ...(next.color !== undefined && { bulletColor: next.color }),
     ...(Object.keys(refs).length > 0 && { themeRefs: refs }),
     ...(next.wantedPaint && { wantedBulletPaint: next.wantedPaint }),
+  }
+}
+
+/** The contrast that thin lines need. */
+const CLEAR_LINE = 3
+
+/** The same for lines, whose shape has no other paint. Filled shapes are seen by their fill. */
+function lineOnGround(
+  element: PptxElement,
+  old: PptxElement,
+  grounds: Grounds,
+  theme: PptxTheme | undefined,
+): PptxElement {
+  const lineOf = (one: PptxElement): PptxRunStyle => {
+    const { color, wantedPaint } = (one.type === 'text' || one.type === 'shape' ? one.line : undefined) ?? {}
+    const ref = one.themeRefs?.['line.color']
+    return {
+      ...(color !== undefined && { color }),
+      ...(ref !== undefined && { themeRefs: { color: ref } }),
+      ...(wantedPaint && { wantedPaint }),
+    }
+  }
+  if ((element.type !== 'text' && element.type !== 'shape') || !element.line?.color) return element
+  if (element.line.gradient || isPainted(element)) return element
+  const before = lineOf(element)
+  const { color, wantedPaint, themeRefs } = onGround(before, lineOf(old), grounds, theme, CLEAR_LINE)
+  if (color === before.color || color === undefined) return element
+  const { wantedPaint: _, ...line } = element.line
+  const { border: __, 'line.color': ___, ...others } = element.themeRefs ?? {}
+  const refs = { ...others, ...(themeRefs?.color && { border: themeRefs.color, 'line.color': themeRefs.color }) }
+  const { themeRefs: ____, ...rest } = element
+  return {
+    ...rest,
+    border: color,
+    line: { ...line, color, ...(wantedPaint && { wantedPaint }) },
+    ...(Object.keys(refs).length > 0 && { themeRefs: refs }),
   }
 }
 
@@ -190,7 +228,7 @@ export function keepReadable(
     const from = isNew ? undefined : groundUnder(deckBefore, before, old, edit.tonesOf)
     const to = groundUnder(edit.deck, ground ?? slide, element, edit.tonesOf)
     const made = !isNew && before.layoutId === slide.layoutId ? undefined : colorsMadeFor(edit.deck, slide, element)
-    let next = withTextOnGround(element, old, [from, to, made], theme)
+    let next = lineOnGround(withTextOnGround(element, old, [from, to, made], theme), old, [from, to], theme)
     if (element.type === 'chart') {
       next = withReadableLetters(element, to, edit)
     } else if (element.type === 'diagram' && (!isEqual(from, to) || theme !== themeBefore)) {

@@ -2,6 +2,7 @@ import type { PptxEffects, PptxFill, PptxFillPattern, PptxLine, PptxThreeD, Them
 import { readEffects, readThreeD } from '../drawing/effects'
 import { fillElementOf, type ReadFill, readFill } from '../drawing/fill'
 import { readLine } from '../drawing/line'
+import { readWantedPaint } from '../text/run-style'
 import { type Color, readColor } from '../theme/color'
 import { childNamed, childOf, defined, numberOf, type XmlElement } from '../xml/element'
 import type { Scope } from './scope'
@@ -78,6 +79,8 @@ export function readShapeLook(
     scope,
     lineStyle?.color,
   )
+  const ownLine = childOf(properties[0], 'a:ln')
+  const wantedPaint = ownLine && found && readWantedPaint(ownLine, scope)
   const effectStyle = styleRef(style, 'a:effectRef', scope)
   const themeEffects = effectStyle && scope.inheritance.theme.effects[effectStyle.index - 1]
   const ownEffects = firstIn(properties, (one) => childOf(one, 'a:effectLst'))
@@ -103,7 +106,7 @@ export function readShapeLook(
     fillPattern: fill?.pattern,
     border: found?.line.color,
     borderWidth: found?.line.width,
-    line: found?.line,
+    line: found && (wantedPaint ? { ...found.line, wantedPaint } : found.line),
     ...effects?.effects,
     threeD: scene || depth ? readThreeD(scene, depth, scope) : undefined,
     themeRefs: Object.keys(refs).length > 0 ? refs : undefined,

@@ -4,12 +4,13 @@ import { fieldsWrittenWith } from '../element-fields'
 import { readOutline } from '../read/shape'
 import { readShapeLook, type ShapeLook } from '../read/look'
 import { channelsOf } from '../theme/color'
-import { cssOfChannels } from '@/graphics/colour'
+import { cssOfChannels, keepWantedFill } from '@/graphics/colour'
 import { type EditableElement, fragment } from '../xml/editable'
 import { childNamed, type XmlElement } from '../xml/element'
 import { effectsXml, fillXml, lineXml, threeDXml } from './markup'
 import { customGeometryXml, presetGeometryXml } from './outline'
 import type { PartWriter } from './part-writer'
+import { letterFill } from './run-style'
 
 const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill']
 const OUTLINE = fieldsWrittenWith('outline')
@@ -110,8 +111,11 @@ export function writeLook(
   if (!isSameLine) {
     const properties = holder()
     properties.remove('a:ln')
-    if (wanted.line) properties.insert(fragment(lineXml('a:ln', wanted.line, wanted.themeRefs)))
-    else if (read().line) properties.insert(fragment('<a:ln><a:noFill/></a:ln>'))
+    if (wanted.line) {
+      const line = properties.insert(fragment(lineXml('a:ln', wanted.line, wanted.themeRefs)))
+      const { wantedPaint } = wanted.line
+      if (wantedPaint) keepWantedFill(line, letterFill(wantedPaint).write())
+    } else if (read().line) properties.insert(fragment('<a:ln><a:noFill/></a:ln>'))
   }
 
   if (EFFECTS.some((field) => !isEqual(found[field], wanted[field]))) {

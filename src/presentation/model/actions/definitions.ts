@@ -653,6 +653,7 @@ export const DEFINITIONS: Readonly<Record<string, SchemaRecord>> = {
       dash: clearable(dash),
       headEnd: clearable(lineEnd),
       tailEnd: clearable(lineEnd),
+      wantedPaint: internal(letterPaint),
     },
   ),
 }
