@@ -1610,7 +1610,7 @@ test('names of devices from other drawings stay on one line when they are typed 
   }
 })
 
-test('a title in a group from another drawing or a stencil stays on one line, and goes on to the right', () => {
+test('a title in a group from another drawing or a stencil stays on one line, and goes on to the right with its ornament', () => {
   let drawing = open()
   const look = { kind: 'shape', shapeType: 'rect', fill: 'none', stroke: 'none', height: 30, y: 50, zIndex: 0 }
   const title = {
@@ -1624,16 +1624,19 @@ test('a title in a group from another drawing or a stencil stays on one line, an
   }
   const group = { ...look, id: 'group', sourceShapeId: -1, x: 50, width: 600 }
   const margins = { left: 0, right: 0, top: 0, bottom: 0 }
-  const children = [{ ...title, textMargins: margins }]
+  const ornament = { ...look, id: 'ornament', sourceShapeId: -3, x: 90, width: 60 }
+  const children = [{ ...title, textMargins: margins }, ornament]
   drawing.apply({ type: 'element.add', pageId: 0, element: { ...group, children } })
   const shown = () => (drawing.page.elements[0] as VsdxShape).children![0] as VsdxShape
   for (const text of ['Escalation', 'Escalation of complaints']) {
-    const changes = { children: [{ ...shown(), text }] }
+    const changes = { children: [{ ...shown(), text }, ...(drawing.page.elements[0] as VsdxShape).children!.slice(1)] }
     drawing.apply({ type: 'element.update', pageId: 0, elementId: drawing.page.elements[0]!.id, changes })
     const { x, width, textMargins } = shown()
     const { left, right } = textMargins as Required<VsdxTextMargins>
     expect(width - left - right).toBeGreaterThan(text.length * 11)
     expect(x + left).toBeCloseTo(60)
+    const [, after] = (drawing.page.elements[0] as VsdxShape).children!
+    if (text === 'Escalation') expect(after!.x - x - width + right).toBeCloseTo(90 - 112)
     drawing = drawing.reopened()
   }
 })

@@ -130,6 +130,35 @@ export function goesOn({ width, textMargins, textAlignment }: VsdxShape): boolea
   return textAlignment !== 'right' && Math.min(left, top, bottom) >= 0 && left < width
 }
 
+/** Where the words of a shape end on the page. */
+const endOfWords = ({ x, width, textMargins }: VsdxShape): number =>
+  x + width - (textMargins?.right ?? VSDX_TEXT_MARGINS.right)
+
+/** Ornaments around the end of a title, about as high as its words, stay there. */
+function besideTitles(before: readonly VsdxElement[], after: readonly VsdxElement[]): readonly VsdxElement[] {
+  const place = after.findIndex((one, i) => {
+    const was = before[i]
+    return one !== was && one.kind === 'shape' && was?.kind === 'shape' && one.id === was.id && isFittedTitle(was)
+  })
+  const [old, title] = [before[place], after[place]]
+  if (old?.kind !== 'shape' || title?.kind !== 'shape') return after
+  const [end, way] = [endOfWords(old), endOfWords(title) - endOfWords(old)]
+  const isOrnament = (one: VsdxElement) => {
+    const [across, down] = [one.x + one.width / 2, one.y + one.height / 2]
+    return (
+      one.kind === 'shape' &&
+      !one.text &&
+      one.height > 1 &&
+      one.height < 3 * old.height &&
+      across > (old.x + end) / 2 &&
+      across < end + one.width / 2 + old.height &&
+      down > old.y - old.height &&
+      down < old.y + 2 * old.height
+    )
+  }
+  return way ? after.map((one) => (isOrnament(one) ? shiftElement(one, way, 0) : one)) : after
+}
+
 /**
  * Shapes from other drawings, and those with members from stencils, come without the formulas that fit the boxes of
  * their names and titles: these grow here.
@@ -137,7 +166,8 @@ export function goesOn({ width, textMargins, textAlignment }: VsdxShape): boolea
 export function withNamesFitted(before: VsdxElement, after: VsdxElement, isMember = false): VsdxElement {
   if (before === after || before.kind !== 'shape' || after.kind !== 'shape') return after
   const old = new Map(before.children?.map((child) => [child.id, child]))
-  const children = after.children?.map((child) => withNamesFitted(old.get(child.id) ?? child, child, true))
+  const own = after.children?.map((child) => withNamesFitted(old.get(child.id) ?? child, child, true))
+  const children = own && besideTitles(before.children ?? [], own)
   const next = children?.some((child, i) => child !== after.children![i]) ? { ...after, children } : after
   const isSameBox = before.width === after.width && vsdxLooksEqual(before.textMargins, after.textMargins)
   const isFitted = isFittedName(before) || (isMember && isFittedTitle(before))
