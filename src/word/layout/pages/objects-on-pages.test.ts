@@ -166,6 +166,29 @@ test.each([
   expect(places.map(({ relativeTo, offsetPx }) => (relativeTo === 'page' ? offsetPx : undefined))).toEqual(tops)
 })
 
+test('lines before a page’s end make no way for a picture that goes to the next page with the rest', () => {
+  const lineHeightRule = { rule: 'exact', pt: 15 } as const
+  const picture = {
+    id: 'picture',
+    type: 'inlinePicture',
+    wrap: 'square',
+    widthPx: 130,
+    heightPx: 60,
+    horizontalPosition: { relativeTo: 'column', offsetPx: 130 },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: 0 },
+  } as InlineNode
+  const pageMargins = { top: 40, bottom: 60, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 200 }, pageMargins }]
+  const ends = [[], [picture]].map((behind) => {
+    const text = createParagraph('text', 'Some words '.repeat(60))
+    const blocks = [{ ...text, lineHeightRule, format: { spaceAfterPt: 0 }, children: [...text.children, ...behind] }]
+    const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+    return (page!.blocks[0] as LayoutPiece).__layoutEndOffset
+  })
+  expect(ends[0]).toBeGreaterThan(0)
+  expect(ends[1]).toBe(ends[0])
+})
+
 test('a text box in the empty rest of a column before a column break leaves the next section where it is', () => {
   const format = { spaceAfterPt: 0 }
   const lineHeightRule = { rule: 'exact', pt: 15 } as const

@@ -2,6 +2,7 @@ import {
   beginsWithinPage,
   hasSamePaper,
   type HeaderFooterVariant,
+  OBJECT_CHARACTER,
   type ParagraphBlock,
   resolveParagraphFormats,
   type SectionType,
@@ -327,7 +328,7 @@ export class PageAssembler {
       this.rememberObjects(piece, top)
       return
     }
-    const cut = this.findCut(piece, box, top, !mayMove)
+    let cut = this.findCut(piece, box, top, !mayMove)
     if (cut === undefined) {
       if (mayMove) return this.moveOn(source)
       // Nothing can make it smaller: it runs over the end of the column.
@@ -335,6 +336,19 @@ export class PageAssembler {
       return
     }
     const { view } = context
+    // An object that goes on with the rest takes no room from the lines before it.
+    const before = this.textBeforeObject(piece, box.lines[cut - 1]!.end)
+    if (before) {
+      const own = besideIndents(
+        pageExclusions(before, width, this.bodyTop() + top, this.geometry(), view, told),
+        width,
+        indents,
+      )
+      const known = [...movedExclusions(flow.exclusions, -top), ...own]
+      const freed = paragraphBox(before, width, this.context, gridPitchPx, known)
+      const freedCut = this.findCut(before, freed, top, !mayMove)
+      if (freedCut !== undefined) [box, cut, beside] = [freed, freedCut, own]
+    }
     const end = box.lines[cut - 1]!.end
     const first = paragraphPiece(piece, 0, end, view)
     const height = box.lines.slice(0, cut).reduce((sum, line) => sum + line.height, 0)
@@ -343,6 +357,17 @@ export class PageAssembler {
     this.put(withExclusions(withLineParts(head, box, cut), beside), top + height, 0)
     this.rememberObjects(first, top)
     this.moveOn(paragraphPiece(source, end, textLength(source, view), view))
+  }
+
+  /** The start of a paragraph up to the first object that text flows around behind a cut. */
+  private textBeforeObject(piece: LayoutPiece<ParagraphBlock>, cut: number): LayoutPiece<ParagraphBlock> | undefined {
+    const { view } = this.input.context
+    const text = inlineOffsetText(piece.children, view)
+    for (let at = text.indexOf(OBJECT_CHARACTER, cut); at >= 0; at = text.indexOf(OBJECT_CHARACTER, at + 1)) {
+      if (this.objectsOf(paragraphPiece(piece, at, at + 1, view), 0).length > 0)
+        return paragraphPiece(piece, 0, at, view)
+    }
+    return undefined
   }
 
   /** The room that objects of other columns, sections and paragraphs take from text between what is known and a height. */
