@@ -1,5 +1,5 @@
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
-import { createWrittenLists, isWrittenMarker, writeOutCaptions, writtenListOf } from '@/ui/canvas'
+import { createWrittenLists, isWrittenMarker, writeOutCaptions, writeOutPlaces, writtenListOf } from '@/ui/canvas'
 import { htmlToMarkdown } from '../html/markdown'
 
 /** Elements that plain text would lose. Code editors copy HTML too, but only to colour it. */
@@ -40,6 +40,7 @@ export function importRichText(html: string, plainText: string): string | undefi
   // Some programs wrap everything in a bold element that isn't bold.
   for (const wrapper of body.querySelectorAll('b[style*="normal"]')) wrapper.replaceWith(...wrapper.childNodes)
   withLists(body)
+  writeOutPlaces(body)
   writeOutCaptions(body)
   if (!body.querySelector(structure)) return undefined
   const markdown = htmlToMarkdown(body.innerHTML, { htmlTextColor: false })

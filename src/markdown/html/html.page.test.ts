@@ -104,7 +104,9 @@ it('lists that a word processor writes as paragraphs are lists', () => {
   expect(importRichText(html, '')).toBe('- First\n  - Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
 })
 
-it('the lines of a paragraph stay lines', () => {
+it('the lines of a paragraph stay lines, and words beside one another apart', () => {
+  const item = '<li style="display: flex"><b>1 kg</b><span>plums</span></li>'
+  expect(importRichText(`<ul>${item}</ul><svg><text>1990</text></svg>`, '')).toBe('- **1 kg** plums')
   expect(importRichText('<p>Fever<br>Cough</p>', 'Fever\nCough')).toBe('Fever\\\nCough')
 })
 

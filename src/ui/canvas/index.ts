@@ -58,6 +58,7 @@ export {
   writeOutColors,
   writeOutLines,
   writeOutPage,
+  writeOutPlaces,
 } from './clipboard/copied-page'
 export { takePicturesOut } from './clipboard/cell-pictures'
 export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
@@ -69,7 +70,7 @@ export {
   type PastedList,
   writtenListOf,
 } from './clipboard/pasted-lists'
-export { copiedPage } from './clipboard/shown-page'
+export { copiedPage, wordsOfPage } from './clipboard/shown-page'
 export { textWithObjects } from './clipboard/text-objects'
 export { type CopiedLine, copyRunningText, runningText } from './clipboard/running-text'
 export { createClipboardRegistry } from './clipboard/registry'

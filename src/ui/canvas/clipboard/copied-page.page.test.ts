@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { darkenLetters, writeOutPage } from './copied-page'
+import { wordsOfPage } from './shown-page'
 
 test.each<[what: string, html: string, written: string]>([
   [
@@ -59,6 +60,11 @@ test.each<[what: string, html: string, written: string]>([
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
   expect(body.innerHTML).toBe(written)
+})
+
+test('words of a page have its formulas in their lines', () => {
+  const html = '<p>So <math><mi>a</mi><mo>=</mo><mfrac><mi>b</mi><mn>2</mn></mfrac></math>, of course.</p><p>Yes.</p>'
+  expect(wordsOfPage(html)).toBe('So a=b/2, of course.\nYes.')
 })
 
 test('the ground of a page stays behind, that of its notes and words comes along', () => {

@@ -196,12 +196,15 @@ function writeOutParts(page: ParentNode): void {
 }
 
 /** Elements that end a line by themselves. */
-const LINES =
-  'address, article, blockquote, br, div, dl, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, ul'
+const LINES = `${PARTS}, address, article, blockquote, br, div, dl, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, ul`
 const WORDS = 'a, abbr, b, button, cite, em, i, label, small, span, strong, time'
 
-/** Words that only stand apart by where the page puts them get a space or a line between them. */
-function writeOutPlaces(page: ParentNode): void {
+/**
+ * Words that only stand apart by where the page puts them get a space or a line between them. Those within drawings, whose
+ * looks stay with the page, would say nothing alone.
+ */
+export function writeOutPlaces(page: ParentNode): void {
+  for (const drawing of page.querySelectorAll('svg')) drawing.remove()
   const part = (words: ChildNode | null, mark: 'br' | 'space') => {
     const before = words?.previousSibling
     if (!words?.textContent || !before?.textContent) return
@@ -228,8 +231,6 @@ function writeOutPlaces(page: ParentNode): void {
  * that stood apart stay apart.
  */
 export function writeOutPage(page: ParentNode): void {
-  // Of drawings only the words would come: their looks stay with the page.
-  for (const drawing of page.querySelectorAll('svg')) drawing.remove()
   writeOutParts(page)
   writeOutPlaces(page)
   writeOutLetters(page)

@@ -37,6 +37,11 @@ test.each([
     'Kiel Street\nHarbour Way\nOld Ropery',
   ],
   [
+    'lines of a contents list',
+    [['1 Where the river comes from . . . . . . . 12'], ['2 Who has a mill on it, and . . . . . . . . 14']],
+    '1 Where the river comes from . . . . . . . 12\n2 Who has a mill on it, and . . . . . . . . 14',
+  ],
+  [
     'items of a list keep apart, their lines don’t',
     [['• Bring back what you have borrowed before'], ['the summer', 10], ['• Renew your card']],
     '• Bring back what you have borrowed before the summer\n• Renew your card',

@@ -9,6 +9,8 @@ export interface CopiedLine {
 /** In Latin letters. What is shorter may be a name in a list or a cell of a table. */
 const SHORTEST = 30
 const BEGINS_ITEM = /^\s*(?:[•▪◦●■*–—-]|\(?(?:\d{1,3}|\p{L})[.)])\s/u
+/** Dots lead to the end of a line in contents lists and forms. */
+const LEADER = /(?:[.·…]\s?){5}/
 const IDEOGRAPH = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
 
 /** Han characters are as wide as two Latin letters. */
@@ -23,7 +25,7 @@ function followsClosely({ box: above }: CopiedLine, { box: below }: CopiedLine):
 
 function isSameParagraph(line: CopiedLine, next: CopiedLine, end: number): boolean {
   const { box } = line
-  if (lettersOf(line.text) < SHORTEST || BEGINS_ITEM.test(next.text)) return false
+  if (lettersOf(line.text) < SHORTEST || BEGINS_ITEM.test(next.text) || LEADER.test(line.text)) return false
   if (next.box.left > box.left + 0.7 * box.height && !BEGINS_ITEM.test(line.text)) return false
   // A paragraph has ended where the next word would have found room.
   const first = next.text.trim().split(/\s/)[0]!.length / next.text.length

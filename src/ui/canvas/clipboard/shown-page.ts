@@ -1,4 +1,4 @@
-import { isSeenThrough } from './copied-page'
+import { isSeenThrough, writeOutPlaces } from './copied-page'
 import { writeOutEquations } from './pasted-equations'
 
 /*
@@ -69,6 +69,13 @@ function plainly(page: Element): string {
   }
   read(page, false)
   return text.trim()
+}
+
+/** The words of copied HTML. Browsers give each letter of a formula a line of its own in the plain text beside it. */
+export function wordsOfPage(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  writeOutPlaces(body)
+  return plainly(body)
 }
 
 /**

@@ -22,6 +22,7 @@ import {
   withLostFormats,
   withPicturedCharts,
   withSeenPictures,
+  wordsOfPage,
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
@@ -271,11 +272,12 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const whole = isBare ? await withLostFormats(read, formats) : read
     const copied = readCopied(whole.custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(whole.html))
     const given = !copied && hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
+    const words = !copied && /<math\b/i.test(given.html) ? wordsOfPage(given.html) : given.plainText
     // Texts copied from PDF files have characters that no document can hold.
     const content = {
       ...given,
       html: withoutForbiddenCharacters(given.html),
-      plainText: withoutForbiddenCharacters(given.plainText),
+      plainText: withoutForbiddenCharacters(words),
     }
     const { custom, plainText } = content
     const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
