@@ -126,6 +126,18 @@ test.for([
   expect([typist.text(), text, verticalAlignment]).toEqual(expected)
 })
 
+test.for([
+  ['as high as it was for another word, though it was a little too low before', ['s'], false],
+  ['higher for another line', [' and', ' docks', ' and', ' piers'], true],
+] as const)('a box of text is %s', async ([, words, isHigher]) => {
+  const drawn = { ...shape, height: 18, fill: 'transparent', stroke: 'transparent' } as const
+  const typist = join(new TestService({ format: 'vsdx' }), 'Ada', false, { drawn })
+  for (const word of words) typist.type(word)
+  typist.toggle!()
+  await turns()
+  expect(typist.shown().height > drawn.height).toBe(isHigher)
+})
+
 test('a box that grows with its text does so as soon as a letter would begin a new line', async () => {
   const element = ref<VsdxShape>({ ...shape, text: '' })
   const flush = () => (element.value = { ...element.value, width: element.value.width + 60 })

@@ -186,7 +186,9 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     } else if (left?.kind === 'shape' && !left.rotation && !editor.isReadOnly.value) {
       if (left === begun) return
       const height = heightForText(left)
-      if (height <= left.height) return
+      // Words that were a little too high before aren't higher with another one among them.
+      const usual = before?.kind === 'shape' && !isNew ? heightForText(before) : 0
+      if (height <= Math.max(left.height, usual)) return
       const row = on && rowGrowthActions(on, left, height, editor.view.autoSizePage.value)
       const box = { type: 'element.update', pageId, elementId: left.id, changes: { height } } as const
       if (row ?? isInvisible) editor.drawing.run(row ?? [box], { continuesStep: true })
