@@ -9,6 +9,11 @@ test.each(['Ada 王小明', 'Łódź, Αθήνα, İstanbul', '王小明 Łódź
   expect([...text].filter((character) => !isShown(character.codePointAt(0)!))).toEqual([])
 })
 
+test('names of all Europe look like the answers beside them', async () => {
+  const answer = await mobileGlyphFont.resolve({ format: 'pdf', family: 'Noto Sans', characters: 'Zoë Brâncuși, Żak' })
+  expect(answer.resolvedFamily).toBe('Arimo')
+})
+
 test('several fonts together write scripts that no single one has', async () => {
   const text = 'Łukasz 田中 שלום Київ สวัสดี सेवा'
   const shown = (await resolvePdfFonts(text, mobileGlyphFont)).map((font) => readSfntCmapCoverage(font)!)

@@ -17,6 +17,16 @@ function nameLicense(): void {
   document.head.append(link)
 }
 
+/**
+ * The letters that readers draw most answers in are Helvetica's. Names with others, such as ł or ș, stand beside them in a
+ * font that looks the same, if it has all that is asked for.
+ */
+async function plainFont(request: FontResolveRequest, characters: string): Promise<FontResolution | undefined> {
+  const { createOpenFontResolver } = await import('@/text/fonts/view')
+  const answer = await createOpenFontResolver().resolve({ ...request, family: 'Arimo', characters, purpose: 'export' })
+  return answer.source instanceof Uint8Array && hasAll(answer.source, characters) ? answer : undefined
+}
+
 /** Many languages need letters that the first font lacks, such as ł, ğ or ή. */
 const widerFamilies = ['Noto Sans SC', 'Noto Sans']
 
@@ -49,13 +59,16 @@ function hasAll(font: Uint8Array, characters: string): boolean {
 }
 
 /**
- * One font for whatever somebody writes on a page: mostly one with Latin and Chinese letters, fetched once, with the
- * first text that needs it.
+ * One font for whatever somebody writes on a page. The one with Latin and Chinese letters is fetched once, with the first
+ * text that needs it.
  */
 export const mobileGlyphFont = {
   async resolve(request: FontResolveRequest): Promise<FontResolution> {
     const { family, signal, characters = '' } = request
     signal?.throwIfAborted()
+    const plain = await plainFont(request, characters)
+    signal?.throwIfAborted()
+    if (plain) return { ...plain, requestedFamily: family }
     nameLicense()
     loading ??= load().catch((error: unknown) => {
       loading = undefined
