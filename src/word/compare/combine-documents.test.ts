@@ -230,6 +230,12 @@ describe('both copies keep their changes', () => {
       ['Fee {-B:95}{+B:80}', '{+B:{-A:April}}{+A:Holy Week}'],
     ],
     [
+      'where the first has accepted one of two replacements',
+      ['The kitchen opens at 8 a.m., Mr Okoro keeps the keys'],
+      ['The kitchen opens at {-8 a.m.-}{+7 a.m.+}, {-Mrs Pell-}{+Mr Okoro+} keeps the keys'],
+      ['The kitchen opens at {-B:8 a.m.}{+B:7 a.m.}, {-B:Mrs Pell}{+B:Mr Okoro} keeps the keys'],
+    ],
+    [
       'beside a clause that is gone in the first',
       ['one', 'two{+!+}'],
       ['one', '{-old-}¶-', 'two'],

@@ -40,6 +40,14 @@ const textChanges = (nodes: readonly InlineNode[]): readonly RevisionNode[] =>
     return node.type === 'revision' && node.changeType !== 'format' ? [node, ...inside] : inside
   })
 
+/** Neighbours that one person struck and wrote at once. */
+const replacementsIn = (changes: readonly RevisionNode[]): readonly (readonly RevisionNode[])[] =>
+  changes.slice(1).flatMap((change, index) => {
+    const last = changes[index]!
+    const isOne = last.author === change.author && last.date === change.date && last.changeType !== change.changeType
+    return isOne ? [[last, change]] : []
+  })
+
 /**
  * Insertions that both copies have: each may have changed them since there are two, and added to them. What the author of a
  * new paragraph wrote in it is one insertion, whenever that was: a copy gives it the paragraph's date.
@@ -143,6 +151,8 @@ export function settleParagraphs(
       count = open.length
       open = open.filter((change) => least === 0 || !helps([change]))
     }
+    // Of words that took the place of others neither the new nor the old ones alone bring the texts closer.
+    for (const pair of sides.flatMap(replacementsIn)) if (least > 0) helps(pair)
   }
   const blanks = changes.filter(({ children }) => tokensOf(children).every(({ isSpace }) => isSpace))
   let apart = blanks.length > 0 ? distance(true) : 0
