@@ -2,6 +2,7 @@ import type {
   CellStyle,
   CellValue,
   ChartRecord,
+  ObjectAnchor,
   PivotColumn,
   PivotFieldSettings,
   PivotInput,
@@ -435,7 +436,7 @@ function build(
   const isKnown = list.some(({ id }) => id === next.id)
   context.set(sheet, { pivotTables: isKnown ? list.map((one) => (one.id === next.id ? next : one)) : [...list, next] })
   workbook.change({ pivotSources: new Map(workbook.content.pivotSources).set(next.id, source) })
-  followCharts(context, next)
+  followCharts(context, next, isSameSheet ? output0 : undefined)
   return layout.cells.length * (layout.cells[0]?.length ?? 0)
 }
 
@@ -567,20 +568,31 @@ function fitOutput(context: ActionContext, id: string): void {
   finish(fitColumns({ type: 'column.autofit', sheet: `sheet-${sheet.key}`, index: left, count }, context))
 }
 
-/** Charts of a pivot table show its new cells. */
-function followCharts(context: ActionContext, table: PivotTableRecord): void {
+/** Charts of a pivot table show its new cells, and those beside the old ones make way for them. */
+function followCharts(context: ActionContext, table: PivotTableRecord, before?: Area): void {
+  const output = parseArea(table.outputRange!)!
   for (const { key, settings } of context.workbook.content.sheets) {
     if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
     const source = pivotChartSource(context.workbook, table)
     if (!source) continue
     const charts = settings.charts.map((chart) => {
       if (chart.pivotTable !== table.id) return chart
-      const next = { ...chart, ...source }
+      const isBeside = before && `sheet-${key}` === table.destination.sheetId
+      const anchor = isBeside ? clearOf(chart.anchor, before, output) : chart.anchor
+      const next = { ...chart, ...source, anchor }
       const look = lookAfterChange(chart, next, context.looks.originalTheme)
       return { ...next, ...(look && { look }) }
     })
     context.set(context.edit(`sheet-${key}`), { charts })
   }
+}
+
+/** Where an object stands that stood beside or below cells which have become more since. */
+function clearOf(anchor: ObjectAnchor, before: Area, { bottom, right }: Area): ObjectAnchor {
+  const { row, column } = anchor
+  if (row > bottom || column > right) return anchor
+  if (column > before.right) return { ...anchor, column: column + right - before.right }
+  return row > before.bottom ? { ...anchor, row: row + bottom - before.bottom } : anchor
 }
 
 /** A report filter lets everything through when none of its items is left in the source. */

@@ -70,6 +70,20 @@ test('series of a pivot chart say to which item and value they belong', () => {
   ])
 })
 
+test('a pivot chart stays beside its table when that gets more columns', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], columnFields: ['Kind'], valueFields: ['Amount'] }))
+  change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
+  const column = () => workbook.introduce().model.worksheets[0]!.charts[0]!.anchor.column
+  const before = column()
+  const kinds = ['c', 'd'].map((value, index) => ({
+    ...({ type: 'cell.set', sheet, address: `B${index + 2}` } as const),
+    cell: { value },
+  }))
+  change(workbook, ...kinds, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  expect(column()).toBe(before + 2)
+})
+
 test('a pivot chart names the outer item before the first of its items, and looks as it does in the file', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region', 'Kind'], valueFields: ['Amount'] }))
