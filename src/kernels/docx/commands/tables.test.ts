@@ -100,6 +100,21 @@ test.each(cases)('%s, and every row covers the same grid', (_name, commands, exp
   expect(kernel.document.blocks).toBe(document.blocks)
 })
 
+test('a total stays the last row when a fill brings more rows, or fewer', () => {
+  const kernel = open()
+  const { id: tableId, rows } = tableOf(kernel)
+  const total = ['a3', '', '9']
+  const fills = [
+    [['x', 'y', 'z'], ['p', 'q', 'r'], ['s', 't', 'u'], total],
+    [['v', 'w', 'x'], total],
+  ]
+  for (const values of fills) {
+    run(kernel, { type: 'table.fill', tableId, headerRows: 1, values })
+    expect(shown(kernel)).toEqual(['a1 b1 c1', ...values.map((row) => row.map((text) => text || '-').join(' '))])
+    expect(tableOf(kernel).rows.at(-1)!.id).toBe(rows[2]!.id)
+  }
+})
+
 test('repeats all rows that merged cells of the first one reach into', () => {
   const kernel = open()
   const tableId = tableOf(kernel).id

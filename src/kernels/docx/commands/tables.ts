@@ -7,6 +7,7 @@ import {
   coversRow,
   createParagraph,
   type DocxCommand,
+  filledRowsEnd,
   fillMisfit,
   findParagraph,
   firstFilledRow,
@@ -512,14 +513,16 @@ function fillTable(edit: DocumentEdit, command: DocxCommand<'table.fill'>): void
   const misfit = fillMisfit(table, command)
   if (misfit) refuse(misfit)
   const start = firstFilledRow(table, command)
-  const needed = start + values.length
-  while (draft.rows.length > Math.max(needed, 1)) draft.removeRow(draft.rows.length - 1)
-  const missing = needed - draft.rows.length
-  if (missing > 0) {
-    const model = draft.rows.length - 1
+  const { before, after } = filledRowsEnd(table, command)
+  for (let row = before - 1; row >= after; row--) draft.removeRow(row)
+  if (after > before) {
+    const model = before > start || before === draft.rows.length ? before - 1 : before
     const { id: _, isHeader: __, clientKey: ___, revision: ____, ...like } = draft.rows[model]!.row
-    const rows = Array.from({ length: missing }, () => ({ ...withoutSource(like), id: edit.ids.next('created') }))
-    draft.insertRows(draft.rows.length, rows, model, ({ cell }) => cellLike(edit, cell))
+    const rows = Array.from({ length: after - before }, () => ({
+      ...withoutSource(like),
+      id: edit.ids.next('created'),
+    }))
+    draft.insertRows(before, rows, model, ({ cell }) => cellLike(edit, cell))
   }
   values.forEach((row, index) => {
     const cells = draft.inRow(start + index).filter((place) => place.row === start + index)

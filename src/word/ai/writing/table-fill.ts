@@ -2,15 +2,20 @@ import type { AiCommandInput } from '@/core/ai'
 import {
   controlsWithin,
   type DocxCommand,
+  filledRows,
+  filledRowsEnd,
   fillMisfit,
   findBlock,
-  firstFilledRow,
   paragraphsOf,
   paragraphText,
+  type TableRow,
   tracksChanges,
   type WordDocument,
 } from '@/word/model'
 import { invalid } from '../errors'
+
+const placeOf = (rows: readonly TableRow[], at: number) =>
+  at > 0 ? { afterRowId: rows[at - 1]!.id } : { beforeRowId: rows[0]!.id }
 
 /**
  * While changes are tracked, a table is filled cell by cell and row by row, so that people can see and refuse each
@@ -26,9 +31,10 @@ export function fillByCells(document: WordDocument, command: AiCommandInput): re
   const { rows } = table
   const misfit = fillMisfit(table, fill)
   if (misfit) throw invalid(misfit)
-  const start = firstFilledRow(table, fill)
+  const filled = filledRows(table, fill)
+  const { before, after } = filledRowsEnd(table, fill)
   const texts = values.flatMap((line, index): readonly AiCommandInput[] =>
-    (rows[start + index]?.cells ?? []).flatMap((cell, column): readonly AiCommandInput[] => {
+    (filled[index]?.cells ?? []).flatMap((cell, column): readonly AiCommandInput[] => {
       const [first, ...others] = cell.blocks
       const text = line[column] ?? ''
       if (first?.type !== 'paragraph') return []
@@ -40,14 +46,13 @@ export function fillByCells(document: WordDocument, command: AiCommandInput): re
       ]
     }),
   )
-  const kept = Math.min(rows.length, Math.max(1, start + values.length))
-  const gone = rows.slice(kept).map(({ id }) => id)
-  const missing = values.slice(Math.max(0, rows.length - start))
+  const gone = rows.slice(after, before).map(({ id }) => id)
+  const missing = values.filter((_, index) => !filled[index])
   return [
     ...texts,
     ...(gone.length > 0 ? [{ type: 'table.row.delete', tableId, rowIds: gone }] : []),
     ...(missing.length > 0
-      ? [{ type: 'table.row.insert', tableId, afterRowId: rows.at(-1)!.id, count: missing.length, values: missing }]
+      ? [{ type: 'table.row.insert', tableId, ...placeOf(rows, before), count: missing.length, values: missing }]
       : []),
   ]
 }
