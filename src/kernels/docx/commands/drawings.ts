@@ -23,6 +23,7 @@ import {
 } from '@/word/model'
 import { chartOf, newChart, patchChart } from '../charts/chart-data'
 import { bringControls } from '../edit/brought-controls'
+import { takeCaptionAlong } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
@@ -237,6 +238,7 @@ export const drawingCommands = {
     const found = find(edit, drawingId)
     const node = patchFormat<DrawingNode>(found.node, format as Patch<DrawingNode>)
     replaceNode(edit, found, [withDiagramInFrame(edit, node, found.node)])
+    takeCaptionAlong(edit, found.node, node)
   },
   'drawing.duplicate'(edit, { drawingId, at, offsetX, offsetY }) {
     const { node, paragraph, offset } = find(edit, drawingId)

@@ -90,6 +90,14 @@ describe('fields', () => {
     expect(box).toMatchObject({ wrap: 'square', widthPx: 200, verticalPosition: { ...place, offsetPx: 110 } })
     expect(box).toMatchObject({ horizontalPosition: { relativeTo: 'margin', align: 'right' } })
 
+    const drawingId = host!.children.find((node) => node.type === 'inlineDrawing')!.id
+    const horizontalPosition = { relativeTo: 'column', offsetPx: 30 }
+    run(kernel, { type: 'drawing.format', drawingId, format: { horizontalPosition, heightPx: 150 } })
+    const moved = (kernel.document.blocks[1] as ParagraphBlock).children.findLast(
+      ({ type }) => type === 'inlineDrawing',
+    )
+    expect(moved).toMatchObject({ horizontalPosition, verticalPosition: { ...place, offsetPx: 160 } })
+
     const targets = collectReferenceTargets(kernel.document).filter(({ type }) => type === 'caption')
     expect(targets.map(({ label }) => label)).toEqual(['Figure 1: A garden', 'Figure 2: Last'])
     const { targetId } = targets[0]!

@@ -14,7 +14,6 @@ import {
   inlineNodeLength,
   inlinePlainText,
   mapNodes,
-  type ObjectPosition,
   type ParagraphBlock,
   paragraphText,
   parseSeqInstruction,
@@ -29,12 +28,11 @@ import {
   type WordDrawingElement,
   type WordPosition,
 } from '@/word/model'
-import { changeBoxedCaption } from '../edit/boxed-captions'
+import { changeBoxedCaption, placeOfCaption } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
-import { sectionAt } from '../edit/text-width'
 import { hash } from '../read/context'
 import { changeProperties } from '../track/properties'
 import type { CommandFamily } from './family'
@@ -321,25 +319,13 @@ const LINE = 18
 const LETTER = 5
 const GAP = 4
 
-/**
- * Where the caption of an aligned object stands. Other programs put what is aligned to the same side of a column next to
- * each other, so that it goes by the margins, where they are the column's edges.
- */
-function placeBeside(edit: DocumentEdit, place: ObjectPosition | undefined, target: string) {
-  const isColumn = (place?.relativeTo ?? 'column') === 'column' && edit.blocks.isTopLevel(target)
-  const isMargin = place?.align !== undefined && isColumn && (sectionAt(edit, target)?.columnCount ?? 1) === 1
-  return isMargin ? { ...place, relativeTo: 'margin' } : place
-}
-
 /** A text box as wide as an object that text runs round, right below or above it. Nothing for objects that it can't follow. */
 function besideObject(edit: DocumentEdit, node: InlineNode, target: string, caption: ParagraphBlock, isAbove: boolean) {
-  if (node.type !== 'inlinePicture' && node.type !== 'inlineDrawing' && node.type !== 'inlineShape') return undefined
-  const { wrap = 'inline', widthPx = 0, heightPx = 0, verticalPosition = {}, distanceFromTextPx: distance } = node
-  const { relativeTo, align, offsetPx = 0 } = verticalPosition
-  if (wrap === 'inline' || !widthPx || !heightPx || (align !== undefined && align !== 'top')) return undefined
-  const horizontalPosition = placeBeside(edit, node.horizontalPosition, target)
   const text = paragraphText(caption)
-  const height = Math.ceil((text.length * LETTER) / widthPx) * LINE + GAP
+  const heightIn = (width: number) => Math.ceil((text.length * LETTER) / width) * LINE + GAP
+  const place = placeOfCaption(edit, node, target, heightIn, isAbove)
+  if (!place) return undefined
+  const { widthPx, heightPx: height } = place
   const element: WordDrawingElement = {
     id: edit.ids.next('element'),
     kind: 'shape',
@@ -360,14 +346,7 @@ function besideObject(edit: DocumentEdit, node: InlineNode, target: string, capt
   const box: DrawingNode = {
     id: edit.ids.next('insert'),
     type: 'inlineDrawing',
-    wrap: wrap === 'tight' || wrap === 'through' ? 'square' : wrap === 'behindText' ? 'inFrontText' : wrap,
-    ...(node.wrapText && { wrapText: node.wrapText }),
-    ...(distance && { distanceFromTextPx: distance }),
-    ...(node.alignment && { alignment: node.alignment }),
-    ...(horizontalPosition && { horizontalPosition }),
-    verticalPosition: { ...(relativeTo && { relativeTo }), offsetPx: offsetPx + (isAbove ? -height : heightPx) },
-    widthPx,
-    heightPx: height,
+    ...place,
     elements: [element],
   }
   return box

@@ -8,6 +8,7 @@ import {
   resolveParagraphFormats,
   type ShapeNode,
 } from '@/word/model'
+import { takeCaptionAlong } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
@@ -102,6 +103,7 @@ function change<Node extends InlineNode>(edit: DocumentEdit, found: FoundNode<No
   edit.isTracked = false
   const next = patchFormat<Node>(found.node, patch)
   replaceNode(edit, found, [next])
+  takeCaptionAlong(edit, found.node, next)
 }
 
 export const objectCommands = {

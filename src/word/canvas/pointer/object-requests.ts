@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import {
+  captionBoxOf,
   captureClipboardFragment,
   type DocxCommand,
   findInlineNode,
@@ -92,9 +93,13 @@ function moveInText(
   at: WordPosition,
   placement?: ObjectPlacement,
 ): DocxCommand[] {
+  const caption = placement && captionBoxOf(findInlineNode(document, node.id)!.paragraph, node.id)
   // Tracked, a picture that only gets another place on its pages would leave a deleted one behind.
-  if (node.type === 'inlineDrawing' || (placement && tracksChanges(document)))
-    return [...(placement ? formatCommand(node, placement) : []), { type: 'drawing.move', drawingId: node.id, at }]
+  if (node.type === 'inlineDrawing' || caption || (placement && tracksChanges(document))) {
+    const move = (drawingId: string, to: WordPosition): DocxCommand => ({ type: 'drawing.move', drawingId, at: to })
+    const along = caption ? [move(caption.id, { ...at, offset: at.offset + 1 })] : []
+    return [...(placement ? formatCommand(node, placement) : []), move(node.id, at), ...along]
+  }
   if (node.type === 'math') return [{ type: 'math.move', mathId: node.id, at }]
   const paragraph = findInlineNode(document, node.id)!.paragraph
   const offset = inlineOffsetOf(paragraph.children, node.id) ?? 0

@@ -1,5 +1,5 @@
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
-import { childrenOf, type InlineNode, isDeletion } from '../records/inline'
+import { childrenOf, type DrawingNode, type InlineNode, isDeletion } from '../records/inline'
 import { paragraphsOf } from '../text/walk'
 import { captionParts } from './caption'
 
@@ -25,6 +25,14 @@ export function boxedCaptionsOf(paragraph: ParagraphBlock): readonly ParagraphBl
   const found = visit(paragraph.children)
   captions.set(paragraph, found.length > 0 ? found : NONE)
   return captions.get(paragraph)!
+}
+
+/** The text box with the caption of an object, which stands right behind that in the text. */
+export function captionBoxOf(paragraph: ParagraphBlock, objectId: string): DrawingNode | undefined {
+  const index = paragraph.children.findIndex(({ id }) => id === objectId)
+  const next = index === -1 ? undefined : paragraph.children[index + 1]
+  if (next?.type !== 'inlineDrawing') return undefined
+  return boxedCaptionsOf({ ...paragraph, children: [next] }).length > 0 ? next : undefined
 }
 
 /** The paragraph whose text box holds a caption. */

@@ -9,7 +9,7 @@ export {
   REFERENCE_FIELD_TYPES,
   walkDocumentBookmarks,
 } from './bookmark'
-export { boxedCaptionHost, boxedCaptionsOf, withBoxedCaptions } from './boxed-captions'
+export { boxedCaptionHost, boxedCaptionsOf, captionBoxOf, withBoxedCaptions } from './boxed-captions'
 export { captionParts, type CaptionParts, type OffsetRange } from './caption'
 export { type FieldResult, FieldResults } from './field-results'
 export { linkAt, type LinkHere } from './link'
