@@ -1,7 +1,11 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
+import { fetchedAhead } from '@/ui/base'
 import type { DraftRecord } from '../../host/draft-record'
 import { fetchEditorsAhead } from './fetch-ahead'
 import { loadFormatContributions } from './format-loaders'
+import type { DocumentTab } from '../document-tab'
+import { usePageEvents } from '../use-page-events'
 import { createWorkspace } from '../workspace'
 
 afterEach(() => vi.restoreAllMocks())
@@ -38,4 +42,24 @@ test('nothing is fetched ahead while a document is being opened, or where data i
   vi.spyOn(navigator as { connection?: unknown }, 'connection', 'get').mockReturnValue({ saveData: true })
   await fetchEditorsAhead(workspace)
   expect(asked).toEqual([])
+})
+
+test('what an open editor lacks is fetched when the connection is back', async () => {
+  const { workspace } = setUp()
+  const page = mount({
+    setup() {
+      usePageEvents(
+        workspace,
+        () => false,
+        () => {},
+      )
+      return () => null
+    },
+  })
+  workspace.state.tabs = [{ id: 'report', format: 'docx' } as DocumentTab]
+  workspace.state.activeId = 'report'
+  const fetchPart = fetchedAhead(vi.fn(async () => {}))
+  dispatchEvent(new Event('online'))
+  await expect.poll(() => fetchPart).toHaveBeenCalled()
+  page.unmount()
 })
