@@ -68,6 +68,8 @@ test('letters look as the page says around them, and equations stay in their lin
     [{ value: 'b c', style: { horizontalAlignment: 'right' } }],
   ])
   expect(JSON.stringify(cells)).not.toContain('"size"')
+  const labelled = readSpreadsheetHtmlTable('<table><tr><td><b>Lake</b><div>from the north</div></td></tr></table>')!
+  expect(labelled.cells).toMatchObject([[{ value: 'Lake\nfrom the north' }]])
   const formula = '<p>So <math><mi>y</mi><mo>=</mo><mn>2</mn></math></p><p>is</p>'
   const lines = readSpreadsheetHtmlText(formula, 'So \ny\n=\n2\nis')!
   expect(lines.map(([cell]) => cell!.value)).toEqual(['So y=2', 'is'])

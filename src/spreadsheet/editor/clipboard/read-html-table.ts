@@ -219,10 +219,15 @@ function readTable(table: HTMLTableElement): CopiedTable | undefined {
 const BLOCKS = /^(?:P|DIV|LI|H[1-6]|TR)$/
 const PARAGRAPHS = /^(?:ADDRESS|ARTICLE|BLOCKQUOTE|DD|DIV|DL|DT|FIGURE|H[1-6]|HR|LI|OL|P|PRE|SECTION|UL)$/
 
-/** A list within an item begins below the item's words. */
-function isBelowWords({ nodeName, previousSibling: before }: Node): boolean {
+/** Lists and paragraphs within a cell begin below the words before them. */
+function isBelowWords({ nodeName, previousSibling }: Node): boolean {
+  let before = previousSibling
+  while (before && before.nodeName !== 'BR' && !before.textContent!.trim()) before = before.previousSibling
   return (
-    /^[UO]L$/.test(nodeName) && before !== null && !BLOCKS.test(before.nodeName) && before.textContent!.trim() !== ''
+    /^(?:[UO]L|P|DIV|H[1-6])$/.test(nodeName) &&
+    before !== null &&
+    before.nodeName !== 'BR' &&
+    !BLOCKS.test(before.nodeName)
   )
 }
 
@@ -235,8 +240,8 @@ function textOf(node: Node): string {
   if (node.nodeType === Node.TEXT_NODE) return (node.nodeValue ?? '').replaceAll(/[ \t\r\n]+/g, ' ')
   if (node.nodeName === 'BR') return '\n'
   const text = Array.from(node.childNodes, textOf).join('')
-  if (isBelowWords(node)) return `\n${text}`
-  return BLOCKS.test(node.nodeName) ? `${text.trim()}\n` : text
+  const lines = BLOCKS.test(node.nodeName) ? `${text.trim()}\n` : text
+  return isBelowWords(node) ? `\n${lines}` : lines
 }
 
 /** In points. */

@@ -1,3 +1,5 @@
+import { readPicturedEquations } from './pasted-equations'
+
 /*
  * Browsers copy a page as its source is written. Much of what one sees there follows from the rules of pages, which
  * documents don't have.
@@ -205,6 +207,7 @@ const WORDS = 'a, abbr, b, button, cite, em, i, label, small, span, strong, time
  */
 export function writeOutPlaces(page: ParentNode): void {
   for (const drawing of page.querySelectorAll('svg')) drawing.remove()
+  readPicturedEquations(page)
   const part = (words: ChildNode | null, mark: 'br' | 'space') => {
     const before = words?.previousSibling
     if (!words?.textContent || !before?.textContent) return

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { serializeMathLinear } from '@/text/equations'
-import { equationOf } from './pasted-equations'
+import { equationOf, readPicturedEquations } from './pasted-equations'
 
 test.each([
   ['<msup><mi>a</mi><mn>2</mn></msup><mo>+</mo><mfrac><mn>1</mn><mn>3</mn></mfrac>', 'a^{2}+\\frac{1}{3}'],
@@ -27,4 +27,16 @@ test.each([
   expect(serializeMathLinear(equation, 'latex')).toBe(tex)
   // One line is no table of lines, which would keep the words around it away.
   expect(equation.children[0]!.kind === 'equationArray').toBe(tex.includes('aligned'))
+})
+
+test('a formula that a page shows as a picture comes once, as what it says', () => {
+  const picture = '<img src="https://a.example/q.svg" alt="{\\displaystyle Q=vA}">'
+  const math = '<math><mi>Q</mi></math>'
+  const { body } = new DOMParser().parseFromString(
+    `<i>${picture}</i><b>${math}${picture}</b><img alt="{A}">`,
+    'text/html',
+  )
+  readPicturedEquations(body)
+  const formula = '<span data-vornhall-equation="{\\displaystyle Q=vA}">Q=vA</span>'
+  expect(body.innerHTML).toBe(`<i>${formula}</i><b>${math}</b><img alt="{A}">`)
 })

@@ -85,8 +85,21 @@ export function equationOf(element: Element): MathAst | undefined {
   return errors.length > 0 || root.children.length === 0 ? undefined : normalizeMathAst(root)
 }
 
+/** Encyclopedias show formulas as pictures that say in TeX what they are. Some have them beside, for those who listen. */
+export function readPicturedEquations(page: ParentNode): void {
+  for (const image of page.querySelectorAll('img[alt^="{\\\\displaystyle"], img[alt^="{\\\\textstyle"]')) {
+    const formula = image.ownerDocument.createElement('span')
+    formula.setAttribute(EQUATION_ATTRIBUTE, image.getAttribute('alt')!)
+    const equation = equationOf(formula)
+    if (!equation) continue
+    formula.textContent = mathWrittenLine(equation)
+    image.replaceWith(...(image.parentElement?.querySelector('math') ? [] : [formula]))
+  }
+}
+
 /** Puts lines of text in the place of a page's formulas, for texts that hold none. */
 export function writeOutEquations(page: ParentNode): void {
+  readPicturedEquations(page)
   for (const element of page.querySelectorAll('math')) {
     const equation = equationOf(element)
     element.replaceWith(equation ? mathWrittenLine(equation) : (element.getAttribute('alttext') ?? element.textContent))

@@ -23,6 +23,9 @@ function roomAt({ blocks, sections }: WordDocument, blockId: string): number | u
 const LEAST_MARGIN = 1
 const SMALLEST_LETTERS = 0.5
 
+/** How much wider the letters may be that other programs have in the place of a font. */
+const OTHER_FONTS = 1.2
+
 /** Where the longest words need more than the page has, the room beside them gives way first, then the size of letters. */
 function withWholeWords(table: TableBlock, room: number, styles: readonly WordStyle[]): TableBlock {
   const widthOf = (one: TableBlock) => tableColumnBounds(one, styles).reduce((sum, { min }) => sum + min, 0)
@@ -67,7 +70,9 @@ export function withFittingTables(fragment: ClipboardFragment, document: WordDoc
     const whole = withWholeWords(table, room, document.styles)
     const sized = isWide ? { ...whole, width: 'auto' } : whole
     const { columnWidths } = resolveTableGeometry(sized, room, document.styles)
-    const widths = columnWidths.map((width) => Math.floor(width * 15))
+    const total = columnWidths.reduce((sum, one) => sum + one, 0)
+    const scale = isWide ? 1 : Math.max(1, Math.min(OTHER_FONTS, room / total))
+    const widths = columnWidths.map((width) => Math.floor(width * scale * 15))
     const columns = widths.map((one) => ({ width: pointsText(one) }))
     // Without a width of its own, a table goes on growing with its words.
     return { ...whole, columns, ...(isWide && { width: pointsText(widths.reduce((sum, one) => sum + one, 0)) }) }
