@@ -51,3 +51,18 @@ test('cells of a sheet keep to the side of their column, and no empty lines come
     '| Month | Rain |\n| --- | ---: |\n| June | 55 |\n| July | 61 |',
   ])
 })
+
+test('below merged headings the others stay in their columns', () => {
+  const cell = (word: string, spans: object = {}) => ({
+    id: word,
+    blocks: [createParagraph(`${word}-p`, word)],
+    ...spans,
+  })
+  const rows = [
+    { id: '1', cells: [cell('Box', { rowSpan: 2 }), cell('Young', { columnSpan: 2 })] },
+    { id: '2', cells: [cell('2025'), cell('2026')] },
+    { id: '3', cells: [cell('7'), cell('0'), cell('3')] },
+  ]
+  const [table] = plainBlocks([{ id: 't', type: 'table', rows, style: {} }])
+  expect(blockToMarkdown(table!)).toBe('| Box | Young |  |\n| --- | --- | --- |\n|  | 2025 | 2026 |\n| 7 | 0 | 3 |')
+})

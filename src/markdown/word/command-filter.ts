@@ -3,6 +3,7 @@ import {
   builtInNumberingDefinition,
   childrenOf,
   commandRow,
+  createParagraph,
   type DocxCommand,
   type EquationNode,
   findParagraph,
@@ -16,6 +17,8 @@ import {
   paragraphsOf,
   paragraphText,
   type TableBlock,
+  type TableCell,
+  tableCellGrid,
   type TextFormat,
   type WordBlock,
   type WordDocument,
@@ -113,9 +116,10 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
 
 /** Blocks from elsewhere, reduced to what Markdown can carry. */
 export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
-  return blocks.flatMap((block): WordBlock[] => {
-    if (block.type === 'paragraph') return [plainParagraph(block)]
-    if (block.type !== 'table') return []
+  return blocks.flatMap((given): WordBlock[] => {
+    if (given.type === 'paragraph') return [plainParagraph(given)]
+    if (given.type !== 'table') return []
+    const block = withoutMerges(given)
     const isFrontMatter = block.sourceType === 'markdown:frontmatter'
     const sides = sidesOf(block)
     const rows = block.rows.map((row, index) => {
@@ -150,6 +154,23 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
       },
     ]
   })
+}
+
+/** Markdown merges no cells: what follows a merged one stays in its column behind empty ones. */
+function withoutMerges(table: TableBlock): TableBlock {
+  const isMerged = ({ columnSpan = 1, rowSpan = 1 }: TableCell) => columnSpan > 1 || rowSpan > 1
+  if (!table.rows.some(({ cells }) => cells.some(isMerged))) return table
+  const rows: TableCell[][] = table.rows.map(() => [])
+  for (const { cell, rowIndex, rowEndIndex, columnStart, columnEnd } of tableCellGrid(table)) {
+    for (let row = rowIndex; row <= Math.min(rowEndIndex, rows.length - 1); row++) {
+      for (let column = columnStart; column <= columnEnd; column++) {
+        const id = `${cell.id}-${row}-${column}`
+        const isFirst = row === rowIndex && column === columnStart
+        rows[row]![column] = isFirst ? cell : { id, blocks: [createParagraph(`${id}-text`)] }
+      }
+    }
+  }
+  return { ...table, rows: table.rows.map((row, index) => ({ ...row, cells: rows[index]!.filter(Boolean) })) }
 }
 
 /** To which side each column keeps, if all of its cells below the first row agree: Markdown says it of whole columns. */
