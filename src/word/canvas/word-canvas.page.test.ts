@@ -1011,21 +1011,31 @@ test('what stands behind the text, in headers too, lies between the letters and 
   await expect.poll(() => [...new Set(order())]).toEqual(['letters', 'own', 'above', 'watermark', 'paper'])
 })
 
-test('a picture that is dragged over the paragraph above belongs to it, so that its text flows around', async () => {
-  const size = { widthPx: 40, heightPx: 20 }
-  const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, wrap: 'square' as const, ...size }
-  const paragraph = createParagraph('b', 'below')
-  const blocks = [createParagraph('a', 'above'), { ...paragraph, children: [picture, ...paragraph.children] }]
-  const { controller, host } = await mountCanvas(blocks)
-  const element = host.querySelector<HTMLElement>('[data-word-node-id=picture]')!
-  element.style.transform = 'translateY(-10px)'
-  const detail = { nodeId: 'picture', wrap: 'square', deltaX: 0, deltaY: -10, clientX: 0, clientY: 0 }
-  element.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
-  const holders = () =>
-    controller.getSnapshot().document.blocks.map((block) => block.type === 'paragraph' && block.children[0]?.type)
-  await expect.poll(holders).toEqual(['inlinePicture', 'text'])
-  await expect.poll(() => controller.getSnapshot().selection?.kind).toBe('object')
-})
+test.each([
+  ['', []],
+  [' and its caption', ['inlineDrawing']],
+])(
+  'a picture that is dragged over the paragraph above belongs to it%s, so that its text flows around',
+  async (_, along) => {
+    const size = { widthPx: 40, heightPx: 20 }
+    const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, wrap: 'square' as const, ...size }
+    const paragraph = createParagraph('b', 'below')
+    const blocks = [createParagraph('a', 'above'), { ...paragraph, children: [picture, ...paragraph.children] }]
+    const { controller, host } = await mountCanvas(blocks)
+    if (along.length > 0) controller.execute({ type: 'caption.insert', target: 'picture', label: 'Figure' })
+    await nextTick()
+    const element = host.querySelector<HTMLElement>('[data-word-node-id=picture]')!
+    element.style.transform = 'translateY(-10px)'
+    const detail = { nodeId: 'picture', wrap: 'square', deltaX: 0, deltaY: -10, clientX: 0, clientY: 0 }
+    element.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+    const holders = () =>
+      controller
+        .getSnapshot()
+        .document.blocks.map((one) => one.type === 'paragraph' && one.children.map(({ type }) => type))
+    await expect.poll(holders).toEqual([['inlinePicture', ...along, 'text'], ['text']])
+    await expect.poll(() => controller.getSnapshot().selection?.kind).toBe('object')
+  },
+)
 
 /** Two columns or low pages, "first" and "second", with a picture before the words of one of them. */
 async function mountParts(
