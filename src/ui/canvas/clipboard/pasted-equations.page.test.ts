@@ -21,6 +21,11 @@ test.each([
     '\\begin{aligned}a&=b \\\\ &=c\\end{aligned}',
   ],
   ['<semantics><mi>a</mi><annotation encoding="application/x-tex">b</annotation></semantics>', 'b'],
+  [
+    '<semantics><mi>a</mi><annotation encoding="application/x-tex">\\tfrac {1}{2}</annotation></semantics>',
+    '\\frac{1}{2}',
+  ],
+  ['<semantics><mi>a</mi><annotation encoding="application/x-tex">\\ce {b}</annotation></semantics>', 'a'],
 ])('a formula of a web page: %s', (inner, tex) => {
   const { body } = new DOMParser().parseFromString(`<math>${inner}</math>`, 'text/html')
   const equation = equationOf(body.firstElementChild!)!

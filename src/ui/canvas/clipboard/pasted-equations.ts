@@ -73,16 +73,22 @@ function texOfMathMl(element: Element): string {
   }
 }
 
+/** What pages write in several ways to choose sizes and gaps. */
+const plainTex = (tex: string) =>
+  tex.replaceAll(/\\[dt]frac(?![a-z])/gi, '\\frac').replaceAll(/\\q?quad(?![a-z])/gi, '\\ ')
+
+function equationOfTex(tex: string | null | undefined): MathAst | undefined {
+  if (!tex?.trim() || tex.length > LONGEST) return undefined
+  const { root, errors } = parseMathLinear({ text: plainTex(tex), syntax: 'latex', multiline: 'equationArray' })
+  return errors.length > 0 || root.children.length === 0 ? undefined : normalizeMathAst(root)
+}
+
 /** The equation that an element stands for: one of our editors, or of a web page. */
 export function equationOf(element: Element): MathAst | undefined {
   const known = element.getAttribute(EQUATION_ATTRIBUTE)
-  const tex =
-    element.localName === 'math' && !known
-      ? (element.querySelector('annotation[encoding="application/x-tex" i]')?.textContent ?? texOfMathMl(element))
-      : known
-  if (!tex?.trim() || tex.length > LONGEST) return undefined
-  const { root, errors } = parseMathLinear({ text: tex, syntax: 'latex', multiline: 'equationArray' })
-  return errors.length > 0 || root.children.length === 0 ? undefined : normalizeMathAst(root)
+  if (element.localName !== 'math' || known) return equationOfTex(known)
+  const written = element.querySelector('annotation[encoding="application/x-tex" i]')?.textContent
+  return equationOfTex(written) ?? equationOfTex(texOfMathMl(element))
 }
 
 /** Encyclopedias show formulas as pictures that say in TeX what they are. Some have them beside, for those who listen. */
