@@ -668,6 +668,24 @@ test.each([
   },
 )
 
+test.each([
+  ['runs within their lane', 26, 113],
+  ['leaves their lane, which has no room for it', 15, 87],
+])('a line back to the step before %s', (_, room, y) => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (number: number, shapeType: string, x: number, top: number, width: number, height: number) => {
+    const element = { id: `n${number}`, sourceShapeId: -number, kind: 'shape', shapeType, x, y: top, width, height }
+    return { type: 'element.add', pageId, element: { ...element, fill: '#FFFFFF', zIndex: number } }
+  }
+  const steps = [100, 300].map((x, i) => add(i + 5, 'rect', x, 100 + room, 100, 50))
+  const sides = { fromShapeId: -6, toShapeId: -5, fromConnectionSite: 0, toConnectionSite: 0 }
+  const line = { type: 'element.add', pageId, element: { ...LINK, ...sides, connectorType: 'elbow' } }
+  drawing.apply(add(4, 'crossFunctionalSwimlane', 0, 100, 600, 100), ...steps, line)
+  const top = 100 + room
+  expect(lineOf(drawing.page)).toHaveProperty('path', `M 350 ${top} L 350 ${y} L 150 ${y} L 150 ${top}`)
+})
+
 test('lines leave the names of lanes free, and steps on lanes don’t vanish behind them', () => {
   const drawing = open()
   const { id: pageId } = drawing.page

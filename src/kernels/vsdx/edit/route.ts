@@ -454,7 +454,11 @@ function newRoute(
   const automatically = () => {
     const wayPast = (lines?: readonly Box[]) => {
       const round = roundShapes(start, end, usual, others, lines)
-      const way = crossingSeen(besideLines(besideBorders(round ?? usual, others), connector, around), connector, around)
+      const way = crossingSeen(
+        besideLines(besideBorders(withinLane(round ?? usual, others), others), connector, around),
+        connector,
+        around,
+      )
       return { way, isDetour: round !== undefined }
     }
     return pastLines(wayPast(), connector, around, (lines) => wayPast(lines).way)
@@ -605,6 +609,35 @@ const endsRunThrough = (way: readonly Point[], box: Box): boolean =>
 /** Nearer to the border of a lane, a divider or a shape, a line can't be told from its outline. */
 const NEAR_BORDER = 8
 const BESIDE_BORDER = 12
+
+/** So much room between a step and its lane's border shows a line and its arrow between them. */
+const LEAST_INSIDE = 20
+
+/** The line within the lane of both its ends, where it would leave that for a piece and there is room for it inside. */
+function withinLane(route: readonly Point[], others: () => readonly VsdxElement[]): readonly Point[] {
+  if (route.length < 4) return route
+  const { borders, kept } = boxesIn(others())
+  const [start, end] = [route[0]!, route.at(-1)!]
+  const holds = ({ x, y, width, height }: Box, point: Point) =>
+    point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height
+  const [lane] = borders
+    .filter((box) => holds(box, start) && holds(box, end))
+    .toSorted((a, b) => a.width * a.height - b.width * b.height)
+  if (!lane) return route
+  let points = route
+  for (let i = 1; i < route.length - 2; i++) {
+    const [across, size] = isLevel([points[i]!, points[i + 1]!])
+      ? (['y', 'height'] as const)
+      : (['x', 'width'] as const)
+    const [at, first, last] = [points[i]![across], lane[across], lane[across] + lane[size]]
+    if (at >= first && at <= last) continue
+    const beside = [points[i - 1]![across], points[i + 2]![across]]
+    const [border, nearest] = at < first ? [first, Math.min(...beside)] : [last, Math.max(...beside)]
+    if (Math.abs(nearest - border) < LEAST_INSIDE) continue
+    points = withPieceAt(points, i, [(border + nearest) / 2], kept) ?? points
+  }
+  return points
+}
 
 /** The line with its pieces between two bends beside the borders of lanes and shapes, where they would run on them. */
 function besideBorders(route: readonly Point[], others: () => readonly VsdxElement[]): readonly Point[] {
