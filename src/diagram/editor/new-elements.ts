@@ -9,16 +9,29 @@ import { coveredNameActions } from './stage/covered-names'
 /** What letters get whose size nobody has chosen. */
 const USUAL = { fontSizePt: 12 }
 
-/** As high as the shape is, or higher where its text needs that. */
-export function heightForText(shape: VsdxShape): number {
+function textBounds(shape: VsdxShape) {
   const { textFormat, textRuns } = shape
-  const sized = {
+  return vsdxTextBounds({
     ...shape,
     textFormat: { ...USUAL, ...textFormat },
     ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: { ...USUAL, ...run.format } })) }),
-  }
-  const overflow = shape.textDirection === 'vertical' ? 0 : (vsdxTextBounds(sized)?.overflowY ?? 0)
+  })
+}
+
+/** As high as the shape is, or higher where its text needs that. */
+export function heightForText(shape: VsdxShape): number {
+  const overflow = shape.textDirection === 'vertical' ? 0 : (textBounds(shape)?.overflowY ?? 0)
   return shape.height + Math.ceil(overflow)
+}
+
+/** The height of a text box at another width, where it is as high as its text. */
+export function heightAtWidth(box: VsdxElement, width: number): number | undefined {
+  if (!isTextBox(box) || box.rotation || box.textDirection === 'vertical') return undefined
+  const [own, next] = [box.width, width].map((one) => {
+    const { content, margins: { top = 0, bottom = 0 } = {} } = textBounds({ ...box, width: one }) ?? {}
+    return content && Math.ceil(content.height + top + bottom)
+  })
+  return own !== undefined && Math.abs(own - box.height) < 2 ? next : undefined
 }
 
 /** Nothing is seen of it but its text, with which it grows. Others stay as large as they were made. */

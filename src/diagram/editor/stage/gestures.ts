@@ -43,6 +43,7 @@ import { addConnectorFromGesture, connectorFromGesture, dressedLine, type DrawnC
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import { applyLayoutPreview } from '../commands/layout'
 import type { DiagramEditor } from '../editor-context'
+import { heightAtWidth } from '../new-elements'
 import { type ConnectorEnd, endNear, facing, glueChanges } from './connector-ends'
 import { type HangingLines, hangingLines, kinksIn, wayIntoLine } from './kinks'
 import {
@@ -376,7 +377,8 @@ export function useStageGestures(
         }
         const boxes = elements.map((element): Box => {
           const { x, y, width, height } = isSingle ? next : scaledInto(frameOf(element), whole, next)
-          return { x, y, width, height }
+          const isSideways = isSingle && !rules.keepsAspect && (direction === 'e' || direction === 'w')
+          return { x, y, width, height: (isSideways && heightAtWidth(element, width)) || height }
         })
         actions = elements.map(({ id }, index) => {
           return { type: 'element.update', pageId, elementId: id, changes: boxes[index]! }
