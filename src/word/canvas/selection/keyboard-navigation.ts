@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import {
+  collectInlineControls,
   type DocxCommand,
   fieldAround,
   findParagraph,
@@ -19,6 +20,7 @@ import {
   type TableBlock,
   type TextRange,
   type WordBlock,
+  type WordDocument,
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
@@ -88,6 +90,15 @@ const holdsParagraph = (blocks: readonly WordBlock[], id: string): boolean =>
       block.id === id ||
       (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => holdsParagraph(cell.blocks, id)))),
   )
+
+/** The check box that a paragraph consists of: a space ticks it while it is selected. */
+function loneCheckBox(document: WordDocument, paragraph: ParagraphBlock): TextRange | undefined {
+  const box = collectInlineControls(document, paragraph).find(({ kind }) => kind === 'contentControl')
+  const { id: blockId } = paragraph
+  return box && box.length === lengthOf(paragraph)
+    ? { anchor: { blockId, offset: 0 }, focus: { blockId, offset: box.length } }
+    : undefined
+}
 
 /** Moves the selection by keys. Where a caret goes follows from the model and from how the lines are drawn. */
 export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNavigation {
@@ -361,8 +372,9 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       const target = cells[index + (event.shiftKey ? -1 : 1)]
       if (target) {
         event.preventDefault()
-        const [first] = paragraphsOf(target)
-        if (first) select({ kind: 'text', ...caretAt(startOf(first)) })
+        const [first, another] = paragraphsOf(target)
+        const box = first && !another ? loneCheckBox(props.document!, first) : undefined
+        if (first) select({ kind: 'text', ...(box ?? caretAt(startOf(first))) })
         return true
       }
       if (event.shiftKey || props.mode === 'readonly') return false

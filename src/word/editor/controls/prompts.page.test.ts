@@ -70,6 +70,16 @@ test('cells that are pasted into a field for plain text come as words, and leave
   expect(editor.getDocument().blocks.map(blockPlainText)).toEqual([`${held()}.`])
 })
 
+test('in a table Tab leads to a check box, which a space ticks', async () => {
+  const state = '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"/>'
+  const box = `<w:sdt><w:sdtPr>${state}</w:sdtPr><w:sdtContent><w:r><w:t>☐</w:t></w:r></w:sdtContent></w:sdt>`
+  const cells = ['<w:r><w:t>Lamp</w:t></w:r>', box].map((content) => `<w:tc><w:p>${content}</w:p></w:tc>`)
+  const editor = await openEditor(`<w:tbl><w:tr>${cells.join('')}</w:tr></w:tbl><w:p/>`)
+  await page.getByText('Lamp').first().click()
+  await userEvent.keyboard('{Tab} ')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('Lamp\t☒')
+})
+
 test.each([2, 9])(
   'a check box that is clicked at %i px is ticked back by a space, and stays when one types on',
   async (x) => {
