@@ -18,6 +18,12 @@ test('bold that was switched on and off again before typing leaves the style tha
   const text = () => (editor.getDocument().blocks[1] as ParagraphBlock).children[0] as TextNode | undefined
   await expect.poll(() => text()?.text).toBe('Loud')
   expect(text()!.format?.bold).toBeUndefined()
+
+  // No style is shown as that of both paragraphs.
+  const marked = () => document.querySelectorAll('.qrn-kit-docx-style-gallery [aria-pressed="true"]').length
+  expect(marked()).toBe(1)
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await expect.poll(marked).toBe(0)
 })
 
 test('bold that was switched off behind a heading is not switched off in a table made below', async () => {

@@ -25,7 +25,7 @@ export interface DocxStyles {
   readonly quickStyleDefinitions: ComputedRef<readonly WordStyle[]>
   /** What search and filter of the pane leave. */
   readonly filteredStyles: ComputedRef<readonly WordStyle[]>
-  /** The style of the selected paragraphs; "Normal" when there is none. */
+  /** The style of the selected paragraphs; "Normal" when there are none, empty when they have several. */
   readonly selectedStyleId: ComputedRef<string>
   readonly styleGuideNumbers: ComputedRef<ReadonlyMap<string, number>>
   readonly styleGuideColors: ComputedRef<ReadonlyMap<string, string>>
@@ -89,7 +89,9 @@ export function useDocxStyles(
     const quick = all.filter(({ quickStyle }) => quickStyle !== false)
     return quick.length > 0 ? quick : all
   })
-  const selectedStyleId = computed(() => editor.selectionFormat.value.styleId ?? 'Normal')
+  const selectedStyleId = computed(
+    () => editor.selectionFormat.value.styleId ?? (editor.snapshot.value.selection ? '' : 'Normal'),
+  )
   const usedStyleIds = computed(() => {
     const { value: document } = editor.analyzedDocument
     return new Set(paragraphsOf(document).map((paragraph) => paragraphStyleId(paragraph, document.styles)))
