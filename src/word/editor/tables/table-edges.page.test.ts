@@ -21,6 +21,19 @@ test('a click on the edge of a column goes into the text that ends there', async
   await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!).trim()).toBe('SHOW!')
 })
 
+test('the words of a cell are marked up to the edge of their column', async () => {
+  const editor = await openEditor(table)
+  const cell = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-page td')!
+  await expect.poll(cell).not.toBeNull()
+  await userEvent.hover(cell())
+  await expect.poll(() => document.querySelector('.qrn-kit-docx-word-table-controls__column-edge')).not.toBeNull()
+  const y = cell().offsetHeight / 2
+  const positions = { sourcePosition: { x: 150, y }, targetPosition: { x: cell().offsetWidth - 1, y } }
+  await userEvent.dragAndDrop(cell(), cell(), positions)
+  await userEvent.keyboard('Go')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!).trim()).toBe('Go')
+})
+
 test.each([
   ['the column below it', 2, 'Now: See these months'],
   ['a new one at its end', 266, 'See these monthsNow: '],
