@@ -117,6 +117,33 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
   expect(focus()).toEqual({ blockId: paragraphsOf(controller.getDocument())[last]!.id, offset: end })
 })
 
+test.each([
+  ['from left to right', 'Tide', false],
+  ['from right to left', 'אבגד', true],
+])('on and beside the number of a list item %s a click leads before its words', async (_, text, rightToLeft) => {
+  const format = { rightToLeft, listType: 'decimal', listLevel: 0, leftIndentPt: 36, firstLineIndentPt: -18 } as const
+  const { host, focus } = await mountCanvas(paragraphs('one', text).map((one) => ({ ...one, format })))
+  const edges = () => {
+    const letters = host.querySelector('[data-word-block-id=p1] .qrn-kit-docx-word-inline--text')!
+    const { left, right, top } = letters.getBoundingClientRect()
+    return rightToLeft ? { start: right, end: left, top } : { start: left, end: right, top }
+  }
+  const way = rightToLeft ? -1 : 1
+  for (const [edge, distance, offset] of [
+    ['start', -2, 0],
+    ['end', 9, 4],
+    ['start', -12, 0],
+    ['end', -1, 4],
+    ['start', -40, 0],
+  ] as const) {
+    const { left, top } = host.getBoundingClientRect()
+    const place = edges()
+    await userEvent.click(host, { position: { x: place[edge] + distance * way - left, y: place.top + 8 - top } })
+    await expect.poll(focus).toEqual({ blockId: 'p1', offset })
+    await expect.poll(() => getSelection()!.anchorNode?.textContent).toBe(text)
+  }
+})
+
 test('keys go where they point in text from right to left', async () => {
   const turned = paragraphs('אבג').map((one) => ({ ...one, format: { rightToLeft: true } }))
   const { caret, texts } = await mountCanvas(turned)

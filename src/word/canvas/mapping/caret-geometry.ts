@@ -1,3 +1,4 @@
+import { directedStretches } from '@/text/scripts'
 import type { WordPosition, WordSelection } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import {
@@ -21,6 +22,8 @@ export interface VisualLine {
   /** What makes a line without letters. */
   readonly onlyBreak?: HTMLBRElement
 }
+
+const runsRightToLeft = (element: Element) => getComputedStyle(element).direction === 'rtl'
 
 const lastRect = (range: Range): DOMRect | undefined => {
   const rects = range.getClientRects()
@@ -76,8 +79,7 @@ function lineStartBelow(fragment: Element, point: DomPoint, caret: DOMRect): DOM
   const letter = letterAfter(fragment, point)
   // Lines may lie closer than their letters are high.
   if (!letter || letter.bottom - caret.bottom < letter.height / 2) return undefined
-  const isRightToLeft = getComputedStyle(fragment).direction === 'rtl'
-  return new DOMRect(isRightToLeft ? letter.right : letter.left, letter.top, 1, letter.height)
+  return new DOMRect(runsRightToLeft(fragment) ? letter.right : letter.left, letter.top, 1, letter.height)
 }
 
 export function caretRectInHost(host: ParentNode, position: WordPosition): DOMRect | undefined {
@@ -126,6 +128,7 @@ function nearestText(fragment: Element, x: number, y: number): Text | undefined 
 }
 
 function nearestBoundary(text: Text, x: number, y: number): number {
+  const stretches = directedStretches(text.data, runsRightToLeft(text.parentElement!))
   let best = 0
   let least = Infinity
   const weigh = (boundary: number, rect: DOMRect | undefined, edge: 'left' | 'right') => {
@@ -138,8 +141,11 @@ function nearestBoundary(text: Text, x: number, y: number): number {
   for (let at = 0; at < text.length;) {
     const next = nextGraphemeBoundary(text.data, at)
     const rect = rangeRect(text, at, next)
-    weigh(at, rect, 'left')
-    if (next === text.length) weigh(next, rect, 'right')
+    const [before, behind] = stretches.find(({ end }) => end > at)?.isRightToLeft
+      ? (['right', 'left'] as const)
+      : (['left', 'right'] as const)
+    weigh(at, rect, before)
+    if (next === text.length) weigh(next, rect, behind)
     at = next
   }
   return best
@@ -172,8 +178,8 @@ export function measuredPositionInBlock(
   if (!blockId || !host.contains(fragment)) return undefined
   const endOffset = renderedBlockEndOffset(fragment)
   const end = renderedBlockEndRect(fragment, endOffset)
-  if (end && y >= end.top - 2 && y <= end.bottom + 2 && x >= end.right - 0.5)
-    return positionIn(fragment, blockId, endOffset)
+  const isPastEnd = end && (runsRightToLeft(fragment) ? x <= end.left + 0.5 : x >= end.right - 0.5)
+  if (isPastEnd && y >= end.top - 2 && y <= end.bottom + 2) return positionIn(fragment, blockId, endOffset)
   const empty = linesOf(fragment).find(({ onlyBreak, top, bottom }) => onlyBreak && top <= y && y <= bottom)
   if (empty) return positionIn(fragment, blockId, numberMark(empty.onlyBreak!, marks.inlineOffsetStart) ?? endOffset)
   const text = nearestText(fragment, x, y)

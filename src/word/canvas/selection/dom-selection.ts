@@ -51,6 +51,14 @@ const isAround = ({ target, removedNodes }: MutationRecord, node: Node | null) =
   target === node || Array.from(removedNodes).some((removed) => removed.contains(node))
 const isSame = (a: Points | undefined, b: Points) => a !== undefined && a.every((one, index) => one === b[index])
 
+/** Beside the number of a list item browsers put the caret before it, where nobody writes. */
+function isBeforeNumber({ anchorNode, anchorOffset, isCollapsed }: Selection): boolean {
+  if (!isCollapsed || !(anchorNode instanceof Element) || !anchorNode.classList.contains(classes.paragraph))
+    return false
+  const number = anchorNode.querySelector(`:scope > [contenteditable="false"]:not([${marks.inlineOffsetStart}])`)
+  return number !== null && [...anchorNode.childNodes].indexOf(number) >= anchorOffset
+}
+
 const EQUATION = `.${classes.math}[${marks.inlineOffsetStart}]`
 
 /** Whoever selects into an equation from outside means all of it. */
@@ -136,7 +144,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     const native = getSelection()
     if (!pages || !native || isBusy() || !pages.contains(document.activeElement)) return
     // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
-    if (!isModels(selected(native))) {
+    if (!isModels(selected(native)) || isBeforeNumber(native)) {
       const { selection } = props
       const shown =
         selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
