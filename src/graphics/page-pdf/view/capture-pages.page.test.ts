@@ -105,6 +105,8 @@ it('draws brackets the way that the text around them runs', async () => {
       .join(' '),
   )
   expect(drawn).toEqual([': Port - ה ( Sea ) שלום', 'Sea ( שלום )'])
+  const read = pages[0]!.items.map((item) => (item.kind === 'text' ? (item.actualText ?? item.text) : ''))
+  expect(read.join('')).toBe('שלום(Sea)ה-Port:Sea(שלום)')
 })
 
 it('keeps pictures in backgrounds', async () => {

@@ -17,6 +17,8 @@ export const mixesDirections = (block: Element): boolean =>
 export interface DirectedPart {
   /** As it is drawn. */
   readonly text: string
+  /** The bracket that the text has, where the other one of its pair is drawn. */
+  readonly actualText?: string
   readonly left: number
   readonly top: number
   readonly width: number
@@ -58,7 +60,8 @@ export function directedParts(
     const left = Math.min(first.left, last.left)
     const width = Math.max(first.right, last.right) - left
     const shown = isBracket ? drawnBracket(node, at, style) : isLeftward ? joinedLetters(text, node, at, block) : text
-    return { text: shown, left, top: first.top, width, height: first.height }
+    const actualText = isBracket && shown !== text && { actualText: text }
+    return { text: shown, ...actualText, left, top: first.top, width, height: first.height }
   })
 }
 

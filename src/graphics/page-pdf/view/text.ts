@@ -11,6 +11,8 @@ import { forgetWordWidths, wordsInLines } from './words-in-lines'
 /** A piece of text where it stands on the screen. */
 interface Piece {
   readonly text: string
+  /** What is read there, where something else is drawn. */
+  readonly actualText?: string
   readonly left: number
   readonly top: number
   readonly width: number
@@ -360,10 +362,11 @@ function placed(
   const drawnWidth = Math.max(0, width - spacing) + (hasHyphen ? face.hyphenWidth * stretch : 0)
   const isVariable = style.textTransform === 'math-auto'
   const variable = isVariable ? inMathItalics(text) : undefined
+  const actualText = variable === undefined ? piece.actualText : text
   const item: TextItem = {
     kind: 'text',
     text: variable ?? text,
-    ...(variable !== undefined && { actualText: text }),
+    ...(actualText !== undefined && { actualText }),
     x: space.x(middleX - width / 2),
     baseline: space.y(isStanding ? middleY + size * IDEOGRAPH_MIDDLE : middleY - height / 2 + height * face.ascent),
     width: drawnWidth * scale,
