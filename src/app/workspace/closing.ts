@@ -81,11 +81,25 @@ function forgetUnsavedWork(workspace: Workspace, tab: DocumentTab): void {
   void editor?.forgetUnsavedWork?.().catch((error: unknown) => reportError(workspace, error))
 }
 
+/** Ends a change that is still being made, such as words in a cell. False when the document refuses it, and says why. */
+async function endTyping(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
+  const editor = workOf(workspace, tab).exposed as { settleEditing?(): unknown } | undefined
+  try {
+    if ((await editor?.settleEditing?.()) !== false) return true
+  } catch (error) {
+    // An editor that fails can still be closed.
+    reportError(workspace, error)
+    return true
+  }
+  workspace.state.activeId = tab.id
+  return false
+}
+
 /** Closes a document; asks first when work would be lost, unless `force` is set. */
 export async function closeTab(workspace: Workspace, id: string, force = false): Promise<void> {
   const { state } = workspace
   const asked = findTab(workspace, id)
-  if (!asked) return
+  if (!asked || (!force && !(await endTyping(workspace, asked)))) return
   if (!force && (hasUnsafeChanges(workspace, asked) || hasUnsentComments(workspace, asked))) {
     const work = workOf(workspace, asked)
     if (work.isClosing) return

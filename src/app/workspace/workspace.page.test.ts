@@ -363,6 +363,15 @@ test.for([
   expect([questions.length, workspace.state.tabs.length]).toEqual([expected, expected])
 })
 
+test('what is still being typed counts when its document is closed', async () => {
+  const { workspace, openText, questions } = setUp()
+  workspace.state.phone = false
+  const { tab, editor } = await openText('a.txt', 'one')
+  Object.assign(editor.exposed, { settleEditing: () => editor.change('two') })
+  await closeTab(workspace, tab.id)
+  expect([questions.length, activeTab(workspace)?.fileName]).toEqual([1, 'a.txt'])
+})
+
 test('restored work counts as unsaved, although it has the revision of the file that it replaces', async () => {
   const { workspace, openText, questions } = setUp()
   workspace.state.phone = false
