@@ -56,6 +56,8 @@ const ADDING: readonly VsdxAction['type'][] = ['element.add', 'elements.duplicat
 export function useNewElements(
   drawing: DrawingBinding,
   selection: DrawingSelection,
+  /** Gives a text the colour that its page has for texts. */
+  dress: (textBox: VsdxShape) => VsdxShape = (textBox) => textBox,
 ): Pick<DiagramEditor, 'nextIdentity' | 'insertTextBox' | 'run'> {
   /** Given out, but perhaps not in the drawing yet. */
   const numbers = new Set<number>()
@@ -106,7 +108,7 @@ export function useNewElements(
       const width = Math.max(48, place.width ?? 220)
       const height = Math.max(28, place.height ?? 56)
       const { x = Math.max(20, (page.width - width) / 2), y = Math.max(20, (page.height - height) / 2) } = place
-      const textBox: VsdxShape = {
+      const textBox = dress({
         ...nextIdentity('text-box'),
         ...TEXT_BOX,
         x,
@@ -116,7 +118,7 @@ export function useNewElements(
         text,
         ...(textRuns && { textRuns }),
         zIndex: page.elements.reduce((highest, { zIndex }) => Math.max(highest, zIndex + 1), 0),
-      }
+      })
       const done = run([
         { type: 'text-box.insert', pageId: page.id, textBox: { ...textBox, height: heightForText(textBox) } },
       ])
