@@ -244,6 +244,16 @@ test('in an open text box steps go back by their time, whatever they changed', a
   await expect.poll(state).toBe('Hoursc none')
 })
 
+test('a double click on the first word of a title takes the word, not the band behind it', async () => {
+  const band = shape.replace('behindDoc="0"', 'behindDoc="1"').replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>')
+  const editor = await openEditor(band)
+  await expect.poll(frame).not.toBeNull()
+  await page.getByText('Text beside it').dblClick({ position: { x: 12, y: 8 } })
+  await userEvent.keyboard('Words')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toContain('Words beside it')
+  expect(frame()).not.toBeNull()
+})
+
 test('a double click on a word in a drawing of several shapes opens it, and keys stay there afterwards', async () => {
   const box = (id: number, x: number, text: string) =>
     `<wps:wsp><wps:cNvPr id="${id}" name="${text}"/><wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="${x}" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm>` +
