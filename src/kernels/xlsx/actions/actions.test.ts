@@ -814,6 +814,16 @@ describe('a section with a heading over its first column only', () => {
     change(workbook, insert(2), insert(5))
     expect(cellsOf(workbook)).toMatchObject({ B2: '=SUM(B3:B6)', B8: '=SUM(B3:B6)' })
   })
+
+  test('its total may stand beside the heading, but not in a column of sums', () => {
+    const items = { A2: 'Works', A3: 'a', B3: 1, A4: 'b', B4: 2, A5: 'Floors', B6: 3 }
+    const workbook = workbookOf({ ...items, C2: '=SUM(B3:B4)' })
+    change(workbook, insert(2), insert(5))
+    expect(cellsOf(workbook)).toMatchObject({ C2: '=SUM(B3:B6)' })
+    const running = workbookOf({ B1: 1, B2: 2, B3: 3, B4: 4, C1: '=SUM(B2:B3)', C2: '=SUM(B3:B4)' })
+    change(running, insert(1))
+    expect(cellsOf(running)).toMatchObject({ C1: '=SUM(B3:B4)', C3: '=SUM(B4:B5)' })
+  })
 })
 
 test('formulas of other sheets, names and choices read what joins a list with a sum', () => {

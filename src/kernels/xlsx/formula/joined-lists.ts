@@ -133,13 +133,15 @@ export class JoinedLists {
       if (row < 0) break
       cells.forEachIn({ ...block, top: row, bottom: row }, (_, column) => {
         if (isFound || cells.formula(row, column) <= 0) return
-        const isSum = this.summed(cells, block, row, column).some((areas, at) => {
+        const sums = this.summed(cells, block, row, column).flatMap((areas, at) => {
           const { top, bottom } = at ? list : area
-          return areas.some(
-            (one) => one.top === top && one.bottom === bottom && one.left <= column && one.right >= column,
-          )
+          return areas.filter((one) => one.top === top && one.bottom === bottom && one.left <= column)
         })
-        isFound = isSum && mayJoin(column) && !this.bringsSum(cells, block, column)
+        const isOwn = sums.some(({ right }) => right >= column)
+        // For rows that are inserted or moved it may also stand beside the list, where nothing else does.
+        const isBeside = !isOwn && !block.isEnd && sums.length > 0 && isBlankBeside(cells, list, column)
+        const summed = isOwn ? column : isBeside ? sums[0]!.right : undefined
+        isFound = summed !== undefined && mayJoin(summed) && !this.bringsSum(cells, block, column)
       })
     }
     return isFound
@@ -206,6 +208,14 @@ export class JoinedLists {
     }
     return areas
   }
+}
+
+/** Whether a column has nothing beside the first rows of a list: a column of sums would run along with it. */
+function isBlankBeside(cells: CellGrid, { top, bottom }: Rows, column: number): boolean {
+  for (let row = top; row <= Math.min(bottom, top + LONGEST_SECTION); row++) {
+    if (cells.value(row, column) !== null || cells.formula(row, column) > 0) return false
+  }
+  return true
 }
 
 function summedUp(text: string): Area[] {
