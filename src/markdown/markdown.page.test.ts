@@ -296,6 +296,23 @@ test('what is pasted from the web becomes Markdown on the page, too', async () =
   await expect.poll(content).toBe(`a\n\n${pasted}\n\nword`)
 })
 
+test.each([
+  ['below', 'a\n\nlast', '{End}{Enter}', 'a\n\nlast\n\nTABLE\n\nmore'],
+  ['above words', 'a\n\nlast', '{Home}', 'a\n\nTABLE\n\nmorelast'],
+])('a table with merged cells is pasted %s, and people write on behind it', async (_, text, keys, wanted) => {
+  const { content, find } = await open(text, {}, { viewMode: 'word', allowHtml: true })
+  await userEvent.click(page.getByText('last'))
+  await userEvent.keyboard(keys)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<table><tr><td colspan="2">K</td></tr><tr><td>x</td><td>y</td></tr></table>')
+  clipboardData.setData('text/plain', 'K')
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(paste)
+  await expect.element(page.getByText('Convert to Markdown')).toBeInTheDocument()
+  await userEvent.keyboard('more')
+  await expect.poll(async () => (await content()).replace(/<table[^]*<\/table>/, 'TABLE')).toBe(wanted)
+})
+
 test('pictures of documents come to the page, too', async () => {
   const { content, find } = await open('a', {}, { viewMode: 'word' })
   await userEvent.click(page.getByText('a', { exact: true }))

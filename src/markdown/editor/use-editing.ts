@@ -88,8 +88,13 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
   async function insertOnPage(text: string) {
     const { value: view } = wordView
     await view?.insertMarkdown(text)
-    // HTML is shown as what it means once the page reads the whole text.
-    if (/<[a-z]/i.test(text)) await view?.load(content(), undefined, true)
+    if (!view || !/<[a-z]/i.test(text)) return
+    // HTML is shown as what it means once the page reads the whole text. People write on in the line below it.
+    const line = view.emptyLine()
+    if (!line) return view.load(content(), view.caretOffset())
+    const { start, end, text: blank } = line
+    state.apply({ type: 'replaceText', range: { start, end }, text: blank }, { continuesStep: true })
+    await view.load(content(), start + blank.length)
   }
   async function runPageClipboard(command: ClipboardCommand) {
     const selected = wordView.value?.selectedText()
