@@ -133,6 +133,8 @@ describe('as text for others', () => {
     const words = /^a&lt;b<span [^>]+><br>Stop<br><\/span>a&lt;b$/
     expect(inlinesToHtml([text({}), drawing, text({})])).toMatch(words)
     expect(inlinesToHtml([drawing])).not.toContain('<br>')
+    const picture: InlineNode = { id: 'p', type: 'inlinePicture', src: 'data:image/png;base64,AA==' }
+    expect(inlinesToHtml([picture, drawing])).toMatch(/<img [^>]+><span [^>]+><br>Stop<\/span>$/)
     const line = { ...drawing, name: 'Line 19', elements: [{ kind: 'connector' }] } as unknown as InlineNode
     expect(inlinesToHtml([line])).not.toContain('Line')
   })

@@ -113,8 +113,9 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
       const words = isShape ? [] : drawingWords(node)
       const mark = isShape ? '' : ` ${TEXT_OBJECT}="${escapeHtml(node.id)}"`
       if (words.length > 0) {
-        // The words of a drawing are no part of the sentence in which it stands.
-        const breakAt = (beside: readonly InlineNode[]) => (inlinePlainText(beside).trim() ? '<br>' : '')
+        // The words of a drawing are no part of the sentence in which it stands, and captions stand below their picture.
+        const breakAt = (beside: readonly InlineNode[]) =>
+          inlinePlainText(beside).trim() || beside.some(({ type }) => type === 'inlinePicture') ? '<br>' : ''
         const lines = words.map((text) => escapeHtml(text).replaceAll('\n', '<br>')).join('<br>')
         return `<span${mark}>${breakAt(nodes.slice(0, index))}${lines}${breakAt(nodes.slice(index + 1))}</span>`
       }
