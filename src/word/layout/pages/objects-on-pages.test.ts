@@ -166,6 +166,28 @@ test.each([
   expect(places.map(({ relativeTo, offsetPx }) => (relativeTo === 'page' ? offsetPx : undefined))).toEqual(tops)
 })
 
+test('a heading goes on with its text when a picture that hangs down from above leaves that no room', () => {
+  const lineHeightRule = { rule: 'exact', pt: 15 } as const
+  const picture = {
+    id: 'picture',
+    type: 'inlinePicture',
+    wrap: 'square',
+    widthPx: 250,
+    heightPx: 110,
+    horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: 45 },
+  } as InlineNode
+  const paragraph = (id: string, format: object, ...before: InlineNode[]) => {
+    const text = createParagraph(id, 'Text')
+    return { ...text, lineHeightRule, format: { spaceAfterPt: 0, ...format }, children: [...before, ...text.children] }
+  }
+  const blocks = [paragraph('first', {}, picture), paragraph('heading', { keepWithNext: true }), paragraph('text', {})]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 200 }, pageMargins }]
+  const pages = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  expect(pages.map((page) => page.blocks.map(({ id }) => id))).toEqual([['first'], ['heading', 'text']])
+})
+
 test('lines before a page’s end make no way for a picture that goes to the next page with the rest', () => {
   const lineHeightRule = { rule: 'exact', pt: 15 } as const
   const picture = {

@@ -660,7 +660,7 @@ export class PageAssembler {
     const { blocks } = this.input.document
     const top = flow.y + this.spaceAbove(piece, box)
     const room = this.columnHeight() - flow.notes.height - top
-    let height = box.height
+    let { height } = this.boxAt(piece, top)
     let after = box.after
     // Below the letters of a paragraph's last line, room may hang over the end.
     let hanging = box.lines.at(-1)?.leading ?? 0
@@ -668,7 +668,8 @@ export class PageAssembler {
     for (; index < blocks.length; index += sourceCount(blocks[index]!)) {
       const next = blocks[index]!
       if (next.type === 'sectionBreak') break
-      const { least, whole, before, after: spaceAfter } = this.leastHeight(next, room - height - after)
+      const found = this.leastHeight(next, room - height - after, top + height, after)
+      const { least, whole, before, after: spaceAfter } = found
       if (whole.height === 0) continue
       const isKept = next.type === 'paragraph' && keeps(next) && !splitAtPageBreaks(next, this.input.context.view)
       const part = isKept ? whole : least
@@ -689,6 +690,12 @@ export class PageAssembler {
       return false
     }
     return true
+  }
+
+  /** A paragraph as it would stand at a height of the column, where objects may push it far down. */
+  private boxAt(paragraph: ParagraphBlock, top: number): ParagraphBox {
+    const beside = [...movedExclusions(this.flow.exclusions, -top), ...this.reachingUntil(Infinity, top)]
+    return paragraphBox(paragraph, this.columnWidth(), this.context, this.geometry().gridPitchPx, beside)
   }
 
   /** Whether objects take the next paragraph to the next page, and have room there below what it stands below here. */
@@ -714,16 +721,22 @@ export class PageAssembler {
     return height <= this.mostHeight() ? height : 0
   }
 
-  /** What must stand together at the start of a block that has so much room, all of it, and its spaces. */
+  /**
+   * What must stand together at the start of a block that has so much room, all of it, and its spaces. It begins at a
+   * height of the column, below the space that the text above asks for.
+   */
   private leastHeight(
     block: WordBlock,
     room: number,
+    above: number,
+    spaceAbove: number,
   ): { readonly least: LineHeight; readonly whole: LineHeight; readonly before: number; readonly after: number } {
     const { context } = this.input
     const width = this.columnWidth()
     if (block.type === 'paragraph') {
       const { paragraphFormat: format } = resolveParagraphFormats(context.styles, block)
-      const { lines, height, before, after } = paragraphBox(block, width, this.context, this.geometry().gridPitchPx)
+      const { before, after } = paragraphBox(block, width, this.context, this.geometry().gridPitchPx)
+      const { lines, height } = this.boxAt(block, above + Math.max(spaceAbove, before))
       const together = linesKeptTogether(block, context)
       const whole = { height, leading: lines.at(-1)?.leading ?? 0 }
       if (format.keepLinesTogether || lines.length < 2 * together) return { least: whole, whole, before, after }
