@@ -142,6 +142,23 @@ describe('the shell', () => {
     expect(find.replacement.value).toBe('mint')
   })
 
+  test('a match from the list can be replaced at once by what was typed for it', async () => {
+    const find = createFind()
+    const focusDocument = vi.fn()
+    const shell = mount(UiEditorShell, {
+      props: { find, focusDocument, titlebarHidden: true },
+      attrs: { style: 'width: 1200px; height: 600px' },
+      attachTo: document.body,
+    })
+    shell.vm.focusFind()
+    await userEvent.keyboard('jas{Tab}mint')
+    await userEvent.click(shell.get('[data-find-result]').element)
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    await userEvent.keyboard('{Enter}')
+    expect(find.replaceCurrent).toHaveBeenCalledOnce()
+    expect(focusDocument).not.toHaveBeenCalled()
+  })
+
   test('one goes on from match to match by Enter and buttons, and with Escape to the text, also when it was drawn anew', async () => {
     const find = createFind()
     const focusDocument = vi.fn(() => document.querySelector<HTMLElement>('#text')?.focus())
