@@ -300,7 +300,7 @@ test.each([
   ['below', 'a\n\nlast', '{End}{Enter}', 'a\n\nlast\n\nTABLE\n\nmore'],
   ['above words', 'a\n\nlast', '{Home}', 'a\n\nTABLE\n\nmorelast'],
 ])('a table with merged cells is pasted %s, and people write on behind it', async (_, text, keys, wanted) => {
-  const { content, find } = await open(text, {}, { viewMode: 'word', allowHtml: true })
+  const { content, press, find } = await open(text, {}, { viewMode: 'word', allowHtml: true })
   await userEvent.click(page.getByText('last'))
   await userEvent.keyboard(keys)
   const clipboardData = new DataTransfer()
@@ -311,6 +311,8 @@ test.each([
   await expect.element(page.getByText('Convert to Markdown')).toBeInTheDocument()
   await userEvent.keyboard('more')
   await expect.poll(async () => (await content()).replace(/<table[^]*<\/table>/, 'TABLE')).toBe(wanted)
+  await press('Convert to Markdown')
+  await expect.poll(content).toBe(wanted.replace('TABLE', '| K |  |\n| --- | --- |\n| x | y |'))
 })
 
 test('pictures of documents come to the page, too', async () => {

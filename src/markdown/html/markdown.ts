@@ -151,7 +151,9 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
     case 'pre':
       return writeCode(node).join('\n')
     case 'table':
-      return needsHtml(node) ? htmlTableToHtml(node, options) : htmlTableToPipeTable(node, options)
+      return needsHtml(node) && !options.plainTables
+        ? htmlTableToHtml(node, options)
+        : htmlTableToPipeTable(node, options)
     case 'blockquote':
       return blocksToMarkdown(node, options)
         .split('\n')

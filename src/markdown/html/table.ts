@@ -70,9 +70,34 @@ function columnSide([head, ...body]: readonly TableRow[], column: number): strin
   return sides.size === 1 ? [...sides][0]! : ''
 }
 
+/** Rows without merged cells: what those covered is empty. */
+function withoutMerges(rows: readonly TableRow[]): TableRow[] {
+  const empty = (): TableCell => ({ node: document.createElement('td'), header: false, colSpan: 1, rowSpan: 1 })
+  // Some titles claim more columns than there are.
+  const widths = rows.map(({ cells }) => (cells.length > 1 ? cells.reduce((sum, { colSpan }) => sum + colSpan, 0) : 1))
+  const width = Math.max(...widths)
+  /** How many rows below are still covered, for each column. */
+  const covered: number[] = []
+  return rows.map((row) => {
+    const cells: TableCell[] = []
+    const passCovered = () => {
+      for (; covered[cells.length]; cells.push(empty())) covered[cells.length]!--
+    }
+    for (const cell of row.cells) {
+      passCovered()
+      for (let column = 0; column < cell.colSpan && (!column || cells.length < width); column++) {
+        covered[cells.length] = cell.rowSpan - 1
+        cells.push(column ? empty() : cell)
+      }
+    }
+    passCovered()
+    return { ...row, cells }
+  })
+}
+
 /** A table as Markdown writes it; an empty text for one without rows. */
 export function htmlTableToPipeTable(table: Element, options: HtmlConversionOptions = {}): string {
-  const rows = readTableStructure(table)
+  const rows = withoutMerges(readTableStructure(table))
   const width = Math.max(0, ...rows.map(({ cells }) => cells.length))
   if (!width) return ''
   const write = (cells: readonly string[]) =>

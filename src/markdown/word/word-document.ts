@@ -666,7 +666,7 @@ export class MarkdownWordDocument {
   conversionOf(blockId: string): SourceEdit | undefined {
     const block = findTopLevelBlock(this.document, blockId)
     return block?.type === 'opaque'
-      ? this.written.replacementOf(blockId, htmlToMarkdown(block.textFallback))
+      ? this.written.replacementOf(blockId, htmlToMarkdown(block.textFallback, { plainTables: true }))
       : undefined
   }
 
