@@ -27,6 +27,7 @@ test.each([
   ['goes below the first', [1, 3], { x: -180, y: 150 }, [2, 0]],
   ['goes right beneath the first', [1, 3], { x: -180, y: 65 }, [1, 1]],
   ['goes to the other side', [1, 3], { x: -400, y: 0 }, [3, 1]],
+  ['goes partly beneath the first, whose foot still leads to its side', [2, 3], { x: -130, y: 0 }, undefined, 300],
   ['was led elsewhere', [0, 0], { x: -180, y: 150 }, undefined],
   ['passes the foot on which the line ends round the first', [2, 2], { x: -200, y: 250 }, [2, 0], -50],
   ['comes level again with the first, whose foot it had left', [2, 3], { x: 0, y: -50 }, [1, 3], 150],

@@ -37,16 +37,17 @@ function sidesBetween(
   return gaps[widest]! < ROOM ? [start, start] : [widest, (widest + 2) % 4]
 }
 
-/** Whether a line goes on ahead from both of its ends, straight or round one corner. */
+/** Whether a line goes on ahead from both of its ends, straight or round one corner, for more than so many pixels. */
 function leadsAhead(
   shapes: readonly [VsdxElement, VsdxElement],
   positions: readonly [Point, Point],
   sides: readonly [number, number],
+  least = 0,
 ): boolean {
   const [start, end] = [pointOn(shapes[0], positions[0]), pointOn(shapes[1], positions[1])]
   const [dx, dy] = [end.x - start.x, end.y - start.y]
   const ahead = [-dy, dx, dy, -dx]
-  return ahead[sides[0]]! > 0 && ahead[sides[1]]! < 0
+  return ahead[sides[0]]! > least && ahead[sides[1]]! < -least
 }
 
 /** An end of a line at its `0` beginning or `1` arrowhead. */
@@ -131,6 +132,7 @@ export function passedLines(
     const isAhead = (pair: readonly [VsdxElement, VsdxElement]) => leadsAhead(pair, positions, before)
     const hasPassed =
       !isTogether &&
+      !leadsAhead(shapes, positions, before, ROOM) &&
       (((isFacing(from, to) || isBeside) && !isFacing(...shapes)) || (isAhead([from, to]) && !isAhead(shapes)))
     /** The other shape has passed one end only, as where a line had left its step on the far side. */
     const turnedAlone = (end: End) => {
