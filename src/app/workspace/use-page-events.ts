@@ -11,7 +11,7 @@ import { hasUnsafeChanges, hasUnsentComments } from './closing'
 import { handleEditorDelivery, printActiveDocument, saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { flushDrafts, watchRevisions, stopFollowing } from './kept/draft-keeping'
-import { fetchEditorPartsAhead } from './formats/fetch-ahead'
+import { fetchEditorPartsAhead, fetchEditorsAhead } from './formats/fetch-ahead'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
 import { followKeyboard, makeRoomForTyping } from './phone/phone-editing'
@@ -64,8 +64,12 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
     listen(document, 'keydown', (event: KeyboardEvent) => runShortcut(workspace, event, chooseFiles))
     listen(document, 'visibilitychange', () => document.visibilityState === 'hidden' && void flush())
     listen(window, 'pagehide', () => void flush())
-    // What the editor still lacked when the connection went.
-    listen(window, 'online', () => activeTab(workspace) && void fetchEditorPartsAhead(workspace))
+    // What was still lacking when the connection went.
+    listen(
+      window,
+      'online',
+      () => void (activeTab(workspace) ? fetchEditorPartsAhead(workspace) : fetchEditorsAhead(workspace)),
+    )
     listen(window, 'beforeunload', (event: BeforeUnloadEvent) => {
       const isLost = (tab: DocumentTab) => hasUnsafeChanges(workspace, tab) || hasUnsentComments(workspace, tab)
       if (!platform.mobile && state.tabs.some(isLost)) event.preventDefault()

@@ -44,8 +44,8 @@ test('nothing is fetched ahead while a document is being opened, or where data i
   expect(asked).toEqual([])
 })
 
-test('what an open editor lacks is fetched when the connection is back', async () => {
-  const { workspace } = setUp()
+test('editors and what an open one lacks are fetched when the connection is back', async () => {
+  const { workspace, asked } = setUp()
   const page = mount({
     setup() {
       usePageEvents(
@@ -56,6 +56,8 @@ test('what an open editor lacks is fetched when the connection is back', async (
       return () => null
     },
   })
+  dispatchEvent(new Event('online'))
+  await expect.poll(() => asked).toEqual(['docx', 'xlsx'])
   workspace.state.tabs = [{ id: 'report', format: 'docx' } as DocumentTab]
   workspace.state.activeId = 'report'
   const fetchPart = fetchedAhead(vi.fn(async () => {}))
