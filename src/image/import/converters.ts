@@ -3,6 +3,7 @@ import { decodeTiffPage } from '@/core/kernels'
 import { renderMetafileBlobToPng, type MetafileRenderOptions } from '@/graphics/metafile/view'
 import { detectMetafileFormat } from '@/graphics/metafile'
 import { IMAGE_FORMAT_MANIFEST } from '../artifact-plugin'
+import { isCutOff } from '../model'
 import { decodeToPng, importFailure } from './decode-to-png'
 import { decodeHeic } from './heic'
 import { isBmp, isGif, isHeic, isSvg, isTiff } from './recognize'
@@ -101,7 +102,7 @@ export const IMAGE_IMPORT_CONVERTERS: readonly ArtifactConverter[] = rows.map(
         if (input.kind !== 'bytes' || input.blob.size > maxInputBytes) return false
         return isKind(new Uint8Array(await input.blob.slice(0, recognizedBytes).arrayBuffer()))
       },
-      async convert(input, { signal }) {
+      async convert(input, { signal, onLoss }) {
         if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw bytes.`)
         if (input.blob.size > maxInputBytes) {
           throw Object.assign(new RangeError('图片超过 128 MB，无法打开。'), { code: 'pictureTooLarge' })
@@ -109,6 +110,7 @@ export const IMAGE_IMPORT_CONVERTERS: readonly ArtifactConverter[] = rows.map(
         assertRunning(signal, 'Import aborted')
         const png = await toPng(input.blob)
         assertRunning(signal, 'Import aborted')
+        if (await isCutOff(input.blob)) onLoss?.('The file ends early, so its last part may be missing')
         return png
       },
     }

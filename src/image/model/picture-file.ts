@@ -77,8 +77,11 @@ export async function isCutOff(file: Blob): Promise<boolean> {
   const head = await read(0, 12)
   const type = pictureTypeOf(head)
   if (type === 'image/webp') return viewOf(head).getUint32(4, true) + 8 > file.size
-  if (type !== 'image/png' && type !== 'image/jpeg') return false
+  if (type === 'image/bmp') return viewOf(head).getUint32(2, true) > file.size
   const end = await read(Math.max(0, file.size - 12))
+  // Zeros may fill up the last block.
+  if (type === 'image/gif') return end.findLast((byte) => byte > 0) !== 0x3b
+  if (type !== 'image/png' && type !== 'image/jpeg') return false
   const isPng = type === 'image/png'
   const isWhole = isPng ? textAt(end, 4, 4) === 'IEND' : end.at(-2) === 0xff && end.at(-1) === 0xd9
   // Some cameras write more behind the picture.

@@ -58,11 +58,16 @@ it.each([
   expect(await ownOutputFormat(defaultImageState(edits), name, file)).toBe(format)
 })
 
+const letters = (text: string) => Array.from(text, (letter) => letter.charCodeAt(0))
 const photo = [0xff, 0xd8, 0xff, 0xe1, 0, 6, 0xff, 0xd8, 0xff, 0xd9, 0xff, 0xda, 0, 2, 0x12, 0xff, 0, 0x34]
 it.each([
   ['a photo', [...photo, 0xff, 0xd9], false],
   ['a photo with more behind it', [...photo, 0xff, 0xd9, 0, 0], false],
   ['a photo of which only the small picture in its notes is whole', photo, true],
+  ['a GIF picture', letters('GIF89a......;\0'), false],
+  ['half of it', letters('GIF89a......'), true],
+  ['a bitmap', letters('BM\x0e\0\0\0........'), false],
+  ['half of it', letters('BM\x1c\0\0\0........'), true],
 ])('tells whether the end is missing: %s', async (_, bytes, expected) => {
   expect(await isCutOff(new Blob([new Uint8Array(bytes)]))).toBe(expected)
 })
