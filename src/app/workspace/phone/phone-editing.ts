@@ -70,8 +70,13 @@ function focusText(workspace: Workspace, tab: DocumentTab, selection: EditingSta
     word.focus()
     return
   }
-  const { exposed } = workOf(workspace, tab)
-  if (selection) (exposed as { setSelection?(range: object): void } | undefined)?.setSelection?.(selection)
+  const editor = workOf(workspace, tab).exposed as { setSelection?(range: object): void; focus?(): void } | undefined
+  if (selection && editor?.focus) {
+    editor.setSelection?.(selection)
+    // A field that gets the focus from elsewhere may take the caret to its start.
+    editor.focus()
+    return
+  }
   surfaceOf(tab)?.querySelector<HTMLElement>('[contenteditable="true"], textarea')?.focus()
 }
 

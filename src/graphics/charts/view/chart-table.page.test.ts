@@ -3,12 +3,14 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import UiChartTable from './UiChartTable.vue'
 
-test('the numbers of a chart are typed row by row with Tab, past the buttons that remove something, and on in a new row', async () => {
+test('the numbers of a chart are typed row by row with Tab, past the buttons that remove something, back with Shift+Tab, and on in a new row', async () => {
   const loans = { name: 'Loans', values: [1, 2] }
   const chart = { title: '', kind: 'column', categories: ['Q1', 'Q2'], series: [loans, { ...loans, name: 'Sales' }] }
   const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
   await page.getByRole('textbox', { name: 'Name of series 1' }).click()
-  await userEvent.keyboard('{Control>}a{/Control}Lent{Tab}Sold{Tab}{Tab}41{Tab}7{Tab}April{Tab}58{Tab}{Tab}{Enter}May')
+  await userEvent.keyboard(
+    '{Control>}a{/Control}Lent{Tab}Slod{Tab}{Shift>}{Tab}{/Shift}Sold{Tab}{Tab}41{Tab}7{Tab}April{Tab}58{Tab}{Tab}{Enter}May',
+  )
   expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({
     categories: ['Q1', 'April', 'May'],
     series: [
