@@ -56,6 +56,12 @@ test('a formula is filled down as far as the data beside it, over gaps in the ne
   // Formulas are written anew over those that show nothing, too.
   const blank = { formula: '=B2', cachedValue: '' }
   expect(last({ C2: blank, C3: 1, C4: blank })).toBe(4)
+  // Nor over a total or its name where the formulas above it are written anew.
+  const anew = { C2: { formula: '=A2*2' }, C3: { formula: '=A3*2' } }
+  expect([last({ ...anew, C4: { formula: '=SUM(C1:C3)' } }), last({ ...anew, C4: { formula: '=A4*2' } })]).toEqual([
+    3, 4,
+  ])
+  expect([last({ C2: 8, C3: 9, C4: 'Total' }), last({ C2: 'b', C3: 'c', C4: 'd' })]).toEqual([3, 4])
   const [filtered] = sessionOf({ ...data, C2: 1, C4: 10 }).getSnapshot().workbook.worksheets
   expect(lastRowBeside(filtered!, parseRangeAddress('C1'), [1]) + 1).toBe(3)
 })

@@ -8,6 +8,7 @@ import {
   type WorksheetState,
 } from '../../session'
 import { findDataRegion } from '../commands/data-commands'
+import { coveredCells, formulaReferenceColors } from '../formula/tokens'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { GridSelection } from './grid-selection'
 import type { GridView } from './grid-view'
@@ -32,6 +33,25 @@ export function fillTarget({ start, end }: CellRange, { row, column }: CellPosit
   return { start: { row: start.row, column }, end }
 }
 
+/** Whether a cell sums up, or the like, what stands above it. */
+function isTotal(sheet: WorksheetState, row: number, column: number): boolean {
+  const { formula } = cellAt(sheet.cells, row, column) ?? {}
+  if (formula === undefined) return false
+  return formulaReferenceColors(formula).some(({ range, sheet: other }) => {
+    if (other !== undefined || !range.includes(':')) return false
+    const { start, end } = coveredCells(range, sheet)
+    return start.column <= column && end.column >= column && start.row < row && end.row < row
+  })
+}
+
+/** Whether a word stands below numbers, as the name of their total does. */
+function isNameOfTotal(sheet: WorksheetState, row: number, column: number): boolean {
+  const [above, cell] = [row - 1, row].map((one) => cellAt(sheet.cells, one, column))
+  return (
+    cell?.formula === undefined && typeof plainCellValue(cell) === 'string' && typeof plainCellValue(above) === 'number'
+  )
+}
+
 /**
  * How far down the data reaches in which a block stands. What stands below the block already, such as a sum, is left out.
  * Rows that a filter hides don't count.
@@ -43,24 +63,30 @@ export function lastRowBeside(
 ): number {
   const corner = { row: end.row, column: start.column }
   const last = findDataRegion(sheet, { start: corner, end: corner }).end.row
-  const isFilled = (row: number) => {
-    for (let { column } = start; column <= end.column; column++) {
+  const columns = Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
+  const isFilled = (row: number) =>
+    columns.some((column) => {
       const cell = cellAt(sheet.cells, row, column)
       // A formula whose result is blank fills its cell, too.
-      if (cell?.formula !== undefined || (plainCellValue(cell) ?? '') !== '') return true
-    }
-    return false
-  }
+      return cell?.formula !== undefined || (plainCellValue(cell) ?? '') !== ''
+    })
+  const endsData = (row: number) =>
+    columns.some(
+      (column) =>
+        (isTotal(sheet, row, column) && !isTotal(sheet, end.row, column)) ||
+        (row === last && isNameOfTotal(sheet, row, column)),
+    )
   const hidden = new Set(filteredOut)
   const below = (from: number) => {
     let next = from + 1
     while (hidden.has(next)) next++
     return next
   }
-  // Formulas that stand there already are written anew, as far as they go.
+  // Formulas that stand there already are written anew, as far as they go, but no total below them.
   const isOver = isFilled(below(end.row))
   let { row } = end
-  for (let next = below(row); next <= last && isFilled(next) === isOver; next = below(row)) row = next
+  for (let next = below(row); next <= last && isFilled(next) === isOver && !endsData(next); next = below(row))
+    row = next
   return row
 }
 
