@@ -68,14 +68,19 @@ const DELETIONS: Readonly<Record<string, readonly ['deleteBackward' | 'deleteFor
 }
 const LOCKED = `[${marks.contentControlLock}="contentLocked"],[${marks.contentControlLock}="sdtContentLocked"]`
 
-/** Whether a new paragraph there would part a field for plain text, or take away what a field asks. */
+/**
+ * Whether a new paragraph there would part a field for plain text, or take away what a field asks. Texts of several lines go
+ * on also at their end.
+ */
 function isWithinField(document: WordDocument, selection: WordSelection): boolean {
   const field =
     takesWordsOnly(document, selection) || promptAt(document, selection) ? fieldAround(document, selection) : undefined
   const isAt = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
   const isAtEdge =
     field && isCollapsed(selection) && [field.anchor, field.focus].some((edge) => isAt(edge, selection.focus))
-  return field !== undefined && !isAtEdge
+  const { focus } = selection
+  const goesOn = field && isAt(field.focus, focus) && !focus.isBehindControl && takesLines(document, selection)
+  return field !== undefined && (!isAtEdge || goesOn === true)
 }
 
 /** Turns keys and the browser's input events into edits of the model. The browser itself never edits the pages. */

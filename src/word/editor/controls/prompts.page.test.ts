@@ -70,6 +70,15 @@ test('cells that are pasted into a field for plain text come as words, and leave
   expect(editor.getDocument().blocks.map(blockPlainText)).toEqual([`${held()}.`])
 })
 
+test('a text of several lines goes on after Enter', async () => {
+  const control = '<w:sdtPr><w:text w:multiLine="1"/></w:sdtPr><w:sdtContent><w:r><w:t>Blade</w:t></w:r></w:sdtContent>'
+  const editor = await openEditor(`<w:p><w:r><w:t>Remarks: </w:t></w:r><w:sdt>${control}</w:sdt></w:p>`)
+  await page.getByText('Blade').first().click()
+  await userEvent.keyboard('{End} is new{Enter}Rung loose')
+  const held = () => contentControlText(editor.getDocument(), editor.getDocument().contentControls[0]!)
+  await expect.poll(held).toBe('Blade is new\nRung loose')
+})
+
 test('in a table Tab leads to a check box, which a space ticks', async () => {
   const state = '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"/>'
   const box = `<w:sdt><w:sdtPr>${state}</w:sdtPr><w:sdtContent><w:r><w:t>☐</w:t></w:r></w:sdtContent></w:sdt>`

@@ -200,6 +200,14 @@ describe('comments', () => {
   })
 })
 
+it('adds up the rows above that are filled in, as far as a heading or a gap', () => {
+  const sum = field('=SUM(ABOVE)', '0')
+  const column = ['40', '', '7', '12', '', '']
+  const cells = [...column.map((words) => paragraph(id(), text(words))), paragraph(id(), sum)]
+  const rows = cells.map((block) => ({ id: id(), cells: [{ id: id(), blocks: [block] }] }))
+  expect(new FieldResults(documentOf([{ id: 'table', type: 'table', rows }])).of(sum)?.text).toBe('19')
+})
+
 it.each([
   ['English', '£#,##0.00', ['£1,234.50', '12', '£89.90', '3'], ['£14,814.00', '£269.70', '£15,083.70']],
   ['German', '#.##0,00 €', ['1.234,50 €', '12', '89,90 €', '3'], ['14.814,00 €', '269,70 €', '15.083,70 €']],

@@ -102,9 +102,12 @@ export class TableFormulas {
           (one) =>
             one.rowIndex <= row && row <= one.rowEndIndex && one.columnStart <= column && column <= one.columnEnd,
         )
-        const value = next && numberIn(next)
+        if (!next) return values
+        const value = numberIn(next)
+        // The last rows of a form may not be filled in.
+        if (value === undefined && values.length === 0 && this.textOf(next).trim() === '') continue
         // They end at a heading or at an empty cell.
-        if (!next || value === undefined) return values
+        if (value === undefined) return values
         values.push(value)
       }
     }
