@@ -1289,6 +1289,14 @@ test('what is typed beside a line that goes on below belongs to its last word, a
   await expect.poll(() => getSelection()!.toString()).toMatch(/^\w+X$/)
 })
 
+test('what is typed at the left of a line from right to left that goes on below belongs to its last word', async () => {
+  const [paragraph] = paragraphs('המעבורת יוצאת בצהריים'.concat(' וחוזרת בלילה'.repeat(12)))
+  const { host, texts } = await mountCanvas([{ ...paragraph!, format: { rightToLeft: true } }])
+  await userEvent.click(host.querySelector('[data-word-block-id="p0"]')!, { position: { x: 1, y: 8 } })
+  await userEvent.keyboard('X')
+  await expect.poll(texts).toEqual([expect.stringMatching(/[א-ת]X [א-ת]/)])
+})
+
 test('a double click on a blank to fill in chooses it, not the word before', async () => {
   const format = { underline: 'single' }
   const [paragraph] = paragraphs('Signed ')

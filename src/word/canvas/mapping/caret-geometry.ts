@@ -1,4 +1,4 @@
-import { directedStretches } from '@/text/scripts'
+import { RIGHT_TO_LEFT } from '@/text/scripts'
 import type { WordPosition, WordSelection } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import {
@@ -127,8 +127,15 @@ function nearestText(fragment: Element, x: number, y: number): Text | undefined 
   return best
 }
 
+/** Whether a sign runs from right to left; nothing for marks and spaces, which go with what is around them. */
+const wayOf = (sign: string) => RIGHT_TO_LEFT.test(sign) || (/[\p{L}\p{N}]/u.test(sign) ? false : undefined)
+
 function nearestBoundary(text: Text, x: number, y: number): number {
-  const stretches = directedStretches(text.data, runsRightToLeft(text.parentElement!))
+  const isTurned = runsRightToLeft(text.parentElement!)
+  const isLeftward = (at: number, next: number) => {
+    const [before, behind] = [text.data.slice(0, at).slice(-1), text.data.charAt(next)].map(wayOf)
+    return wayOf(text.data.slice(at, next)) ?? (before === behind ? before : undefined) ?? isTurned
+  }
   let best = 0
   let least = Infinity
   const weigh = (boundary: number, rect: DOMRect | undefined, edge: 'left' | 'right') => {
@@ -141,9 +148,7 @@ function nearestBoundary(text: Text, x: number, y: number): number {
   for (let at = 0; at < text.length;) {
     const next = nextGraphemeBoundary(text.data, at)
     const rect = rangeRect(text, at, next)
-    const [before, behind] = stretches.find(({ end }) => end > at)?.isRightToLeft
-      ? (['right', 'left'] as const)
-      : (['left', 'right'] as const)
+    const [before, behind] = isLeftward(at, next) ? (['right', 'left'] as const) : (['left', 'right'] as const)
     weigh(at, rect, before)
     if (next === text.length) weigh(next, rect, behind)
     at = next
