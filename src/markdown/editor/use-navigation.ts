@@ -1,7 +1,7 @@
 import { computed, nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { useFindReplace } from '@/ui/tools'
 import { createFindHighlighter, previewTextSelector, revealRenderedMatch } from '../find/find-highlighter'
-import { createMarkdownFindSource, type MarkdownMatch } from '../find/find-source'
+import { createMarkdownFindSource, type MarkdownMatch, withMarks } from '../find/find-source'
 import { countLineBreaks, lineOffset, type MarkdownAction, type SourceRange } from '../model'
 import type { MarkdownEditing } from './use-editing'
 import type { MarkdownDocumentState } from './use-markdown-document'
@@ -106,7 +106,7 @@ export function useNavigation(
       const typed = showsWord.value ? wordView.value?.spellTyped(document.value.content, ranges, text) : undefined
       const actions = ranges.map((range, index): MarkdownAction => ({
         type: 'replaceText',
-        range,
+        range: showsWord.value && !text ? withMarks(document.value.content, range) : range,
         text: typed?.[index] ?? text,
       }))
       state.apply(actions.toReversed())

@@ -15,6 +15,15 @@ export interface MarkdownFindPorts {
   highlight(matches: readonly MarkdownMatch[], activeId: string): void
 }
 
+const MARK = /(?:\*{1,3}|_{1,3}|~~|`{1,2})$/
+
+/** Words with the marks that are about them alone, such as those of bold ones: without words, these would be seen. */
+export function withMarks(content: string, { start, end }: SourceRange): SourceRange {
+  const [{ length }] = MARK.exec(content.slice(Math.max(0, start - 3), start)) ?? ['']
+  const isAround = length > 0 && content.startsWith(content.slice(start - length, start), end)
+  return isAround ? { start: start - length, end: end + length } : { start, end }
+}
+
 /** The source text as the find box searches it. */
 export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSource<MarkdownMatch> {
   const { document, replace, reveal, highlight } = ports
