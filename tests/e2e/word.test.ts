@@ -115,6 +115,10 @@ test('whoever has a Word document open gets the rest of the editor without a con
   for (const part of ['EquationTab', 'UiSmartArtThumbnail', 'render-pages']) {
     await expect.poll(() => fetched.some((url) => url.includes(part))).toBe(true)
   }
+  // What is still on its way would be reported as a fault.
+  let known = 0
+  const isQuiet = () => known === (known = fetched.length)
+  await expect.poll(isQuiet, { interval: 3000 }).toBe(true)
   await page.context().setOffline(true)
   await page.getByRole('tab', { name: 'Insert', exact: true }).click()
   await page.getByRole('button', { name: 'Insert a SmartArt diagram' }).click()
