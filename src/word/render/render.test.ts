@@ -101,10 +101,11 @@ test.each<[ParagraphFormat, ParagraphFormat, string]>([
   expect(text.replaceAll('docx.trackChanges.format.', '')).toBe(said)
 })
 
-test('a change of style says its name, not the id that a file gave it', () => {
+test('a change of style says its name, not the id that a file gave it, nor formats that it brings', () => {
   const styles = [{ id: 'a3', name: 'Clause', type: 'paragraph' }] as readonly WordStyle[]
   const translate = (_key: string, values?: { readonly value?: unknown }) => String(values?.value)
-  expect(describeParagraphFormatChange({ format: {} }, { format: {}, styleId: 'a3' }, translate, styles)).toBe('Clause')
+  const before = { format: { alignment: 'center', spaceAfterPt: 10, keepLinesTogether: true } } as const
+  expect(describeParagraphFormatChange(before, { format: {}, styleId: 'a3' }, translate, styles)).toBe('Clause')
 })
 
 test('formats that take turns in the cells of a row are said once each', () => {

@@ -5,6 +5,7 @@ import {
   type InlineNode,
   isDeletion,
   type ParagraphBlock,
+  type ParagraphFormat,
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
@@ -98,11 +99,14 @@ export function describeParagraphFormatChange(
   const [before, after] = [previous.format, paragraph.format]
   const parts: string[] = []
   const { styleId } = paragraph
-  if (previous.styleId !== styleId) {
+  const isRestyled = previous.styleId !== styleId
+  /** What the paragraph no longer says itself is as its new style has it. */
+  const isSaid = (key: keyof ParagraphFormat) => !isRestyled || after[key] !== undefined
+  if (isRestyled) {
     parts.push(t('paragraphStyle', styleId === undefined ? t('defaultStyle') : styleName(styleId, styles)))
   }
   const alignment = after.alignment ?? 'left'
-  if ((before.alignment ?? 'left') !== alignment)
+  if (isSaid('alignment') && (before.alignment ?? 'left') !== alignment)
     parts.push(t(`align.${alignment as TextIn<'docx.trackChanges.format.align'>}`))
   const isInOtherList = before.listType !== after.listType
   const isOnOtherLevel = !isInOtherList && !!after.listType && (before.listLevel ?? 0) !== (after.listLevel ?? 0)
@@ -110,10 +114,10 @@ export function describeParagraphFormatChange(
     // A list brings its indents along.
     if ((isInOtherList || isOnOtherLevel) && (key === 'leftIndentPt' || key === 'firstLineIndentPt')) continue
     const value = after[key] ?? absent
-    if ((before[key] ?? absent) !== value) parts.push(t(name, value))
+    if (isSaid(key) && (before[key] ?? absent) !== value) parts.push(t(name, value))
   }
   for (const key of ['keepWithNext', 'keepLinesTogether', 'pageBreakBefore'] as const) {
-    if (!!before[key] !== !!after[key]) parts.push(after[key] ? t(key) : t('not', t(key)))
+    if (isSaid(key) && !!before[key] !== !!after[key]) parts.push(after[key] ? t(key) : t('not', t(key)))
   }
   if (isInOtherList) {
     const { listType } = after
