@@ -742,6 +742,22 @@ test('texts of another layout come in its order, before those that the slide has
   expect(now[2]).toMatchObject({ paragraphs: [{ runs: [{ text: 'Bees' }] }] })
 })
 
+test('a list typed as a caption takes the only text of another layout, before empty places of its kind', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[1]!
+  const layoutOf = (kind: string) => deck.model.layouts!.find(({ type }) => type === kind)!
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('twoTxTwoObj').id })
+  const caption = deck.model.slides[1]!.elements.find(({ placeholder }) => placeholder?.type === 'body')!
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId: caption.id, text: 'Bees' },
+    { type: 'applySlideLayout', slideId, layout: layoutOf('obj').id },
+  )
+  const [, content, ...others] = deck.model.slides[1]!.elements
+  const { idx } = layoutOf('obj').elements[1]!.placeholder!
+  expect(content).toMatchObject({ placeholder: { idx }, paragraphs: [{ runs: [{ text: 'Bees' }] }] })
+  expect(others).toEqual([])
+})
+
 test('the columns and rows of a table fill its place in another layout', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[1]!.id

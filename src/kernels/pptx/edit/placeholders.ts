@@ -144,13 +144,8 @@ export function pairedPlaceholders(
   const isContent = ({ type }: PptxPlaceholder) => roleOf(type) === 'content'
   const countContent = (all: readonly PptxElement[]) =>
     all.filter(({ placeholder }) => placeholder && isContent(placeholder)).length
-  // Where there are too few places, what says something comes first.
-  const inOrder =
-    countContent(elements) > countContent(places)
-      ? elements.toSorted((one, other) => Number(isEmptyElement(one)) - Number(isEmptyElement(other)))
-      : elements
-  const pair = (fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
-    for (const element of inOrder) {
+  const pair = (all: readonly PptxElement[], fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
+    for (const element of all) {
       if (!element.placeholder || pairs.has(element)) continue
       const place = places.find((one) => !taken.has(one) && fits(element.placeholder!, one.placeholder!))
       if (!place) continue
@@ -162,8 +157,12 @@ export function pairedPlaceholders(
   const areNumbered = elements.every(
     ({ placeholder: one }) => !one || !isContent(one) || places.some((place) => isSame(one, place.placeholder!)),
   )
-  pair((one, other) => isSame(one, other) && (areNumbered || !isContent(one)))
-  pair((one, other) => one.type === other.type)
-  pair((one, other) => roleOf(one.type) === roleOf(other.type))
+  // Where there are too few places, what says something comes first.
+  const isCrowded = countContent(elements) > countContent(places)
+  for (const all of isCrowded ? [elements.filter((one) => !isEmptyElement(one)), elements] : [elements]) {
+    pair(all, (one, other) => isSame(one, other) && (areNumbered || !isContent(one)))
+    pair(all, (one, other) => one.type === other.type)
+    pair(all, (one, other) => roleOf(one.type) === roleOf(other.type))
+  }
   return pairs
 }
