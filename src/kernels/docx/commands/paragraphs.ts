@@ -92,11 +92,11 @@ export function withFormat(
   above = () => blockAbove(edit, paragraph.id),
 ): ParagraphBlock {
   const { styleId, outlineLevel, lineHeightRule, listType, listLevel, ...rest } = patch
-  let next = paragraph
+  // A style takes away the list that the paragraph had, not the one that comes with it.
+  let next = styleId === undefined ? paragraph : withStyle(edit, paragraph, styleId)
   if (listType !== undefined)
     next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType, above())
   if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
-  if (styleId !== undefined) next = withStyle(edit, next, styleId)
   let format = patchFormat<ParagraphFormat>(next.format, withMirroredSide(next, withHoldingIndents(edit, next, rest)))
   if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
   if (lineHeightRule) {

@@ -31,3 +31,18 @@ test('the format painter takes away what the copied text lacks', async () => {
   await userEvent.keyboard('{Escape}')
   await expect.element(painter).toHaveAttribute('aria-pressed', 'false')
 })
+
+test('headings that are painted go on with the numbers of the one that was copied', async () => {
+  const heading = '<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr><w:r><w:t>Firewood</w:t></w:r></w:p>'
+  const styles = '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style>'
+  const editor = await openEditor({ styles, body: body(heading, 'In June', 'Latrines') })
+  await page.getByText('Firewood').first().click()
+  await page.getByRole('button', { name: 'Multilevel list', exact: true }).click()
+  await page.getByRole('button', { name: 'Format painter' }).click()
+  await page.getByText('Latrines').first().dblClick()
+  await vi.waitFor(() => {
+    const [first, , last] = editor.getDocument().blocks as ParagraphBlock[]
+    expect(first).toMatchObject({ styleId: 'Heading1', listId: expect.any(String), listLevel: 0 })
+    expect(last).toMatchObject({ styleId: 'Heading1', listId: first!.listId, listLevel: 0 })
+  })
+})

@@ -58,8 +58,6 @@ const PAINTED_PARAGRAPH = [
   'lineSpacing',
   'lineHeightRule',
   'styleId',
-  'listType',
-  'listLevel',
   'keepWithNext',
   'keepLinesTogether',
   'pageBreakBefore',
@@ -103,6 +101,7 @@ export function useDocxTextFormatting(
   const typingTextFormat = shallowRef<TextPatch>({})
   const painted = shallowRef<{
     readonly format: Patch<SelectionFormat>
+    readonly list: { readonly listId: string; readonly level?: number } | undefined
     /** Selected when it was taken or used last. */
     readonly sourceKey: string
     readonly isKept: boolean
@@ -134,6 +133,13 @@ export function useDocxTextFormatting(
     return { ...format, ...text }
   }
 
+  /** The list of the selected text's first paragraph, if it isn't that of its style. */
+  function copiedList({ kind }: WordSelection) {
+    const [first] = kind === 'object' ? [] : editor.selectedParagraphIds()
+    const { listId, listLevel: level } = findParagraph(editor.snapshot.value.document, first ?? '') ?? {}
+    return listId === undefined ? undefined : { listId, ...(level !== undefined && { level }) }
+  }
+
   function paint() {
     const { selection } = editor.snapshot.value
     const { value: source } = painted
@@ -150,13 +156,15 @@ export function useDocxTextFormatting(
     const text = Object.fromEntries(
       PAINTED_TEXT.filter((key) => source.format[key] !== undefined).map((key) => [key, source.format[key]]),
     ) as TextPatch
-    const paragraph = pickDefined(source.format, PAINTED_PARAGRAPH)
+    const { styleId, ...look } = pickDefined(source.format, PAINTED_PARAGRAPH)
+    const blockIds = editor.selectedParagraphIds()
     // A picture has neither.
     const changes: DocxCommand[] = []
     if (Object.keys(text).length > 0) changes.push({ type: 'text.format', range: selection, format: text })
-    if (Object.keys(paragraph).length > 0) {
-      changes.push({ type: 'paragraph.format', blockIds: editor.selectedParagraphIds(), format: paragraph })
-    }
+    if (styleId !== undefined) changes.push({ type: 'paragraph.format', blockIds, format: { styleId } })
+    // Between the two: a style ends the list that was there, and a list has indents that the copied ones may change.
+    if (source.list) changes.push({ type: 'paragraph.list', blockIds, action: 'apply', ...source.list })
+    if (Object.keys(look).length > 0) changes.push({ type: 'paragraph.format', blockIds, format: look })
     if (changes.length > 0) editor.applyChanges(changes, { source: 'user' })
   }
   /** The text is selected as a whole once the button, or the key that extends a selection, is let go. */
@@ -237,7 +245,8 @@ export function useDocxTextFormatting(
       if (painted.value && !isKept) return disarm()
       const { selection } = editor.snapshot.value
       if (!selection) return
-      painted.value = { format: copiedFormat(selection), sourceKey: keyOf(selection), isKept }
+      const [format, list] = [copiedFormat(selection), copiedList(selection)]
+      painted.value = { format, list, sourceKey: keyOf(selection), isKept }
       isPainterArmed.value = true
       addEventListener('pointerup', paintSoon, true)
       addEventListener('keyup', paintSoon, true)
