@@ -471,7 +471,8 @@ test('an application waits until nobody types on the page, and the caret stays a
     const commands = [{ type: 'insertText', offset: 0, text: 'New\n\n' }]
     return registry.harness.execute('notes', { commands, baseRevision: revision } as never)
   }
-  await expect(write()).rejects.toMatchObject({ code: 'RevisionConflict' })
+  const message = expect.stringContaining('Wait until they have paused')
+  await expect(write()).rejects.toMatchObject({ code: 'RevisionConflict', message })
   vi.setSystemTime(Date.now() + 6000)
   await write()
   await vi.waitFor(() => {

@@ -7,19 +7,25 @@ export const PERSON_WRITING_PAUSE = 5000
 /**
  * The refusal of a change that would take a text away in which a person is writing: the sentence would be lost, and the
  * rest of it go elsewhere. Callers know the code. They read again, and find the sentence. With `isOpen` the text is edited
- * apart from the document, and a change beneath it would be lost as long as it is open.
+ * apart from the document, and a change beneath it would be lost as long as it is open. With `isWhole` no other place can
+ * be changed meanwhile either.
  */
 export function personWritingConflict(
   error: AiErrorFactory,
-  { isOpen = false }: { readonly isOpen?: boolean } = {},
+  { isOpen = false, isWhole = false }: { readonly isOpen?: boolean; readonly isWhole?: boolean } = {},
 ): Error {
-  const what = isOpen
-    ? 'has a text open that this call would change'
-    : 'is writing in a text that this call would take away'
-  const end = isOpen ? 'closed it' : `left that text or paused for ${PERSON_WRITING_PAUSE / 1000} seconds`
+  const pause = `paused for ${PERSON_WRITING_PAUSE / 1000} seconds`
+  const [what, advice] = isWhole
+    ? ['is writing, which holds the whole document', `Wait until they have ${pause}`]
+    : isOpen
+      ? ['has a text open that this call would change', 'Change other places first, until they have closed it']
+      : [
+          'is writing in a text that this call would take away',
+          `Change other places first, until they have left that text or ${pause}`,
+        ]
   const conflict = error(
     'RevisionConflict',
-    `Somebody ${what}, so nothing was changed. Change other places first, until they have ${end}; then read it again before you decide.`,
+    `Somebody ${what}, so nothing was changed. ${advice}; then read it again before you decide.`,
     { details: { reason: 'PersonIsWriting', retryAfterMs: PERSON_WRITING_PAUSE } },
   )
   // What they have typed may have moved the revision.

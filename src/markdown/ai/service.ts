@@ -206,7 +206,7 @@ export class MarkdownAiCommandService {
   /** Fails when the actions would take away the letters after which a person goes on typing. */
   private assertTypingStays(actions: readonly MarkdownAction[]): void {
     if (!this.isPersonTyping) return
-    if (this.options.isPageShown?.()) throw personWritingConflict(codedError)
+    if (this.options.isPageShown?.()) throw personWritingConflict(codedError, { isWhole: true })
     const { end } = this.session.getSelection()
     const typed = this.session.getDocument().content.slice(Math.max(0, end - 12), end)
     if (!this.session.preview(actions).document.content.includes(typed)) throw personWritingConflict(codedError)
