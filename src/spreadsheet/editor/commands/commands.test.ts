@@ -152,6 +152,23 @@ test('sums in the totals row of a table are its own', () => {
   expect(cellAt(sheet().cells, 3, 1)).toMatchObject({ formula: '=SUBTOTAL(101,Table1[Sold])' })
 })
 
+test('columns that are still blank have their sums, too, those of texts and dates none', () => {
+  const roof = { A1: 'Work', B1: 'Net', C1: 'Paid on', D1: 'Paid', E1: 'Remark', F1: 'Fee', A2: 'Slates', B2: 9 }
+  const bar = { A4: 'Pumps', B4: 2, A5: 'Floor', B5: 3 }
+  const list = { ...roof, C2: { value: 46_023, style: { numberFormat: 'd mmm' } }, D2: 4, E2: 'late', ...bar }
+  const totals = { B3: '=SUM(B2)', D3: '=SUM(D2)', F3: '=SUM(F2)' }
+  expect(sumsIn({ ...list, ...totals }, 'B6:H6')).toEqual({
+    B6: '=SUM(B4:B5)',
+    D6: '=SUM(D4:D5)',
+    F6: '=SUM(F4:F5)',
+  })
+  expect(sumsIn({ ...list, ...totals, B6: '=SUM(B4:B5)' }, 'B7:H7')).toEqual({
+    B7: '=SUM(B3,B6)',
+    D7: '=SUM(D3,D6)',
+    F7: '=SUM(F3,F6)',
+  })
+})
+
 const month = { value: 46_023, style: { numberFormat: 'mmm yyyy' } }
 const ledger = { A1: 'Item', B1: month, C1: month, A2: 'a', B2: 1200, C2: 5, A3: 'b', B3: 80, C3: 7 }
 test.each([

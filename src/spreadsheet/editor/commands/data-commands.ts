@@ -613,12 +613,32 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     const start = startOfNumbers(cells, axis, blanks)
     if (start === undefined) return []
     const first = axis === 'column' ? afterLastYear(cells[0]!, start) : start
-    return cells.flatMap((cell) => {
-      const hasAny = Array.from({ length: cell[axis] - first }, (_, index) => first + index).some((index) =>
-        addendAt({ ...cell, [axis]: index }, axis),
-      )
-      return hasAny ? [[cell, addendsOf(name, cell, axis, first, 0)]] : []
+    const across = axis === 'row' ? 'column' : 'row'
+    const nearest = cells.map((cell) => {
+      let index = cell[axis] - 1
+      while (index >= first && !addendAt({ ...cell, [axis]: index }, axis)) index--
+      return index
     })
+    // A line without numbers of its own yet, maybe below an earlier total, adds up the same cells as those beside it.
+    const last = Math.max(...nearest)
+    const model = cells[nearest.indexOf(last)]!
+    const addends = last >= first ? addendsOf(name, model, axis, first, 0) : ''
+    return cells.flatMap((cell, index) => {
+      const at = nearest[index]!
+      const isBelowTotal = at >= first && at < last && summaryAt({ ...cell, [axis]: at }, axis)?.isTotal
+      if (at >= first && !isBelowTotal) return [[cell, addendsOf(name, cell, axis, first, 0)]]
+      const isWaiting = isBelowTotal || (axis === 'row' && last >= first && takesNumbers(cell, cells, first))
+      return isWaiting ? [[cell, inLine(addends, { [across]: cell[across] })]] : []
+    })
+  }
+
+  /** Whether a column is blank only for now: numbers stand further above, or its name beside those of other numbers. */
+  function takesNumbers({ row, column }: CellPosition, beside: readonly CellPosition[], first: number): boolean {
+    let above = row - 1
+    while (above >= 0 && !isFilled(sheet.value, above, column)) above--
+    if (above < 0 || above >= first) return false
+    const kind = addendAt({ row: above, column }, 'row')
+    return kind ? kind === 'number' : !beside.some((cell) => addendAt({ ...cell, row: above }, 'row') === 'number')
   }
 
   /** The sums that a line of totals still lacks: what stands in it already calculates with them. */
