@@ -875,6 +875,26 @@ test('pictures dropped on the text come into it where somebody takes them', asyn
   expect(taken).toMatchObject([{ files: [{ name: 'sun.png' }], at: { blockId: 'p0', offset: 0 } }])
 })
 
+test.each([
+  ['on its letters', 'b', 0.3, false],
+  ['half a letter before it', 'a', 0.8, true],
+  ['half a letter behind it', 'd', 0.2, true],
+  ['in the blank behind it', 'f', 4, true],
+])('a press %s drags or leaves what is selected', async (_, letter, part, isLeft) => {
+  const text = 'abcdef'
+  const { caret, host } = await mountCanvas(paragraphs(text))
+  await caret('p0', 1, letter === 'f' ? 6 : 3)
+  const line = host.querySelector('p')!
+  const range = document.createRange()
+  const letters = line.querySelector('.qrn-kit-docx-word-inline--text')!.firstChild!
+  range.setStart(letters, text.indexOf(letter))
+  range.setEnd(letters, text.indexOf(letter) + 1)
+  const { left, width, top } = range.getBoundingClientRect()
+  const place = { clientX: left + width * part, clientY: top + 5 }
+  line.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true, detail: 1, ...place }))
+  expect(getSelection()!.isCollapsed).toBe(isLeft)
+})
+
 test('words that are dragged while somebody writes before them are those that move', async () => {
   const { caret, controller, host, texts } = await mountCanvas(paragraphs('one two three'))
   await caret('p0', 4, 8)
