@@ -450,6 +450,22 @@ test('a line that turns off above the name of its device doesn’t run on the ed
   expect(path).toBe('M 433 339 L 433 350 L 331.5 350 L 331.5 546 L 229.5 546 L 229.5 604')
 })
 
+test('a line out of a box that holds its device passes the name at the top of that box', () => {
+  const drawing = open()
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }
+  const name = { text: 'Cupboard under the stairs', verticalAlignment: 'top' }
+  const room = { ...look, ...name, id: 'room', sourceShapeId: -1, x: 130, y: 300, width: 425, height: 254 }
+  const router = { ...look, id: 'router', sourceShapeId: -2, x: 194, y: 370, width: 94, height: 43 }
+  const hub = { ...look, id: 'hub', sourceShapeId: -3, x: 526, y: 185, width: 94, height: 30 }
+  const glue = { fromShapeId: -2, fromConnectionSite: 1, toShapeId: -3, toConnectionSite: 3 }
+  const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', ...glue }
+  for (const element of [room, router, hub, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  const { path } = lineOf(drawing.page) as VsdxConnector
+  const corners = Array.from(path.matchAll(/([\d.]+) ([\d.]+)/g), ([, x, y]) => ({ x: Number(x), y: Number(y) }))
+  expect(runsThrough(corners, { x: 260, y: 307, width: 165, height: 18 })).toBe(false)
+  expect(corners).toHaveLength(4)
+})
+
 test('a line to a member of a plan passes the people there and their names, and its label stands on none', () => {
   const drawing = open()
   const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }

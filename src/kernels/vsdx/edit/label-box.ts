@@ -1,11 +1,15 @@
 import type { Box } from '@/graphics/shapes'
 import {
+  boxOf,
   connectorMiddle,
+  isContainer,
+  isInside,
   isTextBeside,
   isTouching,
   type Point,
   type VsdxConnector,
   type VsdxElement,
+  type VsdxShape,
   VSDX_TEXT_MARGINS,
   widestLabel,
 } from '@/diagram/model'
@@ -50,6 +54,17 @@ export function namedSide(shape: VsdxElement): 0 | 2 | undefined {
   return top > bottom ? 2 : 0
 }
 
+/** What the words of a shape take from side to side, and the height of one of their rows. */
+function wordsBox({ x, y, width, height, text = '', ...look }: VsdxShape): { readonly box: Box; readonly row: number } {
+  const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...look.textMargins }
+  const letter = ((look.textFormat?.fontSizePt ?? 12) * 4) / 3
+  const widths = text.split('\n').map((part) => widthEstimate(part, look.textFormat?.fontFamily) * letter)
+  const room = width - left - right
+  const taken = Math.min(room, Math.max(...widths))
+  const box = { x: x + left + (room - taken) / 2, y: y + top, width: taken, height: height - top - bottom }
+  return { box, row: letter * 1.2 }
+}
+
 const names = new WeakMap<VsdxElement, readonly Box[]>()
 
 /** Where the names above and beneath a shape and its members stand. */
@@ -57,23 +72,23 @@ export function nameBoxes(element: VsdxElement): readonly Box[] {
   if (element.kind !== 'shape' || element.hidden || element.rotation) return []
   let boxes = names.get(element)
   if (!boxes) {
-    const { text = '', textFormat, textMargins, children = [] } = element
-    const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...textMargins }
-    const letter = ((textFormat?.fontSizePt ?? 12) * 4) / 3
-    const widths = text.split('\n').map((part) => widthEstimate(part, textFormat?.fontFamily) * letter)
-    const room = element.width - left - right
-    const width = Math.min(room, Math.max(...widths))
-    const name = {
-      x: element.x + left + (room - width) / 2,
-      y: element.y + top,
-      width,
-      height: element.height - top - bottom,
-    }
-    boxes = [...(namedSide(element) === undefined ? [] : [name]), ...children.flatMap(nameBoxes)]
+    const { children = [] } = element
+    boxes = [...(namedSide(element) === undefined ? [] : [wordsBox(element).box]), ...children.flatMap(nameBoxes)]
     names.set(element, boxes)
   }
   return boxes
 }
+
+/** Where the names of boxes stand at their top, beneath which they hold other shapes. */
+export const titlesOf = (elements: readonly VsdxElement[]): readonly Box[] =>
+  elements.flatMap((element) => {
+    if (element.kind !== 'shape' || !element.text?.trim() || element.verticalAlignment !== 'top') return []
+    const isCentred = (element.textAlignment ?? 'center') === 'center'
+    if (!isCentred || element.hidden || element.rotation || isContainer(element)) return []
+    const [{ box, row }, area] = [wordsBox(element), boxOf(element)]
+    const isHeld = (one: VsdxElement) => one !== element && one.kind !== 'connector' && isInside(boxOf(one), area)
+    return box.height > row && elements.some(isHeld) ? { ...box, height: row } : []
+  })
 
 export const spanned = (a: Point, b: Point, by = 0): Box => ({
   x: Math.min(a.x, b.x) - by,

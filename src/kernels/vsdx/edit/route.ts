@@ -36,7 +36,7 @@ import {
 import { isNoPaint } from '../sheet/palette'
 import { followEnds } from './element-geometry'
 import { freeWay } from './free-way'
-import { isLabelled, isRunThrough, labelBox, nameBoxes, namedSide, placeOf } from './label-box'
+import { isLabelled, isRunThrough, labelBox, nameBoxes, namedSide, placeOf, titlesOf } from './label-box'
 import { heldPart, seenBox } from './seen-part'
 
 /** How connectors find their way again when something about them changed. */
@@ -490,7 +490,7 @@ interface Boxes {
   readonly borders: readonly Box[]
   /** Where lanes have their names, at their left or top. */
   readonly names: readonly (LaneBand & { readonly box: Box })[]
-  /** The names above and beneath people and devices. */
+  /** The names above and beneath people and devices, and those at the top of boxes that hold others. */
   readonly words: readonly Box[]
   /** Obstacles and names: no piece of a line is moved onto them. */
   readonly kept: readonly Box[]
@@ -509,7 +509,7 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
       const band = laneBand(lane)
       return band ? { ...band, box: { ...boxOf(lane), [band.axis === 'x' ? 'width' : 'height']: band.depth } } : []
     })
-    const words = elements.flatMap(nameBoxes)
+    const words = [...elements.flatMap(nameBoxes), ...titlesOf(elements)]
     boxes = {
       obstacles,
       seen: elements.filter(isObstacle).map(seenBox),
