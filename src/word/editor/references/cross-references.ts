@@ -62,6 +62,9 @@ export const canIncludePosition = (insertAs: InsertAs): boolean =>
 const isHidden = ({ bookmarkName }: ReferenceTarget) => bookmarkName?.startsWith('_') ?? false
 
 const kindOf = (type: string) => type.split(':')[0]!
+/** What references of this type show at first. Captions share their choices, whatever their label: the last one holds. */
+export const shownFirst = (type: string, last: Pick<CrossReferenceDraft, 'type' | 'insertAs'>): InsertAs =>
+  kindOf(type) === kindOf(last.type) ? last.insertAs : INSERT_AS[kindOf(type)]![0]!
 const typeOf = (target: ReferenceTarget) =>
   target.type === 'caption' ? `caption:${target.captionLabel ?? ''}` : target.type
 
@@ -120,14 +123,15 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
         const type = source ? typeOf(source) : 'bookmark'
         set({ type, targetId: source?.id ?? '', insertAs, includePosition, hyperlink, preserveFormatting, search: '' })
       } else {
-        const { type } = crossReferenceDraft.value
+        const last = crossReferenceDraft.value
+        const { type } = last
         const offered = targets.value.filter((target) => !isHidden(target))
         const first = offered.find((target) => typeOf(target) === type) ?? offered[0]
         const next = first ? typeOf(first) : type
         set({
           targetId: '',
           search: '',
-          ...(next !== type && { type: next, insertAs: INSERT_AS[kindOf(next)]![0]!, includePosition: false }),
+          ...(next !== type && { type: next, insertAs: shownFirst(next, last), includePosition: false }),
         })
       }
       editedReferenceId.value = field?.id

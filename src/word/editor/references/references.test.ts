@@ -7,7 +7,7 @@ import { isLinkTarget } from './bookmarks'
 import { nextCaptionNumber } from './caption-number'
 import { USUAL_NUMBERING } from './caption-preferences'
 import { splitCaptionText } from './captions'
-import { useDocxCrossReferences } from './cross-references'
+import { shownFirst, useDocxCrossReferences } from './cross-references'
 
 const paragraph = (id: string, text: string, more: object = {}, ...counters: string[]) =>
   ({
@@ -107,4 +107,11 @@ test('a new reference begins with what one can refer to, not with the hidden nam
   } as unknown as DocxEditorController)
   openCrossReferenceDialog()
   expect(crossReferenceDraft.value.type).toBe('numberedItem')
+})
+
+test.each([
+  ['caption:Table', 'caption:Figure', 'labelAndNumber'],
+  ['heading', 'caption:Figure', 'text'],
+])('a reference to a %s after one to a %s shows its %s', (type, before, shown) => {
+  expect(shownFirst(type, { type: before, insertAs: 'labelAndNumber' })).toBe(shown)
 })
