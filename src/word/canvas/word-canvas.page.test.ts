@@ -1317,6 +1317,17 @@ test('what is typed at the left of a line from right to left that goes on below 
   await expect.poll(texts).toEqual([expect.stringMatching(/[א-ת]X [א-ת]/)])
 })
 
+test('a click at the end of a tab, right before the words behind it, leads to these', async () => {
+  const [number, words] = paragraphs('a.', 'Firewood')
+  const children = [...number!.children, { id: 'tab', type: 'tab' } as const, ...words!.children]
+  const { host, texts } = await mountCanvas([{ ...number!, children }])
+  const tab = host.querySelector('.qrn-kit-docx-word-inline--tab')!
+  const { width, height } = tab.getBoundingClientRect()
+  await userEvent.click(tab, { position: { x: width - 2, y: height / 2 } })
+  await userEvent.keyboard('Dry ')
+  await expect.poll(texts).toEqual(['a.\tDry Firewood'])
+})
+
 test('a double click on a blank to fill in chooses it, not the word before', async () => {
   const format = { underline: 'single' }
   const [paragraph] = paragraphs('Signed ')
