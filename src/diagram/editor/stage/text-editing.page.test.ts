@@ -156,3 +156,15 @@ test('a box that grows with its text does so as soon as a letter would begin a n
     expect(field.value!.offsetHeight).toBe(line)
   }
 })
+
+test('the open words of a group leave the room beside them to those of its members', () => {
+  const member: VsdxShape = { ...shape, id: 'member', width: 40 }
+  const element: VsdxShape = { ...shape, width: 400, children: [member] }
+  const field = shallowRef<HTMLElement>()
+  const editing = { place: ref(), field, around: ref([1, 0, 0, 1, 0, 0]), flush() {} } as unknown as TextEditing
+  const app = createApp(() => h(TextField, { editing, element }))
+  app.mount(document.body.appendChild(document.createElement('div')))
+  cleanups.push(() => app.unmount())
+  const { left, right } = field.value!.getBoundingClientRect()
+  expect(right - left).toBeLessThan(100)
+})
