@@ -39,6 +39,8 @@ interface Place {
 const PAGE_TEXT: TextFormat = { fontFamily: 'Times New Roman', fontSizePt: 12 }
 const PAGE_SPACING: ParagraphFormat = { spaceBeforePt: 12, spaceAfterPt: 12 }
 const CELL_PADDING_PT = 0.75
+/** Sheets keep their words off the grid, but say nothing of it on a page. */
+const SHEET_PADDING_PT = { left: 3, right: 3 }
 const LINE = { style: 'single', widthPt: 0.75, color: '000000' }
 const PAGE_LINES = { top: LINE, right: LINE, bottom: LINE, left: LINE, insideH: LINE, insideV: LINE }
 
@@ -288,7 +290,7 @@ class HtmlReader {
       type: 'table',
       ...(styleId !== undefined && { styleId }),
       ...(width !== undefined && { width }),
-      cellPaddingPt: padding >= 0 && padding < 100 ? padding : CELL_PADDING_PT,
+      cellPaddingPt: isSheet ? SHEET_PADDING_PT : padding >= 0 && padding < 100 ? padding : CELL_PADDING_PT,
       columns: Array.from({ length: count }, () => ({})),
       ...(isBare ? { borderPreset: 'none' as const } : { borders: PAGE_LINES }),
       rows: whole,
