@@ -1,6 +1,5 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { fetchedAhead } from '@/ui/base'
 import type { DraftRecord } from '../../host/draft-record'
 import { fetchEditorsAhead } from './fetch-ahead'
 import { loadFormatContributions } from './format-loaders'
@@ -60,8 +59,9 @@ test('editors and what an open one lacks are fetched when the connection is back
   await expect.poll(() => asked).toEqual(['docx', 'xlsx'])
   workspace.state.tabs = [{ id: 'report', format: 'docx' } as DocumentTab]
   workspace.state.activeId = 'report'
-  const fetchPart = fetchedAhead(vi.fn(async () => {}))
+  // It begins when the page has nothing else to do; here it needn't go through all parts of all editors.
+  const idle = vi.spyOn(window, 'requestIdleCallback').mockReturnValue(0)
   dispatchEvent(new Event('online'))
-  await expect.poll(() => fetchPart).toHaveBeenCalled()
+  await expect.poll(() => idle).toHaveBeenCalled()
   page.unmount()
 })
