@@ -137,12 +137,14 @@ function propertyChange(
   place: CellPlace,
   cells: readonly Pick<TableCell, 'blocks'>[],
   previous: (properties: XmlElement | undefined) => Readonly<Record<string, unknown>>,
+  /** The change that this one is part of. */
+  known?: string,
 ): { propertyRevision?: PropertyRevision } {
   if (!element) return {}
   const { 'w:author': author, 'w:date': date } = element.attributes
   const blockId = firstParagraphId(cells)
   const facts = { type: 'format', ...(blockId && { blockId }), table: { ...place, property: true } } as const
-  const id = context.revision(element, { ...facts, ...context.place })
+  const id = known ?? context.revision(element, { ...facts, ...context.place })
   return {
     propertyRevision: defined({ id, author, date, previous: previous(element.children[0]) }),
   }
@@ -271,13 +273,28 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     const { 'w:author': author, 'w:date': date } = mark!.attributes
     const key = JSON.stringify([mark!.name, column, author, date?.slice(0, 16)])
     const previous = () => readCellProperties(theme, properties)
-    const known = columnChanges.get(key)
-    const made = known
-      ? { propertyRevision: defined<PropertyRevision>({ id: known, author, date, previous: previous() }) }
-      : propertyChange(context, mark, place, [cell], previous)
+    const made = propertyChange(context, mark, place, [cell], previous, columnChanges.get(key))
     columnChanges.set(key, made.propertyRevision!.id)
     return { pendingMerge: merge === 'rest' ? ('restart' as const) : ('continue' as const), ...made }
   }
+
+  const looksChanges = new Map<string, string>()
+  /** What one person has changed at once, such as a style and the borders that gave way to it, is one change. */
+  const looksChange = (
+    element: XmlElement | undefined,
+    place: CellPlace,
+    cells: readonly Pick<TableCell, 'blocks'>[],
+    previous: (properties: XmlElement | undefined) => Readonly<Record<string, unknown>>,
+  ) => {
+    const { 'w:author': author, 'w:date': date } = element?.attributes ?? {}
+    const key = date && JSON.stringify([author, date])
+    const made = propertyChange(context, element, place, cells, previous, key && looksChanges.get(key))
+    if (key) looksChanges.set(key, made.propertyRevision!.id)
+    return made
+  }
+  const ownChange = looksChange(childOf(properties, 'w:tblPrChange'), { tableId: id }, [], (before) =>
+    readTableProperties(theme, before),
+  )
 
   const readRow = (row: XmlElement, at: string) => {
     const rowId = nodeId('row', at)
@@ -347,7 +364,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         ...(merge && merge.attributes['w:val'] !== 'restart' && { verticalMerge: 'continue' }),
         ...(revision && { revision }),
         ...mergeChange(cellProperties, column, place, { blocks }),
-        ...propertyChange(context, childOf(cellProperties, 'w:tcPrChange'), place, [{ blocks }], (before) =>
+        ...looksChange(childOf(cellProperties, 'w:tcPrChange'), place, [{ blocks }], (before) =>
           readCellProperties(theme, before),
         ),
         sourceType: 'cell',
@@ -383,7 +400,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
       cells,
       ...own,
       ...(revision && { revision }),
-      ...propertyChange(context, childOf(rowProperties, 'w:trPrChange'), { tableId: id, rowId }, cells, (before) =>
+      ...looksChange(childOf(rowProperties, 'w:trPrChange'), { tableId: id, rowId }, cells, (before) =>
         readRowProperties(before, mostColumns),
       ),
       ...(keeps.length > 0 && {
@@ -409,6 +426,9 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     }
   }
   readRows(element, path)
+  if (ownChange.propertyRevision) {
+    context.placeRevision(ownChange.propertyRevision.id, firstParagraphId(rows[0]?.cells ?? []))
+  }
 
   const columns = grid?.children
     .filter((column) => column.name === 'w:gridCol')
@@ -419,9 +439,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     rows,
     ...(columns && columns.length > 0 && { columns }),
     ...readTableProperties(theme, properties),
-    ...propertyChange(context, childOf(properties, 'w:tblPrChange'), { tableId: id }, rows[0]?.cells ?? [], (before) =>
-      readTableProperties(theme, before),
-    ),
+    ...ownChange,
     sourceType: 'table',
     sourcePath: path,
   }

@@ -125,7 +125,14 @@ export const withoutLooks = (holder: object) => part(holder, (key) => KEPT.has(k
 /** What a tracked change of a table, row or cell keeps of it. */
 const looksOf = (holder: object) => part(holder, (key) => !KEPT.has(key) && key !== 'propertyRevision')
 
-/** A table, row or cell that looks different, with a record of its earliest looks while changes are tracked. */
+/** Borders and shading that were taken away are as good as none. */
+const withoutBlanks = (looks: object) =>
+  Object.fromEntries(Object.entries(looks).filter(([, value]) => value !== '' && !isEqual(value, {})))
+
+/**
+ * A table, row or cell that looks different, with a record of its earliest looks while changes are tracked. What changes
+ * together with the table is one change with it.
+ */
 export function trackedLooks<Holder extends TablePart>(
   edit: DocumentEdit,
   before: Holder,
@@ -137,13 +144,12 @@ export function trackedLooks<Holder extends TablePart>(
   if (!tracks && !known) return next
   const { propertyRevision: _, ...plain } = next
   const previous = known?.previous ?? looksOf(before)
-  if (stableStringify(looksOf(plain)) === stableStringify(previous)) {
-    if (known) edit.dropRevisions(new Set([known.id]))
-    return plain as Holder
-  }
+  if (isEqual(withoutBlanks(looksOf(plain)), withoutBlanks(previous as object))) return plain as Holder
   if (known) return next
   const { actor: author, date } = edit.settings
-  const id = edit.revisionId('format', { table: { ...place, property: true } })
+  const { propertyRevision: whole } = edit.table(place.tableId)
+  const joined = whole?.author === author && whole?.date === date ? whole?.id : undefined
+  const id = edit.revisionId('format', { table: { ...place, property: true } }, joined)
   return { ...next, propertyRevision: { id, author, date, previous } }
 }
 

@@ -682,36 +682,47 @@ test('the set-up of a section is a change that can be taken back, and another pr
 })
 
 test('other looks of tables, rows and cells are changes that can be taken back', () => {
-  const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const cell = (text: string, look = '') =>
+    `<w:tc><w:tcPr>${look}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const green = '<w:shd w:val="clear" w:fill="00FF00"/>'
   const kernel = openDocument(
-    `<w:tbl><w:tblPr><w:jc w:val="right"/></w:tblPr><w:tr>${cell('a')}${cell('b')}</w:tr></w:tbl><w:p/>`,
+    `<w:tbl><w:tblPr><w:jc w:val="right"/></w:tblPr><w:tr>${cell('a')}${cell('b', green)}</w:tr></w:tbl><w:p/>`,
   )
   const tableOf = (one: WordKernel) => one.document.blocks[0] as TableBlock
   const { id: tableId, rows } = tableOf(kernel)
-  const [row] = rows
-  const tracked = { intents: [{ tracked: true }] }
+  const { id: rowId, cells } = rows[0]!
+  const cellIds = cells.map(({ id }) => id)
+  let minute = 0
+  const format = (alignment: string, shading: string) =>
+    run(
+      kernel,
+      [
+        { type: 'table.format', tableId, format: { alignment, borders: {} } },
+        { type: 'table.cell.format', tableId, cellIds, format: { borders: {}, shading: '' } },
+        { type: 'table.cell.format', tableId, cellIds: cellIds.slice(1), format: { shading } },
+      ],
+      { intents: Array.from({ length: 3 }, () => ({ tracked: true })), timestamp: Date.UTC(2026, 0, 2, 3, minute++) },
+    )
   const looks = (one: WordKernel) => {
     const { alignment, rows: all } = tableOf(one)
     return [alignment, all[0]!.height, all[0]!.cells[1]!.shading]
   }
   const before = looks(kernel)
-  run(kernel, { type: 'table.format', tableId, format: { alignment: 'center' } }, tracked)
-  run(kernel, { type: 'table.row.resize', tableId, rowId: row!.id, heightPt: 40 }, tracked)
-  const format = { shading: 'FF0000' }
-  run(kernel, { type: 'table.cell.format', tableId, cellIds: [row!.cells[1]!.id], format }, tracked)
-  expect(kernel.document.revisions.map(({ type }) => type)).toEqual(['format', 'format', 'format'])
+  format('center', 'FF0000')
+  run(kernel, { type: 'table.row.resize', tableId, rowId, heightPt: 40 }, { intents: [{ tracked: true }] })
+  expect(kernel.document.revisions.map(({ type }) => type)).toEqual(['format', 'format'])
   for (const [type, expected] of [
     ['revision.accept', looks(kernel)],
     ['revision.reject', before],
   ] as const) {
     const again = new WordKernel()
     again.open(kernel.save())
-    expect(again.document.revisions).toHaveLength(3)
+    expect(again.document.revisions).toHaveLength(2)
     run(again, { type })
     expect([again.document.revisions, looks(again)]).toEqual([[], expected])
   }
-  run(kernel, { type: 'table.format', tableId, format: { alignment: 'right' } }, tracked)
-  expect(kernel.document.revisions).toHaveLength(2)
+  format('right', '00FF00')
+  expect(kernel.document.revisions).toHaveLength(1)
 })
 
 const by = 'w:author="Bob" w:date="2020-01-01T00:00:00Z"'

@@ -32,10 +32,11 @@ function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: No
     text: customMark ?? '',
     format: { superscript: true },
   }
-  const gap = labelSeparator === 'tab' ? '\t' : ' '
-  const space: InlineNode = { id: `${note.id} gap`, type: 'text', text: gap, format: {} }
+  // Notes of other programs may have nothing between their number and their text.
+  const gap = labelSeparator && { tab: '\t', space: ' ' }[labelSeparator]
+  const space: InlineNode[] = gap ? [{ id: `${note.id} gap`, type: 'text', text: gap, format: {} }] : []
   const lines = bodyOf(note)
-  const blocks = richTextBlocks(lines, note.id, customMark === undefined ? [space] : [mark, space])
+  const blocks = richTextBlocks(lines, note.id, customMark === undefined ? space : [mark, ...space])
   const xml = BlockWriter.writeLines(part, lines.length > 0 ? lines : [{ runs: [] }], blocks)
   // The note's number stands before everything else in its first paragraph.
   const reference = `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:${kind}Ref/></w:r>`

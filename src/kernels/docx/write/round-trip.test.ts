@@ -14,7 +14,10 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
+import { NAMESPACES } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
+
+const FOOTNOTES = 'application/vnd.openxmlformats-officedocument.wordprocessingml.footnotes+xml'
 
 function saved(kernel: WordKernel): WordKernel {
   const again = new WordKernel()
@@ -130,14 +133,27 @@ test('a new note takes no number of the texts between a page and its notes', () 
   const notice =
     '<w:footnote w:type="continuationNotice" w:id="1"><w:p><w:r><w:t>Overleaf</w:t></w:r></w:p></w:footnote>'
   const path = 'word/footnotes.xml'
-  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.footnotes+xml'
   const text = `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${notice}</w:footnotes>`
-  const kernel = openDocument({ body: body('One'), parts: [{ path, kind: 'footnotes', type, text }] })
+  const kernel = openDocument({ body: body('One'), parts: [{ path, kind: 'footnotes', type: FOOTNOTES, text }] })
   run(kernel, { type: 'footnote.add', at: { blockId: ids(kernel)[0]!, offset: 3 }, text: 'Note' })
   const { footnotes, settings } = saved(kernel).document
   expect(footnotes.map((note) => note.text)).toEqual(['Note'])
   expect(settings.footnoteSeparators).toEqual(kernel.document.settings.footnoteSeparators)
   expect(settings.footnoteSeparators?.continuationNotice).toBeDefined()
+})
+
+test.each([undefined, 'space', 'tab'])('a changed note keeps what stands behind its number: %s', (labelSeparator) => {
+  const gap = { undefined: '', space: '<w:t xml:space="preserve"> </w:t>', tab: '<w:tab/>' }[String(labelSeparator)]
+  const note = `<w:footnote w:id="1"><w:p><w:r><w:footnoteRef/></w:r><w:r>${gap}<w:t>Note</w:t></w:r></w:p></w:footnote>`
+  const part = { path: 'word/footnotes.xml', kind: 'footnotes', type: FOOTNOTES }
+  const mark = '<w:p><w:r><w:footnoteReference w:id="1"/></w:r></w:p>'
+  const kernel = openDocument({
+    body: mark,
+    parts: [{ ...part, text: `<w:footnotes${NAMESPACES}>${note}</w:footnotes>` }],
+  })
+  run(kernel, { type: 'footnote.edit', footnoteId: kernel.document.footnotes[0]!.id, text: 'Changed' })
+  const [{ text, labelSeparator: kept } = {}] = saved(kernel).document.footnotes
+  expect([text, kept]).toEqual(['Changed', labelSeparator])
 })
 
 test('the content controls of an inserted document keep their kinds', () => {
