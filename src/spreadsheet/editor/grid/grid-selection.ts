@@ -96,7 +96,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
 
   workbook.onCellsMoved((_, isOwn, follow) => {
     if (isOwn) return
-    const { sheetId, range: main, ranges: areas, activeCell } = selection.value
+    const { sheetId } = selection.value
     if (!follow({ sheetId, range: activeAddress.value }, { isSorted: true })) lostAt = Date.now()
     const followed = followedOn(sheetId, follow)
     const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))
@@ -105,12 +105,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const { at, column } = tabbed
       tabbed = { column: followedCell({ ...at, column }).column, at: followedCell(at) }
     }
-    workbook.select({
-      sheetId,
-      range: followed(main),
-      ...(areas && { ranges: areas.map(followed) }),
-      ...(activeCell !== undefined && { activeCell: followed(activeCell) }),
-    })
+    workbook.select(followedSelection(selection.value, follow))
   })
 
   function moveTo(position: CellPosition, extend = false) {
@@ -385,6 +380,19 @@ function followedOn(sheetId: string, follow: FollowCells): (address: string) => 
   return (address) => {
     const place = follow({ sheetId, range: address }, { isSorted: true })
     return place?.sheetId === sheetId ? place.range : address
+  }
+}
+
+export function followedSelection(
+  { sheetId, range, ranges, activeCell }: WorkbookSelection,
+  follow: FollowCells,
+): WorkbookSelection {
+  const followed = followedOn(sheetId, follow)
+  return {
+    sheetId,
+    range: followed(range),
+    ...(ranges && { ranges: ranges.map(followed) }),
+    ...(activeCell !== undefined && { activeCell: followed(activeCell) }),
   }
 }
 

@@ -558,6 +558,12 @@ test('a formula points at cells of other sheets, and everything typed is entered
   expect(content('H3')).toBeNull()
   expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H3' })
 
+  await show(sheet().id, 'H4:H5')
+  await userEvent.keyboard('=')
+  await show(other)
+  await userEvent.keyboard('{ArrowDown}{Control>}{Enter}{/Control}')
+  await expect.poll(() => ['H4', 'H5'].map(content)).toEqual(["='My costs'!H5", "='My costs'!H6"])
+
   // The own sheet comes back as it was, however far the other one was scrolled.
   const scroller = document.querySelector('.qrn-kit-xlsx-scroller')!
   await userEvent.keyboard('=')

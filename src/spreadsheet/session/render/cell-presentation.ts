@@ -485,9 +485,15 @@ export class CellPresentation {
       const x = startOf(columns, line + 1) - origin
       lines.push(`linear-gradient(var(--qrn-kit-xlsx-cell-bg) 0 0) ${x}px 0/1px 100% no-repeat`)
     }
+    // Its middle stays above that of its cell, however much room there is on either side.
+    const isAcross = draft.style?.horizontalAlignment === 'centerContinuous'
+    const isUneven = draft.horizontal === 'center' && !isAcross && left !== right
+    const padding = isUneven
+      ? `padding:0 ${Math.max(0, right - left)}px 0 ${Math.max(0, left - right)}px;`
+      : 'padding:inherit;padding-block:0;'
     return (
       `position:absolute;display:flex;align-items:inherit;justify-content:${sideOf(draft)};` +
-      `inset:1px ${-right}px 1px ${-left}px;padding:inherit;padding-block:0;overflow:hidden;text-decoration:inherit;` +
+      `inset:1px ${-right}px 1px ${-left}px;${padding}overflow:hidden;text-decoration:inherit;` +
       (lines.length ? `background:${lines.join()};` : '')
     )
   }

@@ -221,6 +221,16 @@ test('cells show their formatted texts; empty ones are not drawn', () => {
   expect(row(1).cells[0]!.box).toContain('#1e8449')
 })
 
+test('a long text that is centred keeps its middle above that of its cell, also beside the edge of the sheet', () => {
+  const long: CellRecord = { value: 'a'.repeat(40), style: { horizontalAlignment: 'center' } }
+  const [view] = present({ A1: long }).row(0).cells
+  const [, right, left, after, before] = /inset:1px -(\S+)px 1px -?(\S+)px;padding:0 (\S+)px 0 (\S+)px/.exec(
+    view!.value!,
+  )!
+  expect(Number(right)).toBeGreaterThan(0)
+  expect(Number(right) - Number(after)).toBe(Number(left) - Number(before))
+})
+
 test('an edit makes only the views of its row and the next anew', () => {
   const { session, presentation, row } = present({ A1: 1, A2: 2, A3: 3 })
   const before = [0, 1, 2].map(row)

@@ -16,11 +16,13 @@ import {
   type FollowCells,
   type FunctionEntry,
   functionCatalog,
+  parseRangeAddress,
   plainCellValue,
   rangeOf,
   sheetPrefixText,
   type SpreadsheetAction,
   type TransactionResult,
+  type WorkbookSelection,
 } from '../../../session'
 import { stepFrom } from '../../../session/render'
 import { editableText } from '../../formula/cell-input'
@@ -37,7 +39,7 @@ import { formatRuns, sliceRuns, withWholeFonts } from '../../panels/rich-text-ru
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type CellEntries, cellForTyping, type CellPlace, followCell, mergedEntry, typedContent } from './cell-entries'
 import { ruleAt } from './cell-choices'
-import { findDataEdge, type GridSelection, isInRange } from '../grid-selection'
+import { findDataEdge, followedSelection, type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { followFormula, movableFormula, sortedBy } from '../../formula/move-references'
 
@@ -271,12 +273,13 @@ export function useCellEditing(
     void nextTick(focus)
   }
 
-  /** What was in view of that sheet when another one was shown. */
-  let left = { left: 0, top: 0 }
+  /** What was in view of that sheet, and selected, when another one was shown. */
+  let left: { left: number; top: number; selection?: WorkbookSelection } = { left: 0, top: 0 }
   watch(
-    () => sheet.value.id,
-    (_, before) => {
-      if (cell.value && before === homeId.value) left = { left: view.scroll.left, top: view.scroll.top }
+    selection.selection,
+    ({ sheetId }, before) => {
+      if (!cell.value || sheetId === before.sheetId || before.sheetId !== homeId.value) return
+      left = { left: view.scroll.left, top: view.scroll.top, selection: before }
     },
     { flush: 'sync' },
   )
@@ -285,8 +288,12 @@ export function useCellEditing(
   function returnHome() {
     const { value: position } = cell
     if (!position || !isAway.value || !home.value) return
-    workbook.select({ sheetId: homeId.value, range: formatCellAddress(position) })
+    const activeCell = formatCellAddress(position)
+    workbook.select({ sheetId: homeId.value, range: activeCell })
     selection.moveTo(position)
+    // What is typed may be for all cells that were selected.
+    const { range, ranges = [range] } = left.selection ?? { range: activeCell }
+    if (ranges.some((one) => isInRange(parseRangeAddress(one), position))) selection.selectRanges(ranges, position)
     view.returnTo(left)
   }
 
@@ -339,6 +346,7 @@ export function useCellEditing(
       const { sheet: sheetId, row, column } = next
       followReferences(follow, sheetId, sortedBy(follow, { sheetId: homeId.value, range: formatCellAddress(position) }))
       const active = follow({ sheetId: homeId.value, range: activeAddress }, { isSorted: true })
+      if (left.selection) left = { ...left, selection: followedSelection(left.selection, follow) }
       homeId.value = sheetId
       cell.value = { row, column }
       activeAddress = active?.range ?? activeAddress
