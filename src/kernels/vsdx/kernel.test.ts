@@ -298,6 +298,27 @@ test.each([
   ).toEqual(end)
 })
 
+test.each([
+  ['beside', 35, 400, 0],
+  ['beside', 45, 400, 0],
+  ['below', 135, 0, 300],
+  ['above', 315, 0, -300],
+])('a line to a shape %s one that is turned by %i° makes no detour', (_name, rotation, x, y) => {
+  const drawing = open()
+  const box = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0, width: 144, height: 70 }
+  const turned = { ...box, id: 'turned', sourceShapeId: -1, x: 0, y: 0, rotation }
+  const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', fromShapeId: -1, toShapeId: -2 }
+  for (const element of [turned, { ...box, id: 'other', sourceShapeId: -2, x, y }, line]) {
+    drawing.apply({ type: 'element.add', pageId: 0, element })
+  }
+  const { path, width, height } = lineOf(drawing.page) as VsdxConnector
+  const corners = Array.from(path.matchAll(/([-\d.]+) ([-\d.]+)/g), ([, left, top]) => [Number(left), Number(top)])
+  const lengths = corners
+    .slice(1)
+    .map(([left, top], i) => Math.abs(left! - corners[i]![0]!) + Math.abs(top! - corners[i]![1]!))
+  expect(lengths.reduce((sum, length) => sum + length)).toBeCloseTo(Math.abs(width) + Math.abs(height), 1)
+})
+
 test('connectors end beside a picture of groups in groups', () => {
   const drawing = open()
   const bare = { kind: 'shape', shapeType: 'Shape', y: 300, height: 100, fill: 'none', stroke: 'none', zIndex: 1 }
@@ -464,6 +485,27 @@ test('a line out of a box that holds its device passes the name at the top of th
   const corners = Array.from(path.matchAll(/([\d.]+) ([\d.]+)/g), ([, x, y]) => ({ x: Number(x), y: Number(y) }))
   expect(runsThrough(corners, { x: 260, y: 307, width: 165, height: 18 })).toBe(false)
   expect(corners).toHaveLength(4)
+})
+
+test('a line to a step in a frame passes the name of that frame, also once the name gets longer', () => {
+  const drawing = open()
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }
+  const heading = { ...look, id: 'name', fill: 'none', textAlignment: 'left', text: 'Kiln' }
+  const children = [{ ...heading, sourceShapeId: -4, x: 0, y: 200, width: 288, height: 30 }]
+  const frame = { ...look, id: 'frame', sourceShapeId: -1, x: 0, y: 200, width: 288, height: 192, children }
+  const step = (number: number, y: number) => {
+    const place = { x: 10, y, width: 144, height: 100 }
+    return { ...look, ...place, id: `n${number}`, sourceShapeId: -number }
+  }
+  const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', fromShapeId: -2, toShapeId: -3 }
+  const elements = [{ ...frame, semanticRole: 'container' }, step(2, 0), step(3, 280), line]
+  for (const element of elements) drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 82 100 L 82 280')
+  const named = [{ ...children[0], text: 'Kiln and shelves' }]
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'frame', changes: { children: named } })
+  const { path } = lineOf(drawing.page) as VsdxConnector
+  const corners = Array.from(path.matchAll(/([\d.]+) ([\d.]+)/g), ([, x, y]) => ({ x: Number(x), y: Number(y) }))
+  expect(runsThrough(corners, { x: 10, y: 207, width: 110, height: 16 })).toBe(false)
 })
 
 test('a line to a member of a plan passes the people there and their names, and its label stands on none', () => {

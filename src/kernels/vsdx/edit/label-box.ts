@@ -1,8 +1,9 @@
-import type { Box } from '@/graphics/shapes'
+import { type Box, outerBox } from '@/graphics/shapes'
 import {
   boxOf,
   connectorMiddle,
   isContainer,
+  isFloor,
   isInside,
   isTextBeside,
   isTouching,
@@ -54,15 +55,24 @@ export function namedSide(shape: VsdxElement): 0 | 2 | undefined {
   return top > bottom ? 2 : 0
 }
 
-/** What the words of a shape take from side to side, and the height of one of their rows. */
-function wordsBox({ x, y, width, height, text = '', ...look }: VsdxShape): { readonly box: Box; readonly row: number } {
+interface Words {
+  /** What they take from side to side, in the whole height of their room. */
+  readonly box: Box
+  /** The height of one of their rows. */
+  readonly row: number
+  readonly rows: number
+}
+
+function wordsBox({ x, y, width, height, text = '', ...look }: VsdxShape): Words {
   const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...look.textMargins }
   const letter = ((look.textFormat?.fontSizePt ?? 12) * 4) / 3
   const widths = text.split('\n').map((part) => widthEstimate(part, look.textFormat?.fontFamily) * letter)
   const room = width - left - right
   const taken = Math.min(room, Math.max(...widths))
-  const box = { x: x + left + (room - taken) / 2, y: y + top, width: taken, height: height - top - bottom }
-  return { box, row: letter * 1.2 }
+  const before = { left: 0, right: 1 }[look.textAlignment as string] ?? 1 / 2
+  const box = { x: x + left + (room - taken) * before, y: y + top, width: taken, height: height - top - bottom }
+  const rows = widths.reduce((sum, one) => sum + Math.max(1, Math.ceil(one / room)), 0)
+  return { box, row: letter * 1.2, rows }
 }
 
 const names = new WeakMap<VsdxElement, readonly Box[]>()
@@ -79,16 +89,27 @@ export function nameBoxes(element: VsdxElement): readonly Box[] {
   return boxes
 }
 
-/** Where the names of boxes stand at their top, beneath which they hold other shapes. */
-export const titlesOf = (elements: readonly VsdxElement[]): readonly Box[] =>
-  elements.flatMap((element) => {
-    if (element.kind !== 'shape' || !element.text?.trim() || element.verticalAlignment !== 'top') return []
-    const isCentred = (element.textAlignment ?? 'center') === 'center'
-    if (!isCentred || element.hidden || element.rotation || isContainer(element)) return []
-    const [{ box, row }, area] = [wordsBox(element), boxOf(element)]
-    const isHeld = (one: VsdxElement) => one !== element && one.kind !== 'connector' && isInside(boxOf(one), area)
-    return box.height > row && elements.some(isHeld) ? { ...box, height: row } : []
-  })
+/** Where the names of lanes and frames stand, which may be members of theirs. */
+function namesOn(element: VsdxElement): readonly Box[] {
+  if (element.kind !== 'shape' || element.hidden || element.rotation) return []
+  const members = (element.children ?? []).flatMap(namesOn)
+  if (!element.text?.trim()) return members
+  const { box, row, rows } = wordsBox(element)
+  const { verticalAlignment = 'middle', textRotation = 0 } = element
+  const height = Math.min(box.height, row * rows)
+  const y = box.y + (box.height - height) * { top: 0, middle: 1 / 2, bottom: 1 }[verticalAlignment]
+  return [outerBox({ ...box, y, height, rotation: textRotation }), ...members]
+}
+
+/** Where a lane or frame has its name, and a box at its top, beneath which it holds other shapes. */
+export function titlesOn(element: VsdxElement, elements: readonly VsdxElement[]): readonly Box[] {
+  if (isFloor(element)) return namesOn(element)
+  if (element.kind !== 'shape' || !element.text?.trim() || element.verticalAlignment !== 'top') return []
+  if (element.hidden || element.rotation || isContainer(element)) return []
+  const [{ box, row }, area] = [wordsBox(element), boxOf(element)]
+  const isHeld = (one: VsdxElement) => one.id !== element.id && one.kind !== 'connector' && isInside(boxOf(one), area)
+  return box.height > row && elements.some(isHeld) ? [{ ...box, height: row }] : []
+}
 
 export const spanned = (a: Point, b: Point, by = 0): Box => ({
   x: Math.min(a.x, b.x) - by,

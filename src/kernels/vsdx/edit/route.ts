@@ -36,7 +36,7 @@ import {
 import { isNoPaint } from '../sheet/palette'
 import { followEnds } from './element-geometry'
 import { freeWay } from './free-way'
-import { isLabelled, isRunThrough, labelBox, nameBoxes, namedSide, placeOf, titlesOf } from './label-box'
+import { isLabelled, isRunThrough, labelBox, nameBoxes, namedSide, placeOf, spanned, titlesOn } from './label-box'
 import { heldPart, seenBox } from './seen-part'
 
 /** How connectors find their way again when something about them changed. */
@@ -99,8 +99,13 @@ function attach(
   const nearest = Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
   const free = position && edge.kind === 'shape' ? freeWay(edge.geometry, on, nearest) : nearest
   const away = turn(free, ORIGIN, edge.rotation ?? 0)
-  const direction =
-    Math.abs(away.x) >= Math.abs(away.y) ? { x: Math.sign(away.x), y: 0 } : { x: 0, y: Math.sign(away.y) }
+  const [across, down] = [Math.abs(away.x), Math.abs(away.y)]
+  // Out of the slanted side of a turned shape a line may leave either way, and takes the one to the other shape.
+  const isAcross =
+    Math.abs(across - down) < SLANTED
+      ? (towards.x - point.x) * away.x >= (towards.y - point.y) * away.y
+      : across >= down
+  const direction = isAcross ? { x: Math.sign(away.x), y: 0 } : { x: 0, y: Math.sign(away.y) }
   return { point, shape: edge, ...((dx || dy) && { direction }) }
 }
 
@@ -119,6 +124,9 @@ function edgeAt(shape: VsdxElement, point: Point): VsdxElement {
 /** In shares of a box. */
 const ON_EDGE = 0.01
 
+/** How much the two parts of a side's direction differ at most, from 0 to 1, for it to be slanted. */
+const SLANTED = 0.4
+
 const ORIGIN: Point = { x: 0, y: 0 }
 
 /**
@@ -129,7 +137,10 @@ function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named:
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isNamed = named === (dy < 0 ? 0 : 2) && Math.abs(dx) > shape.width
-  const isBeside = isNamed || Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
+  // The side that a slanted shape turns to the other one may be a short one.
+  const isSlanted = (shape.rotation ?? 0) % 90 !== 0
+  const [wide, high] = isSlanted ? [1, 1] : [Math.abs(shape.width || 1), Math.abs(shape.height || 1)]
+  const isBeside = isNamed || Math.abs(dx) * high >= Math.abs(dy) * wide
   // Between shapes that are level, both ends turn to the same side.
   const [first, next] = isBeside ? [dx < 0 ? 3 : 1, dy < -LEEWAY ? 0 : 2] : [dy < 0 ? 0 : 2, dx < -LEEWAY ? 3 : 1]
   const placeAt = (side: number) => outlineAt(shape, SIDES[side]!)
@@ -263,11 +274,54 @@ export function routeConnector(
       return children ? followEnds({ ...travelled, children }, before) : travelled
     }
   }
-  const routed = followEnds(newRoute(placed, before, start, end, around), before)
+  const usual = newRoute(placed, before, start, end, around)
+  const aside =
+    from &&
+    to &&
+    roundName(usual, from, to, others, (ends) => {
+      const [first, last] = [
+        attach(from, {}, middleOf(to), ends, isStartTaken),
+        attach(to, {}, middleOf(from), ends, isEndTaken),
+      ]
+      if (isStartTaken(first.point) || isEndTaken(last.point)) return undefined
+      return newRoute(withEnds(connector, first.point, last.point), before, first, last, around)
+    })
+  const routed = followEnds(aside ?? usual, before)
   const { textBox } = routed
   if (!textBox || !before.path || textBox !== before.textBox) return routed
   const place = followLine(textBox, cornersOf(before.path), cornersOf(routed.path))
   return { ...routed, textBox: { ...textBox, x: roundLength(place.x), y: roundLength(place.y) } }
+}
+
+/**
+ * A line that would wind itself round the name between two shapes leaves and comes from the same side of both instead,
+ * if people didn't choose where it holds on to them.
+ */
+function roundName(
+  usual: VsdxConnector,
+  from: VsdxElement,
+  to: VsdxElement,
+  others: () => readonly VsdxElement[],
+  routeAt: (side: Point) => VsdxConnector | undefined,
+): VsdxConnector | undefined {
+  const corners = cornersOf(usual.path)
+  if (usual.connectorType !== 'elbow' || corners.length < 6 || usual.routePoints) return undefined
+  const isChosen = (['from', 'to'] as const).some(
+    (end) =>
+      (usual[`${end}ConnectionSite`] ?? usual[`${end}ConnectionPosition`] ?? usual[`${end}ConnectionPointIndex`]) !==
+      undefined,
+  )
+  const { words } = boxesIn(others())
+  const between = spanned(corners[0]!, corners.at(-1)!, 1)
+  if (isChosen || from.rotation || to.rotation || !words.some((box) => isTouching(box, between))) return undefined
+  const isUpright = corners[0]!.x === corners[1]!.x
+  const ways = (isUpright ? [1, 3] : [0, 2]).flatMap((side) => {
+    const line = routeAt(SIDES[side]!)
+    const way = line ? cornersOf(line.path) : []
+    const isPlain = way.length === 4 && !words.some((box) => runsThrough(way, box))
+    return line && isPlain ? { line, length: wholeLength(way) } : []
+  })
+  return ways.toSorted((a, b) => a.length - b.length)[0]?.line
 }
 
 /** Shapes that were moved on a page, and the page's elements before and after. */
@@ -309,7 +363,14 @@ export function movesOf(
   })
   const ids = new Set(after.map(({ id }) => id))
   const gone = before.filter((element) => !ids.has(element.id) && isObstacle(element)).map(boxOf)
-  return { before, after, moved: [...moved, ...gone.map((from) => ({ from, isCrossed: false }))] }
+  // Names get longer, too, when they are typed anew.
+  const titles = after.flatMap((element) => {
+    const old = known.get(element.id)
+    if (!old || old === element) return []
+    const [from, to] = [titlesOn(old, before), titlesOn(element, after)]
+    return vsdxLooksEqual(from, to) ? [] : to.map((box, i) => ({ from: from[i], to: box, isCrossed: false }))
+  })
+  return { before, after, moved: [...moved, ...titles, ...gone.map((from) => ({ from, isCrossed: false }))] }
 }
 
 /** A line that found its way by itself finds it again when shapes were moved onto it or out of its way. */
@@ -509,7 +570,7 @@ function boxesIn(elements: readonly VsdxElement[]): Boxes {
       const band = laneBand(lane)
       return band ? { ...band, box: { ...boxOf(lane), [band.axis === 'x' ? 'width' : 'height']: band.depth } } : []
     })
-    const words = [...elements.flatMap(nameBoxes), ...titlesOf(elements)]
+    const words = [...elements.flatMap(nameBoxes), ...elements.flatMap((element) => titlesOn(element, elements))]
     boxes = {
       obstacles,
       seen: elements.filter(isObstacle).map(seenBox),
