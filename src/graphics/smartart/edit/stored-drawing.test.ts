@@ -28,6 +28,7 @@ test.each([
   [['a ', 'link', '.'], 'a link!.', ['a ', 'link!', '.']],
   [['a ', 'link', '.'], 'a other.', ['a ', 'other', '.']],
   [['a ', 'link', '.'], '', ['', '', '']],
+  [['Of ', 'Risks', ', not Dangers'], 'Of Chances, not Threats', ['Of ', 'Chances', ', not Threats']],
 ])('%j becomes %j in its pieces', (pieces, text, changed) => {
   expect(changedPieces(pieces, text)).toEqual(changed)
 })

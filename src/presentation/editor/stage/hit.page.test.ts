@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
 import type { PptxElement, PptxSlide } from '../../model'
+import { openDeck } from '../editor.fixture'
 import { hitAt } from './hit'
 
 test('of two lines side by side the nearest is meant, and where they cross the upper one', () => {
@@ -19,4 +21,21 @@ test('of two lines side by side the nearest is meant, and where they cross the u
   expect([at(160, 48), at(160, 50), at(160, 54), at(100, 50)]).toEqual(['first', 'first', 'second', 'across'])
   expect(at(160, 70)).toBeUndefined()
   sheet.remove()
+})
+
+test('a double click on words under a highlighted area goes into these, not into the area', async () => {
+  const deck = Deck.create()
+  const [slideId, id] = ['256', '256.9']
+  const place = { x: 100, y: 300, width: 300, height: 32 }
+  deck.run(
+    { type: 'addTextBox', slideId, text: 'Mountain huts', ...place },
+    { type: 'addShape', slideId, id, shapeType: 'rect', ...place },
+    { type: 'updateElementFill', slideId, elementIds: [id], fill: { type: 'solid', color: 'rgba(255, 255, 0, 0.3)' } },
+  )
+  const stage = await openDeck(deck)
+  await stage
+    .getByText('Mountain')
+    .last()
+    .dblClick({ force: true, position: { x: 20, y: 10 } })
+  await expect.poll(() => getSelection()!.toString()).toBe('Mountain')
 })

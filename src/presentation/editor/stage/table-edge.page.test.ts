@@ -19,3 +19,15 @@ test('the lower edge of a table goes where it is pulled, also when text has made
   await userEvent.dragAndDrop(stage, stage, { sourcePosition: from, targetPosition: { x: from.x, y: from.y + 40 } })
   await expect.poll(() => Math.abs(node('table').bottom - bottom - 40)).toBeLessThan(8)
 })
+
+test('words that stand close to the selected table are clicked themselves, not the strips that choose its rows', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTable', slideId: '256', values: [['Hut'], ['Ice']], x: 200, y: 100, width: 400, height: 80 })
+  deck.run({ type: 'addTextBox', slideId: '256', text: 'Mountains', x: 120, y: 100, width: 200, height: 32 })
+  const stage = await openDeck(deck)
+  await stage.getByText('Ice').last().click({ force: true })
+  const strip = stage.element().querySelector('[data-kind="row"]')!.getBoundingClientRect()
+  const frame = stage.element().getBoundingClientRect()
+  await stage.dblClick({ position: { x: strip.x + strip.width / 2 - frame.x, y: strip.y + 15 - frame.y } })
+  await expect.poll(() => getSelection()!.toString()).toBe('Mountains')
+})
