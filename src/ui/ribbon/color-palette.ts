@@ -38,11 +38,19 @@ const SLOTS = ['lt1', 'dk1', 'lt2', 'dk2', 'accent1', 'accent2', 'accent3', 'acc
 const GREYS: Readonly<Record<string, number>> = { lt2: 0.9, dk2: 0.25, accent6: 0.5 }
 const blackTints = [0.5, 0.35, 0.25, 0.15, 0.05]
 
-/** The rows that pickers offer for a document's theme: its colours, by slots such as "accent1", and their tints. */
-export function themePalette(colors: Readonly<Record<string, string>>): readonly (readonly OfferedColor[])[] {
+/** All shares of white or black by which pickers make tints of some colour. */
+export const tintShares: ReadonlySet<number> = /* @__PURE__ */ new Set([...tints, ...whiteTints, ...blackTints])
+
+/** The first row that pickers offer for a document's theme, given its colours by slots such as "accent1". */
+export function themeRow(colors: Readonly<Record<string, string>>): readonly string[] {
   const colorOf = (slot: string) => colors[slot] && `#${colors[slot].replace('#', '').toUpperCase()}`
   const text = colorOf('dk1') || '#000000'
-  const base = SLOTS.map((slot) => colorOf(slot) || tint(text, GREYS[slot] ?? 0))
+  return SLOTS.map((slot) => colorOf(slot) || tint(text, GREYS[slot] ?? 0))
+}
+
+/** The rows that pickers offer for a document's theme: its colours and their tints. */
+export function themePalette(colors: Readonly<Record<string, string>>): readonly (readonly OfferedColor[])[] {
+  const base = themeRow(colors)
   const sharesOf = (color: string) =>
     /^#(F.){3}$/.test(color) ? whiteTints : /^#(0.){3}$/.test(color) ? blackTints : tints
   const rows = [base, ...tints.map((_, row) => base.map((color) => tint(color, sharesOf(color)[row]!)))]

@@ -10,7 +10,15 @@ export type { ExportEntry } from './UiEditorFileSection.vue'
 export { provideEditorFileActions, useEditorFileActions } from './file-actions'
 export type { EditorFileActions } from './file-actions'
 export { default as UiColorPicker } from './UiColorPicker.vue'
-export { offerPlainColors, provideThemeColors, themePalette, tint, useSchemeColors } from './color-palette'
+export {
+  offerPlainColors,
+  provideThemeColors,
+  themePalette,
+  themeRow,
+  tint,
+  tintShares,
+  useSchemeColors,
+} from './color-palette'
 export type { OfferedColor } from './color-palette'
 export { default as UiFontPicker } from './UiFontPicker.vue'
 export { default as UiFontRibbonControls } from './UiFontRibbonControls.vue'

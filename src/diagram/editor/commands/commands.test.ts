@@ -333,10 +333,13 @@ test('another variant changes the theme’s colours wherever they stand, and not
   const page = pageOf([
     shape(0, 0, 9, 9, { fill: '#4472C4', textFormat: { color: '#4472c4' } }),
     shape(0, 0, 9, 9, { fill: 'red' }),
+    // Lighter by 40 % and darker by 50 %, as pickers offer them.
+    shape(0, 0, 9, 9, { fill: '#8FAADC', stroke: '#223962' }),
   ])
   const next = recolour(page, colors)
   expect(next.elements[0]).toMatchObject({ fill: '#A5A5A5', textFormat: { color: '#A5A5A5' } })
   expect(next.elements[1]).toBe(page.elements[1])
+  expect(next.elements[2]).toMatchObject({ fill: '#C9C9C9', stroke: '#535353' })
 })
 
 test('words on a filled shape can be read in another theme', () => {

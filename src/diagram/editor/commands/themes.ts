@@ -1,11 +1,11 @@
 import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
-import { type RibbonGalleryItem, tint } from '@/ui/ribbon'
+import { type RibbonGalleryItem, themeRow, tint, tintShares } from '@/ui/ribbon'
 import type { VsdxAction, VsdxElement, VsdxPage, VsdxPageTheme, VsdxTheme } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { perEditor } from './per-editor'
-import { DARKER, SOFT, textOn } from './tints'
+import { textOn } from './tints'
 
 const SLOTS = ['dk1', 'lt1', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6', 'dk2', 'lt2']
 /** What things on a page without a theme are painted with. */
@@ -39,17 +39,19 @@ export function colorsOf({ theme, variant }: ThemeLook): ReadonlyMap<string, str
 
 /** New colours by the old ones, which are written in small letters. */
 export function variantColors(from: ThemeLook, to: ThemeLook): ReadonlyMap<string, string> {
-  const next = colorsOf(to)
+  const [colors, next] = [colorsOf(from), colorsOf(to)]
   const map = new Map<string, string>()
   const note = (old: string, now: string) => map.has(old.toLowerCase()) || map.set(old.toLowerCase(), now)
-  const pairs = Array.from(colorsOf(from)).flatMap(([slot, color]) => {
+  const pairs = Array.from(colors).flatMap(([slot, color]) => {
     const now = next.get(slot)
-    return now ? [{ slot, old: `#${color}`, now: `#${now}` }] : []
+    return now ? [[`#${color}`, `#${now}`] as const] : []
   })
-  for (const { old, now } of pairs) note(old, now)
-  // Tints come last: one of them may be another colour of the theme.
-  for (const { slot, old, now } of pairs) {
-    if (slot.startsWith('accent')) for (const share of [SOFT, DARKER]) note(tint(old, share), tint(now, share))
+  for (const [old, now] of pairs) note(old, now)
+  // Tints may be another colour of the theme, and so may the greys that pickers offer where it has none.
+  const rows = [colors, next].map((look) => themeRow(Object.fromEntries(look)))
+  const offered = rows[0]!.map((old, place) => [old, rows[1]![place]!] as const)
+  for (const some of [pairs, offered]) {
+    for (const [old, now] of some) for (const share of [0, ...tintShares]) note(tint(old, share), tint(now, share))
   }
   return map
 }
