@@ -185,6 +185,12 @@ const newRow = ({ id, rows }: TableBlock): DocxCommand => ({
 })
 const newColumn = ({ id }: TableBlock): DocxCommand => ({ type: 'table.column.insert', tableId: id, columnIndex: 1 })
 
+const lastColumnGone = ({ id, rows }: TableBlock): DocxCommand => ({
+  type: 'table.column.delete',
+  tableId: id,
+  columnIndexes: [rows[0]!.cells.length - 1],
+})
+
 const centred = ({ id }: TableBlock): DocxCommand => ({
   type: 'table.format',
   tableId: id,
@@ -252,6 +258,7 @@ async function changeTable(first: TableChange, second: TableChange, isTakenBack 
 test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
   ['new row', true, newRow],
   ['new column', true, newColumn],
+  ['column that goes', true, lastColumnGone],
   ['row that goes', true, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[0]!.id] })],
   ['row with new text', false, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[1]!.id] })],
 ])('one changes a table while another writes in it: %s (%s)', async (_, isMade, command) => {
@@ -282,10 +289,42 @@ test.each<[string, TableChange, TableChange, readonly number[]]>([
   ['a column that is taken back and a row', stepBack(newColumn), newRow, [3, 2]],
   ['a row and a column that are taken back', stepBack(newRow), stepBack(newColumn), [2, 2]],
   ['two columns that are taken back', stepBack(newColumn), stepBack(newColumn), [2, 2]],
+  ['a row and a column that goes', newRow, lastColumnGone, [3, 1]],
+  ['a column that goes and a row', lastColumnGone, newRow, [3, 1]],
+  ['a column and one that goes', newColumn, lastColumnGone, [2, 2]],
   ['a row and merged cells', newRow, merged, [3, 1]],
   ['a column and merged cells', newColumn, merged, [2, 3]],
 ])('two change a table at the same time: %s', async (_, first, second, size) => {
   expect(await changeTable(first, second)).toMatchObject({ sizes: [size, size], texts: ['', ''] })
+})
+
+test('words of a new row stay in their columns, also in one that somebody else deletes meanwhile', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const cells = ['Year', 'Who', 'Done'].map((text) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`)
+  const grid = '<w:tblGrid><w:gridCol/><w:gridCol/><w:gridCol/></w:tblGrid>'
+  const source = openDocument(`<w:tbl>${grid}<w:tr>${cells.join('')}</w:tr></w:tbl><w:p/>`).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const tableOf = (one: WordEditorController) => one.getDocument().blocks[0] as TableBlock
+  service.disconnect('ann')
+  ann.execute(newRow(tableOf(ann)))
+  for (const [index, text] of ['2020', 'Odd Lunde', 'no'].entries()) {
+    const blockId = tableOf(ann).rows[1]!.cells[index]!.blocks[0]!.id
+    ann.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text })
+  }
+  bob.execute({ type: 'table.column.delete', tableId: tableOf(bob).id, columnIndexes: [1] })
+  await service.settle(people[1]!)
+  service.reconnect('ann')
+  await service.settle(...people)
+  for (const one of [ann, bob]) {
+    const texts = tableOf(one).rows.map(({ cells }) =>
+      cells.map((cell) => paragraphsOf(cell).map(paragraphText).join()),
+    )
+    expect(texts).toEqual([
+      ['Year', 'Who', 'Done'],
+      ['2020', 'Odd Lunde', 'no'],
+    ])
+  }
 })
 
 test('a new row with words can be taken back after others have added a column and removed it again', async () => {

@@ -9,6 +9,7 @@ import {
   paraIdOfBlockId,
   paragraphsOf,
   paragraphText,
+  tableCellGrid,
   type TableRow,
   type TextRange,
   type WordBlock,
@@ -63,23 +64,20 @@ const OF_TABLES: ReadonlySet<string> = new Set([
   'table.format',
 ])
 
-/** What others do to a table while its cells stay, each in its row and column. */
+/** What others do to a table while the cells that it keeps stay, each in its row and column. */
 const KEEPS_CELLS: ReadonlySet<string> = new Set([
   'table.row.insert',
   'table.row.delete',
   'table.row.resize',
   'table.column.insert',
+  'table.column.delete',
   'table.column.resize',
   'table.cell.format',
   'table.format',
 ])
 
-/** Whether a change of a table is about the same cells after one of somebody else, because it doesn't count them. */
-function findsCells(mine: DocxCommand, theirs: DocxCommand): boolean {
-  if (mine.type === 'table.cells.merge') return mine.cellIds !== undefined
-  const mayMoveColumns = theirs.type === 'table.column.insert' || theirs.type === 'document.restore'
-  return mine.type !== 'table.column.resize' || !mayMoveColumns
-}
+/** Whether a change of a table is about the same cells after one of somebody else. */
+const findsCells = ({ command }: Intent) => command.type !== 'table.cells.merge' || command.cellIds !== undefined
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
@@ -98,14 +96,13 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     TEXTUAL.has(command.type) ||
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
-  const finds = ({ command }: Intent) => mine.intents.every((intent) => findsCells(intent.command, command))
   const isOfTables = mine.intents.every(({ command }) => OF_TABLES.has(command.type) || TEXTUAL.has(command.type))
   const leavesMine = (intent: Intent) => {
     const { command } = intent
     if (TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)) return true
     // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
     const keepsCells = KEEPS_CELLS.has(command.type) || (command.type === 'document.restore' && isOfTables)
-    return keepsCells && finds(intent)
+    return keepsCells && mine.intents.every(findsCells)
   }
   return theirs.intents.every(leavesMine) && mine.intents.every(isNear)
 }
@@ -196,15 +193,48 @@ function carryOut(
   }
 }
 
-/** The text that goes with the blocks, rows or columns that a command deletes; of columns, the whole table's. */
+/** Columns that are named by their places, as they are counted by now. Nothing when one of them is gone. */
+function withColumnsNow(command: DocxCommand, madeUpon: WordDocument, document: WordDocument): DocxCommand | undefined {
+  if (command.type !== 'table.column.delete' && command.type !== 'table.column.resize') return command
+  const [before, after] = [madeUpon, document].map((one) => {
+    const table = findTable(one, command.tableId)
+    return table ? tableCellGrid(table) : []
+  })
+  const columnNow = (column: number) => {
+    const ids = before!.flatMap(({ columnStart, cell }) => (columnStart === column ? [cell.blocks[0]?.id] : []))
+    return after!.find(({ cell }) => ids.includes(cell.blocks[0]?.id))?.columnStart
+  }
+  if (command.type === 'table.column.resize') {
+    const columnIndex = columnNow(command.columnIndex)
+    if (columnIndex === undefined) return undefined
+    return columnIndex === command.columnIndex ? command : { ...command, columnIndex }
+  }
+  const columns = columnsOf(command)
+  const columnIndexes = columns.flatMap((column) => columnNow(column) ?? [])
+  if (columnIndexes.length < columns.length) return undefined
+  return columnIndexes.join() === columns.join() ? command : { ...command, columnIndexes }
+}
+
+const columnsOf = ({ columnIndexes, afterColumn = -1, count = 1 }: DocxCommand<'table.column.delete'>) =>
+  columnIndexes ?? Array.from({ length: count }, (_, index) => afterColumn + 1 + index)
+
+/** The text that goes with the blocks, rows or columns that a command deletes. */
 function textGone(command: DocxCommand, document: WordDocument): string | undefined {
   let blocks: readonly WordBlock[]
   if (command.type === 'paragraph.delete') blocks = command.blockIds.flatMap((id) => findBlock(document, id) ?? [])
   else if (command.type === 'table.row.delete') {
     const rows = findTable(document, command.tableId)?.rows.filter(({ id }) => command.rowIds.includes(id)) ?? []
     blocks = rows.flatMap(({ cells }) => cells.flatMap((cell) => cell.blocks))
-  } else if (command.type === 'table.delete' || command.type === 'table.column.delete') {
-    blocks = [findTable(document, command.tableId) ?? []].flat()
+  } else if (command.type === 'table.delete') blocks = [findTable(document, command.tableId) ?? []].flat()
+  else if (command.type === 'table.column.delete') {
+    const table = findTable(document, command.tableId)
+    const columns = columnsOf(command)
+    const cells = table ? tableCellGrid(table).filter(({ columnStart }) => columns.includes(columnStart)) : []
+    // An empty cell in a new row takes nothing away.
+    return cells
+      .map(({ cell }) => paragraphsOf(cell).map(paragraphText).join('\r'))
+      .filter(Boolean)
+      .join('\r')
   } else return undefined
   return paragraphsOf({ blocks }).map(paragraphText).join('\r')
 }
@@ -341,7 +371,8 @@ export class MovedPlaces {
     const intents: Intent[] = []
     for (const intent of transaction.intents) {
       const isFirst = !writesOn && intents.length === 0
-      const placed = this.commandNow(intent.command, madeUpon, document, isFirst)
+      const counted = withColumnsNow(intent.command, madeUpon, document)
+      const placed = counted && this.commandNow(counted, intent.command, madeUpon, document, isFirst)
       const command = placed && withBothTexts(placed, madeUpon, madeTo, document)
       if (!command) return undefined
       const whole = withAllCells(intent, madeUpon, document, this.takeParaId)
@@ -410,11 +441,12 @@ export class MovedPlaces {
 
   private commandNow(
     command: DocxCommand,
+    before: DocxCommand,
     madeUpon: WordDocument,
     document: WordDocument,
     isFirst: boolean,
   ): DocxCommand | undefined {
-    if (textGone(command, madeUpon) !== textGone(command, document)) return undefined
+    if (textGone(before, madeUpon) !== textGone(command, document)) return undefined
     const { at, range, selection } = placesOf(command)
     if (at) {
       const begins = isFirst && (command.type === 'text.insert' || command.type === 'paragraph.split')
