@@ -45,7 +45,8 @@ test('words are told whose place somebody else has deleted', () => {
       onGone: ({ to }) => told.push(to),
     }),
   )!
-  typed.keep([{ place: 'title', from: 'The jetty', to: 'The pier' }])
+  const letters = ['The ', 'The p', 'The pi', 'The pier']
+  typed.keep(letters.slice(1).map((to, index) => ({ place: 'title', from: letters[index]!, to })))
   vi.runAllTimers()
   expect([told, typed.isWaiting.value]).toEqual([['The pier'], false])
 })

@@ -170,13 +170,26 @@ export function useTypedTexts<Place, Options = object>(
     return name !== undefined
   }
 
+  /** What was typed at one place, letter by letter, is one text. */
+  function tellGone(gone: readonly TypedText<Place>[]) {
+    const texts: TypedText<Place>[] = []
+    for (const typed of gone) {
+      const index = texts.findIndex(({ place }) => isEqual(place, typed.place))
+      const earlier = texts[index]
+      if (earlier) texts[index] = { ...earlier, to: mergeTexts(typed.from, typed.to, earlier.to) }
+      else texts.push(typed)
+    }
+    for (const typed of texts) ports.onGone?.(typed)
+  }
+
   function offer() {
     const open = waiting.value
     waiting.value = []
+    const gone: TypedText<Place>[] = []
     const kept = open.filter((typed) => {
       const now = current(typed.place)
       if (now === undefined) {
-        ports.onGone?.(typed)
+        gone.push(typed)
         return false
       }
       if (!isFree(typed.place)) return true
@@ -184,6 +197,7 @@ export function useTypedTexts<Place, Options = object>(
       if (text === undefined || text === now) return false
       return !send(typed.place, text, { isAhead: true } as WriteOptions & Options) && sharing() !== undefined
     })
+    tellGone(gone)
     // While these were written, others may have come back.
     waiting.value = [...kept, ...waiting.value]
     for (const live of followed) if (isFree(live.place)) live.flush()
@@ -247,7 +261,7 @@ export function useTypedTexts<Place, Options = object>(
         if (next) sent.set(id, next)
         else sent.delete(id)
       }
-      for (const typed of gone) ports.onGone?.(typed)
+      tellGone(gone)
     },
     offerLater,
     rest() {
