@@ -13,6 +13,7 @@ import {
 } from '@/word/model'
 import { alignColumns } from './align-columns'
 import { alignItems, type Step } from './align-items'
+import { contentJson } from './document-diff'
 import { type InlineComparison, textFormatKey } from './inline-redline'
 import { Neighbours } from './join-neighbours'
 import type { OriginalContent } from './original-content'
@@ -84,6 +85,15 @@ const withRowSpans = (row: TableRow, spans: readonly number[]): TableRow => ({
     return rowSpan === known ? cell : rowSpan > 1 ? { ...rest, rowSpan } : rest
   }),
 })
+
+/** What people choose for a table or cell. Widths follow from the page and the text. */
+function tablePartLook(part: TableBlock | TableCell): string {
+  const { borders = {}, shading = '' } = part
+  if (part.type !== 'table') return contentJson([borders, shading, part.verticalAlign ?? 'top'])
+  const { styleId = '', styleOptions = { headerRow: true, bandedRows: true }, alignment = 'left' } = part
+  const options = Object.entries(styleOptions).flatMap(([option, isOn]) => (isOn ? [option] : []))
+  return contentJson([styleId, options.toSorted(), borders, shading, alignment])
+}
 
 type BlockStep = Step<WordBlock> | HalfStep
 
@@ -202,6 +212,7 @@ export class BlockRedline {
     )
     const { original, revised, changes } = aligned ?? { original: before, revised: after, changes: [] }
     const merges = new MergedRows([original, revised])
+    const withLook = this.looksIn(revised)
     /** Where the cells of a row begin and how far they reach. */
     const gridOf = (row: TableRow) =>
       JSON.stringify([merges.columnsOf(row), row.cells.map(({ columnSpan = 1 }) => columnSpan)])
@@ -250,14 +261,27 @@ export class BlockRedline {
       const cells = step.revised.cells.map((cell, index): TableCell => {
         const old = step.original.cells[index]!
         const change = changeAt(step.revised, index, step.revised)
-        if (!change) return { ...cell, blocks: this.run(old.blocks, cell.blocks, false) }
+        if (!change) return withLook(old, { ...cell, blocks: this.run(old.blocks, cell.blocks, false) })
         if (change.type === 'insert') return this.markCell(cell, change)
         const copy = { ...originals.cell(old), id: cell.id }
         return this.markCell(copy, change)
       })
       return { ...step.revised, cells }
     })
-    return { ...revised, rows: rows.map((row, index) => withRowSpans(row, spans[index]!)) }
+    return withLook(before, { ...revised, rows: rows.map((row, index) => withRowSpans(row, spans[index]!)) })
+  }
+
+  /** Marks tables and cells that look different. All that differ in one table are one change, as another style would be. */
+  private looksIn({ id: tableId, rows }: TableBlock) {
+    const { scope, marks, originals } = this.comparison
+    const blockId = rows[0]?.cells[0]?.blocks[0]!.id ?? tableId
+    let change: ReturnType<typeof marks.mark> | undefined
+    return <Part extends TableBlock | TableCell>(original: Part, revised: Part): Part => {
+      if (!scope.formatting || tablePartLook(original) === tablePartLook(revised)) return revised
+      change ??= marks.mark('format', { blockId, table: { tableId, property: true } })
+      const { type: _, ...mark } = change
+      return { ...revised, propertyRevision: { ...mark, previous: originals.looks(original) } }
+    }
   }
 
   private markCell(cell: TableCell, revision: MarkRevision): TableCell {
@@ -331,7 +355,10 @@ export class BlockRedline {
 
   private makeKey(block: WordBlock): string {
     const { scope, tokensOf } = this.comparison
-    if (block.type === 'table' && scope.tables) return `table ${block.rows.map((row) => this.rowKey(row)).join('\n')}`
+    if (block.type === 'table' && scope.tables) {
+      const looks = scope.formatting ? [block, ...block.rows.flatMap(({ cells }) => cells)].map(tablePartLook) : []
+      return `table ${block.rows.map((row) => this.rowKey(row)).join('\n')} ${looks.join('\n')}`
+    }
     if (block.type !== 'paragraph') return `${block.type} ${blockText(block)}`
     const text = `paragraph ${this.textKey(tokensOf(block.children))}`
     if (!scope.formatting) return text

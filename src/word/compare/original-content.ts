@@ -7,7 +7,9 @@ import {
   paragraphsOf,
   SOURCE_IDENTITY_KEYS,
   stableStringify,
+  type TableBlock,
   type TableCell,
+  tableLooksOf,
   type TableRow,
   type WordBlock,
   type WordDocument,
@@ -84,6 +86,12 @@ export class OriginalContent {
       id,
       cells: row.cells.map((cell) => this.cell(cell)),
     }
+  }
+
+  /** How a table or cell looked, as a tracked change keeps it. */
+  looks(part: TableBlock | TableCell): object {
+    if (part.type === 'table') this.addMissing('tableStyles', part.styleId)
+    return tableLooksOf(withoutSource(part))
   }
 
   cell(cell: TableCell): TableCell {

@@ -164,6 +164,24 @@ test('an indent that a file keeps less exactly is no new look', () => {
   expect(buildRedlineDocument(indented(17.85), indented(17.858)).document.revisions).toEqual([])
 })
 
+test('another table style is one change with the shading that gave way to it', () => {
+  const table = tableOf([['a', 'b']])
+  const [row] = table.rows
+  const documentOf = (styleId: string, shading: string) => {
+    const cells = row!.cells.map((cell) => ({ ...cell, shading }))
+    return { ...createBlankDocument(''), blocks: [{ ...table, styleId, rows: [{ ...row!, cells }] }] }
+  }
+  const { document } = buildRedlineDocument(documentOf('Grid', 'FF0000'), documentOf('Bands', ''))
+  const [marked] = document.blocks as readonly TableBlock[]
+  const changes = [marked!, ...marked!.rows[0]!.cells].map(({ propertyRevision }) => propertyRevision!)
+  expect(changes.map(({ previous }) => previous)).toMatchObject([
+    { styleId: 'Grid' },
+    { shading: 'FF0000' },
+    { shading: 'FF0000' },
+  ])
+  expect(document.revisions.map(({ id }) => id)).toEqual([...new Set(changes.map(({ id }) => id))])
+})
+
 test('comments of the original stay, also where their text is left out', () => {
   const [text, cell] = [paragraphOf('said here'), paragraphOf('gone')]
   const comments = [text, cell].map(({ id, children }, index) => {

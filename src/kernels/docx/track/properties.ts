@@ -8,9 +8,8 @@ import {
   resolveTableStyle,
   type SectionSetup,
   stableStringify,
-  type TableBlock,
-  type TableCell,
-  type TableRow,
+  tableLooksOf,
+  type TablePart,
   type TextFormat,
   type WordRevision,
   type WordSection,
@@ -96,35 +95,6 @@ export function sameLooksIn(edit: DocumentEdit, paragraph: ParagraphBlock): Same
   return (a, b) => isEqual(Object.fromEntries(seen(a)), Object.fromEntries(seen(b)))
 }
 
-export type TablePart = TableBlock | TableRow | TableCell
-
-/** Other properties than these belong to what a change of format may have changed. */
-const KEPT: ReadonlySet<string> = new Set([
-  'id',
-  'type',
-  'rows',
-  'cells',
-  'blocks',
-  'revision',
-  'rowSpan',
-  'columnSpan',
-  'pendingMerge',
-  'columns',
-  'clientKey',
-  'sourcePath',
-  'sourceType',
-  'gridBefore',
-  'gridAfter',
-])
-
-const part = (holder: object, isWanted: (key: string) => boolean) =>
-  Object.fromEntries(Object.entries(holder).filter(([key]) => isWanted(key)))
-
-export const withoutLooks = (holder: object) => part(holder, (key) => KEPT.has(key))
-
-/** What a tracked change of a table, row or cell keeps of it. */
-const looksOf = (holder: object) => part(holder, (key) => !KEPT.has(key) && key !== 'propertyRevision')
-
 /** Borders and shading that were taken away are as good as none. */
 const withoutBlanks = (looks: object) =>
   Object.fromEntries(Object.entries(looks).filter(([, value]) => value !== '' && !isEqual(value, {})))
@@ -143,8 +113,8 @@ export function trackedLooks<Holder extends TablePart>(
   const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting
   if (!tracks && !known) return next
   const { propertyRevision: _, ...plain } = next
-  const previous = known?.previous ?? looksOf(before)
-  if (isEqual(withoutBlanks(looksOf(plain)), withoutBlanks(previous as object))) return plain as Holder
+  const previous = known?.previous ?? tableLooksOf(before)
+  if (isEqual(withoutBlanks(tableLooksOf(plain)), withoutBlanks(previous as object))) return plain as Holder
   if (known) return next
   const { actor: author, date } = edit.settings
   const { propertyRevision: whole } = edit.table(place.tableId)

@@ -23,10 +23,12 @@ import {
   type TableCell,
   tableCellGrid,
   TableDraft,
+  type TablePart,
   type TableRow,
   twipsOf,
   walkInlineNodes,
   walkNodes,
+  withoutTableLooks,
   type WordBlock,
   type WordDocument,
   type WordNote,
@@ -46,7 +48,7 @@ import { markupOf, templateText } from '../read/section'
 import { headerBlock } from '../write/header-footer'
 import { richTextBlocks } from '../write/rich-text'
 import { isControlRange, withPreviousFormats } from './changes'
-import { type TablePart, withoutLooks, withPreviousSetup } from './properties'
+import { withPreviousSetup } from './properties'
 
 /** Whether a pending change is to be decided now. */
 type IsMeant = (revisionId: string) => boolean
@@ -381,7 +383,7 @@ function decideProperties<Holder extends TablePart>(holder: Holder, decision: De
   if (!change || !decision.isMeant(change.id)) return holder
   const { propertyRevision: _, pendingMerge: __, ...rest } = holder as Holder & Pick<TableCell, 'pendingMerge'>
   if (decision.accepts) return rest as unknown as Holder
-  return { ...withoutLooks(rest), ...(change.previous as object) } as Holder
+  return { ...withoutTableLooks(rest), ...(change.previous as object) } as Holder
 }
 
 /** Text that the same person put into a new row, or deleted together with a row, is decided with the row; so with cells. */
