@@ -1571,6 +1571,25 @@ test('lines can be seen on a dark ground, and have their own colour again on a l
   expect(linesOn(dark, '#FFFFFF')[1]).toEqual(['#1F3864', '#1F3864'])
 })
 
+test('a red frame on a blue area stays red in another theme and presentation', () => {
+  const made = Deck.create()
+  const [slideId, area, frame] = ['256', '256.8', '256.9']
+  const place = { shapeType: 'rect', x: 20, y: 300, width: 300, height: 60 }
+  made.run(
+    { type: 'addShape', slideId, id: area, ...place },
+    { type: 'addShape', slideId, id: frame, ...place },
+    { type: 'updateElementStyle', slideId, elementIds: [area], fill: 'theme:accent1' },
+    { type: 'updateElementFill', slideId, elementIds: [frame], fill: { type: 'none' } },
+    { type: 'updateElementStyle', slideId, elementIds: [frame], border: '#FF0000' },
+    { type: 'restyleDeck', theme: { colors: { accent1: 'B8CCE4' } } },
+  )
+  made.run({ type: 'restyleDeck', theme: { colors: { accent1: 'BDD7EE' } } })
+  made.run({ type: 'pasteSlides', slides: made.model.slides.slice(0, 1), index: 0, keepLegible: true })
+  const slides = made.model.slides.slice(0, 2)
+  const colors = slides.map(({ elements }) => elements.at(-1)).map((one) => one && 'line' in one && one.line?.color)
+  expect(colors).toEqual(['#FF0000', '#FF0000'])
+})
+
 test('letters and charts can be read on another ground, those in filled boxes stay, and so do hidden ones', () => {
   const made = Deck.create()
   const slideId = '256'

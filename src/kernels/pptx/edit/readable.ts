@@ -1,7 +1,9 @@
 import { isEqual } from '@/schema'
 import {
+  isInheritedProjection,
   isPainted,
   isUnder,
+  paintedUnder,
   type PptxDocument,
   type PptxElement,
   type PptxLayout,
@@ -77,7 +79,8 @@ function onGround<Style extends PptxRunStyle>(
   // Other letters on the same ground can be read as well as those before. Dark ones on a dark ground look closer to it
   // than they are.
   const isDark = (lightness(wanted.color ?? 'none') ?? 1) < 0.25
-  const least = before !== undefined && isEqual(before, now) ? contrast(old, before) : isDark ? 3 : clear
+  const had = before === undefined ? Infinity : contrast(old, before)
+  const least = isEqual(before, now) ? had : isDark ? 3 : Math.min(clear, had)
   const legible = styleOnGround(wanted, now, theme, least, old)
   if (legible === wanted) return wanted
   const { color, fillGradient, themeRefs } = wanted
@@ -228,7 +231,10 @@ export function keepReadable(
     const from = isNew ? undefined : groundUnder(deckBefore, before, old, edit.tonesOf)
     const to = groundUnder(edit.deck, ground ?? slide, element, edit.tonesOf)
     const made = !isNew && before.layoutId === slide.layoutId ? undefined : colorsMadeFor(edit.deck, slide, element)
-    let next = lineOnGround(withTextOnGround(element, old, [from, to, made], theme), old, [from, to], theme)
+    let next = withTextOnGround(element, old, [from, to, made], theme)
+    // A line around something that came with it is seen there as well as before.
+    const under = isNew ? paintedUnder(slide.elements, element) : undefined
+    if (!under || isInheritedProjection(under)) next = lineOnGround(next, old, [from, to], theme)
     if (element.type === 'chart') {
       next = withReadableLetters(element, to, edit)
     } else if (element.type === 'diagram' && (!isEqual(from, to) || theme !== themeBefore)) {
