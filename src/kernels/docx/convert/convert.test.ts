@@ -50,13 +50,15 @@ test('text of an embedded page keeps the look of the page', () => {
 
 test.each<[string, string, unknown[]]>([
   ['that a page sets out with', '<td>a', ['none', undefined, 0.75]],
-  ['of a sheet', '<td style="mso-ignore:padding;border:none">a', [undefined, undefined, { left: 3, right: 3 }]],
+  ['of a sheet', '<td style="mso-ignore:padding;border:none">a', ['single', undefined, { left: 3, right: 3 }]],
   ['with a line of their own', '<td style="border:none;border-top:0.5pt solid #ff0000">a', ['none', 'FF0000', 0.75]],
 ])('cells %s have the lines and the room that they had there', (_, cell, expected) => {
   const kernel = openDocument(chunk(`<table border="0"><tr>${cell}</td></tr></table>`))
   run(kernel, { type: 'altChunk.convert', blockId: kernel.document.blocks[0]!.id })
-  const { borderPreset, rows, cellPaddingPt } = kernel.document.blocks[0] as TableBlock
-  expect([borderPreset, rows[0]!.cells[0]!.borders?.top?.color, cellPaddingPt]).toEqual(expected)
+  const { borders, borderPreset, rows, cellPaddingPt } = kernel.document.blocks[0] as TableBlock
+  expect([borders?.top?.style, rows[0]!.cells[0]!.borders?.top?.color, cellPaddingPt]).toEqual(expected)
+  // A preset would hide the cells' own lines.
+  expect(borderPreset).toBeUndefined()
 })
 
 test('a web archive shows its page with its pictures, and becomes text', () => {

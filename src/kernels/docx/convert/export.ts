@@ -266,11 +266,11 @@ class PageWriter {
   }
 
   private hasLines({ borders, borderPreset, styleId, rows }: TableBlock): boolean {
+    if (rows.some((row) => row.cells.some((cell) => Object.values(cell.borders ?? {}).some(shows)))) return true
     if (borderPreset) return borderPreset !== 'none'
     if (borders) return Object.values(borders as Readonly<Record<string, CellBorder>>).some(shows)
     const style = resolveTableStyle(this.document.tableStyles, styleId)
-    const isStyled = JSON.stringify([style?.tableCss, style?.cellCss]).includes('border')
-    return isStyled || rows.some((row) => row.cells.some((cell) => Object.values(cell.borders ?? {}).some(shows)))
+    return JSON.stringify([style?.tableCss, style?.cellCss]).includes('border')
   }
 
   private table(table: TableBlock): string {

@@ -7,6 +7,7 @@ import {
   type NumberingDefinition,
   type ParagraphBlock,
   type ParagraphFormat,
+  presetBorders,
   safeLinkTarget,
   type TableBlock,
   type TableCell,
@@ -292,7 +293,7 @@ class HtmlReader {
       ...(width !== undefined && { width }),
       cellPaddingPt: isSheet ? SHEET_PADDING_PT : padding >= 0 && padding < 100 ? padding : CELL_PADDING_PT,
       columns: Array.from({ length: count }, () => ({})),
-      ...(isBare ? { borderPreset: 'none' as const } : { borders: PAGE_LINES }),
+      borders: isBare ? presetBorders('none') : PAGE_LINES,
       rows: whole,
     }
   }

@@ -84,17 +84,23 @@ test('charts of the newer kinds come along in their colours', () => {
   expect(chartXml).toBe(paint('<a:srgbClr val="CC0000"/>'))
 })
 
-test('single objects take the colours of the presentation that they come into', () => {
+test.each([
+  ['the colours', 'theme:accent1', { accent1: '00AA00' }, '#00AA00'],
+  [
+    'the dark one of the second colours, whatever that is called,',
+    'theme:tx2',
+    { tx2: 'E7E6E6', bg2: '44546A' },
+    '#44546A',
+  ],
+])('single objects take %s of the presentation that they come into', (_, fill, colors, expected) => {
   const target = session()
   const [slide] = target.peekDocument().slides
   const objects = { slideId: slide!.id, elementIds: [slide!.elements[0]!.id] }
-  applyEditorActions(target, [{ type: 'updateElementStyle', ...objects, fill: 'theme:accent1' }])
+  applyEditorActions(target, [{ type: 'updateElementStyle', ...objects, fill }])
   const { theme, slides } = target.peekDocument()
-  applyEditorActions(target, [
-    { type: 'restyleDeck', theme: { ...theme!, colors: { ...theme!.colors, accent1: '00AA00' } } },
-  ])
+  applyEditorActions(target, [{ type: 'restyleDeck', theme: { ...theme!, colors: { ...theme!.colors, ...colors } } }])
   const [adopted] = adoptedElements(slides[0]!.elements, theme, target)
-  expect(adopted).toMatchObject({ fill: '#00AA00' })
+  expect(adopted).toMatchObject({ fill: expected })
 })
 
 test('slides that were copied before the presentation got another theme are pasted in the new one', () => {

@@ -1,3 +1,4 @@
+import { opaque } from '@/graphics/colour'
 import {
   boxOfWords,
   type EditorAction,
@@ -12,6 +13,8 @@ import {
   type PptxLayout,
   type PptxSlide,
   type PptxTextElement,
+  type PptxTheme,
+  themeColorDigits,
   titlePageLayouts,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
@@ -136,6 +139,32 @@ function withoutTheme<T>(value: T): T {
   if (typeof value !== 'object' || value === null) return value
   const { themeRefs: _, ...fields } = value as Record<string, unknown>
   return Object.fromEntries(Object.entries(fields).map(([name, one]) => [name, withoutTheme(one)])) as T
+}
+
+function isLight(theme: PptxTheme, name: string): boolean {
+  const [red, green, blue] = opaque(themeColorDigits(theme, name)).rgb
+  return 0.299 * red + 0.587 * green + 0.114 * blue > 127
+}
+
+const SECOND = /^theme:(tx|bg|text|background)(?=2)/
+const TURNED: Readonly<Record<string, string>> = { tx: 'bg', bg: 'tx', text: 'background', background: 'text' }
+
+/**
+ * Masters differ in which of the second colours they call that of texts, and which that of grounds. What was dark on a
+ * light ground has the theme's dark one here, too.
+ */
+function withNamesOf<T>(own: PptxTheme, theme: PptxTheme, value: T): T {
+  const isSeen = (one: PptxTheme, name: string) => isLight(one, name) !== isLight(one, 'bg1')
+  const isTurned = ['tx2', 'bg2'].every((name) => isSeen(theme, name) !== isSeen(own, name))
+  if (!isTurned || isSeen(own, 'tx2') === isSeen(own, 'bg2')) return value
+  const renamed = (one: unknown, isNames = false): unknown => {
+    if (typeof one === 'string' && isNames) return one.replace(SECOND, (_, name: string) => `theme:${TURNED[name]}`)
+    if (Array.isArray(one)) return one.map((item) => renamed(item))
+    if (typeof one !== 'object' || one === null) return one
+    const fields = Object.entries(one).map(([name, item]) => [name, renamed(item, isNames || name === 'themeRefs')])
+    return Object.fromEntries(fields)
+  }
+  return renamed(value) as T
 }
 
 /** Programs differ in what a text takes from a layout without a place for it. */
@@ -452,7 +481,8 @@ export function adoptedElements(
 ): readonly PptxElement[] {
   const { theme: own, slideSize } = session.peekDocument()
   if (!own || !theme) return elements
-  const made: PptxDocument = { id: 'foreign', version: 1, slideSize, theme, slides: [{ id: '256', elements }] }
+  const slides = [{ id: '256', elements: withNamesOf(own, theme, elements) }]
+  const made: PptxDocument = { id: 'foreign', version: 1, slideSize, theme, slides }
   return session.planActionsOnDocument(made, [{ type: 'restyleDeck', theme: own }]).document.slides[0]!.elements
 }
 
@@ -494,7 +524,9 @@ export function adoptingActions(
   const resizing: EditorAction = { type: 'updateSlideSize', width, height, ...(sizeType && { sizeType }) }
   const sized = isResized ? session.planActionsOnDocument(made, [resizing]).document : made
   const themed = usesTheme
-    ? session.planActionsOnDocument(sized, [{ type: 'restyleDeck', theme: deck.theme! }]).document
+    ? session.planActionsOnDocument(withNamesOf(deck.theme!, foreign.theme!, sized), [
+        { type: 'restyleDeck', theme: deck.theme! },
+      ]).document
     : sized
   const slides = usesTheme
     ? themed.slides.map((slide, at) => withFittedTables(slide, sized.slides[at]!, themed, session))

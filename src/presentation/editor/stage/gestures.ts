@@ -607,8 +607,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   /**
-   * Close to the frame of something selected: there it is moved, even while its text has the caret. Letters and cells come
-   * first, and so do the words of another text just outside of the frame.
+   * Close to the frame of something selected: there it is moved, even while its text has the caret. Beside the line itself,
+   * letters and cells come first, and so do the words of another text just outside of the frame.
    */
   function isOnEdge(event: PointerEvent, point: Point): boolean {
     const reach = 6 / (view.zoom.value / 100)
@@ -629,8 +629,9 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     // A finger takes the frame, and its tap means the text all the same.
     const isTouch = event.pointerType === 'touch'
     if (!isTouch && near.some((element) => element.type === 'table' && isWithin(element, -reach / 3))) return false
+    const isOnLine = near.some((element) => isWithin(element, reach / 3) && !isWithin(element, -reach / 3))
     const hit = hitAt(view.sheet.value!, selection.slide.value!, event)
-    if (hit && selected.includes(hit.element)) return isTouch || !hit.isLetter || hit.cell !== undefined
+    if (hit && selected.includes(hit.element)) return isTouch || isOnLine || !hit.isLetter || hit.cell !== undefined
     return near.some((element) => isWithin(element, 0)) || !hit?.isText || isBlank(hit.element)
   }
 

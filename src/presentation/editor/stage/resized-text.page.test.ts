@@ -47,3 +47,19 @@ test('a text that shrinks does so to what the slide shows of its box, however it
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(letters).toBeLessThan(before)
 })
+
+test('a text box is dragged by its line also where letters reach over that', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTextBox', slideId: '256', text: 'Lights', x: 100, y: 300, width: 300, height: 30 })
+  const elementIds = [deck.element('text').id]
+  deck.run({ type: 'updateTextStyle', slideId: '256', elementIds, fontSize: 60 })
+  deck.run({ type: 'updateTextBoxFormat', slideId: '256', elementIds, autoFit: { type: 'none' } })
+  const stage = await openDeck(deck)
+  await stage.getByText('Lights').last().click({ force: true })
+  const frame = () => stage.element().querySelector('.qrn-kit-ui-selection-overlay')!.getBoundingClientRect()
+  const [{ left, bottom }, room] = [frame(), stage.element().getBoundingClientRect()]
+  const sourcePosition = { x: left + 20 - room.x, y: bottom - 1 - room.y }
+  const targetPosition = { x: sourcePosition.x + 50, y: sourcePosition.y }
+  await userEvent.dragAndDrop(stage, stage, { sourcePosition, targetPosition })
+  await expect.poll(() => frame().left).toBeGreaterThan(left + 30)
+})
