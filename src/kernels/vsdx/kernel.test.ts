@@ -1712,7 +1712,7 @@ test('a title in a group from another drawing or a stencil stays on one line, an
     expect(width - left - right).toBeGreaterThan(text.length * 11)
     expect(x + left).toBeCloseTo(60)
     const [, after] = (drawing.page.elements[0] as VsdxShape).children!
-    if (text === 'Escalation') expect(after!.x - x - width + right).toBeCloseTo(90 - 112)
+    expect(after!.x - x - width + right).toBeCloseTo(90 - 112)
     drawing = drawing.reopened()
   }
 })

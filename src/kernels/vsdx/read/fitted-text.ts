@@ -74,14 +74,11 @@ function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxEle
     const isKnown = after.children.every(
       ({ sourceShapeId }, i) => own[i]?.sourceShapeId === sourceShapeId && old[i]!.sourceShapeId === sourceShapeId,
     )
-    const children = isKnown
-      ? besideTexts(
-          cells,
-          inner,
-          old,
-          after.children.map((one, i) => fitted(page, inner, own[i]!, old[i]!, one)),
-        )
-      : after.children
+    const worded = isKnown ? after.children.map((one, i) => fitted(page, inner, own[i]!, old[i]!, one)) : after.children
+    const placed = isKnown ? besideTexts(cells, inner, old, worded) : worded
+    const isPlaced = placed.some((one, i) => one !== worded[i])
+    // No formula holds ornaments that came from a stencil or another drawing.
+    const children = isKnown && !isPlaced ? besideTitles(old, worded) : placed
     if (children.some((child, i) => child !== after.children![i])) next = { ...next, children }
   }
   const isSameBox = ['width', 'height', 'textMargins', 'textRotation'].every(
