@@ -42,6 +42,22 @@ test('a restored text is written on where it begins, as when it was opened', asy
   await page.locator('article').getByText('Hot Green tea').waitFor()
 })
 
+test('words marked in the preview end at its edge, not in the source beside it', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const short = { ...file, buffer: Buffer.from('green tea\n\nwhole milk\n') }
+  await page.locator('input[type=file]').first().setInputFiles(short)
+  const { x, y, height } = (await page.locator('article').getByText('whole milk').boundingBox())!
+  await page.mouse.move(x + 40, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + 20, y + height / 2)
+  await page.mouse.move(x - 200, y + height / 2, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(() => page.evaluate(() => getSelection()!.toString())).toMatch(/^whole/)
+  await page.keyboard.type('x')
+  expect(await page.getByRole('textbox', { name: 'notes.md' }).innerText()).toContain('green tea')
+  await page.getByText('All changes saved').waitFor()
+})
+
 test('a phone shows the page first, and its source to edit', async ({ openPage }) => {
   const page = await openPage({ ...phone, locale: 'en' })
   await page.locator('input[type=file]').first().setInputFiles(file)

@@ -144,6 +144,7 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
   for (const [from, to, words] of [
     [0, left - 15, 'First line Second line'],
     [3, left + width + 40, 'Fourth line'],
+    [0, 5, 'First line Second line'],
   ] as const) {
     await page.mouse.move(from ? x + boxes[from]!.width - 1 : x + 1, middle(boxes[from]!))
     await page.mouse.down()

@@ -1,3 +1,5 @@
+import { keepSelectionInside, nearestShown, textPlaceAt } from '@/ui/base'
+
 const layerClass = 'qrn-kit-pdf-page-canvas__text-layer'
 const sheetClass = 'vornix-pdf-selection-sheet'
 
@@ -57,11 +59,7 @@ function piecesOn(layer: Element): Piece[] {
  * Where a selection ends whose pointer is in the white beside a line: the near end of that line. Of two columns the one
  * that is nearer to `end`, in the order of the text, counts. Nothing between two lines, and where text runs upwards.
  */
-function endBeside(
-  layer: Element,
-  { clientX: x, clientY: y }: PointerEvent,
-  end: Element | undefined,
-): readonly [Text, number] | undefined {
+function endBeside(layer: Element, { x, y }: Point, end: Element | null): readonly [Text, number] | undefined {
   if (Number(layer.getAttribute('data-main-rotation'))) return undefined
   const along = ({ box }: Piece) => Math.max(0, box.top - y, y - box.bottom)
   // The lines of two columns needn't be level: between those of its own, a selection doesn't leap to the other.
@@ -79,7 +77,7 @@ function endBeside(
     (box) => box.left - x,
   )
   const order = [...layer.children]
-  const distance = ({ text }: Piece) => Math.abs(order.indexOf(text.parentElement!) - order.indexOf(end!))
+  const distance = ({ text }: Piece) => Math.abs(order.indexOf(text.parentElement!) - order.indexOf(end as Element))
   const piece = left && right ? (distance(left) < distance(right) ? left : right) : (left ?? right)
   if (!piece || along(piece)) return undefined
   const isRightToLeft = getComputedStyle(piece.text.parentElement!).direction === 'rtl'
@@ -108,6 +106,21 @@ function placeBeside(layer: Element, press: Point, pointer: Point): readonly [Te
   if (!first) return undefined
   const { text } = others.reduce((best, piece) => (distance(piece) < distance(best) ? piece : best), first)
   return [text, offsetNear(text, x)]
+}
+
+/** Where a selection ends whose pointer is beside the pages: where it would be at the nearest edge of the nearest page. */
+function endBesidePages(pages: HTMLElement, x: number, y: number): readonly [Node, number] | undefined {
+  const near = [...pages.querySelectorAll(`.${layerClass}`)].map((layer) => {
+    const point = nearestShown(x, y, pages, layer)
+    return { layer, point, distance: Math.hypot(point[0] - x, point[1] - y) }
+  })
+  const [first, ...others] = near
+  if (!first) return undefined
+  const { layer, point } = others.reduce((best, one) => (one.distance < best.distance ? one : best), first)
+  const place = textPlaceAt(...point)
+  return place?.[0] instanceof Text
+    ? place
+    : endBeside(layer, { x: point[0], y: point[1] }, layer.querySelector(`.${sheetClass}`))
 }
 
 /**
@@ -241,7 +254,13 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
   window.addEventListener('blur', lift)
   // Before anything that measures the selection, which the sheets would widen.
   document.addEventListener('selectionchange', follow, true)
+  const leave = keepSelectionInside(
+    pages,
+    (target) => !!layerOf(target),
+    (x, y) => endBesidePages(pages, x, y),
+  )
   return () => {
+    leave()
     pages.removeEventListener('pointerdown', press)
     window.removeEventListener('pointermove', move, true)
     window.removeEventListener('pointerup', lift, true)

@@ -36,6 +36,7 @@ export { holdKey, holdKeys, holdText, keepPasted, pasteInto, putKeysAside } from
 export { isForDocument } from './document-keys'
 export { textPlaceAt } from './text-place'
 export { followSelection } from './followed-selection'
+export { keepSelectionInside, nearestShown } from './kept-selection'
 export { vLineEnd } from './line-end'
 export { default as UiAttachSlot } from './UiAttachSlot.vue'
 export { useRegionAttachments } from './region-attachments'
