@@ -138,14 +138,15 @@ describe('a rendered document', () => {
 })
 
 it('gives the whole of a long text when all is copied, with formulas that can be read as words', () => {
-  const source = `# Long\n\n${'A $\\sqrt{x^2}$ line.\n\n'.repeat(400)}| a | b |\n| - | - |\n| c | d |\n\n- end`
+  const source = `# Long\n\n${'A $\\sqrt{x^2}$ line.\n\n'.repeat(400)}| a | b |\n| - | - |\n| c | d |\n\n- end\n\n\`\`\`js\nx\n\`\`\``
   const props = { document: { source, structure: readMarkdownStructure(source) }, options: {} }
   const preview = mount(MarkdownPreview, { attachTo: document.body, props })
   window.getSelection()!.selectAllChildren(document.body)
   const clipboardData = new DataTransfer()
   preview.element.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
   const lines = clipboardData.getData('text/plain').split('\n')
-  expect(lines).toEqual(['Long', ...Array.from({ length: 400 }, () => 'A √x² line.'), 'a\tb', 'c\td', 'end'])
+  expect(lines).toEqual(['Long', ...Array.from({ length: 400 }, () => 'A √x² line.'), 'a\tb', 'c\td', 'end', 'x'])
   expect(clipboardData.getData('text/html').match(/<(?:h1|p|li)>/g)).toHaveLength(402)
+  expect(clipboardData.getData('text/html')).toContain('<code class="language-js">')
   preview.unmount()
 })

@@ -122,6 +122,8 @@ export function copiedPage(
       const value = element.getAttribute(name)
       if (value !== null) made.setAttribute(name, value)
     }
+    const language = localName === 'code' && /\blanguage-\S+/.exec(element.className)?.[0]
+    if (language) made.className = language
     const target = localName === 'a' ? element.getAttribute('href') : null
     if (target && /^(?:https?|mailto|tel):/i.test(target)) made.setAttribute('href', target)
     const look = ownLook(element, styleOf(element.parentElement ?? element))
