@@ -74,24 +74,41 @@ const printBits = 4 | 2048
 /** The renderer's word for leaving out what a form layer shows. */
 const annotationsWithoutForms = 2
 
-/** Nobody fills them in, so that they belong to the page. */
-function drawPushButtons(
+const HIDDEN_FLAGS = 2 | 32
+
+/** What belongs to the page whatever is filled in: the frames and grounds of fields, and buttons, which nobody fills in. */
+function drawFields(
   annotations: Awaited<ReturnType<PDFPageProxy['getAnnotations']>>,
   looks: ReadonlyMap<string, unknown>,
   context: CanvasRenderingContext2D,
   { transform }: PageViewport,
   ratio: number,
 ): void {
-  for (const { id, rect, pushButton } of annotations) {
-    const look = looks.get(id)
-    if (!pushButton || !(look instanceof HTMLCanvasElement)) continue
-    const [left, bottom, right, top] = rect as [number, number, number, number]
+  const paintOf = (color: Uint8ClampedArray | null) => color && `rgb(${color.join()})`
+  for (const field of annotations) {
+    const look = looks.get(field.id)
+    const isButton = field.pushButton && look instanceof HTMLCanvasElement
+    if (!isButton && (field.subtype !== 'Widget' || field.annotationFlags & HIDDEN_FLAGS)) continue
+    const [left, bottom, right, top] = field.rect as [number, number, number, number]
+    const [width, height] = [right - left, top - bottom]
     context.save()
     context.setTransform(ratio, 0, 0, ratio, 0, 0)
     context.transform(...(transform as [number, number, number, number, number, number]))
     context.translate(left, top)
     context.scale(1, -1)
-    context.drawImage(look, 0, 0, right - left, top - bottom)
+    if (isButton) context.drawImage(look, 0, 0, width, height)
+    else {
+      const { width: line } = field.borderStyle
+      const [ground, frame] = [paintOf(field.backgroundColor), paintOf(field.borderColor)]
+      context.beginPath()
+      if (field.radioButton) context.ellipse(width / 2, height / 2, (width - line) / 2, (height - line) / 2, 0, 0, 7)
+      else context.rect(line / 2, line / 2, width - line, height - line)
+      if (ground) context.fillStyle = ground
+      if (ground) context.fill()
+      if (frame) context.strokeStyle = frame
+      context.lineWidth = line
+      if (frame && line) context.stroke()
+    }
     context.restore()
   }
 }
@@ -387,7 +404,7 @@ export class PdfViewerDocument {
       annotationMode: annotationsWithoutForms,
       annotationCanvasMap: looks as Map<string, HTMLCanvasElement>,
     })
-    const finish = () => drawPushButtons(annotations, looks, context, viewport, ratio)
+    const finish = () => drawFields(annotations, looks, context, viewport, ratio)
     return { ...drawing, promise: drawing.promise.then(finish) }
   }
 
