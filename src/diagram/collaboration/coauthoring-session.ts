@@ -353,17 +353,18 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
         if (!history) return
         const { undo } = this.history
         const entry = historyEntryOf(before, this.drawing.peekPages())
-        if (entry && continuesStep && undo.length > 0 && !isLate) this.continuing.add(entry)
-        if (entry) undo.splice(isLate ? this.gap : undo.length, 0, entry)
+        const place = isLate ? Math.min(this.gap, undo.length) : undo.length
+        if (entry && continuesStep && place > 0) this.continuing.add(entry)
+        if (entry) undo.splice(place, 0, entry)
         if (isLate) this.gap = Infinity
         else this.history.redo = []
         void edit.done.then(({ status }) => {
-          const place = entry && status === 'rejected' ? undo.indexOf(entry) : -1
-          if (place < 0) return
-          undo.splice(place, 1)
+          const index = entry && status === 'rejected' ? undo.indexOf(entry) : -1
+          if (index < 0) return
+          undo.splice(index, 1)
           // What went on from it is the beginning now.
-          if (undo[place] && !this.continuing.has(entry!)) this.continuing.delete(undo[place])
-          this.gap = Math.min(this.gap, place)
+          if (undo[index] && !this.continuing.has(entry!)) this.continuing.delete(undo[index])
+          this.gap = Math.min(this.gap, index)
         })
       }
     }

@@ -130,7 +130,11 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
       const actorId = options.actorId()
       if (!actions.length) return undefined
       ownSteps++
-      return attempt(() => session.value!.transact(actions, { ...step, source: 'user', ...(actorId && { actorId }) }))
+      const done = attempt(() =>
+        session.value!.transact(actions, { ...step, source: 'user', ...(actorId && { actorId }) }),
+      )
+      if (!done) ownSteps--
+      return done
     },
     undo() {
       ownSteps++

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { useTypedTexts } from './typed-texts'
+import { openTypedField, useTypedTexts } from './typed-texts'
 
 test.each([
   ['the whole text', undefined, true],
@@ -49,4 +49,37 @@ test('words are told whose place somebody else has deleted', () => {
   typed.keep(letters.slice(1).map((to, index) => ({ place: 'title', from: letters[index]!, to })))
   vi.runAllTimers()
   expect([told, typed.isWaiting.value]).toEqual([['The pier'], false])
+})
+
+test('what others kept out for a while is one step with what was typed before', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let [text, isTaken] = ['', false]
+  const steps: unknown[] = []
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const typed = scope.run(() =>
+    useTypedTexts<string>({
+      sharing: () => ({ isPreparing: false, tellRollbacks() {} }),
+      isTaken: () => isTaken,
+      textAt: () => text,
+      ownSteps: () => 1,
+      put(_place, now, options) {
+        steps.push([now, options?.continuesStep === true])
+        return (text = now)
+      },
+    }),
+  )!
+  let letters = 'The pier'
+  const field = openTypedField(typed, 'title', { read: () => letters, show: (now) => (letters = now || letters) })
+  field.write()
+  isTaken = true
+  letters = 'The pier leans'
+  field.leave()
+  isTaken = false
+  vi.runAllTimers()
+  expect(steps).toEqual([
+    ['The pier', false],
+    ['The pier leans', true],
+  ])
 })

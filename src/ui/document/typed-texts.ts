@@ -153,7 +153,6 @@ export function useTypedTexts<Place, Options = object>(
     if (sharing()?.isPreparing) return false
     const from = textAt(place) ?? ''
     const continuesStep = run !== undefined && run.ownSteps === ports.ownSteps?.() && isEqual(run.place, place)
-    run = undefined
     isWriting = true
     let name
     try {
@@ -161,7 +160,7 @@ export function useTypedTexts<Place, Options = object>(
     } finally {
       isWriting = false
     }
-    if (name !== undefined && ports.ownSteps) run = { place, ownSteps: ports.ownSteps() }
+    if (name !== undefined) run = ports.ownSteps && { place, ownSteps: ports.ownSteps() }
     if (name !== undefined) latest = { place, letters: lettersTyped(from, text), time: Date.now() }
     if (name && sharing()) {
       sent.set(name, { place, from, to: text, isShown: !options?.isAhead })
@@ -221,10 +220,11 @@ export function useTypedTexts<Place, Options = object>(
       followed.add(live)
       return () => {
         followed.delete(live)
-        run = undefined
         const { place, base: from } = live
         const to = live.text()
+        // The rest of what was typed belongs to the same step, however late it comes.
         if (from !== to && sharing()) waiting.value = [...waiting.value, { place, from, to }]
+        else run = undefined
         offerLater()
       }
     },
