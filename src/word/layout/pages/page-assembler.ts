@@ -318,7 +318,8 @@ export class PageAssembler {
       : this.objectsOn([...movedExclusions(flow.exclusions, -top), ...beside], piece, top)
     if (covering.length > 0) return this.placeParagraph(source, new Map([...pinned, ...covering]))
     const around = [...flow.exclusions, ...movedExclusions([...box.exclusions, ...beside], top)]
-    const hanging = box.lines.at(-1)?.leading ?? 0
+    // Equally high columns have whole lines: lines that go on in the next one don't hang over, either.
+    const hanging = this.trial ? 0 : (box.lines.at(-1)?.leading ?? 0)
     const bottom = top + box.height + bottomBorder
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
@@ -654,6 +655,14 @@ export class PageAssembler {
   /** Whether a paragraph must stand on the next page, so that it stands with what it keeps with. */
   private mustMoveWithNext(piece: LayoutPiece<ParagraphBlock>, box: ParagraphBox): boolean {
     const { flow } = this
+    const isMoving = this.lacksRoomForNext(piece, box)
+    this.flow = flow
+    return isMoving
+  }
+
+  /** The same; leaves the flow in the section of what was measured last. */
+  private lacksRoomForNext(piece: LayoutPiece<ParagraphBlock>, box: ParagraphBox): boolean {
+    const { flow } = this
     const { styles } = this.input.context
     const keeps = (block: ParagraphBlock) => resolveParagraphFormats(styles, block).paragraphFormat.keepWithNext
     if (flow.index <= flow.keptUntil || flow.rest.length > 0 || !keeps(piece)) return false
@@ -665,9 +674,19 @@ export class PageAssembler {
     // Below the letters of a paragraph's last line, room may hang over the end.
     let hanging = box.lines.at(-1)?.leading ?? 0
     let index = flow.index
+    let sectionEnd: number | undefined
     for (; index < blocks.length; index += sourceCount(blocks[index]!)) {
       const next = blocks[index]!
-      if (next.type === 'sectionBreak') break
+      if (next.type === 'sectionBreak') {
+        // How high columns will be is known once they are full.
+        const isBelow = this.geometry().columnCount === 1 && beginsWithinPage(next.section, this.flow.section)
+        if (!isBelow) break
+        this.flow = { ...this.flow, section: next.section, column: 0, exclusions: [] }
+        sectionEnd ??= index
+        height += after
+        after = 0
+        continue
+      }
       const found = this.leastHeight(next, room - height - after, top + height, after)
       const { least, whole, before, after: spaceAfter } = found
       if (whole.height === 0) continue
@@ -686,7 +705,7 @@ export class PageAssembler {
     flow.lastSeen = Math.max(flow.lastSeen, index)
     // The next page may have more room than the rest of this one, on which a section began.
     if (height - hanging <= room + FIT_TOLERANCE || height - hanging > this.mostHeight()) {
-      flow.keptUntil = index
+      flow.keptUntil = sectionEnd ?? index
       return false
     }
     return true
@@ -898,7 +917,8 @@ export class PageAssembler {
       const rest = carry.length > 0 && this.footnotes.add(NO_FOOTNOTES, carry, most, this.notesWidth(), true)
       flow.notes = rest || NO_FOOTNOTES
     }
-    beginColumn(flow, flow.column + 1, isAfterBreak)
+    // Behind a column that stays empty, the next one has no more room than that had.
+    beginColumn(flow, flow.column + 1, isAfterBreak || (flow.keepsSpace && !flow.previous))
   }
 
   private closePage(isAfterBreak: boolean, section?: WordSection, type?: SectionType): void {

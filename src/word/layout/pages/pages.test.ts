@@ -7,6 +7,7 @@ import {
   type ParagraphFormat,
   paragraphText,
   type TableBlock,
+  tableCellGrid,
   type WordBlock,
   type WordDocument,
   type WordSection,
@@ -15,6 +16,7 @@ import type { LayoutPage, PaginationOptions, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
 import { noteParagraphs } from '../notes/note-paragraphs'
 import { inlineOffsetText } from '../rules/offset-text'
+import { sourceRow } from '../tables/source-row'
 import { runningContent } from './running-content'
 import { WordPaginator } from './paginator'
 
@@ -195,8 +197,13 @@ describe('sections', () => {
   test('a heading goes to the next page with a text that has no room on the rest of this one', () => {
     const heading = lines('h', 1, { keepWithNext: true })
     const whole = lines('b', 6, { keepLinesTogether: true })
-    const pages = pagesOf([lines('a', 6), begins({ sectionType: 'continuous' }), heading, whole])
-    expect(textsOf(pages).map((text) => text.trim())).toEqual(['a1 a2 a3 a4 a5 a6', 'h1 b1 b2 b3 b4 b5 b6'])
+    const begin = begins({ sectionType: 'continuous', columnCount: 2, columnGap: 20 })
+    const expected = ['a1 a2 a3 a4 a5 a6', 'h1 b1 b2 b3 b4 b5 b6']
+    for (const blocks of [
+      [begins({ sectionType: 'continuous' }), heading, whole],
+      [heading, begin, whole],
+    ])
+      expect(textsOf(pagesOf([lines('a', 6), ...blocks])).map((text) => text.trim())).toEqual(expected)
   })
 
   test('a heading goes to the next page with a text whose picture takes it there', () => {
@@ -215,6 +222,7 @@ describe('sections', () => {
     ['a photo beside its text', [holding(beside)]],
     ['lines that stay together', [lines('b', 3)]],
     ['a heading with its text', [lines('h', 1, { keepWithNext: true }), lines('b', 2)]],
+    ['a heading with space above it', [lines('h', 1, { keepWithNext: true, spaceBeforePt: 15 }), lines('b', 1)]],
     ['a row', [rows('t', [3], { allowBreakAcrossPages: false })]],
     ['a table beside text', [{ ...rows('t', [3]), position: { verticalAnchor: 'text' } }, lines('b', 1)]],
   ])('what has no room below other sections goes to the next page, in columns, too: %s', (_, blocks) => {
@@ -394,6 +402,14 @@ describe('tables', () => {
     const [, second] = pagesOf([lines('a', 6), { ...table, rows: [merged, ...besides] }])
     const [repeated] = (second!.blocks[0] as TableBlock).rows
     expect(repeated!.cells.map(({ rowSpan = 1 }) => rowSpan)).toEqual([1])
+  })
+
+  test('count the rest of a merged cell to the row in which that began', () => {
+    const table = rows('t', [4, 4, 4])
+    const tall = { id: 'tall', rowSpan: 3, blocks: [lines('v', 1)] }
+    const merged = { ...table, rows: table.rows.map((row, at) => (at ? row : { ...row, cells: [tall, ...row.cells] })) }
+    const rest = pagesOf([merged])[1]!.blocks[0] as TableBlock
+    expect(tableCellGrid(rest).map((entry) => sourceRow(rest, entry).rowIndex)).toEqual([0, 2])
   })
 
   test('that are taller than a page run over several', () => {
