@@ -111,7 +111,8 @@ function resolve(table: TableBlock): ResolvedTableBorders {
   const nilLines = new Set<number>()
   const spanned: [first: number, last: number][] = []
 
-  for (const { cell, rowIndex, rowEndIndex, columnStart, columnEnd } of tableCellGrid(table)) {
+  for (const entry of tableCellGrid(table)) {
+    const { cell, rowIndex, rowEndIndex, columnStart, columnEnd } = entry
     if (!isRowSeen(table.rows[rowIndex]!)) continue
     const first = lineAbove[rowIndex]! - 1
     const last = Math.max(first, (lineAbove[Math.min(rowEndIndex, table.rows.length - 1)] ?? seen.length) - 1)
@@ -122,7 +123,7 @@ function resolve(table: TableBlock): ResolvedTableBorders {
       right: columnEnd >= columnCount - 1,
     }
     const position = { columnStart, columnEnd, columnCount }
-    const source = sourceRow(table, rowIndex)
+    const source = sourceRow(table, entry)
     const regions = style ? conditionalRegionsForCell(tableStyles, source.table, source.rowIndex, position) : []
     const styled: CssDeclarations = Object.assign(
       {},

@@ -66,9 +66,9 @@ function tableCellStyle(
   entry: TableGridEntry,
   columnCount: number,
 ): Declarations {
-  const { cell, rowIndex, columnStart, columnEnd } = entry
+  const { cell, columnStart, columnEnd } = entry
   const style = resolveTableStyle(tableStyles, table.styleId)
-  const source = sourceRow(table, rowIndex)
+  const source = sourceRow(table, entry)
   const position = { columnStart, columnEnd, columnCount }
   const regions = style ? conditionalRegionsForCell(tableStyles, source.table, source.rowIndex, position) : []
   const styled: CssDeclarations = Object.assign(
