@@ -585,6 +585,10 @@ test('whoever goes elsewhere right after the window got another size is not brou
   await userEvent.keyboard('{Control>}{Home}{/Control}')
   await frames(30)
   await expect.poll(() => root.scrollTop).toBeLessThan(200)
+  host.blur()
+  root.style.width = '800px'
+  await frames(30)
+  expect(root.scrollTop).toBeLessThan(200)
 })
 
 test.each(['written', 'read'])(
@@ -620,6 +624,16 @@ test.each(['written', 'read'])(
     await expect.poll(line).toBeCloseTo(before, 0)
   },
 )
+
+test('of a clause with a comment nothing stays selected once it is struck', async () => {
+  const { controller, caret } = await mountCanvas(paragraphs('No shed is higher than two metres'))
+  const place = (offset: number) => ({ blockId: 'p0', offset })
+  controller.execute({ type: 'comment.add', range: { anchor: place(11), focus: place(17) }, text: 'why?' })
+  controller.execute({ type: 'tracking.set', enabled: true })
+  await caret('p0', 0, 33)
+  await userEvent.keyboard('{Delete}')
+  await vi.waitFor(() => expect([controller.getDocument().revisions.length, String(getSelection())]).toEqual([1, '']))
+})
 
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
@@ -1326,6 +1340,23 @@ test('a click at the end of a tab, right before the words behind it, leads to th
   await userEvent.click(tab, { position: { x: width - 2, y: height / 2 } })
   await userEvent.keyboard('Dry ')
   await expect.poll(texts).toEqual(['a.\tDry Firewood'])
+})
+
+test('a tab has a height, without which browsers show a caret behind it before it', async () => {
+  const format = { fontFamily: 'Arial' }
+  const children = [{ id: 'price', type: 'text', text: 'Price', format } as const, { id: 'tab', type: 'tab' } as const]
+  const { host } = await mountCanvas([{ ...paragraphs('')[0]!, children }])
+  expect(host.querySelector('.qrn-kit-docx-word-inline--tab')!.getBoundingClientRect().height).toBeGreaterThan(0)
+})
+
+test('the text at the top counts as read, however near the next heading is', async () => {
+  const read: string[] = []
+  const long = paragraphs('Plums are dried in the loft. '.repeat(60), 'Pears')
+  const { host } = await mountCanvas(long, { onViewportBlockChange: (id: string) => read.push(id) })
+  const root = host.closest<HTMLElement>('[style*="600px"]')!
+  const { top } = host.querySelector('[data-word-block-id="p1"]')!.getBoundingClientRect()
+  root.scrollTop = top - root.getBoundingClientRect().top - 120
+  await expect.poll(() => read.at(-1)).toBe('p0')
 })
 
 test('a double click on a blank to fill in chooses it, not the word before', async () => {

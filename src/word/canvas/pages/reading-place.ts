@@ -101,11 +101,23 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
 
   const isCaretIn = (height: number) => isCaretSeen(root()!, host()!, props.selection!.focus, height)
 
+  function note() {
+    if (frame || noting) return
+    noting = requestAnimationFrame(() => {
+      noting = 0
+      if (frame || !host()) return
+      place = placeNow()
+      lostCaret = props.selection && !isCaretIn(size.height) ? props.selection : undefined
+    })
+  }
+
   let settling: AbortController | undefined
   function endSettling() {
     cancelAnimationFrame(frame)
     frame = 0
     settling?.abort()
+    // Meanwhile the caret may have gone elsewhere, and the window with it.
+    note()
   }
   /** Whoever scrolls meanwhile isn't brought back. */
   function settle(once: () => void) {
@@ -193,15 +205,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     },
     holdText,
     /** People have scrolled. */
-    note() {
-      if (frame || noting) return
-      noting = requestAnimationFrame(() => {
-        noting = 0
-        if (frame || !host()) return
-        place = placeNow()
-        lostCaret = props.selection && !isCaretIn(size.height) ? props.selection : undefined
-      })
-    },
+    note,
     /** The window has another size. */
     keep() {
       const element = root()

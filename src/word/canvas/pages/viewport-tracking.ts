@@ -19,7 +19,8 @@ export interface ViewportTracking {
 
 /** So far below the upper edge a page counts as the one being read. */
 const READING_LINE = 12
-const BLOCK_LINE = 24
+/** The same for a block: a heading that was just brought into view does. */
+const BLOCK_LINE = 80
 
 /** The first element that ends below a line; they stand below one another, or in rows. */
 function firstEndingBelow(elements: HTMLCollection, line: number): number {
@@ -61,16 +62,20 @@ export function useViewportTracking(
     emit('pageChange', (caretPage() ?? read) + 1, pageCount())
   }
 
-  function reportBlock(page: Element, line: number) {
-    let nearest: Element | undefined
-    let least = Infinity
-    for (const block of page.querySelectorAll(`.${classes.pageContent} .${classes.block}[${marks.blockId}]`)) {
-      const distance = Math.abs(block.getBoundingClientRect().top - line)
-      if (distance >= least) continue
-      least = distance
-      nearest = block
+  /** Reports the first block that ends below a line, however near to it the next one begins. */
+  function reportBlock(pages: HTMLCollection, line: number) {
+    const at = firstEndingBelow(pages, line)
+    // Below a page's last line, the next page is read.
+    const blocks = [pages[at], pages[at + 1]].flatMap((page) => [
+      ...(page?.querySelectorAll(`.${classes.pageContent} .${classes.block}[${marks.blockId}]`) ?? []),
+    ])
+    let found: Element | undefined
+    for (const block of blocks) {
+      // In a table, it is the first one of its row.
+      const isCloser = !found || found.contains(block)
+      if (isCloser && block.getBoundingClientRect().bottom > line) found = block
     }
-    const id = nearest?.getAttribute(marks.blockId)
+    const id = (found ?? blocks.at(-1))?.getAttribute(marks.blockId)
     if (id) emit('viewportBlockChange', id)
   }
 
@@ -102,8 +107,8 @@ export function useViewportTracking(
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
       void nextTick(() => {
-        const page = host()?.children[current]
-        if (page) reportBlock(page, box.top + BLOCK_LINE)
+        const pages = host()?.children
+        if (pages?.length) reportBlock(pages, box.top + BLOCK_LINE)
       })
     })
   }
