@@ -263,3 +263,34 @@ test('words on a see-through shape of another editor are as strong as they were,
   expect(getComputedStyle(words.element()).fontFamily).toMatch(/sans-serif$/)
   session.undo()
 })
+
+test('the shapes of a group are copied, pasted and deleted together', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  const box = { kind: 'shape', shapeType: 'rect', y: 0, width: 90, height: 30, fill: '#DDEEFF' }
+  const elements = [0, 120].map((x) => ({ ...box, id: `s${x}`, x, text: `From ${x}` }))
+  const clipboardData = new DataTransfer()
+  const payload = { kind: 'office-drawing', version: 1, source: 'vsdx', elements }
+  clipboardData.setData(OFFICE_DRAWING_MIME_TYPE, JSON.stringify(payload))
+  await select('H1')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const shapes = () => session.getSnapshot().workbook.worksheets[0]!.drawings
+  await expect.poll(() => shapes().length).toBe(2)
+  const copied = new DataTransfer()
+  document.activeElement!.dispatchEvent(
+    new ClipboardEvent('copy', { clipboardData: copied, bubbles: true, cancelable: true }),
+  )
+  const portable = JSON.parse(copied.getData(OFFICE_DRAWING_MIME_TYPE)) as { elements: { x: number; text: string }[] }
+  expect(portable.elements.map(({ x, text }) => [Math.round(x), text])).toEqual([
+    [0, 'From 0'],
+    [120, 'From 120'],
+  ])
+  await select('H9')
+  document.activeElement!.dispatchEvent(
+    new ClipboardEvent('paste', { clipboardData: copied, bubbles: true, cancelable: true }),
+  )
+  await expect.poll(() => shapes().map(({ anchor }) => anchor.row)).toEqual([0, 0, 8, 8])
+  expect(new Set(shapes().map(({ groupId }) => groupId)).size).toBe(2)
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => shapes().length).toBe(2)
+  while (session.getSnapshot().history.canUndo) session.undo()
+})

@@ -78,7 +78,7 @@ import type { SelectedObjects } from '../grid/objects/selected-object'
 import { countOf } from '../grid/headers/dimension-ranges'
 import { pictureSize } from '../commands/picture-commands'
 import { type StepOptions, WHOLE_SHEET, type WorkbookBinding } from '../workbook-binding'
-import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
+import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { objectHtml, portableObject } from './portable-object'
@@ -449,12 +449,13 @@ export function useGridClipboard(
     const { chart } = workbook.chartSheet.value ?? {}
     const clicked = chart ? ({ kind: 'chart', record: chart } as const) : objects?.clicked.value
     if (!clicked) return undefined
-    const object: CopiedObject = { workbookId: workbookId(), ...clicked }
-    const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : portableObject(clicked.record)
-    const cells: ClipboardContent =
-      clicked.kind === 'chart'
-        ? chartContent(drawing)
-        : { plainText: clicked.record.text || clicked.record.name, html: objectHtml(clicked.record) }
+    const members = clicked.kind === 'drawing' ? objects!.membersOf(clicked.record) : undefined
+    const object: CopiedObject = { workbookId: workbookId(), ...clicked, ...(members && { members }) }
+    const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : portableObject(members!)
+    const texts = members?.flatMap(({ record }) => record.text || [])
+    const cells: ClipboardContent = members
+      ? { plainText: texts!.join('\n') || clicked.record.name, html: objectHtml(members) }
+      : chartContent(drawing)
     const payload = stored?.payload ?? payloadOf(sheet.value, selection.range.value, false)
     const token = crypto.randomUUID()
     stored = { text: cells.plainText, payload, object, token }
@@ -470,8 +471,8 @@ export function useGridClipboard(
 
   function pasteObject(object: CopiedObject): boolean {
     const isBeside = objects?.clicked.value?.record.id === object.record.id
-    const action = objectPasteAction(object, sheet.value, isBeside ? undefined : selection.active.value)
-    const created = workbook.apply([action])?.createdIds[0]
+    const actions = objectPasteActions(object, sheet.value, isBeside ? undefined : selection.active.value)
+    const created = workbook.apply(actions)?.createdIds[0]
     if (created) choose(created)
     return true
   }

@@ -1,8 +1,15 @@
 import { OFFICE_DRAWING_VERSION, type OfficeDrawingPayload } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
-import { canvasGeometryOf, type DrawingElement, mirroredGeometry, presetOutline } from '@/graphics/shapes'
+import {
+  canvasGeometryOf,
+  type DrawingElement,
+  mirroredGeometry,
+  presetOutline,
+  translateElements,
+} from '@/graphics/shapes'
 import { escapeHtml } from '@/ooxml'
 import { drawingAssets, type DrawingRecord, isLineShape } from '../../session'
+import type { PlacedDrawing } from '../grid/objects/object-group'
 import { presetShapeName } from '../grid/objects/preset-shape-name'
 
 const present = <T extends object>(record: T): T =>
@@ -72,17 +79,33 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
   }) as DrawingElement
 }
 
-export function portableObject(drawing: DrawingRecord): OfficeDrawingPayload | undefined {
-  const element = drawnElement(drawing)
-  return element && { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'xlsx', elements: [element] }
+export function portableObject(members: readonly PlacedDrawing[]): OfficeDrawingPayload | undefined {
+  const elements = members.flatMap(({ record, x, y }) => {
+    const element = drawnElement(record)
+    return element ? translateElements([element], x, y) : []
+  })
+  return elements.length > 0
+    ? { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'xlsx', elements }
+    : undefined
 }
 
-/** What programs that know no drawings take: the picture, or the words of the shape. */
-export function objectHtml(drawing: DrawingRecord): string {
-  const { type, text, name, altText = '', anchor, style } = drawing
-  const source = type === 'image' ? drawingAssets.displaySrc(drawing.data ?? '') : ''
-  if (!source.startsWith('data:')) return `<p>${escapeHtml(text || name).replaceAll('\n', '<br>')}</p>`
-  const { src, width, height } = turnedPicture({ ...anchor, src: source }, style?.rotation)
-  const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
-  return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}" ${size}></p>`
+const pictureOf = ({ type, data = '' }: DrawingRecord): string => {
+  const source = type === 'image' ? drawingAssets.displaySrc(data) : ''
+  return source.startsWith('data:') ? source : ''
+}
+
+/** What programs that know no drawings take: pictures, and the words of shapes. One that has neither is named. */
+export function objectHtml(members: readonly PlacedDrawing[]): string {
+  const records = members.map(({ record }) => record)
+  const telling = records.filter((record) => record.text || pictureOf(record))
+  return (telling.length > 0 ? telling : records.slice(0, 1))
+    .map((record) => {
+      const { text, name, altText = '', anchor, style } = record
+      const source = pictureOf(record)
+      if (!source) return `<p>${escapeHtml(text || name).replaceAll('\n', '<br>')}</p>`
+      const { src, width, height } = turnedPicture({ ...anchor, src: source }, style?.rotation)
+      const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
+      return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}" ${size}></p>`
+    })
+    .join('')
 }

@@ -1,6 +1,7 @@
 import type { TextIn } from '@/ui/base'
 import type { SpreadsheetAction, TableRecord, TableStyle } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
+import { deletionOf } from '../grid/objects/object-group'
 import {
   allows,
   hasCells,
@@ -61,10 +62,7 @@ export const objectCommands = workbookCommands(
     'edit.deleteShape': {
       text: 'xlsx.shapeTab.delete',
       icon: 'trash',
-      run: ({ workbook, objects }) =>
-        workbook.apply([
-          { type: 'drawing.delete', sheet: workbook.sheet.value.id, drawing: objects.drawing.value!.id },
-        ]),
+      run: ({ workbook, objects }) => workbook.apply(deletionOf(workbook.sheet.value, objects.drawing.value!)),
     },
   },
   { can: [hasCells, allows('objects'), hasDrawing], isUnlisted: true },

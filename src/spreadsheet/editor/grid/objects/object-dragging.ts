@@ -4,6 +4,7 @@ import { type Box, cellAtPoint, startOf } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
 import type { GridView } from '../grid-view'
 import { dragOverSheet, type DraggedPointer } from '../pointer-drag'
+import { groupOf } from './object-group'
 
 export type ObjectKind = 'chart' | 'drawing' | 'slicer'
 
@@ -95,8 +96,7 @@ export function objectPlaces(workbook: WorkbookBinding, view: GridView) {
     if (kind === 'slicer') return [{ type: 'slicer.update', slicer: object.id, patch: { anchor } }]
     const before = boxOf(object.anchor)
     const isTurned = after.rotation !== (object.style?.rotation ?? 0)
-    // A group moves together.
-    const others = drawings.filter(({ id, groupId }) => groupId && groupId === object.groupId && id !== object.id)
+    const others = groupOf(drawings, object).filter(({ id }) => id !== object.id)
     const [dx, dy] = [after.box.left - before.left, after.box.top - before.top]
     return [
       {

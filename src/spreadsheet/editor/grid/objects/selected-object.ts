@@ -20,6 +20,7 @@ import type { WorkbookBinding } from '../../workbook-binding'
 import { type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { objectPlaces } from './object-dragging'
+import { deletionOf, groupOf, type PlacedDrawing } from './object-group'
 
 export type ClickedObject =
   | { readonly kind: 'chart'; readonly record: ChartRecord }
@@ -48,6 +49,8 @@ export interface SelectedObjects {
   lastCell(anchor: ObjectAnchor): CellPosition
   /** Scrolls until the whole object is in view, if it fits. */
   reveal(anchor: ObjectAnchor): void
+  /** The drawings that are copied with one: itself, or those of its group that are seen, each with its place in them. */
+  membersOf(drawing: DrawingRecord): readonly PlacedDrawing[]
   /** Deletes what was clicked; false when nothing was. */
   deleteClicked(): boolean
   /** Moves what was clicked by some pixels. */
@@ -192,9 +195,19 @@ export function useSelectedObjects(
     view.reveal({ row: anchor.row, column: anchor.column })
   }
 
+  function membersOf(one: DrawingRecord): readonly PlacedDrawing[] {
+    const members = groupOf(sheet.value.drawings, one)
+      .filter(({ id, hidden }) => id === one.id || !hidden)
+      .map((record) => ({ record, box: places.boxOf(record.anchor) }))
+    const left = Math.min(...members.map(({ box }) => box.left))
+    const top = Math.min(...members.map(({ box }) => box.top))
+    return members.map(({ record, box }) => ({ record, x: box.left - left, y: box.top - top }))
+  }
+
   return {
     clickedId,
     clicked,
+    membersOf,
     chart,
     drawing,
     table: computed(() => sheet.value.tables.find(({ range }) => holdsActive(range))),
@@ -235,11 +248,11 @@ export function useSelectedObjects(
       if (!target || !workbook.isEditable.value) return false
       const { id } = sheet.value
       clickedId.value = ''
-      workbook.apply([
+      workbook.apply(
         target.kind === 'chart'
-          ? { type: 'chart.delete', sheet: id, chart: target.record.id }
-          : { type: 'drawing.delete', sheet: id, drawing: target.record.id },
-      ])
+          ? [{ type: 'chart.delete', sheet: id, chart: target.record.id }]
+          : deletionOf(sheet.value, target.record),
+      )
       return true
     },
   }
