@@ -333,6 +333,25 @@ test.each(['1. ', '１．\u3000'])(
   },
 )
 
+test('whoever drags from the sign of a list selects from the text behind it', async () => {
+  const { controller, host } = await mountCanvas(paragraphs('one', 'two'))
+  const definition = numberingPresets().find(({ id }) => id === 'preset-number-decimal-dot')!
+  controller.execute({ type: 'paragraph.list', blockIds: ['p0', 'p1'], action: 'apply', definition })
+  await expect.poll(() => host.querySelectorAll('.qrn-kit-docx-word-paragraph__marker').length).toBe(2)
+  const [first, second] = [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')]
+  const marker = first!.querySelector('.qrn-kit-docx-word-paragraph__marker')!.getBoundingClientRect()
+  const { left, top } = first!.getBoundingClientRect()
+  await userEvent.dragAndDrop(first!, second!, {
+    sourcePosition: { x: marker.right - left - 2, y: marker.top - top + 8 },
+  })
+  await expect
+    .poll(() => controller.getSelection())
+    .toMatchObject({
+      anchor: { blockId: 'p0', offset: 0 },
+      focus: { blockId: 'p1', offset: 3 },
+    })
+})
+
 test('a clause 1.1. begins where its further lines do', async () => {
   const clause = 'Either party may end this agreement. '.repeat(9).trim()
   const { controller, host } = await mountCanvas(paragraphs('Term', clause))

@@ -19,6 +19,8 @@ export const wordClasses = {
   /** Any rendered block, and the kinds among them. */
   block: 'qrn-kit-docx-word-block',
   paragraph: 'qrn-kit-docx-word-paragraph',
+  /** The number or sign of a list's item. */
+  marker: 'qrn-kit-docx-word-paragraph__marker',
   table: 'qrn-kit-docx-word-table',
   /** Objects in a line. */
   picture: 'qrn-kit-docx-word-inline--picture',

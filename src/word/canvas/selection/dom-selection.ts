@@ -32,6 +32,8 @@ export interface DomSelection {
   overrule(): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
   setDragging(dragging: boolean): void
+  /** The pointer was pressed where the browser selects nothing. From here it does. */
+  dragFrom(position: WordPosition): void
   /** The pages are about to show this document, which may not be the latest. */
   beforeDrawing(document: WordDocument | undefined): void
   /** Puts the selection back whenever drawing the pages takes its place away. Returns what ends that. */
@@ -213,6 +215,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         this.write()
       })
     },
+    dragFrom: (position) => (pressed = position),
     beforeDrawing(document) {
       const native = isDragging ? getSelection() : null
       if (native) {
