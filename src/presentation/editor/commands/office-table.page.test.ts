@@ -44,6 +44,13 @@ test('stripes of a page stand on the slide’s own ground, and its first row has
     { text: [{ runs: [{ text: 'b', color: '#333333' }] }], fill: '#EEEEEE' },
     { text: [{ runs: [{ text: 'c', color: '#333333' }] }], fill: 'none' },
   ])
+  const blue = (text: string) => [
+    { text, format: { color: '#0000FF' }, richText: [{ text, format: { color: '#0000FF' } }] },
+  ]
+  expect(cellsOfOfficeTable({ kind: 'office-table', version: 1, rows: [blue('a'), blue('b')] }).flat()).toEqual([
+    { text: [{ runs: [{ text: 'a' }] }] },
+    { text: [{ runs: [{ text: 'b', color: '#0000FF' }] }] },
+  ])
 })
 
 test('cells hold equations, and say them in words where others can’t', () => {

@@ -138,6 +138,9 @@ function paragraphsOf(
   })
 }
 
+/** The first row has a ground of its own in the slide's style, and letters for it. */
+const hasStyledLetters = (rowIndex: number, fill: string | undefined): boolean => rowIndex === 0 && !fill
+
 /** Letters on a colour of their own can't trust the style's; black is nobody's choice without one. */
 function legible(look: Look, fill: string | undefined): Look {
   if (fill) return look.color ? look : { ...look, color: 'theme:dk1' }
@@ -178,10 +181,12 @@ const isNumber = (text: string) => /^[-+(]?\p{Sc}?\s?\d[\d.,\s'’]*(?:%|\p{Sc})
 
 export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): CarriedCells =>
   withoutOtherStripes(
-    rows.map((row) =>
+    rows.map((row, rowIndex) =>
       row.map((cell): CarriedCell => {
         const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
         const { fill, borders = {} } = format
+        const lettersOf = (letters: OfficeTableCellFormat): Look =>
+          hasStyledLetters(rowIndex, fill) ? { ...lookOf(letters), color: undefined } : lookOf(letters)
         const isRight = source === 'xlsx' && valueType !== 'string' && !format.horizontalAlign && isNumber(text)
         const align = isRight ? 'r' : alignOf(format.horizontalAlign)
         const vertical = verticalOf(format.verticalAlign)
@@ -197,11 +202,11 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
             marks.push({
               start,
               end: whole.length,
-              fields: given({ ...lookOf(run.format ?? {}), hyperlink: run.hyperlink }),
+              fields: given({ ...lettersOf(run.format ?? {}), hyperlink: run.hyperlink }),
             })
           }
         }
-        const look = legible(lookOf(format), fill)
+        const look = legible(lettersOf(format), fill)
         return {
           text: paragraphsOf({ text: whole, marks, listItems }, look, align),
           ...(rowSpan > 1 && { rowSpan }),
@@ -287,8 +292,7 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
           italic: declared('font-style') === 'italic',
           underline: line.includes('underline'),
           strike: line.includes('line-through'),
-          // The first row has a ground of its own in the slide's style, and letters for it.
-          color: fill || rowIndex > 0 ? hexOf(declared('color') ?? '') : undefined,
+          color: hasStyledLetters(rowIndex, fill) ? undefined : hexOf(declared('color') ?? ''),
           fontFamily: pageFont(declared('font-family', true) ?? ''),
           fontSize: pointsOf(declared('font-size') ?? ''),
         },
