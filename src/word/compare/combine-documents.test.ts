@@ -128,6 +128,12 @@ describe('both copies keep their changes', () => {
       ['Rule 417 (REV. WR-12)', 'c)\tone'],
     ],
     [
+      'where the second has accepted only that the old text goes, and the first writes on',
+      ['one', '{-The old terms-}{+Ten euros are due now+}', 'two'],
+      ['one', '{+A:Ten euros are due+}', 'two'],
+      ['one', '{+A:Ten euros are due}{+A: now}', 'two'],
+    ],
+    [
       'in a new clause that the first has accepted',
       ['one', 'A fee of {-ten-}{+six+} euros', 'two'],
       ['one', '{+A fee of ten euros+}¶+', 'two'],

@@ -53,11 +53,9 @@ export class SettledBlocks {
   likeness(original: Unit, revised: Unit): number | undefined {
     const isSameType = original.blocks[0]!.type === revised.blocks[0]!.type
     if (!isSameType || this.isGone(original) || this.isGone(revised)) return undefined
-    const value = Math.max(
-      similarity(this.tokensOf(original), this.tokensOf(revised)),
-      similarity(this.tokensAfter(original.blocks), this.tokensOf(revised)),
-      similarity(this.tokensOf(original), this.tokensAfter(revised.blocks)),
-    )
+    const [before, after] = [original, revised].map((unit) => [this.tokensOf(unit), this.tokensAfter(unit.blocks)])
+    // Somebody may have accepted some of a paragraph's changes only.
+    const value = Math.max(...before!.flatMap((one) => after!.map((other) => similarity(one, other))))
     return value >= ALIKE ? value : undefined
   }
 
