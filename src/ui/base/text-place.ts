@@ -8,3 +8,10 @@ export function textPlaceAt(x: number, y: number): readonly [Node, number] | und
   const range = document.caretRangeFromPoint?.(x, y)
   return range ? [range.startContainer, range.startOffset] : undefined
 }
+
+/** Where selected words aren't dragged, who presses them, or half a letter beside them, selects anew. */
+export function selectAnew({ button, detail, shiftKey, clientX, clientY }: MouseEvent): void {
+  const selection = document.getSelection()
+  const place = !button && detail < 2 && !shiftKey && !selection?.isCollapsed && textPlaceAt(clientX, clientY)
+  if (place) selection?.collapse(...place)
+}

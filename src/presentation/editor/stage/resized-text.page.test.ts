@@ -63,3 +63,19 @@ test('a text box is dragged by its line also where letters reach over that', asy
   await userEvent.dragAndDrop(stage, stage, { sourcePosition, targetPosition })
   await expect.poll(() => frame().left).toBeGreaterThan(left + 30)
 })
+
+test('who marks words again begins anew, also on and right beside those that are marked', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTextBox', slideId: '256', text: 'red green blue', x: 100, y: 300, width: 600, height: 60 })
+  const stage = await openDeck(deck)
+  const words = stage.getByText('red green blue').last()
+  await words.click({ force: true })
+  await userEvent.keyboard('{End}{Control>}{Shift>}{ArrowLeft}{/Shift}{/Control}')
+  await expect.poll(() => getSelection()!.toString()).toBe('blue')
+  const marked = getSelection()!.getRangeAt(0).getBoundingClientRect()
+  const room = stage.element().getBoundingClientRect()
+  const sourcePosition = { x: marked.right - 1 - room.x, y: marked.top + marked.height / 2 - room.y }
+  const targetPosition = { ...sourcePosition, x: words.element().getBoundingClientRect().left + 1 - room.x }
+  await userEvent.dragAndDrop(stage, stage, { sourcePosition, targetPosition })
+  await expect.poll(() => getSelection()!.toString()).toBe('red green blue')
+})

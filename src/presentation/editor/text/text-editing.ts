@@ -9,7 +9,7 @@ import {
   withChange,
 } from '@/text/differences'
 import { unspacedWordAt } from '@/text/scripts'
-import { followSelection, textPlaceAt } from '@/ui/base'
+import { followSelection, selectAnew, textPlaceAt } from '@/ui/base'
 import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
 import { type EditorAction, paragraphText, type PptxParagraph, type PptxRun, type PptxRunStyle } from '../../model'
@@ -502,6 +502,7 @@ export function useTextEditing(
     on('focus', () => range.value && selectInPage(target, range.value))
     on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())
+    on('mousedown', selectAnew)
     followSelection(noteSelection, signal)
   }
 
