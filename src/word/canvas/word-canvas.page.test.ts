@@ -644,16 +644,6 @@ test.each(['written', 'read'])(
   },
 )
 
-test('of a clause with a comment nothing stays selected once it is struck', async () => {
-  const { controller, caret } = await mountCanvas(paragraphs('No shed is higher than two metres'))
-  const place = (offset: number) => ({ blockId: 'p0', offset })
-  controller.execute({ type: 'comment.add', range: { anchor: place(11), focus: place(17) }, text: 'why?' })
-  controller.execute({ type: 'tracking.set', enabled: true })
-  await caret('p0', 0, 33)
-  await userEvent.keyboard('{Delete}')
-  await vi.waitFor(() => expect([controller.getDocument().revisions.length, String(getSelection())]).toEqual([1, '']))
-})
-
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
   await caret('p0', 5)

@@ -14,7 +14,7 @@ import { applySelectionToDom, domPointToPosition } from '../mapping/dom-position
 import { elementOf, numberMark } from '../mapping/inline-places'
 import { positionBeside } from '../mapping/hit-mapping'
 import type { CanvasPorts } from '../canvas-props'
-import { isSamePosition, isTextSelection } from './document-ranges'
+import { isCollapsed, isSamePosition, isTextSelection } from './document-ranges'
 import { findTableContaining, tableRangeCellIds } from './table-range'
 
 export interface DomSelection {
@@ -128,6 +128,13 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     isSamePosition(range.anchor, props.selection.anchor) &&
     isSamePosition(range.focus, props.selection.focus)
 
+  /** Struck text has no length: drawing what was just struck can leave some of it selected around the caret. */
+  const isLeftOver = (native: Selection) =>
+    !native.isCollapsed &&
+    !isSame(given, pointsOf(native)) &&
+    isTextSelection(props.selection) &&
+    isCollapsed(props.selection)
+
   /** From one cell into another, cells are selected and not their letters. */
   function cellSelection({ anchor, focus }: TextRange): WordSelection | undefined {
     const { document } = props
@@ -146,7 +153,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     const native = getSelection()
     if (!pages || !native || isBusy() || !pages.contains(document.activeElement)) return
     // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
-    if (!isModels(selected(native)) || isBeforeNumber(native)) {
+    if (!isModels(selected(native)) || isBeforeNumber(native) || isLeftOver(native)) {
       const { selection } = props
       const shown =
         selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
