@@ -135,6 +135,23 @@ test('a label stands farther from a line that crosses its own than from its own'
   expect([x < 50, y - 135 >= 16 || 135 - y - height >= 16]).toEqual([true, true])
 })
 
+test('a label stands in the middle between two lines that cross its own on both sides', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [0, 250]), line(3, [1, BOTTOM], [2, 0]))
+  for (const [at, y] of [65, 110, 155, 200].entries()) {
+    const [left, right] = [10 + 2 * at, 11 + 2 * at]
+    drawing.apply(
+      shape(left, [-200, y, 100, 40]),
+      shape(right, [200, y, 100, 40]),
+      line(30 + at, [left, 1], [right, 3]),
+    )
+  }
+  drawing.apply(write(3, 'later'))
+  const label = find(drawing.page, 3)
+  const { y, height } = labelBox(label, placeOf(label))
+  expect(Math.min(...[85, 130, 175, 220].map((line) => Math.max(y - line, line - y - height)))).toBeGreaterThan(8)
+})
+
 test('a label hides no corner of a shape where another line and a lane’s border run through the gap', () => {
   const drawing = open()
   const lane = { shapeType: 'crossFunctionalSwimlaneVertical' }

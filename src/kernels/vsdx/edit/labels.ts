@@ -31,7 +31,7 @@ const [ARROW, BEND] = [8, 5]
 const HIDDEN = 3
 const STRUCK = 2
 const BENT = 1
-/** Right above or below a line that crosses its own a label seems to be that one's. */
+/** Right above or below a line that crosses its own, or its label, a label seems to be that one's; less so farther away. */
 const MISREAD = 0.5
 /** What two shapes add at most that a label just touches between them. */
 const TOUCHED = 0.01
@@ -105,6 +105,15 @@ function wayAround(corners: readonly Point[], { x, y }: Point, { height }: Box):
   return { x: x - 1, y: y - reach, width: 2, height: 2 * reach }
 }
 
+/** How near to a label another line crosses its own, or has its label there: 1 beside it, 0 from where `around` ends. */
+function nearness(around: Box, { y, height }: Box, { corners, label }: Trace): number {
+  const crossing = corners.slice(1).map((end, i) => [corners[i]!, end] as const)
+  const boxes = crossing.filter((piece) => isRunThrough(around, piece)).map(([start, end]) => spanned(start, end))
+  if (label && isTouching(around, label)) boxes.push(label)
+  const gaps = boxes.map((box) => Math.max(0, box.y - y - height, y - box.y - box.height))
+  return gaps.length ? 1 - Math.min(...gaps) / (y - around.y) : 0
+}
+
 /** How badly a label would stand in a place; 0 when nothing is in its way. */
 function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxElement[]): number {
   const box = labelBox(line, place)
@@ -121,8 +130,7 @@ function troubleAt(line: VsdxConnector, place: Point, elements: readonly VsdxEle
   for (const other of elements) {
     if (other.id === line.id || other.hidden) continue
     if (isOnName(box, other)) trouble += HIDDEN
-    const isCrossing = around && other.kind === 'connector' && isRunThrough(around, traceOf(other).corners)
-    if (isCrossing) trouble += MISREAD
+    if (around && other.kind === 'connector') trouble += MISREAD * nearness(around, box, traceOf(other))
     if (!isTouching(box, coverOf(other))) continue
     if (other.kind !== 'connector') {
       if (isFloor(other) && !isInside(box, coverOf(other))) trouble += BENT
