@@ -67,6 +67,26 @@ test.each([
   page.remove()
 })
 
+test('what is pasted for a new document waits while a file is opened by keys, and comes into none but the new one', async () => {
+  const page = document.body.appendChild(document.createElement('div'))
+  keepEarlyTyping(() => true)
+  page.innerHTML = '<div data-document-id="new"></div>'
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Tea')
+  document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const surface = page.querySelector('div')!
+  surface.hidden = true
+  page.insertAdjacentHTML('beforeend', '<div data-document-id="file"><textarea></textarea></div>')
+  const file = page.querySelector('textarea')!
+  file.focus()
+  await userEvent.keyboard('!')
+  surface.hidden = false
+  const text = surface.appendChild(document.createElement('textarea'))
+  text.focus()
+  await vi.waitFor(() => expect([text.value, file.value]).toEqual(['Tea', '!']))
+  page.remove()
+})
+
 test('keys in a sheet that lies over a new document are for the sheet', async () => {
   const page = document.body.appendChild(document.createElement('div'))
   const giveUp = keepEarlyTyping(() => true)

@@ -28,6 +28,8 @@ const isLoading = (surface: Element) => !surface.childElementCount || surface.qu
 export function keepEarlyTyping(isOpening: () => boolean): () => void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
   const opened = () => [...document.querySelectorAll(SURFACE)].find((surface) => !openBefore.has(surface))
+  /** Was there before, or was opened since, as by Ctrl+O. */
+  const isOther = (surface: Element) => surface !== opened()
   const listening = new AbortController()
   let release: ReturnType<typeof holdKeys> | undefined = holdKeys(WHILE_IT_LOADS)
   let giveBack: (() => void) | undefined
@@ -41,7 +43,7 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
     const surface = target instanceof Element && target.matches(TEXT_TARGET) && target.closest(SURFACE)
     if (!surface) return
     // A menu that closes gives the keyboard back to the document behind it. Only who has left the new one means that.
-    if (openBefore.has(surface)) return opened()?.checkVisibility() === false ? pause() : undefined
+    if (isOther(surface)) return opened()?.checkVisibility() === false ? pause() : undefined
     listening.abort()
     release?.()
     giveBack?.()
@@ -50,7 +52,7 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
     const pressed = target instanceof Element ? target : undefined
     const surface = pressed?.closest(SURFACE)
     // There is nothing to press in a page that isn't there yet.
-    if (!surface || openBefore.has(surface) || pressed!.closest(CONTROL)) pause()
+    if (!surface || isOther(surface) || pressed!.closest(CONTROL)) pause()
   }
   // Nobody else lets keys wait if they come as far as the document.
   const onKey = (event: KeyboardEvent) => {
