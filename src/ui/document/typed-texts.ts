@@ -265,7 +265,8 @@ export function useTypedTexts<Place, Options = object>(
     },
     offerLater,
     rest() {
-      run = undefined
+      // What others keep out still belongs to what was typed before.
+      if (![...followed].some((live) => live.text() !== live.base)) run = undefined
     },
     ownSteps: () => ports.ownSteps?.() ?? 0,
     isTakenAway(textAfter) {

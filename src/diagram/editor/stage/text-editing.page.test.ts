@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { computed, createApp, effectScope, h, nextTick, ref, shallowRef } from 'vue'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
@@ -155,6 +155,28 @@ test('a box that grows with its text does so as soon as a letter would begin a n
     await nextTick()
     expect(field.value!.offsetHeight).toBe(line)
   }
+})
+
+test('only a pause between two keys begins another step to undo, however late a busy page hears of them', async () => {
+  const field = shallowRef<HTMLElement>()
+  const [flush, rest] = [vi.fn(), vi.fn()]
+  const editing = { place: ref(), field, around: ref([1, 0, 0, 1, 0, 0]), flush, rest } as unknown as TextEditing
+  const app = createApp(() => h(TextField, { editing, element: shape }))
+  app.mount(document.body.appendChild(document.createElement('div')))
+  cleanups.push(() => app.unmount())
+  const start = performance.now()
+  const press = (after: number) => {
+    const key = new KeyboardEvent('keydown', { key: 'a' })
+    Object.defineProperty(key, 'timeStamp', { value: start + after })
+    field.value!.dispatchEvent(key)
+    field.value!.dispatchEvent(new InputEvent('input'))
+  }
+  press(100)
+  await vi.waitFor(() => expect(flush).toHaveBeenCalled())
+  press(300)
+  expect(rest).not.toHaveBeenCalled()
+  press(1300)
+  expect(rest).toHaveBeenCalledTimes(1)
 })
 
 test('the open words of a group leave the room beside them to those of its members', () => {
