@@ -339,6 +339,20 @@ test('an open question that fills a table cell is copied into another one, or be
   ).toEqual([1, 1, 1])
 })
 
+test('an empty paragraph stays as it is when some words of another one come into it, and becomes like a whole one', () => {
+  const centred = `<w:p><w:pPr><w:jc w:val="center"/></w:pPr>${text('Head line')}</w:p>`
+  for (const [from, to, alignment] of [
+    [0, 4, undefined],
+    [5, 9, undefined],
+    [0, 9, 'center'],
+  ] as const) {
+    const kernel = open(centred, '')
+    paste(kernel, captureClipboardFragment(kernel.document, rangeIn(kernel, 0, from, to))!, 1, 0)
+    expect(texts(kernel)[1]).toBe('Head line'.slice(from, to))
+    expect(paragraphsOf(kernel.document)[1]!.format.alignment).toBe(alignment)
+  }
+})
+
 test('text of another document looks as it does there, and words in the middle of a text like it', () => {
   const titled = (look: string) => {
     const style = (id: string, name: string, properties: string) =>

@@ -56,7 +56,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   // Pages are set up in the body only, and no tracked change can say so.
   const keepsSections = !part && !edit.isTracked && edit.blocks.isTopLevel(at.blockId)
   const pasted = isOwn ? 'here' : 'elsewhere'
-  const joining = joiningBlocks(edit, at, fragment.blocks)
+  const joining = joiningBlocks(edit, at, fragment)
   // Cells that come into a table look like it, and text without styles like this document.
   const isInTable = part !== undefined && part !== 'table' && edit.cellAround(at.blockId) !== undefined
   const keepsTableStyles = isOwn || isInTable || source.styles.length === 0
@@ -65,7 +65,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
   )
-  const blocks = withPastedLists(edit, withListFields(edit, drawn))
+  const blocks = withPastedLists(edit, withListFields(edit, fragment.isPart ? drawn.map(wordsOf) : drawn))
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
@@ -101,11 +101,19 @@ function withControlInText(fragment: ClipboardFragment): ClipboardFragment {
   }
 }
 
+/** A paragraph without what it is like, which an empty one would take over. */
+const wordsOf = (block: WordBlock): WordBlock =>
+  block.type === 'paragraph' ? { id: block.id, type: 'paragraph', format: {}, children: block.children } : block
+
 /** The blocks whose words will stand in one paragraph with text that is there. */
-function joiningBlocks(edit: DocumentEdit, at: WordPosition, blocks: readonly WordBlock[]): ReadonlySet<string> {
+function joiningBlocks(
+  edit: DocumentEdit,
+  at: WordPosition,
+  { blocks, isPart }: ClipboardFragment,
+): ReadonlySet<string> {
   const length = inlineLength(edit.paragraph(at.blockId).children)
   const joined = [
-    ...(at.offset > 0 || (length > 0 && blocks.length === 1) ? blocks.slice(0, 1) : []),
+    ...(isPart || at.offset > 0 || (length > 0 && blocks.length === 1) ? blocks.slice(0, 1) : []),
     ...(at.offset < length ? blocks.slice(-1) : []),
   ]
   return new Set(joined.map(({ id }) => id))

@@ -26,6 +26,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly isWhole?: boolean
   /** Whole paragraphs, the last one with its end: an empty paragraph behind it stands for that. */
   readonly hasEnd?: boolean
+  /** Some words of a paragraph. What it is like stays behind. */
+  readonly isPart?: boolean
 }
 
 /**
@@ -47,6 +49,7 @@ export function captureClipboardFragment(
   const blocks = withoutNodes(withWholeLists(document, captured, cut), staying)
   const section = sectionBefore(document, blocks)
   const isWhole = blocks.length > 1 && cut.size === 0
+  const isPart = blocks.length === 1 && cut.size > 0
   const { start, end } = selected
   const hasEnd = start.offset === 0 && end.offset === 0 && start.blockId !== end.blockId
   const records = recordsOfBlocks(document, blocks, cut)
@@ -55,6 +58,7 @@ export function captureClipboardFragment(
     blocks,
     ...(isWhole && { isWhole }),
     ...(hasEnd && { hasEnd }),
+    ...(isPart && { isPart }),
     ...(section && { section }),
     ...records,
   }

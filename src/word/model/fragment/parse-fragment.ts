@@ -37,6 +37,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
     ...(part && { part }),
     ...(fragment.isWhole === true && { isWhole: true }),
     ...(fragment.hasEnd === true && { hasEnd: true }),
+    ...(fragment.isPart === true && { isPart: true }),
     ...readRecords(fragment),
     blocks: (fragment.blocks as WordBlock[]).filter(({ type }) => type !== 'sectionBreak').map(refreshBlock),
   }
