@@ -62,6 +62,9 @@ test('a formula is filled down as far as the data beside it, over gaps in the ne
     3, 4,
   ])
   expect([last({ C2: 8, C3: 9, C4: 'Total' }), last({ C2: 'b', C3: 'c', C4: 'd' })]).toEqual([3, 4])
+  // A number isn't repeated beside the totals of others, where a formula gives one, too.
+  const totals = { A5: 'Total', B5: { formula: '=SUM(B1:B4)' } }
+  expect([last(totals), last({ ...totals, C1: { formula: '=A1*2' } })]).toEqual([4, 5])
   const [filtered] = sessionOf({ ...data, C2: 1, C4: 10 }).getSnapshot().workbook.worksheets
   expect(lastRowBeside(filtered!, parseRangeAddress('C1'), [1]) + 1).toBe(3)
 })

@@ -62,15 +62,23 @@ export function lastRowBeside(
   filteredOut: readonly number[] = [],
 ): number {
   const corner = { row: end.row, column: start.column }
-  const last = findDataRegion(sheet, { start: corner, end: corner }).end.row
-  const columns = Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
+  const region = findDataRegion(sheet, { start: corner, end: corner })
+  const last = region.end.row
+  const columnsOf = ({ start, end }: CellRange) =>
+    Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
+  const columns = columnsOf({ start, end })
   const isFilled = (row: number) =>
     columns.some((column) => {
       const cell = cellAt(sheet.cells, row, column)
       // A formula whose result is blank fills its cell, too.
       return cell?.formula !== undefined || (plainCellValue(cell) ?? '') !== ''
     })
+  // In a row of totals a formula gives that of its column; a number that is repeated doesn't.
+  const isRepeated = columns.some((column) => cellAt(sheet.cells, end.row, column)?.formula === undefined)
+  const hasTotals = (row: number) =>
+    columnsOf(region).some((column) => isTotal(sheet, row, column) && !isTotal(sheet, row - 1, column))
   const endsData = (row: number) =>
+    (row === last && isRepeated && hasTotals(row)) ||
     columns.some(
       (column) =>
         (isTotal(sheet, row, column) && !isTotal(sheet, end.row, column)) ||
