@@ -1285,6 +1285,29 @@ test.each([
   expect(runsThrough(corners, step)).toBe(false)
 })
 
+test('a line that finds no way past the shapes below leaves its own from another side', () => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }
+  const ends = [
+    { x: 0, y: 0, width: 100, height: 60 },
+    { x: 0, y: 400, width: 100, height: 60 },
+  ]
+  const around = [
+    { x: -120, y: 100, width: 340, height: 30 },
+    { x: -120, y: 40, width: 30, height: 60 },
+    { x: 190, y: 40, width: 30, height: 60 },
+  ]
+  for (const [i, place] of [...ends, ...around].entries())
+    add({ ...look, ...place, id: `n${i}`, sourceShapeId: -1 - i })
+  add({ ...LINK, connectorType: 'elbow', sourceShapeId: -9, fromShapeId: -1, toShapeId: -2 })
+  const corners = parsePathData((lineOf(drawing.page) as VsdxConnector).path).map(({ points: [x, y] }) => ({
+    x: x!,
+    y: y!,
+  }))
+  expect(around.filter((box) => runsThrough(corners, box))).toEqual([])
+})
+
 test('where one line turns, no other one turns as well, nor does it run on the edge of a shape', () => {
   const place = (x: number, y: number, width = 1) =>
     `PinX=${x} PinY=${y} Width=${width} Height=0.5 LocPinX=${width / 2} LocPinY=0.25 FillForegnd=#ffffff`

@@ -275,17 +275,19 @@ export function routeConnector(
     }
   }
   const usual = newRoute(placed, before, start, end, around)
-  const aside =
-    from &&
-    to &&
-    roundName(usual, from, to, others, (ends) => {
-      const [first, last] = [
-        attach(from, {}, middleOf(to), ends, isStartTaken),
-        attach(to, {}, middleOf(from), ends, isEndTaken),
-      ]
-      if (isStartTaken(first.point) || isEndTaken(last.point)) return undefined
-      return newRoute(withEnds(connector, first.point, last.point), before, first, last, around)
-    })
+  const routeAt: RouteAt = (fromSide, toSide) => {
+    if (!from || !to) return undefined
+    const [first, last] = [
+      attach(from, {}, middleOf(to), fromSide, isStartTaken),
+      attach(to, {}, middleOf(from), toSide, isEndTaken),
+    ]
+    if (isStartTaken(first.point) || isEndTaken(last.point)) return undefined
+    return newRoute(withEnds(connector, first.point, last.point), before, first, last, around)
+  }
+  const hasFreeEnds = from && to && !from.rotation && !to.rotation && mayTurn(usual)
+  const aside = hasFreeEnds
+    ? (roundName(usual, others, routeAt) ?? fromOtherSides(usual, from, to, others, routeAt))
+    : undefined
   const routed = followEnds(aside ?? usual, before)
   const { textBox } = routed
   if (!textBox || !before.path || textBox !== before.textBox) return routed
@@ -293,34 +295,59 @@ export function routeConnector(
   return { ...routed, textBox: { ...textBox, x: roundLength(place.x), y: roundLength(place.y) } }
 }
 
-/**
- * A line that would wind itself round the name between two shapes leaves and comes from the same side of both instead,
- * if people didn't choose where it holds on to them.
- */
-function roundName(
-  usual: VsdxConnector,
-  from: VsdxElement,
-  to: VsdxElement,
-  others: () => readonly VsdxElement[],
-  routeAt: (side: Point) => VsdxConnector | undefined,
-): VsdxConnector | undefined {
-  const corners = cornersOf(usual.path)
-  if (usual.connectorType !== 'elbow' || corners.length < 6 || usual.routePoints) return undefined
-  const isChosen = (['from', 'to'] as const).some(
+/** The line as it would leave and come from these sides; nothing where others are there. */
+type RouteAt = (fromSide: Point, toSide: Point) => VsdxConnector | undefined
+
+/** Whether a line found its way by itself, and people didn't choose where it holds on to shapes either. */
+const mayTurn = (line: VsdxConnector): boolean =>
+  line.connectorType === 'elbow' &&
+  !line.routePoints &&
+  (['from', 'to'] as const).every(
     (end) =>
-      (usual[`${end}ConnectionSite`] ?? usual[`${end}ConnectionPosition`] ?? usual[`${end}ConnectionPointIndex`]) !==
+      (line[`${end}ConnectionSite`] ?? line[`${end}ConnectionPosition`] ?? line[`${end}ConnectionPointIndex`]) ===
       undefined,
   )
+
+/** A line that would wind itself round the name between two shapes leaves and comes from the same side of both instead. */
+function roundName(
+  usual: VsdxConnector,
+  others: () => readonly VsdxElement[],
+  routeAt: RouteAt,
+): VsdxConnector | undefined {
+  const corners = cornersOf(usual.path)
+  if (corners.length < 6) return undefined
   const { words } = boxesIn(others())
   const between = spanned(corners[0]!, corners.at(-1)!, 1)
-  if (isChosen || from.rotation || to.rotation || !words.some((box) => isTouching(box, between))) return undefined
+  if (!words.some((box) => isTouching(box, between))) return undefined
   const isUpright = corners[0]!.x === corners[1]!.x
   const ways = (isUpright ? [1, 3] : [0, 2]).flatMap((side) => {
-    const line = routeAt(SIDES[side]!)
+    const line = routeAt(SIDES[side]!, SIDES[side]!)
     const way = line ? cornersOf(line.path) : []
     const isPlain = way.length === 4 && !words.some((box) => runsThrough(way, box))
     return line && isPlain ? { line, length: wholeLength(way) } : []
   })
+  return ways.toSorted((a, b) => a.length - b.length)[0]?.line
+}
+
+/** A line that finds no way past the shapes between its ends looks for the shortest one from other sides of these. */
+function fromOtherSides(
+  usual: VsdxConnector,
+  from: VsdxElement,
+  to: VsdxElement,
+  others: () => readonly VsdxElement[],
+  routeAt: RouteAt,
+): VsdxConnector | undefined {
+  const ends = [boxOf(from), boxOf(to)]
+  const between = boxesIn(others()).seen.filter((box) => !ends.some((end) => isTouching(box, end)))
+  const isBlocked = (way: readonly Point[]) => between.some((box) => runsThrough(way, box))
+  if (!isBlocked(cornersOf(usual.path))) return undefined
+  const ways = SIDES.flatMap((fromSide) =>
+    SIDES.flatMap((toSide) => {
+      const line = routeAt(fromSide, toSide)
+      const way = line ? cornersOf(line.path) : []
+      return line && !isBlocked(way) ? { line, length: wholeLength(way) } : []
+    }),
+  )
   return ways.toSorted((a, b) => a.length - b.length)[0]?.line
 }
 
