@@ -224,7 +224,10 @@ test.each([
 ])('a connector drawn from a shape with the line %s is %s', (stroke, colour) => {
   const source = shape(100, 100, 100, 60, { stroke })
   const drawn = { x: 200, y: 130, width: 80, height: 0, fromElementId: source.id }
-  expect(connectorFromGesture(pageOf([source]), drawn, { id: 'a', sourceShapeId: -1 }).stroke).toBe(colour)
+  const line = connectorFromGesture(pageOf([source]), drawn, { id: 'a', sourceShapeId: -1 })
+  expect(line.stroke).toBe(colour)
+  // Its label comes later, and in the colour of a theme that was chosen meanwhile.
+  expect(recolour(line, new Map([['#000000', '#1b2a3a']])).textFormat).toMatchObject({ color: '#1b2a3a' })
 })
 
 test.each([

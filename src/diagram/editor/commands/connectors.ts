@@ -14,7 +14,8 @@ import type { ElementIdentity } from './shapes'
 import { dressed } from './themes'
 import { isPaperWhite } from './tints'
 
-const LINE = { stroke: '#4472C4', strokeWidth: 1.5 } as const
+/** The colour of the words is said as it is for shapes, so that themes change it, too. */
+const LINE = { stroke: '#4472C4', strokeWidth: 1.5, textFormat: { color: '#000000' } } as const
 
 /** A connector from the right of the first element to the left of the second; without them, in the middle of the page. */
 export function connectorBetween(
@@ -125,14 +126,14 @@ function labelLookFrom(
   const labelled = lines.filter(({ text }) => text)
   const other = labelled.findLast(isHeld) ?? labelled.at(-1)
   const model = other ?? lines.findLast(({ textFormat }) => textFormat?.fontSizePt !== undefined) ?? source
-  if (model.kind === 'image') return {}
-  const { fontFamily, fontSizePt, color } = { ...model.textRuns?.[0]?.format, ...model.textFormat }
+  const words = model.kind === 'image' ? {} : { ...model.textRuns?.[0]?.format, ...model.textFormat }
+  const { fontFamily, fontSizePt, color } = words
   const textFormat = {
     ...(fontFamily !== undefined && { fontFamily }),
     ...(fontSizePt !== undefined && { fontSizePt }),
-    ...(color !== undefined && model !== source && { color }),
+    color: (model !== source && color) || LINE.textFormat.color,
   }
-  return Object.keys(textFormat).length > 0 ? { textFormat } : {}
+  return { textFormat }
 }
 
 /**
