@@ -33,6 +33,15 @@ test('a word from right to left leaves its paragraph as it is', () => {
   expect(selectionFormat(document, { anchor: place, focus: place }).rightToLeft).toBeUndefined()
 })
 
+test('a blank to fill in, which is nothing but tabs, says how it is underlined', () => {
+  const [letters] = text('p', false).children
+  const blank = { id: 'tab', type: 'tab', format: { underline: 'single' } } as const
+  const blocks = [{ ...text('p', false), children: [letters!, blank] }]
+  const at = (offset: number) => ({ blockId: 'p', offset })
+  expect(selectionFormat({ ...document, blocks }, { anchor: at(1), focus: at(2) }).underline).toBe('single')
+  expect(selectionFormat({ ...document, blocks }, { anchor: at(0), focus: at(2) }).underline).toBeUndefined()
+})
+
 test('selected text tells its pieces of different sizes', () => {
   const sized = (id: string, ...sizes: number[]): ParagraphBlock => ({
     ...text(id, false),

@@ -147,13 +147,24 @@ export function clampRange(paragraph: ParagraphBlock, start: number, end: number
   return [from, Math.max(from, Math.min(end, length))]
 }
 
-/** The formats of all text that a range touches; for a caret, the one that typing takes. */
+/** The tabs that a range touches. */
+function tabsInRange(nodes: readonly InlineNode[], from: number, to: number, start = 0): readonly TabNode[] {
+  let offset = start
+  return nodes.flatMap((node) => {
+    const [begin, end] = [offset, (offset += inlineNodeLength(node))]
+    if (begin >= to || end <= from) return []
+    return node.type === 'tab' ? [node] : tabsInRange(childrenOf(node) ?? [], from, to, begin)
+  })
+}
+
+/** The formats of all text that a range touches, or of its tabs where it has none; for a caret, the one that typing takes. */
 export function formatsInRange(paragraph: ParagraphBlock, start: number, end: number): TextFormat[] {
   const [from, to] = clampRange(paragraph, start, end)
   if (from === to) return [formatAtOffset(paragraph, from)]
-  return collectTextSpans(paragraph.children)
-    .filter((span) => span.start < to && span.end > from)
-    .map((span) => span.format)
+  const spans = collectTextSpans(paragraph.children).filter((span) => span.start < to && span.end > from)
+  return spans.length > 0
+    ? spans.map((span) => span.format)
+    : tabsInRange(paragraph.children, from, to).map(({ format = {} }) => format)
 }
 
 export interface FormatRun {

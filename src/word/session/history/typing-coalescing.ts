@@ -19,17 +19,26 @@ export function shouldCoalesceTyping(
   const text = now.commands.length === 1 ? editedText(now.commands[0]!) : undefined
   if (previous.after.trackChanges !== next.before.trackChanges) return false
   if (text) return text === editedText(old.commands.at(-1)!)
-  const [last, first] = [typedText(old.commands), typedText(now.commands)]
+  const [end, first] = [endOfTyped(old.commands), typedText(now.commands)]
   return (
     first !== undefined &&
     first === now.commands[0] &&
-    last !== undefined &&
+    end !== undefined &&
     !first.text.includes('\n') &&
-    !last.text.includes('\n') &&
     isCollapsed(previous.afterSelection) &&
     isCollapsed(next.beforeSelection) &&
-    goesOnAt(first.at, { ...last.at, offset: last.at.offset + last.text.length }, previous.after, next.before)
+    goesOnAt(first.at, end, previous.after, next.before)
   )
+}
+
+/** Where typing goes on in the same line. */
+function endOfTyped(commands: readonly DocxCommand[]): WordPosition | undefined {
+  const typed = typedText(commands)
+  if (typed) return typed.text.includes('\n') ? undefined : { ...typed.at, offset: typed.at.offset + typed.text.length }
+  // The first letter in a field takes the place of what that asks for.
+  const [filled, caret] = commands
+  if (filled?.type !== 'contentControl.data.set' || caret?.type !== 'selection.set') return undefined
+  return caret.selection?.focus
 }
 
 /** Whether a place is the end of what was typed before: others may have moved it. */
