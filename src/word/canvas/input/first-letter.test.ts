@@ -39,3 +39,17 @@ test('forms are filled in and stay as they are', () => {
   const insertion: DocxCommand = { type: 'text.insert', at: { blockId: 'p', offset: 0 }, text: 'ا' }
   expect(withDirection(document, [insertion])).toEqual([insertion])
 })
+
+test.each([
+  ['شكرا (Tea)|Tea and rice', true],
+  ['شكرا means thanks.|And so on', undefined],
+  ['شكرا|شكرا', undefined],
+  ['One|شكرا', undefined],
+  ['شكرا|', undefined],
+])('Enter at the line of "%s"', (text, turned) => {
+  const offset = text.indexOf('|')
+  const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', text.replace('|', ''))] }
+  const split: DocxCommand = { type: 'paragraph.split', at: { blockId: 'p', offset } }
+  const turn = { type: 'paragraph.format', blockIds: ['p'], format: { rightToLeft: turned } }
+  expect(withDirection(document, [split])).toEqual(turned ? [split, turn] : [split])
+})

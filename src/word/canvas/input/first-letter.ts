@@ -1,4 +1,4 @@
-import { beginsRightToLeft, firstLetter } from '@/text/scripts'
+import { beginsRightToLeft, firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   type DocxCommand,
   findParagraph,
@@ -13,6 +13,16 @@ const keepsItsLook = ({ documentProtection, contentControls }: WordDocument, blo
   documentProtection?.enforcement === true ||
   contentControls.some((control) => control.blockIds?.includes(blockId) && hasLockedContents(control))
 
+/** A line that was typed before the text of another script runs its own way once Enter has parted them. */
+function partedDirection(text: string, offset: number): boolean | undefined {
+  const [line, rest] = [text.slice(0, offset), text.slice(offset)]
+  const isRightToLeft = beginsRightToLeft(line)
+  if (firstLetter(rest) === undefined || beginsRightToLeft(rest) === isRightToLeft) return undefined
+  const letters = line.match(/\p{L}/gu) ?? []
+  const isMostly = 2 * letters.filter((letter) => RIGHT_TO_LEFT.test(letter)).length > letters.length
+  return isMostly === isRightToLeft ? isRightToLeft : undefined
+}
+
 /**
  * What typing writes, with the direction that the first letter gives to its paragraph. A letter that others stand beside
  * changes nothing, and neither does a Latin one.
@@ -21,6 +31,14 @@ export function withDirection(
   document: WordDocument | undefined,
   commands: readonly DocxCommand[],
 ): readonly DocxCommand[] {
+  const split = commands.find((command) => command.type === 'paragraph.split')
+  const parted = split && document && findParagraph(document, split.at.blockId)
+  if (parted && !keepsItsLook(document, parted.id)) {
+    const rightToLeft = partedDirection(paragraphText(parted), split.at.offset)
+    const { paragraphFormat } = resolveParagraphFormats(document.styles, parted)
+    if (rightToLeft === undefined || rightToLeft === (paragraphFormat.rightToLeft === true)) return commands
+    return [...commands, { type: 'paragraph.format', blockIds: [parted.id], format: { rightToLeft } }]
+  }
   const typed = commands.find((command) => command.type === 'text.insert')
   const isRightToLeft = typed && beginsRightToLeft(typed.text)
   if (isRightToLeft === undefined) return commands
