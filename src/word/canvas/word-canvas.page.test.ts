@@ -333,6 +333,25 @@ test.each(['1. ', '１．\u3000'])(
   },
 )
 
+test('a press between two paragraphs leads to the letter above or below it', async () => {
+  const blocks = paragraphs('Name of the potter', 'Address of the potter').map((one) => ({
+    ...one,
+    format: { spaceAfterPt: 12 },
+  }))
+  const { controller, host } = await mountCanvas(blocks)
+  const content = host.querySelector<HTMLElement>('.qrn-kit-docx-word-page__content')!
+  const [first, second] = [...host.querySelectorAll('p')].map((one) => one.getBoundingClientRect())
+  const { left, top } = content.getBoundingClientRect()
+  const caret = () => {
+    const { anchor, focus } = controller.getSelection()!
+    return [focus.blockId, focus.offset > 4, anchor.offset === focus.offset]
+  }
+  await userEvent.click(content, { position: { x: first!.left + 60 - left, y: first!.bottom + 2 - top } })
+  await expect.poll(caret).toEqual(['p0', true, true])
+  await userEvent.click(content, { position: { x: first!.left + 90 - left, y: second!.top - 2 - top } })
+  await expect.poll(caret).toEqual(['p1', true, true])
+})
+
 test('whoever drags from the sign of a list selects from the text behind it', async () => {
   const { controller, host } = await mountCanvas(paragraphs('one', 'two'))
   const definition = numberingPresets().find(({ id }) => id === 'preset-number-decimal-dot')!
@@ -1366,6 +1385,17 @@ test('the text at the top counts as read, however near the next heading is', asy
   const { top } = host.querySelector('[data-word-block-id="p1"]')!.getBoundingClientRect()
   root.scrollTop = top - root.getBoundingClientRect().top - 120
   await expect.poll(() => read.at(-1)).toBe('p0')
+})
+
+test('a click on the line that a tab draws to the end of a paragraph leads to its beginning', async () => {
+  const [paragraph] = paragraphs('Signed: ')
+  const tabStops = [{ positionPt: 300, alignment: 'right', leader: 'underscore' }] as const
+  const children = [...paragraph!.children, { id: 'tab', type: 'tab' } as const]
+  const { host, texts } = await mountCanvas([{ ...paragraph!, format: { tabStops }, children }])
+  await expect.poll(() => host.querySelector('[data-word-tab-leader="underscore"]')).not.toBeNull()
+  await userEvent.click(host.querySelector('[data-word-tab-leader]')!)
+  await userEvent.keyboard('Ida')
+  await expect.poll(texts).toEqual(['Signed: Ida\t'])
 })
 
 test('a double click on a blank to fill in chooses it, not the word before', async () => {

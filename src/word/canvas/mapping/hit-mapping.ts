@@ -34,6 +34,14 @@ function paragraphNear(part: Element, x: number, y: number): Element | undefined
 export const isBlankOfPage = (element: Element | null): boolean =>
   element?.classList.contains(classes.pageContent) === true
 
+/** Whether a press there, between two paragraphs or right above the letters, leads browsers to a paragraph's beginning. */
+export function isBlankAt(element: Element, y: number): boolean {
+  if (!element.matches(paragraphSelector)) return isBlankOfPage(element)
+  const letters = document.createRange()
+  letters.selectNodeContents(element)
+  return y < letters.getBoundingClientRect().top
+}
+
 /** The place in the text before a node of the page that stands between the paragraphs, else the one behind it. */
 export function positionBeside(pages: Element, node: Node | null): WordPosition | undefined {
   if (!node || !isBlankOfPage(node.parentElement)) return undefined

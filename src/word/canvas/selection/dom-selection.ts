@@ -32,8 +32,11 @@ export interface DomSelection {
   overrule(): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
   setDragging(dragging: boolean): void
-  /** The pointer was pressed where the browser selects nothing. From here it does. */
-  dragFrom(position: WordPosition): void
+  /**
+   * The pointer was pressed where the browser selects nothing, or beside a line, where it puts the caret at the beginning
+   * of a paragraph. From here it selects.
+   */
+  dragFrom(position: WordPosition, isBesideLine: boolean): void
   /** The pages are about to show this document, which may not be the latest. */
   beforeDrawing(document: WordDocument | undefined): void
   /** Puts the selection back whenever drawing the pages takes its place away. Returns what ends that. */
@@ -97,6 +100,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
    * point of the screen, where other letters may stand by now.
    */
   let pressed: WordPosition | undefined
+  let isBesideLine = false
   /** Until the browser has put the caret where the pointer is, it still has what was selected before. */
   let isPlaced = false
   let beforePress: Points | undefined
@@ -183,7 +187,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   /** The browser's selection, from the letter where the pointer was pressed. */
   function fromPressed(native: Selection, document = props.document): TextRange | undefined {
     const range = selected(native, document)
-    return range && pressed ? { anchor: placeIn(document, pressed)!, focus: range.focus } : range
+    if (!range || !pressed) return range
+    const anchor = placeIn(document, pressed)!
+    return { anchor, focus: isBesideLine && native.isCollapsed ? anchor : range.focus }
   }
 
   function write() {
@@ -210,6 +216,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         const native = getSelection()
         beforePress = native ? pointsOf(native) : undefined
         pressed = undefined
+        isBesideLine = false
         isPlaced = false
         placing = setTimeout(() => (isPlaced = true))
         return
@@ -222,7 +229,10 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         this.write()
       })
     },
-    dragFrom: (position) => (pressed = position),
+    dragFrom(position, isBeside) {
+      pressed = position
+      isBesideLine = isBeside
+    },
     beforeDrawing(document) {
       const native = isDragging ? getSelection() : null
       if (native) {
