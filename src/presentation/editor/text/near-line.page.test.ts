@@ -1,7 +1,8 @@
 import { userEvent } from 'vitest/browser'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
+import { selectFromBullet } from './text-dom'
 
 test('a letter typed at the end of a line that goes on below belongs to its last word', async () => {
   const deck = Deck.create()
@@ -20,4 +21,18 @@ test('a letter typed at the end of a line that goes on below belongs to its last
   const chosen = getSelection()!
   expect(chosen.toString()).toMatch(/^\w+$/)
   expect(chosen.getRangeAt(0).getBoundingClientRect().top - top).toBeLessThan(10)
+})
+
+test('whoever drags from a bullet selects from the words behind it', () => {
+  const host = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => host.remove())
+  host.contentEditable = 'true'
+  const bullet = '<span class="qrn-kit-pptx-bullet" contenteditable="false" style="user-select: none">• </span>'
+  host.innerHTML = ['One', 'Two'].map((word) => `<p>${bullet}<span>${word}</span></p>`).join('')
+  host.addEventListener('mousedown', (event) => selectFromBullet(host, event))
+  const [sign, , , last] = [...host.querySelectorAll('span')]
+  sign!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true, detail: 1 }))
+  const { right: clientX, top } = last!.getBoundingClientRect()
+  document.dispatchEvent(new MouseEvent('mousemove', { clientX, clientY: top + 5 }))
+  expect(getSelection()!.toString().trim().split(/\s+/)).toEqual(['One', 'Two'])
 })

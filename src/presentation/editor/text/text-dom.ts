@@ -1,3 +1,4 @@
+import { textPlaceAt } from '@/ui/base'
 import type { PptxParagraph } from '../../model'
 
 /** A place in a text: UTF-16 positions in the joined runs of a paragraph. */
@@ -160,6 +161,26 @@ export function passBullet(host: Element): void {
   if (!isCaret || !(next instanceof Element && isBullet(next))) return
   const range = selectedRange(host)
   if (range) selectInPage(host, range)
+}
+
+/** From a bullet browsers select nothing: whoever drags from there selects from the words behind it. */
+export function selectFromBullet(host: HTMLElement, event: MouseEvent): void {
+  const { target, button, detail, shiftKey } = event
+  const paragraph = paragraphNodes(host).findIndex((one) => one.contains(target as Node))
+  const bullet = paragraph < 0 ? undefined : Array.from(paragraphNodes(host)[paragraph]!.children).find(isBullet)
+  if (!bullet?.contains(target as Node) || button || detail > 1 || shiftKey) return
+  event.preventDefault()
+  host.focus({ preventScroll: true })
+  const start = { paragraph, offset: 0 }
+  selectInPage(host, { from: start, to: start })
+  const ended = new AbortController()
+  const { signal } = ended
+  const follow = ({ clientX, clientY }: MouseEvent) => {
+    const [node, offset = 0] = textPlaceAt(clientX, clientY) ?? []
+    if (node && host.contains(node)) host.ownerDocument.getSelection()?.extend(node, offset)
+  }
+  document.addEventListener('mousemove', follow, { signal })
+  document.addEventListener('mouseup', () => ended.abort(), { signal })
 }
 
 /** Before an arrow key: from the first word back, browsers would stop at the bullet instead of leaving the line. */

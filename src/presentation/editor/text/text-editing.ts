@@ -26,6 +26,7 @@ import {
   replaceInPage,
   replaceStretch,
   selectedRange,
+  selectFromBullet,
   selectInPage,
   TEXT_HOST,
   type TextPoint,
@@ -502,7 +503,10 @@ export function useTextEditing(
     on('focus', () => range.value && selectInPage(target, range.value))
     on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())
-    on('mousedown', selectAnew)
+    on('mousedown', (event) => {
+      selectAnew(event)
+      selectFromBullet(target, event)
+    })
     followSelection(noteSelection, signal)
   }
 
