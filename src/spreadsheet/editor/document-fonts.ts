@@ -2,9 +2,10 @@ import { type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/documen
 import { cellAt } from '../session'
 import { fontFamily, type RowView } from '../session/render'
 import type { GridView } from './grid/grid-view'
+import { fontsOfObject } from './grid/objects/object-fonts'
 import type { WorkbookBinding } from './workbook-binding'
 
-/** Loads the fonts of the cells in view, and of those that come into view. */
+/** Loads the fonts of the sheet's objects, of the cells in view, and of those that come into view. */
 export function useCellFonts(
   { sheet, snapshot, session }: WorkbookBinding,
   { frozenRows, rows, measureAgain }: GridView,
@@ -26,8 +27,8 @@ export function useCellFonts(
     session: () => session.value,
     props,
     defaultFamily: () => fontFamily(undefined, snapshot.value.workbook.theme),
-    parts: () => [...frozenRows.value, ...rows.value],
-    usesOf,
+    parts: () => [...frozenRows.value, ...rows.value, ...sheet.value.charts, ...sheet.value.drawings],
+    usesOf: (part) => ('cells' in part ? usesOf(part) : fontsOfObject(part)),
     onLoaded: measureAgain,
     onError,
   })

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { createDefaultWorkbookState, createWorksheetState } from '../../../session'
+import { type ChartRecord, createDefaultWorkbookState, createWorksheetState } from '../../../session'
 import { sessionOf } from '../../../session/session.fixture'
 import { participantPresence, remotePresence } from '../presence'
+import { fontsOfObject } from './object-fonts'
 import { sheetChartDrawing } from './sheet-chart-drawing'
 import { isSlicerItemPressed, toggleSlicerItem, withNewItems } from './slicer-items'
 
@@ -59,4 +60,9 @@ test('the axis and the labels of a chart write numbers as the cells do, also aft
   expect(formats()).toEqual(['"$"#,##0', '"$"#,##0'])
   apply({ type: 'range.format', sheet, range: 'B1:B2', style: { numberFormat: '0.0%' } })
   expect(formats()).toEqual(['0.0%', '0.0%'])
+})
+
+test('charts ask for the fonts of their titles', () => {
+  const chart = { title: 'Rent', series: [], look: { titleStyle: { fontFamily: 'Lato' } } } as unknown as ChartRecord
+  expect(fontsOfObject(chart).map(({ font }) => font)).toMatchObject([{}, { bold: true }, { family: 'Lato' }])
 })
