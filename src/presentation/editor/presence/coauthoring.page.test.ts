@@ -209,6 +209,31 @@ test('what is typed into a cell stays there while somebody else inserts rows and
   await expect.poll(() => Math.abs(heightOf('.qrn-kit-pptx-presence__box') - heightOf('table'))).toBeLessThan(3)
 })
 
+test('words that two people write in one shape of a diagram are kept, and told when somebody deletes the slide', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const box = { x: 40, y: 40, width: 500, height: 200 }
+  const { ann, bob } = await share(service, undefined, [
+    { type: 'createSlide' },
+    { type: 'addSmartArt', slideId: '256', layout: 'process1', items: [{ text: 'Sails' }], ...box },
+  ])
+  const words = ({ stage }: typeof ann) => stage.element().querySelector('.qrn-kit-pptx-part p')?.textContent
+  const isTyping = () => expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await ann.stage.getByText('Sails').dblClick()
+  await isTyping()
+  await userEvent.keyboard('{End} and oars')
+  const { id: elementId, ...diagram } = bob.editor.vm.getDocument()!.slides[0]!.elements.at(-1)!
+  const nodeId = diagram.type === 'diagram' ? diagram.diagram!.nodes!.find(({ text }) => text)!.id! : ''
+  const operation = { type: 'node.update', nodeId, text: 'New Sails' } as const
+  await bob.session.edit([{ type: 'updateSmartArt', slideId: '256', elementId, operation }]).done
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => [ann, bob].map(words)).toEqual(['New Sails and oars', 'New Sails and oars'])
+
+  await userEvent.keyboard('Ropes')
+  await isTyping()
+  await bob.session.edit([{ type: 'deleteSlide', slideId: '256' }]).done
+  await expect.element(page.getByText('deleted the place where you wrote “Ropes”')).toBeVisible()
+})
+
 test('a photo is selected once it is on the slide, and people have the same colour on all screens', async () => {
   const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:2'] })
   const { ann: bob, bob: cem } = await share(service, undefined, [], ['Bob', 'Cem'])

@@ -16,6 +16,8 @@ export interface TextPlace {
   readonly elementId: string
   /** In a table. */
   readonly cell?: CellPlace
+  /** In a diagram. */
+  readonly nodeId?: string
 }
 
 /** What the speaker says to a slide. */
@@ -32,7 +34,7 @@ interface DeckWriteOptions {
   readonly caret?: number
 }
 
-/** Texts of slides, their tables and their notes. */
+/** Texts of slides, their tables, diagrams and notes. */
 export type DeckTexts = TypedTexts<DeckTextPlace, DeckWriteOptions>
 
 export const textsOf = (paragraphs: readonly PptxParagraph[]) =>
@@ -53,7 +55,13 @@ const elementAt = (deck: PptxDocument | undefined, { slideId, elementId }: TextP
 
 function textAt(deck: PptxDocument | undefined, place: DeckTextPlace): string | undefined {
   if ('elementId' in place) {
-    const found = paragraphsAt(elementAt(deck, place), place.cell)
+    const element = elementAt(deck, place)
+    if (place.nodeId !== undefined) {
+      const nodes = element?.type === 'diagram' ? element.diagram?.nodes : undefined
+      const node = nodes?.find(({ id }) => id === place.nodeId)
+      return node && (node.text ?? '')
+    }
+    const found = paragraphsAt(element, place.cell)
     return found && wholeText(textsOf(found))
   }
   const slide = deck?.slides.find(({ id }) => id === place.slideId)
@@ -70,7 +78,10 @@ export function textAround(deck: PptxDocument, place: DeckTextPlace): string | u
 function textAction(place: DeckTextPlace, text: string, caret?: number): EditorAction {
   const { slideId } = place
   if (!('elementId' in place)) return { type: 'updateSpeakerNotes', slideId, text }
-  const { elementId, cell } = place
+  const { elementId, cell, nodeId } = place
+  if (nodeId !== undefined) {
+    return { type: 'updateSmartArt', slideId, elementId, operation: { type: 'node.update', nodeId, text } }
+  }
   const typed = { slideId, elementId, text, ...(caret !== undefined && { caret }) }
   if (!cell) return { type: 'rewriteSlideText', ...typed }
   return { type: 'updateTableCell', ...typed, rowIndex: cell.row, columnIndex: cell.column }
