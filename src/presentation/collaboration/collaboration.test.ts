@@ -109,6 +109,35 @@ test('edits made at the same moment are joined, unless they set the same', async
   expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
+test('steps by arrow keys, and cells that are filled one after another, travel together', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, bytes(), name)) as [
+    ReturnType<typeof join>,
+    ReturnType<typeof join>,
+  ]
+  await ann.run({ type: 'addTable', slideId: '256', values: [['', '']] }).done
+  await service.settle(ann, bob)
+  const before = slide(bob.session.peekDocument()).elements.at(-1)!
+  const at = { slideId: '256', elementId: before.id }
+  service.disconnect('ann')
+  const { revision } = service
+  for (let step = 0; step < 20; step++) {
+    ann.run({ type: 'nudgeSelection', slideId: '256', elementIds: [before.id], dx: 1, dy: 0 })
+  }
+  for (const [columnIndex, word] of ['oars', 'sails'].entries()) {
+    for (let end = 1; end <= word.length; end++) {
+      const typed = { rowIndex: 0, columnIndex, text: word.slice(0, end), caret: end }
+      ann.run({ type: 'updateTableCell', ...at, ...typed })
+    }
+  }
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  expect(service.revision - revision).toBe(2)
+  const after = slide(bob.session.peekDocument()).elements.at(-1)!
+  const texts = after.type === 'table' ? after.rows[0]!.cells.map(({ text }) => text.map(paragraphText).join()) : []
+  expect([after.x - before.x, texts]).toEqual([20, ['oars', 'sails']])
+})
+
 test('a deck that was shared before takes new things, though another service counts from the same number', async () => {
   let source = bytes()
   for (const note of ['Monday', 'Tuesday']) {

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { changeAfter, changesBetween, type TextChange } from '@/text/differences'
 import { type EditorAction, type EditorActions, fittingActions, paragraphText, type PptxDocument } from '../model'
 
@@ -21,6 +22,8 @@ const isTyping = (action: EditorAction): action is TypingAction =>
   action.text !== undefined &&
   action.caret !== undefined
 
+const textNamed = (action: TypingAction) => JSON.stringify({ ...action, text: undefined, caret: undefined })
+
 const hasOnly = (record: object, ...fields: readonly string[]) =>
   Object.keys(record).every((field) => fields.includes(field))
 
@@ -36,6 +39,27 @@ export function letterChange(actions: readonly EditorAction[]): 'typing' | 'form
   const isOnLetters = actions.every((action) => isTyping(action) || FORMATS.has(action.type) || isFit(action))
   if (!isOnLetters || actions.every(isFit)) return undefined
   return actions.some(isTyping) ? 'typing' : 'format'
+}
+
+const hasTyped = (actions: readonly EditorAction[]) =>
+  actions.some(isTyping) && actions.every((action) => isTyping(action) || isFit(action))
+
+/**
+ * Actions that follow on one another in one edit; nothing for all but typing, and moving the same things. Of a text that was
+ * typed in several goes, only the last state counts.
+ */
+export function joinedActions(
+  earlier: readonly EditorAction[],
+  later: readonly EditorAction[],
+): readonly EditorAction[] | undefined {
+  const [last, next] = [earlier.at(-1), later[0]]
+  if (last?.type === 'nudgeSelection' && next?.type === 'nudgeSelection' && earlier.length + later.length === 2) {
+    const isSame = last.slideId === next.slideId && isEqual(last.elementIds, next.elementIds)
+    return isSame ? [{ ...next, dx: last.dx + next.dx, dy: last.dy + next.dy }] : undefined
+  }
+  if (!hasTyped(earlier) || !hasTyped(later)) return undefined
+  const places = new Set(later.filter(isTyping).map(textNamed))
+  return [...earlier.filter((action) => !isTyping(action) || !places.has(textNamed(action))), ...later]
 }
 
 interface Place {

@@ -22,7 +22,7 @@ import {
   prepareActions,
   type TakeId,
 } from './created-ids'
-import { letterChange, movedTexts } from './moved-texts'
+import { joinedActions, letterChange, movedTexts } from './moved-texts'
 import { followActions, followCells, linesAfter, type TableLines } from './table-lines'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
@@ -108,6 +108,7 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       if (intents === transaction.intents) return transaction
       return intents && { ...transaction, intents: prepare(intents, takeNothing) }
     },
+    joined: joinedActions,
     commentsOf: (actions) =>
       actions.flatMap((action) => {
         if (action.type !== 'addSlideComment' || action.id === undefined) return []
