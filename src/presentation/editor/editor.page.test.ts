@@ -936,6 +936,32 @@ test('the caret is never before a bullet: from the first word it goes to the lin
   await expect.poll(() => lines(box())).toEqual(['Ferry!', 'B-oats'])
 })
 
+test('letters typed at two places, one right after the other, look like those that stood there', async () => {
+  const deck = Deck.create()
+  const target = { slideId: '256', elementId: '256.9' }
+  deck.run(
+    { type: 'addTextBox', slideId: '256', id: '256.9', text: 'a brown roof', x: 600, y: 400, width: 300, height: 32 },
+    {
+      type: 'updateTextRangeStyle',
+      ...target,
+      ranges: [{ paragraphIndex: 0, startOffset: 2, endOffset: 7 }],
+      italic: true,
+    },
+  )
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('brown').last().dblClick()
+  await userEvent.keyboard('umber{ArrowRight}new ')
+  const runs = () => {
+    const box = wrapper.vm.getDocument()!.slides[0]!.elements.at(-1)!
+    return box.type === 'text' && box.paragraphs[0]!.runs.map(({ text, italic }) => [text, Boolean(italic)])
+  }
+  await expect.poll(runs).toEqual([
+    ['a ', false],
+    ['umber', true],
+    [' new roof', false],
+  ])
+})
+
 test('a text box breaks its lines while one types in it', async () => {
   const deck = Deck.create()
   const box = { x: 600, y: 400, width: 120, height: 32 }

@@ -8,5 +8,6 @@ export {
   mergeTexts,
   placeAfter,
   type TextChange,
+  typedChanges,
   withChange,
 } from './text-merge'

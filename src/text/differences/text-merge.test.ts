@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { caretAfter, changesBetween, mergeTexts, placeAfter } from './text-merge'
+import { caretAfter, changesBetween, mergeTexts, placeAfter, typedChanges } from './text-merge'
 
 test.each([
   ['different places', 'one two', 'one, two', 'one two three', 'one, two three'],
@@ -28,6 +28,10 @@ test('letters beside a replaced word are left alone, also when something else ch
     { start: 0, end: 1, text: '规章3.0' },
     { start: 5, end: 5, text: '\n' },
   ])
+})
+
+test('a word that shares letters with the one before it replaces that as a whole', () => {
+  expect(typedChanges('a brown roof', 'a umber roof')).toEqual([{ start: 2, end: 7, text: 'umber' }])
 })
 
 test('no letter is lost whatever two people change at once', () => {

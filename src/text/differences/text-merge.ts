@@ -59,6 +59,20 @@ export function changesBetween(before: string, after: string): readonly TextChan
   })
 }
 
+/** The same for words that were typed over others: one that shares a letter with the one before replaces all of it. */
+export function typedChanges(before: string, after: string): readonly TextChange[] {
+  const joined: TextChange[] = []
+  for (const change of changesBetween(before, after)) {
+    const { start, end, text } = change
+    const last = joined.at(-1)
+    const isByChance = last && (last.end > last.start || end > start) && start - last.end < BY_CHANCE
+    if (isByChance) {
+      joined.splice(-1, 1, { start: last.start, end, text: last.text + before.slice(last.end, start) + text })
+    } else joined.push(change)
+  }
+  return joined
+}
+
 const placeAfterOne = (place: number, { start, end, text }: TextChange) => {
   if (place <= start) return place
   return place >= end ? place + text.length - (end - start) : start + text.length

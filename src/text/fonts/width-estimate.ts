@@ -21,13 +21,17 @@ const SCRIPTS: readonly (readonly [RegExp, number])[] = [
   [/[\u0590-\u08ff]/, 46],
 ]
 
+/** Bold letters compared with plain ones. */
+const boldness = (fontFamily: string): number => (/georgia|bookman/i.test(fontFamily) ? 1.16 : 1.05)
+
 /** About how wide a text is, as a share of its size. */
-export function widthEstimate(text: string, fontFamily = ''): number {
+export function widthEstimate(text: string, fontFamily = '', isBold = false): number {
   let width = 0
   for (const letter of text) {
     const code = letter.codePointAt(0)!
     width += WIDTHS[code - 32] ?? SCRIPTS.find(([letters]) => letters.test(letter))?.[1] ?? 53
   }
   // A little more than that, since a line too many is worse than a smaller letter.
-  return (width / 100) * 1.03 * (FAMILIES.find(([pattern]) => pattern.test(fontFamily))?.[1] ?? 1)
+  const family = FAMILIES.find(([pattern]) => pattern.test(fontFamily))?.[1] ?? 1
+  return (width / 100) * 1.03 * family * (isBold ? boldness(fontFamily) : 1)
 }

@@ -167,7 +167,7 @@ export function paragraphHeights(
     const size = letters * POINTS * paragraphShare(item, paragraph)
     const widthOf = (text: string) =>
       measureText?.(text, size, node?.fontFamily ?? fontFamily, node?.bold) ??
-      widthEstimate(text, node?.fontFamily ?? fontFamily) * size * (node?.bold ? 1.05 : 1)
+      widthEstimate(text, node?.fontFamily ?? fontFamily, node?.bold) * size
     const room = width - indentOf(paragraph, size)
     const lines = lineCount(paragraph.text, room, widthOf)
     if (lines === undefined) return undefined

@@ -40,3 +40,9 @@ test.each([
   const written = (one: string) => [{ text: one, fontSize: 20 }]
   expect(shrunkBy(written('Team'), written(text), { width: 150, height: 90 }) === 1).toBe(isKept)
 })
+
+test('bold letters of a wider font shrink until they fit', () => {
+  const heading = { text: 'Risks Added, Risks Merged, Risks Reordered', fontSize: 20, isBold: true }
+  const inGeorgia = { ...heading, fontFamily: 'Georgia' }
+  expect(shrunkBy([heading], [inGeorgia], { width: 450, height: 30 })).toBeLessThan(1)
+})

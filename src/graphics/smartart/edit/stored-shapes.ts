@@ -73,7 +73,7 @@ function shareThatFits(paragraphs: readonly WrittenText[], { width, height }: Te
   const heightAt = (share: number) =>
     paragraphs.reduce((sum, { text, fontSize, fontFamily, isBold = false, indent = 0, lineSpacing = 1 }) => {
       const size = fontSize * share
-      const widthOf = (part: string) => widthEstimate(part, fontFamily) * size * (isBold ? 1.05 : 1)
+      const widthOf = (part: string) => widthEstimate(part, fontFamily, isBold) * size
       return sum + (lineCount(text, width - indent, widthOf) ?? Infinity) * size * 1.2 * lineSpacing
     }, 0)
   for (let share = 1; share > SMALLEST; share -= 0.05) if (heightAt(share) <= height) return share

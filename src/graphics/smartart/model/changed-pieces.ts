@@ -1,8 +1,8 @@
-import { changesBetween, type TextChange } from '@/text/differences'
+import { type TextChange, typedChanges } from '@/text/differences'
 
 /** The pieces of a text after changes. What comes in looks like what stood there, or before it. */
 export const changedPieces = (pieces: readonly string[], text: string): readonly string[] =>
-  changesBetween(pieces.join(''), text).reduceRight(withChange, pieces)
+  typedChanges(pieces.join(''), text).reduceRight(withChange, pieces)
 
 function withChange(pieces: readonly string[], { start, end, text }: TextChange): readonly string[] {
   let [at, isPlaced] = [0, false]

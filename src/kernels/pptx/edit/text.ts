@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import { changesBetween, placeAfter, type TextChange } from '@/text/differences'
+import { placeAfter, type TextChange, typedChanges } from '@/text/differences'
 import { classifyScript, firstLetter, isComplexScript } from '@/text/scripts'
 import {
   type PptxLinks,
@@ -250,7 +250,7 @@ export function rewriteText(
   const old = present
     .map((one) => (isExact ? paragraphText(one).replaceAll('\n', '\v') : paragraphText(one)))
     .join('\n')
-  const changes = changesBetween(old, wanted).flatMap((change) => trimmedChange(old, change))
+  const changes = typedChanges(old, wanted).flatMap((change) => trimmedChange(old, change))
   if (changes.length === 0) return paragraphs
   return changes.reduceRight((now, change, index) => {
     const end = placeAfter(change.start, changes.slice(0, index)) + change.text.length

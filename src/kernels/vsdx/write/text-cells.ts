@@ -9,7 +9,7 @@ import {
   type VsdxTextRun,
 } from '@/diagram/model'
 import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
-import { changesBetween } from '@/text/differences'
+import { typedChanges } from '@/text/differences'
 import { isEastAsianFamily } from '@/text/fonts'
 import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
 import { isDateFormula } from '../read/dates'
@@ -286,7 +286,7 @@ function originsOf(before: string, after: string): { readonly at: number; readon
   const keepUntil = (end: number) => {
     for (; place < end; place++) origins.push({ at: place, isKept: true })
   }
-  for (const { start, end, text } of changesBetween(before, after)) {
+  for (const { start, end, text } of typedChanges(before, after)) {
     keepUntil(start)
     const at = start === end ? Math.max(0, start - 1) : start
     for (let count = 0; count < text.length; count++) origins.push({ at, isKept: false })

@@ -521,6 +521,8 @@ export function useTextEditing(
       if (isCollapsed(now) ? isElsewhere : !isComposing) nextStyle.value = {}
     }
     range.value = now
+    // What is typed at the next place would be taken for a part of what was typed here, and look like that.
+    if (typedTo && JSON.stringify(now.to) !== JSON.stringify(typedTo)) flush()
   }
 
   /** What stays within a paragraph is the browser's; the rest is done in the deck. */

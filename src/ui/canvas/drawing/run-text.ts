@@ -1,5 +1,5 @@
 import type { DrawingTextRun } from '@/graphics/shapes'
-import { changesBetween, type TextChange } from '@/text/differences'
+import { type TextChange, typedChanges } from '@/text/differences'
 import { groupRunsIntoParagraphs } from './text-styles'
 
 /** The runs with every line break written into the run that it opens. */
@@ -18,7 +18,7 @@ export const runsText = (runs: readonly DrawingTextRun[]): string =>
 export function replaceRunsText(runs: readonly DrawingTextRun[], text: string): DrawingTextRun[] {
   const written = writtenOut(runs)
   const before = written.map((run) => run.text).join('')
-  return changesBetween(before, text).reduceRight(withChange, written)
+  return typedChanges(before, text).reduceRight(withChange, written)
 }
 
 function withChange(runs: DrawingTextRun[], { start, end, text }: TextChange): DrawingTextRun[] {
