@@ -42,6 +42,16 @@ test('typing makes one step until it pauses, goes elsewhere or the document is s
   expect(textsOf(editor)).toEqual(['abc!', 'de'])
 })
 
+test('the caret stays at its letter while changes before it are rejected and accepted', async () => {
+  const editor = await openTexts(['One two three'])
+  editor.execute({ type: 'tracking.set', enabled: true })
+  editor.execute({ type: 'text.delete', range: { anchor: at('p1', 4), focus: at('p1', 8) } })
+  editor.execute(caret('p1', 9))
+  const [{ id } = { id: '' }] = editor.getDocument().revisions
+  editor.execute({ type: 'revision.reject', revisionIds: [id] })
+  expect(editor.getSnapshot().selection?.focus).toMatchObject(at('p1', 13))
+})
+
 test('setting what is set already is no step', async () => {
   const editor = await openTexts(['One'])
   const centre = () => editor.execute({ type: 'paragraph.format', blockIds: ['p1'], format: { alignment: 'center' } })

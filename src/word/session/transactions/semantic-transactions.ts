@@ -131,7 +131,8 @@ export class SemanticTransactions {
       const affectedNodeIds = [...new Set([...receipt.affectedIds, ...zoned.ids])]
       const isBeside = !this.remote && beforeSelection !== null && isBesidePerson(policy, intents)
       const selected = this.remote ? this.remote.selection : isBeside ? beforeSelection : receipt.selection
-      const selection = survivingSelection(selected, before, document, { followsText: isBeside })
+      const followsText = isBeside || areDecisions(intents)
+      const selection = survivingSelection(selected, before, document, { followsText })
       const ran = ranIntents(intents, execution.intents)
       state.sequence = Math.max(sequence, kernel.sequence)
       const id = options.id ?? `word-transaction-${nextIdToken(state)}`
@@ -281,6 +282,10 @@ export class SemanticTransactions {
 /** Whether an application writes while a person works elsewhere: the person's selection stays with its text. */
 const isBesidePerson = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>
   source === 'ai' && intents.every(({ command }) => command.type !== 'selection.set')
+
+/** Changes may be decided anywhere, while one goes on writing elsewhere. */
+const areDecisions = (intents: readonly TransactionIntent[]): boolean =>
+  intents.every(({ command: { type } }) => type === 'revision.accept' || type === 'revision.reject')
 
 /** What an application switches can be taken back like all else that it does. */
 const isSwitching = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>
