@@ -38,6 +38,8 @@ it.each([
   ['A{{x}}', 'hexagon', 'x'],
   ['A[/x/]', 'parallelogram', 'x'],
   ['A[/x\\]', 'trapezoid', 'x'],
+  ['A["x\n  y"] --> B', 'rect', 'x|y'],
+  ['A["`**x** _y_ a_b_c\nz`"]', 'rect', 'x y a_b_c|z'],
   ['A@{ shape: cyl, label: "x" }', 'cylinder', 'x'],
   ['A@{ label: "x, {y}", shape: docs }', 'rect', 'x, {y}'],
   ['A["a (b) #quot;c#quot;<br/>d"]', 'rect', 'a (b) "c"|d'],
@@ -147,6 +149,11 @@ it('draws one safe image', () => {
   expect(svg).not.toContain('<script')
   expect([svg.includes('stroke-width="3"'), svg.includes('stroke-dasharray="5 4"')]).toEqual([true, true])
   expect(renderFlowchartSvg('pie\n"a": 1')).toBeUndefined()
+  const [drawn, hidden] = ['---', '~~~'].map((edge) => renderFlowchartSvg(`graph LR\nA ${edge} B`)!)
+  expect([hidden!.widthPx, hidden!.svg.split('<path').length]).toEqual([
+    drawn!.widthPx,
+    drawn!.svg.split('<path').length - 1,
+  ])
   expect(['mermaid', ' Mermaid {x}', 'js'].map(isDiagramLanguage)).toEqual([true, true, false])
 })
 

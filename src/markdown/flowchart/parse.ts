@@ -30,6 +30,8 @@ export interface FlowchartEdge {
   readonly head?: ArrowEnd
   readonly tail?: ArrowEnd
   readonly label?: string
+  /** It only keeps its ends one behind the other. */
+  readonly isHidden?: boolean
 }
 
 export interface FlowchartGroup {
@@ -128,6 +130,8 @@ interface Draft {
 export function parseFlowchart(source: string): Flowchart | undefined {
   const [header, ...rest] = source
     .replaceAll(/%%\{[^]*?\}%%/g, '')
+    // Labels between quotes may have lines of their own.
+    .replaceAll(/[[({>/\\|]\s*"[^"]*"/g, (label) => label.replaceAll(/\s*[\r\n]\s*/g, '<br>'))
     .split(/\r\n|\r|\n/)
     .map((line) => line.split('%%', 1)[0]!.trim())
     .filter(Boolean)
@@ -247,10 +251,13 @@ function readShape(text: string) {
 
 const entities: Readonly<Record<string, string>> = { quot: '"', amp: '&', lt: '<', gt: '>', nbsp: ' ' }
 
+const emphasis = /(\*\*?|(?<!\w)__?)(?=\S)([^]*?\S)\1(?!\w)/g
+
 function readLabel(text: string): string[] {
-  return text
-    .trim()
-    .replace(/^(["'`]+)([^]*)\1$/, '$2')
+  const words = text.trim().replace(/^(["'`]+)([^]*)\1$/, '$2')
+  // Between backticks, words may be marked as in Markdown.
+  const [, marked] = /^`([^]*)`$/.exec(words) ?? []
+  return (marked?.replaceAll(emphasis, '$2').replaceAll(emphasis, '$2') ?? words)
     .replaceAll(/#(\d+);/g, (_, code: string) => String.fromCodePoint(Math.min(Number(code), 0x10ffff)))
     .replaceAll(/[#&](\w+);/g, (entity, name: string) => entities[name] ?? entity)
     .split(/<br\s*\/?>|\\n|\n/i)
@@ -275,6 +282,7 @@ function readEdge(text: string): Edge | undefined {
   return {
     length: whole.length,
     style: body!.includes('.') ? 'dotted' : body!.startsWith('=') ? 'thick' : 'normal',
+    ...(body!.startsWith('~') && { isHidden: true }),
     ...(head && { head: ends[head] }),
     ...(tail && { tail: ends[tail] }),
     ...(label && { label }),

@@ -50,7 +50,10 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
   if (!chart) return undefined
   const layout = layoutFlowchart(chart, options)
   const { nodes, groups, fontSizePx } = layout
-  const edges = routeEdges(chart.edges, layout)
+  const edges = routeEdges(
+    chart.edges.filter(({ isHidden }) => !isHidden),
+    layout,
+  )
   const ends = edges.flatMap(({ corners, label: { x, y }, size: { width, height } }) => [
     ...corners,
     { x: x - width / 2, y: y - height / 2 },
