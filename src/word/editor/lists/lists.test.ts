@@ -12,12 +12,15 @@ import { useDocxLists } from './lists'
 
 test.each([
   ['multilevel', ['a', 'b']],
+  ['numbering', ['a', 'b']],
   ['bullet', ['b']],
-])('a %s list, chosen with the caret in the second item of a list, changes %j', (kind, expected) => {
+])('a %s list, chosen with the caret in the second item of a numbered list, changes %j', (kind, expected) => {
   const blocks = ['a', 'text', 'b', 'other'].map((id) => createParagraph(id, id))
   const listIds: Record<string, string> = { a: '1', b: '1', other: '2' }
+  const numbers = numberingPresets().find((preset) => preset.kind === 'numbering')!
   const document = {
     ...createBlankDocument('Contract'),
+    numberingDefinitions: [{ ...numbers, id: '1' }],
     blocks: blocks.map((one) => (listIds[one.id] ? { ...one, listId: listIds[one.id] } : one)),
   }
   const changed: DocxCommand[] = []

@@ -83,12 +83,16 @@ export function useDocxLists(
     return editor.applyChange({ type: 'paragraph.list', blockIds, ...action }) !== undefined
   }
 
-  /** A scheme for all levels is meant for the whole list that the caret stands in, others for the paragraph. */
+  /**
+   * A scheme for all levels, or others of the same kind, are meant for the whole list that the caret stands in: numbers
+   * that look otherwise would begin anew behind the paragraph. Bullets for a numbered item are for that alone.
+   */
   function paragraphsFor({ kind }: NumberingDefinition): readonly string[] {
     const blockIds = editor.selectedParagraphIds()
     const { document } = editor.snapshot.value
     const listId = findParagraph(document, blockIds[0] ?? '')?.listId
-    if (kind !== 'multilevel' || blockIds.length > 1 || listId === undefined) return blockIds
+    const isMeant = kind === 'multilevel' || definitions.value.find(({ id }) => id === listId)?.kind === kind
+    if (!isMeant || blockIds.length > 1 || listId === undefined) return blockIds
     return paragraphsOf(document).flatMap((one) => (one.listId === listId ? [one.id] : []))
   }
 
@@ -104,11 +108,11 @@ export function useDocxLists(
    * Whoever numbers the chapters by their styles doesn't mean the text that the caret happens to stand in. Headings that
    * one list has numbered one by one follow their styles, too.
    */
-  function paragraphsOfStyles({ levels }: NumberingDefinition): readonly string[] {
-    const styles = new Set(levels.map(({ style }) => style))
+  function paragraphsOfStyles(definition: NumberingDefinition): readonly string[] {
+    const styles = new Set(definition.levels.map(({ style }) => style))
     const { document } = editor.snapshot.value
     const found = paragraphsOf(document).filter(({ styleId }) => styleId && styles.has(styleId))
-    if (!found.length) return editor.selectedParagraphIds()
+    if (!found.length) return paragraphsFor(definition)
     const headings = found.filter((one) => one.listId !== undefined && headingLevelOf(document, one) !== undefined)
     const numbered = headings.filter(({ listId }) => listId === headings[0]!.listId)
     return (numbered.length ? numbered : found.slice(0, 1)).map(({ id }) => id)
