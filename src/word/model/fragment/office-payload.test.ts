@@ -88,6 +88,23 @@ describe('tables', () => {
     })
   })
 
+  it('say the numbers that their document counts, also where nothing else stands in a cell', () => {
+    const numbered = (id: string, words: string, marker: string): ParagraphBlock => ({
+      ...createParagraph(id, words),
+      format: { listType: 'decimal' },
+      numbering: { id: 'n', level: 0, marker, format: 'decimal' },
+    })
+    const cells = [numbered('a', '', '2.2.1'), numbered('b', 'Sign', '(b)')].map((one) => ({
+      id: one.id,
+      blocks: [one],
+    }))
+    const [row] = fragmentAsOfficeTable(fragment({ id: 't', type: 'table', rows: [{ id: 'r', cells }] }))!.rows
+    expect(row!.map(({ text, items }) => [text, items?.length])).toEqual([
+      ['2.2.1', undefined],
+      ['(b) Sign', 1],
+    ])
+  })
+
   it('give nothing beside text or another table', () => {
     expect(fragmentAsOfficeTable(fragment(table, createParagraph('p', 'text')))).toBeUndefined()
     expect(fragmentAsOfficeTable(fragment(table, table))).toBeUndefined()

@@ -227,21 +227,28 @@ function portableRuns({ blocks }: TableCell, marks: readonly string[], styled: T
 
 function portableCell(cell: TableCell, styles: readonly WordStyle[], styled: StyledCell): PortableCell {
   const paragraphs = cell.blocks.filter((block) => block.type === 'paragraph')
-  const format = paragraphs.flatMap(({ children }) => children).find((node) => node.type === 'text')?.format ?? {}
+  const [first] = paragraphs
+  const words = paragraphs.flatMap(({ children }) => children).find((node) => node.type === 'text')
+  // A number alone looks like the end of its paragraph.
+  const ofNumber = first?.numbering && [resolveParagraphFormats(styles, first).textFormat, first.__paragraphMarkFormat]
+  const format = words?.format ?? mergeFormats(...(ofNumber ?? []))
   const verticalAlign = { top: 'top', center: 'middle', middle: 'middle', bottom: 'bottom' } as const
   const numbers: number[] = []
   const lines = cell.blocks.map((block) => {
     const format = block.type === 'paragraph' && resolveParagraphFormats(styles, block).paragraphFormat
     const list = block.type === 'paragraph' ? { ...format, ...block.format } : {}
-    const mark = markOf(list, numbers)
+    const own = blockPlainText(block)
+    const before = markOf(list, numbers, block.type === 'paragraph' ? block.numbering?.marker : undefined)
+    // A number without words is what the cell says.
+    const mark = own.trim() || list.listType === 'bullet' ? before : ''
     return {
-      text: mark + blockPlainText(block),
+      text: (mark || before.trim()) + own,
       mark,
       level: list.listLevel ?? 0,
       isNumbered: list.listType !== 'bullet',
     }
   })
-  const marks = lines.map(({ mark }) => mark)
+  const marks = lines.map(({ text }, index) => text.slice(0, text.length - blockPlainText(cell.blocks[index]!).length))
   const richText = portableRuns(cell, marks, styled.format)
   return {
     text: lines.map(({ text }) => text).join('\n'),

@@ -35,13 +35,16 @@ function textFormatOf(format: TextFormat): DrawingTextFormat {
 const alignmentOf = (alignment = 'left'): TextAlignment =>
   alignment === 'center' ? 'center' : alignment === 'right' || alignment === 'end' ? 'right' : 'left'
 
-/** What stands before a paragraph of a list. `numbers` are the last ones of each level. */
-export function markOf({ listType, listLevel = 0 }: ParagraphFormat, numbers: number[]): string {
+/**
+ * What stands before a paragraph of a list: the marker that its document counts, else the next of `numbers`, which are the
+ * last ones of each level.
+ */
+export function markOf({ listType, listLevel = 0 }: ParagraphFormat, numbers: number[], marker = ''): string {
   numbers.length = Math.min(numbers.length, listType ? listLevel + 1 : 0)
   if (!listType) return ''
   if (listType === 'bullet') return `${'    '.repeat(listLevel)}• `
   numbers[listLevel] = (numbers[listLevel] ?? 0) + 1
-  return `${'    '.repeat(listLevel)}${numbers[listLevel]}. `
+  return `${'    '.repeat(listLevel)}${marker.trim() || `${numbers[listLevel]}.`} `
 }
 
 /** What a part of a text doesn't say, it has from the first one elsewhere. */
@@ -57,7 +60,11 @@ function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], 
     const textAlignment = alignmentOf(paragraphFormat.alignment)
     const format = { ...PLAIN, ...own, ...textFormatOf(textFormat) }
     return [
-      { text: start + markOf({ ...paragraphFormat, ...block.format }, numbers), format, textAlignment },
+      {
+        text: start + markOf({ ...paragraphFormat, ...block.format }, numbers, block.numbering?.marker),
+        format,
+        textAlignment,
+      },
       ...block.children.map((node) => ({
         text: inlinePlainText([node]),
         ...(portableLink(linkTargetOf(node)) && { hyperlink: linkTargetOf(node)! }),
