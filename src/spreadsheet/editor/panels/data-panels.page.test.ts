@@ -226,3 +226,22 @@ test('a host hears of a comment that the workbook has taken', async () => {
     actor: { name: 'Ann' },
   })
 })
+
+test('one undo takes back a slicer’s first choice, not the slicer', async () => {
+  const session = await open('A1')
+  const apply = (action: SpreadsheetAction) => session.apply({ actions: [action] }).createdIds[0]!
+  const pivotTable = apply({
+    type: 'pivot.create',
+    sourceSheet: 'sheet-1',
+    sourceRange: 'A1:C3',
+    destinationSheet: 'sheet-1',
+    destinationAddress: 'A9',
+    options: { rowFields: ['City'], valueFields: ['Sales'] },
+  })
+  apply({ type: 'slicer.create', pivotTable, sourceColumn: 'Kind' })
+  const chosen = () => sheet(session.getSnapshot().workbook).slicers.map(({ selectedItems }) => selectedItems)
+  await userEvent.click(page.getByRole('button', { name: 'Tea', exact: true }))
+  expect(chosen()).toEqual([['Milk']])
+  session.undo()
+  expect(chosen()).toEqual([[]])
+})
