@@ -384,6 +384,18 @@ test('a selection menu asks for a text before it answers', async () => {
   expect(menu.emitted('select')).toEqual([[items[0], 'fine']])
 })
 
+test('notices that are shown at the same moment stand above one another', async () => {
+  const [first, second] = ['A comment wasn’t sent', 'There is no room left'].map((message) =>
+    mount(UiToast, { props: { message, durationMs: 0 }, attachTo: document.body }),
+  )
+  const places = () => [...document.querySelectorAll('.qrn-kit-ui-toast')].map((one) => one.getBoundingClientRect())
+  await vi.waitFor(() => expect(places()[1]!.bottom).toBeLessThan(places()[0]!.top))
+  const { bottom } = places()[0]!
+  first!.unmount()
+  await vi.waitFor(() => expect(places()[0]!.bottom).toBeCloseTo(bottom, 0))
+  second!.unmount()
+})
+
 describe('with a clock', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
