@@ -107,6 +107,8 @@ function renderParagraph(
     'padding-bottom': positive(space(paragraph.spaceAfter, largest, scale)),
     'inset-block-start': px(baselineShift({ fontStack: families, fontSize: largest, lineHeight })),
     'tab-size': paragraph.defaultTabSize ? px(paragraph.defaultTabSize) : undefined,
+    // For the caret in a line without letters, and behind a tab.
+    '--qrn-kit-pptx-caret': isPainted(first.color) ? first.color : undefined,
   })
   setFacts(node, {
     level: paragraph.level,
