@@ -95,6 +95,22 @@ test('what is being typed stays with its cell when somebody else moves that', as
   await pause()
   await userEvent.keyboard('{Enter}')
   expect(column(ann)).toEqual([undefined, 'Tea', 'Corn', undefined])
+
+  // Nor does it when the whole sheet is deleted.
+  const run = (type: string, fields: object) => {
+    const { revision: baseRevision } = bob.editor.vm.getContext()
+    return bob.editor.vm.executeCommands([{ type, ...fields }], { baseRevision })
+  }
+  await run('sheet.add', {})
+  const sheets = () => ann.editor.vm.getWorkbook()!.worksheets.map(({ id }) => id)
+  await expect.poll(() => sheets().length).toBe(2)
+  await ann.place.getByRole('gridcell', { name: 'Tea' }).click()
+  await userEvent.keyboard('{Control>}{PageDown}{/Control}Sal')
+  await run('sheet.delete', { sheet: sheets()[1] })
+  await expect.poll(() => sheets().length).toBe(1)
+  await userEvent.keyboard('mon{Enter}')
+  await expect.element(page.getByText(/deleted .*A1 .*“Sal”/)).toBeVisible()
+  expect(column(ann)).toEqual([undefined, 'Tea', 'Corn', undefined])
 })
 
 test('a panel stays with its cells while somebody else moves them', async () => {

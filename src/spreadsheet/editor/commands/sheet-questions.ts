@@ -3,7 +3,10 @@ import { useEditorDialogs } from '@/ui/controls'
 import type { SheetQuestions } from './sheet-commands'
 
 /** What people are asked when they change sheets, in dialogs. */
-export function useSheetQuestions(i18n: EditorI18nHolder): SheetQuestions & {
+export function useSheetQuestions(
+  i18n: EditorI18nHolder,
+  isShared: () => boolean,
+): SheetQuestions & {
   readonly confirmMerge: () => Promise<boolean>
   readonly confirmReplace: () => Promise<boolean>
 } {
@@ -12,7 +15,7 @@ export function useSheetQuestions(i18n: EditorI18nHolder): SheetQuestions & {
     i18n.value.t(`xlsx.dialog.${key}`, parameters)
   return {
     confirmDelete: (name) =>
-      dialogs.confirm(i18n.value.t('xlsx.ui.deleteWorksheetConfirm', { name }), {
+      dialogs.confirm(i18n.value.t(`xlsx.ui.delete${isShared() ? 'Shared' : ''}WorksheetConfirm`, { name }), {
         title: t('deleteSheetTitle'),
         confirmLabel: t('deleteSheetTitle'),
         destructive: true,

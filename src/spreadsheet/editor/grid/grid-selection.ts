@@ -93,6 +93,15 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
   let tabbed: { readonly column: number; readonly at: CellPosition } | undefined
 
   let lostAt = 0
+  /** The sheet that was shown before a change. */
+  let shownId = sheet.value.id
+  watch(
+    () => sheet.value.id,
+    (id) => (shownId = id),
+  )
+  workbook.onChange((_, isOwn) => {
+    if (!isOwn && !snapshot.value.workbook.worksheets.some(({ id }) => id === shownId)) lostAt = Date.now()
+  })
 
   workbook.onCellsMoved((_, isOwn, follow) => {
     if (isOwn) return

@@ -398,6 +398,10 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
     'Delete “{name}”? Its cells are lost unless you undo this.',
     '要删除“{name}”吗？除非撤销，否则其单元格将丢失。',
   ],
+  'xlsx.ui.deleteSharedWorksheetConfirm': [
+    'Delete “{name}”? Its cells are lost for everybody: nothing can be undone while others share this workbook.',
+    '要删除“{name}”吗？所有人都将失去其单元格：与他人共享此工作簿时无法撤销。',
+  ],
   'xlsx.ui.manageCellStyles': ['Manage styles…', '管理单元格样式…'],
   'xlsx.ui.moreNumberFormats': ['More number formats…', '其他数字格式…'],
   'xlsx.view.formulaBar': ['Formula bar', '编辑栏'],

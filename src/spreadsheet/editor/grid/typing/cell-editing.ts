@@ -310,7 +310,7 @@ export function useCellEditing(
     const { value: position } = cell
     if (!position || (!isAway.value && selection.activeAddress.value === activeAddress)) return
     const free = slot()
-    if (!home.value) close()
+    if (!home.value) lose(position)
     else if (free && !isAway.value) selection.moveTo(position)
     else if (free) {
       // A formula that waits for a reference to another sheet goes on in the formula bar.
@@ -351,10 +351,15 @@ export function useCellEditing(
       cell.value = { row, column }
       activeAddress = active?.range ?? activeAddress
     } else {
-      if (text.value !== original) entries.tellLost(place, text.value)
-      close()
+      lose(position)
     }
   })
+
+  /** The cell was deleted, perhaps with its sheet. */
+  function lose(position: CellPosition) {
+    if (text.value !== original) entries.tellLost({ sheet: homeId.value, ...position }, text.value)
+    close()
+  }
 
   /** What is typed refers to the same cells as before, as entered formulas do. */
   function followReferences(follow: FollowCells, to: string, rows: number) {
