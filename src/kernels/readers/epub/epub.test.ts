@@ -63,6 +63,12 @@ describe('books', () => {
     expect(part!.children).toMatchObject([{ label: 'Two', href: 'OPS/text/two.xhtml', index: 1, fragment: 'b' }])
   })
 
+  it('reads the chapters of a book whose end is missing, with the list of them', () => {
+    const { book } = open({ 'OPS/img/cover.jpg': '' })
+    expect(book.spine.map(({ href }) => href)).toEqual(['OPS/text/One more.xhtml', 'OPS/text/two.xhtml'])
+    expect(book.coverHref).toBe('OPS/img/cover.jpg')
+  })
+
   it('finds the cover by the older mark', () => {
     const items = '<item id="front" href="img/a.jpg" media-type="image/jpeg"/>'
     const { book } = open({ 'OPS/book.opf': packageDocument(items, '<meta name="cover" content="front"/>') })

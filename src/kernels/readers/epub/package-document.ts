@@ -19,12 +19,11 @@ export interface BookRecord {
 const words = (text = ''): string[] => text.split(/\s+/).filter(Boolean)
 
 export function readBook(files: BookFiles): BookRecord {
-  const packagePath = findPackageDocument(files)
+  const packagePath = findPackageDocument(files) ?? ''
   const source = packagePath && files.text(packagePath)
-  if (!packagePath || !source) throw unreadable()
-  const document = readMarkup(source)
+  const document = readMarkup(source || packageFor(files))
   const metadata = findFirst(document, 'metadata') ?? document
-  const manifest = readManifest(document, packagePath, files)
+  const manifest = readManifest(document, source ? packagePath : '', files)
   const spineElement = findFirst(document, 'spine')
   const spine = readSpine(spineElement, manifest, files)
   if (spine.length === 0) throw unreadable()
@@ -56,6 +55,21 @@ export function readBook(files: BookFiles): BookRecord {
 }
 
 const unreadable = () => new KernelFailure('InvalidPackage', 'This EPUB holds no readable chapters.')
+
+/** Often it stands at the end of the file, and is missing when a download broke off: the chapters are there all the same. */
+function packageFor({ names }: BookFiles): string {
+  const typeOf = (name: string) => {
+    if (/\.x?html?$/i.test(name)) return 'application/xhtml+xml'
+    return /\.(?:jpe?g|png|gif|webp|svg)$/i.test(name) ? 'image/*' : ''
+  }
+  const listed = names.flatMap((name, index) => {
+    const [type, href] = [typeOf(name), name.split('/').map(encodeURIComponent).join('/')]
+    return type ? [{ type, href, id: `f${index}` }] : []
+  })
+  const items = listed.map(({ id, href, type }) => `<item id="${id}" href="${href}" media-type="${type}"/>`)
+  const chapters = listed.filter(({ type }) => !type.startsWith('image')).map(({ id }) => `<itemref idref="${id}"/>`)
+  return `<package><manifest>${items.join('')}</manifest><spine>${chapters.join('')}</spine></package>`
+}
 
 function findPackageDocument(files: BookFiles): string | undefined {
   const container = files.text('META-INF/container.xml')
