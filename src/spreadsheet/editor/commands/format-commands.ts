@@ -3,9 +3,12 @@ import { currencyOf, stepFormatDecimals } from '@/text/numbers'
 import {
   cellAt,
   type CellFont,
+  type CellPosition,
   type CellRecord,
+  cellsIn,
   type CellStyle,
   cellStyleAt,
+  formatCellAddress,
   type HorizontalAlignment,
   parseRangeAddress,
   plainCellValue,
@@ -205,6 +208,16 @@ export function useFormatCommands(
       void workbook.run(each((range) => format(range, patch)))
   }
 
+  /** The active cell, or the first number where that is a heading above some. */
+  function chosenNumber(): CellPosition {
+    const { cells } = sheet.value
+    const { row, column } = selection.active.value
+    const isNumber = (cell: CellRecord | undefined) => typeof plainCellValue(cell) === 'number'
+    if (isNumber(cellAt(cells, row, column))) return { row, column }
+    for (const place of cellsIn(cells, selection.range.value)) if (isNumber(place.cell)) return place
+    return { row, column }
+  }
+
   const isFilled = (cell: CellRecord | undefined) =>
     cell !== undefined && (cell.formula !== undefined || (plainCellValue(cell) ?? '') !== '')
   /** Whether merging would leave out what some cells hold. */
@@ -286,8 +299,11 @@ export function useFormatCommands(
     },
     setNumberFormat: (numberFormat) => apply({ numberFormat }),
     stepDecimals(step) {
-      const shown = workbook.session.value?.view.formatCellDisplay(sheet.value.id, selection.activeAddress.value) ?? ''
-      const code = stepFormatDecimals(style.value.numberFormat ?? '', step, shown)
+      const { row, column } = chosenNumber()
+      const address = formatCellAddress({ row, column })
+      const shown = workbook.session.value?.view.formatCellDisplay(sheet.value.id, address) ?? ''
+      const { numberFormat = '' } = cellStyleAt(workbook.snapshot.value.workbook, sheet.value, row, column) ?? {}
+      const code = stepFormatDecimals(numberFormat, step, shown)
       if (code !== undefined) apply({ numberFormat: code })
     },
     align: (horizontal) =>

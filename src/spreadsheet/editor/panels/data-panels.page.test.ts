@@ -245,3 +245,10 @@ test('one undo takes back a slicer’s first choice, not the slicer', async () =
   session.undo()
   expect(chosen()).toEqual([[]])
 })
+
+test('fewer decimals are taken from the numbers of a column that is chosen with its heading', async () => {
+  const session = await open('C1:C3')
+  session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'C2', cell: { value: 2.625 } }] })
+  await userEvent.click(page.getByRole('button', { name: 'Fewer decimal places' }))
+  await expect.poll(() => wrapper!.find('[data-address="C2"]').text()).toBe('2.63')
+})
