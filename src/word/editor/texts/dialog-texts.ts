@@ -90,7 +90,7 @@ export const dialogTexts = /* @__PURE__ */ defineTexts({
   'docx.list.hanging': ['Room for the marker', '编号与文字间距'],
   'docx.list.indent': ['Text indent', '文本缩进'],
   'docx.list.level': ['Level', '级别'],
-  'docx.list.marker': ['Marker (%1 is the number)', '编号格式（%1 为编号）'],
+  'docx.list.marker': ['Marker (%{level} is the number)', '编号格式（%{level} 为编号）'],
   'docx.list.nothing': ['Nothing', '不特别标注'],
   'docx.list.recent': ['Recently used', '最近使用'],
   'docx.list.restart': ['Restart at 1', '重新从 1 开始'],
