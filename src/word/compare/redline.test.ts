@@ -73,6 +73,12 @@ describe('what differs is marked', () => {
       ['a {-red cat-}{+blue dog+} ran home'],
     ],
     [
+      'two words for one, as one',
+      ['Acme pays and Acme mows'],
+      ['Lane Mills pays and Lane Mills mows'],
+      ['{-Acme-}{+Lane Mills+} pays and {-Acme-}{+Lane Mills+} mows'],
+    ],
+    [
       'prices and times as a whole',
       ['Tickets for 2.90 EUR from 6:30.'],
       ['Tickets for 1.40 EUR from 6:45.'],

@@ -101,24 +101,29 @@ export function diffTokens(original: readonly Token[], revised: readonly Token[]
   )
   const [starts, revisedStarts] = [original, revised].map(startsOf) as [readonly number[], readonly number[]]
   const differences: Difference[] = []
+  /** Behind the last difference in the original. */
+  let end = 0
   const add = (from: number, to: number, revisedFrom: number, revisedTo: number) => {
     if (from === to && revisedFrom === revisedTo) return
-    const next: Difference = {
-      from: starts[from]!,
-      to: starts[to]!,
-      revisedFrom: revisedStarts[revisedFrom]!,
-      revisedTo: revisedStarts[revisedTo]!,
-    }
     const last = differences.at(-1)
+    const between = original.slice(end, from)
+    const isNear = last !== undefined && between.every(({ isSpace }) => isSpace)
+    // Where two words stand for one, the space between them is new, not the one behind.
+    const [longer, stop] = from === to ? [revised, revisedTo] : [original, to]
+    const endsAlike = between.every(({ key }, index) => longer[stop - between.length + index]?.key === key)
+    const isOneSided = from === to || revisedFrom === revisedTo
+    const back = isNear && isOneSided && endsAlike ? between.length : 0
+    end = to - back
+    const next: Difference = {
+      from: starts[from - back]!,
+      to: starts[end]!,
+      revisedFrom: revisedStarts[revisedFrom - back]!,
+      revisedTo: revisedStarts[revisedTo - back]!,
+    }
     // Words that were all replaced read as one change, not as one for each.
-    const joins = last && isReplacement(last) && isReplacement(next) && isOnlySpace(from, last.to)
+    const joins = isNear && (back > 0 || (isReplacement(last) && isReplacement(next)))
     if (joins) differences[differences.length - 1] = { ...next, from: last.from, revisedFrom: last.revisedFrom }
     else differences.push(next)
-  }
-  const isOnlySpace = (before: number, since: number) => {
-    let place = before
-    while (place > 0 && starts[place]! > since) if (!original[--place]!.isSpace) return false
-    return true
   }
   let [from, revisedFrom] = [0, 0]
   for (const [place, revisedPlace] of matches) {
