@@ -236,6 +236,6 @@ export const commentCommands = {
     if (!edit.isTracked) return edit.replaceText(paragraph.id, from, to, text)
     // The struck words hold the comment's place, and the new ones stand behind them.
     deleteRange(edit, range)
-    edit.insertText({ blockId: paragraph.id, offset: from }, text, undefined, thread.id)
+    edit.insertText({ blockId: paragraph.id, offset: from }, text, undefined, { commentId: thread.id })
   },
 } satisfies CommandFamily

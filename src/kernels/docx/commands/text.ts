@@ -22,7 +22,7 @@ import {
   type WordBlock,
   type WordPosition,
 } from '@/word/model'
-import type { DocumentEdit } from '../edit/document-edit'
+import type { AroundText, DocumentEdit } from '../edit/document-edit'
 import { formatOf, isSameFormat, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { deleteRange, removeBreak, removeCarried } from './delete-range'
@@ -55,18 +55,18 @@ export function replaceWithin(edit: DocumentEdit, range: TextRange, insert: (at:
   if (first.to > from) edit.deleteInlines(start.blockId, from, start.offset)
 }
 
-/** Text put in at a place; each line break begins a paragraph. The comment's words, when they end there, go on. */
+/** Text put in at a place; each line break begins a paragraph. The words around it, when they end there, go on. */
 export function insertLines(
   edit: DocumentEdit,
   at: WordPosition,
   text: string,
-  commentId?: string,
+  around?: AroundText,
   format?: TextFormat,
 ): void {
   let place = at
   for (const [index, line] of text.split(/\r\n|\r|\n/).entries()) {
     if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
-    edit.insertText(place, line, format, commentId)
+    edit.insertText(place, line, format, around)
     place = edit.selection!.focus
   }
 }
@@ -81,6 +81,8 @@ interface Deletion {
   readonly to: number | undefined
   /** Of the first letter. */
   readonly format: TextFormat
+  /** The same in its link. */
+  readonly linkFormat: TextFormat
 }
 
 /** Letters in its font would be signs. */
@@ -102,21 +104,22 @@ function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void 
   const isOneRun = !isBlank && others.length === 0 && to <= end
   // Without its link, text doesn't look like one.
   const format = formatAtOffset(before, end)
-  deletions.set(edit, { before, after, from, to: isOneRun ? to : undefined, format })
+  const linkFormat = letter?.format ?? format
+  deletions.set(edit, { before, after, from, to: isOneRun ? to : undefined, format, linkFormat })
 }
 
 /** Text typed over other text looks like that, and belongs to what that belonged to. Answers whether it was such text. */
-function typeOver(edit: DocumentEdit, at: WordPosition, text: string, commentId?: string): boolean {
+function typeOver(edit: DocumentEdit, at: WordPosition, text: string, around: AroundText): boolean {
   const deletion = deletions.get(edit)
   deletions.delete(edit)
   if (!text || !deletion || at.blockId !== deletion.before.id || at.offset !== deletion.from) return false
-  const { before, after, from, to, format } = deletion
+  const { before, after, from, to, format, linkFormat } = deletion
   if (edit.paragraph(at.blockId) !== after) return false
   if (to !== undefined && !edit.isTracked && !/[\r\n\t]/.test(text)) {
     edit.replace(before)
     edit.replaceText(before.id, from, to, text)
     edit.selectBehind(at, text.length)
-  } else insertLines(edit, at, text, commentId, format)
+  } else insertLines(edit, at, text, around, around.linkId === undefined ? format : linkFormat)
   return true
 }
 
@@ -254,8 +257,8 @@ export function richBlocks(
 }
 
 export const textCommands = {
-  'text.insert'(edit, { at, text, commentId }) {
-    if (!typeOver(edit, at, text, commentId)) insertLines(edit, at, text, commentId)
+  'text.insert'(edit, { at, text, ...around }) {
+    if (!typeOver(edit, at, text, around)) insertLines(edit, at, text, around)
   },
 
   'text.insertRich'(edit, { at, paragraphs }) {

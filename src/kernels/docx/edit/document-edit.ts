@@ -11,6 +11,7 @@ import {
   ContentControlGuard,
   controlsWithin,
   createParagraph,
+  type DocxCommand,
   formatAtOffset,
   hasLockedContents,
   isFormOnly,
@@ -119,9 +120,12 @@ const VALUE_CONTROLS: ReadonlySet<string | undefined> = new Set([
 const isWritten = (node: InlineNode): boolean =>
   node.type === 'text' || node.type === 'tab' || (node.type === 'break' && node.breakType === 'line')
 
+/** What typed text belongs to, because it replaces words of that. */
+export type AroundText = Pick<DocxCommand<'text.insert'>, 'commentId' | 'linkId'>
+
 /** Where text goes in at the edge of what encloses it: `place` is counted within the container. */
 interface InnerEdge {
-  readonly container: GroupNode | CommentAnchorNode | FieldNode
+  readonly container: GroupNode | CommentAnchorNode | FieldNode | Extract<InlineNode, { type: 'hyperlink' }>
   readonly place: number
 }
 
@@ -356,18 +360,17 @@ export class DocumentEdit {
   }
 
   /**
-   * Text without line breaks put into a paragraph, with the format in force there unless one is given. `commentId` names a
-   * comment whose words it goes on with.
+   * Text without line breaks put into a paragraph, with the format in force there unless one is given. `around` names a
+   * comment and a link whose words it goes on with.
    */
-  insertText(at: WordPosition, text: string, given?: TextFormat, commentId?: string): void {
+  insertText(at: WordPosition, text: string, given?: TextFormat, around: AroundText = {}): void {
     if (text === '') return this.select(at.blockId, at.offset)
     const paragraph = this.editable(at)
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     const format = given ?? this.turnedFormat(paragraph, offset, text)
     const open = stretchBetweenBreaks(paragraph.children, at)
       ? undefined
-      : (this.controlOpenAt(paragraph, { ...at, offset }) ??
-        (commentId === undefined ? undefined : commentEndingAt(paragraph.children, offset, commentId)))
+      : (this.controlOpenAt(paragraph, { ...at, offset }) ?? endingAt(paragraph.children, offset, around))
     if (open) {
       const { children } = open.container
       const like = collectTextSpans(children).at(open.place === 0 ? 0 : -1)?.format ?? typingFormat(paragraph, offset)
@@ -1197,21 +1200,18 @@ function containersAt(nodes: readonly InlineNode[], offset: number): readonly In
   return []
 }
 
-/** The last piece of a comment's words, when it ends at an offset. */
-function commentEndingAt(
-  nodes: readonly InlineNode[],
-  offset: number,
-  commentId: string,
-  from = 0,
-): InnerEdge | undefined {
+/** The link, or else the last piece of the comment's words, that ends at an offset. */
+function endingAt(nodes: readonly InlineNode[], offset: number, around: AroundText, from = 0): InnerEdge | undefined {
   let start = from
   let found: InnerEdge | undefined
   for (const node of nodes) {
     const end = start + inlineNodeLength(node)
-    if (node.type === 'commentAnchor' && node.commentId === commentId && end === offset) {
-      found = { container: node, place: offset - start }
-    } else if (start <= offset && offset <= end && !isDeletion(node)) {
-      found = commentEndingAt(childrenOf(node) ?? [], offset, commentId, start) ?? found
+    if (start <= offset && offset <= end && !isDeletion(node)) {
+      const isMeant =
+        (node.type === 'commentAnchor' && node.commentId === around.commentId) ||
+        (node.type === 'hyperlink' && node.id === around.linkId)
+      if (isMeant && end === offset) found = { container: node, place: offset - start }
+      found = endingAt(childrenOf(node) ?? [], offset, around, start) ?? found
     }
     start = end
   }

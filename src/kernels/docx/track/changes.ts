@@ -1,6 +1,5 @@
 import {
   childrenOf,
-  type CommentAnchorNode,
   type GroupNode,
   type InlineNode,
   inlineNodeLength,
@@ -80,8 +79,9 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
     if (start < offset && offset < end && 'children' in node && takesText(node) && node.type !== 'revision') {
       return nodes.with(index, { ...node, children: insertTracked(node.children, offset - start, inserted, by) })
     }
-    // New words follow the struck ones, also those that begin a comment's words or somebody else's insertion.
-    if (start === offset && end > offset && node.type === 'commentAnchor' && beginsStruck(node)) {
+    // New words follow the struck ones, also those that begin a comment's words, a link or somebody else's insertion.
+    const isAround = node.type === 'commentAnchor' || node.type === 'hyperlink'
+    if (start === offset && end > offset && isAround && beginsStruck(node)) {
       return nodes.with(index, { ...node, children: insertTracked(node.children, 0, inserted, by) })
     }
     if (start === offset && end > offset && node.type === 'revision') {
@@ -106,10 +106,13 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
 }
 
 /** Whether struck words stand before the first that are left. */
-function beginsStruck({ children }: CommentAnchorNode): boolean {
+function beginsStruck({ children }: { readonly children: Nodes }): boolean {
   const first = children.findIndex((child) => inlineNodeLength(child) > 0)
   const left = children[first]
-  return children.slice(0, first).some(isDeletion) || (left?.type === 'commentAnchor' && beginsStruck(left))
+  return (
+    children.slice(0, first).some(isDeletion) ||
+    ((left?.type === 'commentAnchor' || left?.type === 'hyperlink') && beginsStruck(left))
+  )
 }
 
 function insertInto(nodes: Nodes, offset: number, inserted: Nodes): Nodes {

@@ -99,7 +99,12 @@ export const textCommands = [
       text: text('Text.', { minLength: 1 }),
     },
     {},
-    { without: { commentId: 'For typing; commented text is replaced by comment.replaceAnchoredContent.' } },
+    {
+      without: {
+        commentId: 'For typing; commented text is replaced by comment.replaceAnchoredContent.',
+        linkId: 'For typing; the words of links are replaced by text.replaceAll.',
+      },
+    },
   ),
   write(
     'text',

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import {
+  collectTextSpans,
   createBlankDocument,
   createParagraph,
   type DocxCommand,
+  type InlineNode,
   inlineText,
   type ParagraphBlock,
   type TextRange,
@@ -196,4 +198,39 @@ test.each<[string, string[], Places, Places, (typing: Typing, range: TextRange) 
   } as never)
   act(typing, range)
   expect(textsOf(controller).map((text) => text.replaceAll('\uFFFC', '*'))).toEqual(expected)
+})
+
+test.each([
+  ['its first word', 4, 9, 'new guide'],
+  ['its last word', 10, 15, 'OWASP new'],
+  ['all its words', 4, 15, 'new'],
+])('what is typed over a link, %s, stays in it and looks like it', async (_name, from, to, linked) => {
+  const look = { color: '#0000FF' }
+  const words = createParagraph('', 'OWASP guide').children.map((node) => ({ ...node, id: 'words', format: look }))
+  const link = { id: 'link', type: 'hyperlink', url: 'https://example.org', children: words } as InlineNode
+  for (const trackChanges of [false, true]) {
+    const children = [...createParagraph('a', 'The ').children, link, ...createParagraph('b', ' says').children]
+    const blocks = [{ ...createParagraph('p1'), children }]
+    const controller = await openTexts([], { document: { ...createBlankDocument('Links'), blocks, trackChanges } })
+    const document = () => controller.getDocument()
+    let range: TextRange = { anchor: at('p1', from), focus: at('p1', to) }
+    const typing = createTyping({
+      props: {
+        get document() {
+          return document()
+        },
+      },
+      ranges: createDocumentRanges(document),
+      editingRange: () => range,
+      write: (commands: readonly DocxCommand[]) => controller.transact(commands),
+    } as never)
+    for (const letter of 'new') {
+      typing.replaceSelection(letter)
+      range = controller.getSnapshot().selection!
+    }
+    controller.execute({ type: 'revision.accept' })
+    const found = (document().blocks[0] as ParagraphBlock).children.filter(({ type }) => type === 'hyperlink')
+    expect([trackChanges, inlineText(found)]).toEqual([trackChanges, linked])
+    expect(collectTextSpans(found).map(({ format }) => format)).toEqual(collectTextSpans(found).map(() => look))
+  }
 })

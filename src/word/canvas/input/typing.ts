@@ -12,6 +12,7 @@ import {
   isDeletion,
   isListItem,
   isTypedIn,
+  linkAt,
   numberingPresets,
   paragraphText,
   pastObjects,
@@ -227,6 +228,16 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
     return rewritten
   }
 
+  /** The same for the link of whose words it replaces some. */
+  let linkId: string | undefined
+  function linkOf(range: TextRange): string | undefined {
+    const isCaret = isCollapsed(range)
+    if (isCaret && linkId === undefined) return undefined
+    const found = props.document && linkAt(props.document, range)?.linkId
+    linkId = isCaret && found !== linkId ? undefined : found
+    return linkId
+  }
+
   const typing: Typing = {
     replaceSelection(wanted, isTyped = false, range = editingRange()) {
       if (!range) return
@@ -252,7 +263,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given
       if (typeof text !== 'string') return write(text)
       const commands: DocxCommand[] = [...gone.commands]
-      const commentId = text === '' ? undefined : commentOf(range)
+      const [commentId, link] = text === '' ? [] : [commentOf(range), linkOf(range)]
       if (isForm && !isCaret && text !== '' && formTextAt(document, range)) {
         // Where two fields touch, what is typed into an emptied one would go on in the one before it.
         const caret = caretAt(after(at, text.length))
@@ -260,7 +271,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
         commands.push({ type: 'selection.set', selection: { kind: 'text', ...caret } })
       } else if (isForm || hasLines) commands.push(...linesInField(at, text))
       else if (text !== '') {
-        commands.push({ type: 'text.insert', at, text, ...(commentId !== undefined && { commentId }) })
+        const around = { ...(commentId !== undefined && { commentId }), ...(link !== undefined && { linkId: link }) }
+        commands.push({ type: 'text.insert', at, text, ...around })
       }
       const format = text === '' ? {} : chosenFormat(at)
       if (Object.keys(format).length > 0) {

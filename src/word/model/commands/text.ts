@@ -35,10 +35,12 @@ export const textCommands = {
       readonly text: string
       /** A comment whose words end there: the text belongs to them. */
       readonly commentId?: string
+      /** A link of whose words it replaces some. */
+      readonly linkId?: string
     }
   >()({
     aims: 'word-text-range',
-    fields: 'at text commentId',
+    fields: 'at text commentId linkId',
     writes: 'text',
     protection: 'tracked',
     reach: 'named',
