@@ -222,6 +222,10 @@ export const appTexts = {
     'Discard the unsaved work in “{name}”? It can’t be brought back.',
     '放弃“{name}”中未保存的内容？此操作无法撤销。',
   ],
+  'kept.isElsewhere': [
+    'The unsaved work in “{name}” was restored or discarded in another window.',
+    '“{name}”中未保存的内容已在另一个窗口中恢复或放弃。',
+  ],
   'recent.draft': ['Draft', '草稿'],
   'recent.draftNotExported': ['Draft · not exported yet', '草稿 · 尚未导出'],
   'recent.saved': ['Saved', '已保存'],

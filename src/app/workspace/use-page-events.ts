@@ -11,6 +11,7 @@ import { hasUnsafeChanges, hasUnsentComments } from './closing'
 import { handleEditorDelivery, printActiveDocument, saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { flushDrafts, watchRevisions, stopFollowing } from './kept/draft-keeping'
+import { refreshKeptWork } from './kept/kept-work'
 import { fetchEditorPartsAhead, fetchEditorsAhead } from './formats/fetch-ahead'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
@@ -62,7 +63,11 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
       undo.push(() => clearTimeout(timer))
     }
     listen(document, 'keydown', (event: KeyboardEvent) => runShortcut(workspace, event, chooseFiles))
-    listen(document, 'visibilitychange', () => document.visibilityState === 'hidden' && void flush())
+    listen(document, 'visibilitychange', () => {
+      if (document.visibilityState === 'hidden') void flush()
+      // Another window may have gone on with it.
+      else if (state.keptWork.length > 0) void refreshKeptWork(workspace)
+    })
     listen(window, 'pagehide', () => void flush())
     // What was still lacking when the connection went.
     listen(

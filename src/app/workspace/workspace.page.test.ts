@@ -713,10 +713,14 @@ test('what a crash left stands on the start page, unless the recent list has the
   const open = { autosaveId: '2', fileName: 'listed.txt', dirty: true } as DocumentTab
   const atWork = recentEntries({ ...workspace.state, tabs: [open], phone: false }, workspace.appFormats)
   expect(atWork.map(({ hasKeptWork }) => hasKeptWork)).toEqual([true, true, true])
-  await restoreKeptWork(workspace, workspace.state.keptWork[0]!)
+  const [left] = workspace.state.keptWork
+  await restoreKeptWork(workspace, left!)
   expect(activeTab(workspace)?.fileName).toBe('left.txt')
-  await discardKeptWork(workspace, workspace.state.keptWork[0]!)
+  await discardKeptWork(workspace, left!)
   expect(shown()).toEqual([])
+  // A window that lists it still must not open an empty document for it.
+  await restoreKeptWork(workspace, left!)
+  expect([workspace.state.tabs.length, workspace.state.message]).toMatchObject([1, { key: 'kept.isElsewhere' }])
   await store.delete('listed.txt', 'text')
   await store.delete(second.documentId, 'text')
 })

@@ -1,4 +1,5 @@
 import { chooseKeptWork, contentTag, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
+import { AppFailure } from '../../failure'
 import type { DraftRecord } from '../../host/draft-record'
 import type { AppFormat } from '../formats/format-table'
 import { awaitTyping, openDocument, whileOpening } from '../opening'
@@ -50,11 +51,19 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
   }
 }
 
+/** Another window may have gone on with the work, or given it up, since it was listed here. */
+async function askIfLeft(workspace: Workspace, work: RecoveryRecord): Promise<void> {
+  await refreshKeptWork(workspace)
+  const isThis = ({ documentId, format }: RecoveryRecord) => documentId === work.documentId && format === work.format
+  if (!workspace.state.keptWork.some(isThis)) throw new AppFailure('kept.isElsewhere', { name: nameOfKeptWork(work) })
+}
+
 /** Opens it as a document with unsaved changes. The snapshot stays until these are saved or given up. */
 export async function restoreKeptWork(workspace: Workspace, work: RecoveryRecord): Promise<void> {
   awaitTyping(workspace, work.format as AppFormat)
   await whileOpening(workspace, async () => {
     const fileName = nameOfKeptWork(work)
+    await askIfLeft(workspace, work)
     chooseKeptWork(work, fileName)
     await openDocument(workspace, work.format as AppFormat, fileName)
   })
@@ -67,6 +76,7 @@ export async function discardKeptWork(workspace: Workspace, work: RecoveryRecord
   )
   if (!isSure) return
   try {
+    await askIfLeft(workspace, work)
     await store.delete(work.documentId, work.format)
   } catch (error) {
     reportError(workspace, error)
