@@ -385,6 +385,8 @@ test('text of another document looks as it does there, and words in the middle o
   expect(looks(here, 2)).toEqual(looks(there, 0))
   expect(looks(here, 2)).toEqual(['Heading1', 'left', 20, [24, false, 'auto']])
   expect(paragraphsOf(here.document)[2]!.__paragraphMarkFormat).toMatchObject({ fontSizePt: 24 })
+  // Lists that speak of automatic spacing, be it to have none, are closed up by other programs.
+  expect(paragraphsOf(here.document)[2]!.format).not.toHaveProperty('autoSpaceBefore')
   here.save()
   const before = looks(here, 1)
   paste(here, fragment, 1, 2)

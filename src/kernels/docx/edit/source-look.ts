@@ -66,6 +66,16 @@ function textDifferences(there: TextFormat, here: TextFormat): TextFormat {
   }
 }
 
+/** What other programs take for automatic spacing as soon as a paragraph says that it has none. */
+const SPACING_IN_LINES = ['autoSpaceBefore', 'autoSpaceAfter', '__spaceBeforeLines', '__spaceAfterLines'] as const
+
+/** Spacing in points ends such spacing where it is `inForce`, and says nothing of it elsewhere. */
+function withSpacing(format: ParagraphFormat, change: ParagraphFormat, inForce: ParagraphFormat): ParagraphFormat {
+  const merged: Partial<Record<keyof ParagraphFormat, unknown>> = mergeParagraphSpacing(format, change)
+  for (const key of SPACING_IN_LINES) if (!inForce[key] && !(key in format)) delete merged[key]
+  return merged as ParagraphFormat
+}
+
 /** Two documents' styles, and how a style of the source is called in this one. */
 export interface StylesOfBoth {
   readonly there: readonly WordStyle[]
@@ -109,7 +119,7 @@ export function withSourceLook(
   return {
     ...paragraph,
     format: {
-      ...mergeParagraphSpacing(paragraph.format, changes),
+      ...withSpacing(paragraph.format, changes, own.paragraphFormat),
       ...(isIndented && NO_CHARACTERS),
       ...(!paragraph.lineHeightRule &&
         !rule &&
