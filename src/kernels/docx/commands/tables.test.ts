@@ -312,3 +312,14 @@ test('what is typed in a new column looks like the letters beside it, not like t
   expect(children).toMatchObject([{ text: 'A2', format: { fontFamily: 'Georgia', bold: true } }])
   expect(Object.keys((children[0] as TextNode).format)).not.toContain('highlight')
 })
+
+test.each([
+  [0, ['table', 'two', 'more']],
+  [3, ['two', 'table', 'more']],
+  [1, ['t', 'table', 'wo', 'more']],
+])('a table put in behind %d letters stands there', (offset, expected) => {
+  const kernel = openDocument(body('two', 'more'))
+  run(kernel, { type: 'table.insert', at: { blockId: ids(kernel)[0]!, offset }, rows: 1, columns: 1 })
+  const names = kernel.document.blocks.map((block) => (block.type === 'table' ? 'table' : blockPlainText(block)))
+  expect(names).toEqual(expected)
+})

@@ -471,7 +471,7 @@ function withSpans(table: TableBlock, width: number, spans: readonly CellSpan[])
   return draft.toTable()
 }
 
-/** Behind the paragraph of a place, before a block, or at the end. A paragraph always follows. */
+/** At a place, which parts its paragraph, before a block, or at the end. A paragraph always follows. */
 function placeTable(
   edit: DocumentEdit,
   table: TableBlock,
@@ -488,8 +488,15 @@ function placeTable(
   if (isEmptyInlines(paragraph.children)) {
     return edit.insertBlocks(paragraph.id, 'before', [table], isOutside)
   }
+  const isValue = edit.isValue(paragraph.id)
+  const around = edit.listOf(paragraph.id)
+  // Two tables in a row would be one.
+  const isBehindTable = around[around.findIndex((block) => block.id === paragraph.id) - 1]?.type === 'table'
+  if (at.offset === 0 && !isValue && !isBehindTable) {
+    return edit.insertBlocks(paragraph.id, 'before', [table], isOutside)
+  }
   const isWithin = at.offset > 0 && at.offset < inlineLength(paragraph.children)
-  if (isWithin && !edit.isValue(paragraph.id)) edit.splitParagraph(at)
+  if (isWithin && !isValue) edit.splitParagraph(at)
   const list = edit.listOf(paragraph.id)
   const next = list[list.findIndex((block) => block.id === paragraph.id) + 1]
   const follows = next?.type === 'paragraph' ? [] : [createParagraph(edit.ids.paragraph())]
