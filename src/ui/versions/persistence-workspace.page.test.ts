@@ -15,8 +15,9 @@ function windows(versionAdapter?: VersionAdapter) {
   const documentId = `book-${last}.xlsx`
   return {
     store,
-    async open(source = 'a file', load = async () => {}) {
-      const file = new Blob([source])
+    /** Without a source it is a new document. */
+    async open(source: string | null = 'a file', load = async () => {}) {
+      const file = source === null ? undefined : new Blob([source])
       const state = { text: 'as saved', dirty: false, isShared: false, revision: 0 }
       const editor = {
         ...state,
@@ -174,15 +175,18 @@ test('kept work is found while the document loads, and offered before anybody ca
   expect([second.isAskedAtOnce, await second.offered()]).toEqual([true, 'half a sentence'])
 })
 
-test('work that was done in another file of the name is offered as such', async () => {
+test.each([
+  ['another file', 'one file', false],
+  ['a new document', null, true],
+])('work that was done in %s of the name is offered as such', async (_, begun, isOther) => {
   const { store, open } = windows()
-  const first = await open('one file')
+  const first = await open(begun)
   await first.type('changed')
   await first.crash()
   const record = await store.get(`book-${last}.xlsx`, 'xlsx')
   await store.put({ ...record!, draftEtag: await contentTag(new Blob(['its draft'])) })
   for (const [source, isForeign] of [
-    ['one file', false],
+    ['one file', isOther],
     ['its draft', false],
     ['another file', true],
   ] as const) {

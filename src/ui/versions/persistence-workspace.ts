@@ -94,6 +94,9 @@ export interface NewerVersion {
   readonly base?: Blob
 }
 
+/** The content of a document that was begun here, which no file has yet. */
+const NEW = 'new'
+
 /** So many snapshots of documents with the same name live side by side. */
 const MOST_PLACES = 8
 const LONGEST_OPENING = 30_000
@@ -219,7 +222,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   }
 
   async function findWork(source: unknown): Promise<FoundWork> {
-    let tag: string | undefined
+    let tag = source === undefined || source === null ? NEW : undefined
     if (source instanceof Blob || source instanceof ArrayBuffer || source instanceof Uint8Array) {
       const file = source instanceof Blob ? source : new Blob([source as BlobPart])
       // A file that can't be read any more has no name.
