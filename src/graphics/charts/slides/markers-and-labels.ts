@@ -55,23 +55,33 @@ export function chartMarkerPath(symbol: string, x: number, y: number, size: numb
 const firstNumber = (...values: (number | undefined)[]): number | undefined =>
   values.find((value) => value !== undefined && !Number.isNaN(value))
 
+const dotPath = ({ x, y }: ChartPlace, radius: number): string => {
+  const [r, across] = [rounded(radius), rounded(2 * radius)]
+  return `M ${rounded(x - radius)} ${rounded(y)} a ${r} ${r} 0 1 0 ${across} 0 a ${r} ${r} 0 1 0 ${-across} 0`
+}
+
+/** `alike` are the places of other points that look the same, and become one element with it. */
 export function appendChartMarker(
   context: ChartContext,
   svg: Element,
-  { x, y }: ChartPlace,
+  place: ChartPlace,
   series: RenderSeries,
   point: number,
   index: number,
   prefix: string,
   defaults?: RenderMarker,
+  alike: readonly ChartPlace[] = [],
 ): Element | undefined {
+  const { x, y } = place
   const marker = mergeChartMarker(series, point, defaults)
   const symbol = marker?.symbol ?? 'circle'
   if (symbol === 'none') return undefined
   const given = clamped(firstNumber(marker?.size, series.marker?.size, defaults?.size) ?? 4, 1.25, 9)
   const size = given * (numberFact(svg, 'chartTextScale') ?? 1)
-  const path = chartMarkerPath(symbol, x, y, size)
   const radius = symbol === 'dot' ? Math.max(1, size / 4) : size / 2
+  const pathOf = (one: ChartPlace) => chartMarkerPath(symbol, one.x, one.y, size)
+  const path =
+    alike.length > 0 ? [place, ...alike].map((one) => pathOf(one) || dotPath(one, radius)).join(' ') : pathOf(place)
   const element = appendSvg(context, svg, path ? 'path' : 'circle', {
     class: classes(prefix, 'chart-marker', 'chart-series'),
     'data-chart-marker-symbol': symbol,

@@ -23,6 +23,32 @@ const STYLES: Readonly<Record<string, { line: boolean; markers: boolean; smooth?
   none: { line: false, markers: false },
 }
 
+/** More points than these in a series aren't told apart, and would take a page seconds if each were an element. */
+const MOST_SINGLE = 2000
+/** No marker is larger, with its line. */
+const MARKER = 10
+
+/**
+ * The points that are seen, in layers from the lowest. None of a layer covers another, so that it can be drawn at once; of
+ * several in one place only the last is seen.
+ */
+function layersOf<Point extends { readonly x: number; readonly y: number }>(points: readonly Point[]): Point[][] {
+  const shown = new Map(points.map((point) => [`${Math.round(point.x * 3)} ${Math.round(point.y * 3)}`, point]))
+  const depths = new Map<string, number>()
+  const layers: Point[][] = []
+  for (const point of points) {
+    if (shown.get(`${Math.round(point.x * 3)} ${Math.round(point.y * 3)}`) !== point) continue
+    const [column, row] = [Math.floor(point.x / MARKER), Math.floor(point.y / MARKER)]
+    let depth = 0
+    for (const x of [column - 1, column, column + 1]) {
+      for (const y of [row - 1, row, row + 1]) depth = Math.max(depth, depths.get(`${x} ${y}`) ?? 0)
+    }
+    depths.set(`${column} ${row}`, depth + 1)
+    ;(layers[depth] ??= []).push(point)
+  }
+  return layers
+}
+
 export const appendScatterChart: ChartKindRenderer = ({ context, svg, plot, prefix }, series, chart) => {
   const { dataLabels } = chart
   const { xScale, yScale } = scatterValueScales(series, chart)
@@ -67,10 +93,15 @@ export const appendScatterChart: ChartKindRenderer = ({ context, svg, plot, pref
       })
       applySeriesLineStyle(line, one, index, 1.6)
     }
-    for (const point of points.filter(isPlaced)) {
+    const placed = points.filter(isPlaced)
+    const defaults = { color: chartSeriesFillColor(one, index), lineColor: '#ffffff', size: 5 }
+    const isCrowd = placed.length > MOST_SINGLE && !one.dataPoints?.length
+    for (const [first, ...others] of style.markers && isCrowd ? layersOf(placed) : []) {
+      appendChartMarker(context, svg, first!, one, first!.index, index, prefix, defaults, others)
+    }
+    for (const point of placed) {
       const value = chartDisplayedValue(one.values[point.index], chart.displayBlanksAs)!
-      if (style.markers) {
-        const defaults = { color: chartSeriesFillColor(one, index), lineColor: '#ffffff', size: 5 }
+      if (style.markers && !isCrowd) {
         const marker = appendChartMarker(context, svg, point, one, point.index, index, prefix, defaults)
         if (marker) setAttributes(marker, { 'data-chart-x-value': xs[point.index]!, 'data-chart-value': value })
       }

@@ -339,3 +339,11 @@ test.each([
   const parts = Array.from(title!.getElementsByTagName('tspan'))
   expect(parts.length ? texts(parts).join('|') : title!.textContent).toBe(lines)
 })
+
+test('of thousands of points those that are seen are drawn, many at once', () => {
+  const values = Array.from({ length: 3000 }, (_, index) => index % 3)
+  const node = draw({ type: 'scatterChart', series: [series(values, { xValues: values })] })
+  const [marker, ...others] = withClass(node, 'chart-marker')
+  expect(others).toEqual([])
+  expect(marker!.getAttribute('d')!.match(/M /g)).toHaveLength(3)
+})
