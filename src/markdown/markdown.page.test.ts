@@ -79,6 +79,18 @@ test('what is typed stands in the file, the preview and the outline', async () =
   expect(wrapper.text()).toContain('Unsaved changes')
 })
 
+test('beside the preview, the outline marks the chapter that was chosen or is read', async () => {
+  const words = 'Some words.\n\n'.repeat(60)
+  const { find, press } = await open(`# One\n\n${words}# Two\n\n${words}# Three\n\nEnd`)
+  await press('Preview', 'tab')
+  const marked = () => find('[aria-current="location"]')?.textContent?.trim()
+  await expect.poll(marked).toBe('One')
+  await press('Three')
+  await expect.poll(marked).toBe('Three')
+  find('.qrn-kit-ui-markdown-preview').scrollTop = 1
+  await expect.poll(marked).toBe('One')
+})
+
 test('marks, styles and tasks are written into the text', async () => {
   const { content, find, wrapper } = await open('word\n\n- [ ] task')
   await userEvent.dblClick(find('.cm-line'))

@@ -10,6 +10,9 @@ import type { MarkdownPanes } from './use-panes'
 /** Beyond that, finding the heading above the caret would slow down typing. */
 const maxFollowedLength = 200_000
 
+/** A heading so many lines below the upper edge is read already. */
+const belowEdge = 2
+
 /** Outline, search, and bringing places of the source into view, whatever shows them. */
 export function useNavigation(
   state: MarkdownDocumentState,
@@ -29,7 +32,19 @@ export function useNavigation(
   }
   // Pasted text before the caret comes into the source after the caret has moved.
   watch(structure, followPage)
+  /** What is read in the preview, which has no caret. */
+  const readLine = shallowRef(belowEdge)
+  /** Where the preview stands since a heading was chosen: the last ones don't reach its upper edge. */
+  let restsAt: number | undefined
+  function followPreview() {
+    const shown = mode.value === 'preview' ? preview.value : undefined
+    if (!shown || shown.$el.scrollTop === restsAt) return
+    restsAt = undefined
+    readLine.value = shown.getTopLine() + belowEdge
+  }
+  watch(mode, followPreview, { flush: 'post' })
   const activeHeading = computed(() => {
+    if (mode.value === 'preview') return headings.value.findLast(({ line }) => line <= readLine.value)?.id
     const { source = '' } = structure.value ?? {}
     if (source.length > maxFollowedLength) return undefined
     const caret = (showsWord.value ? pageCaret.value : undefined) ?? selection.value.start
@@ -42,12 +57,14 @@ export function useNavigation(
       wordView.value?.revealHeading(id, index)
       return
     }
+    const { line } = headings.value.find((heading) => heading.id === id)!
     if (!showsSource.value) {
       preview.value?.scrollToHeading(id)
+      restsAt = preview.value?.$el.scrollTop
+      readLine.value = line
       return
     }
     panes.leadBySource()
-    const { line } = headings.value.find((heading) => heading.id === id)!
     const offset = lineOffset(session.getDocument().content, line)
     select({ start: offset, end: offset }, true)
   }
@@ -132,6 +149,7 @@ export function useNavigation(
     headings,
     activeHeading,
     followPage,
+    followPreview,
     goToHeading,
     revealRange,
     showPlace,
