@@ -121,6 +121,11 @@ function fragmentEquation({ blocks }: ClipboardFragment): EquationNode | undefin
     : undefined
 }
 
+/** Cells of another program without text around them, which may go into those that are selected. */
+const isOnlyTable = ({ blocks }: ClipboardFragment): boolean =>
+  blocks.filter(({ type }) => type === 'table').length === 1 &&
+  blocks.every((block) => block.type === 'table' || (block.type === 'paragraph' && block.children.length === 0))
+
 export function createClipboardController(ports: ClipboardControllerPorts): ClipboardController {
   const { props, emit, write, chosenParagraph = createChosenParagraph() } = ports
   /** The document that this canvas shows, for pictures on the way to another one. */
@@ -313,6 +318,12 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const withTable = article ?? (html ? importClipboardHtmlTable(html) : undefined)
     if (withTable) {
       const pasted = await withPictureSizes(withTable)
+      const chosen = isOnlyTable(pasted) ? selectedCellPoint(document, selection) : undefined
+      if (chosen) {
+        choice.value = undefined
+        const cells = isMatching ? matchingFragment(pasted, document, chosen) : pasted
+        return write([{ type: 'fragment.insert', at: chosen, fragment: { ...cells, part: 'cells' } }])
+      }
       const text = article ? plain(plainText).replace(/\n*$/, '\n') : plain(plainText)
       offerChoice(text, range ?? { anchor: at, focus: at }, gone, (now, place) => ({
         type: 'fragment.insert',
