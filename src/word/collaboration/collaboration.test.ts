@@ -307,7 +307,7 @@ test('words of a new row stay in their columns, also in one that somebody else d
   const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
   const tableOf = (one: WordEditorController) => one.getDocument().blocks[0] as TableBlock
   service.disconnect('ann')
-  ann.execute(newRow(tableOf(ann)))
+  ann.execute({ type: 'table.row.insert', tableId: tableOf(ann).id })
   for (const [index, text] of ['2020', 'Odd Lunde', 'no'].entries()) {
     const blockId = tableOf(ann).rows[1]!.cells[index]!.blocks[0]!.id
     ann.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text })

@@ -257,7 +257,8 @@ function withAllCells(
   const isOfRow = command.type === 'table.row.insert'
   let placed: typeof command = command
   const nextTo = isOfRow ? (command.afterRowId ?? command.beforeRowId) : undefined
-  let nextNow = nextTo
+  // A row at the end names none beside it.
+  let nextNow = nextTo ?? before!.findLast(({ id }) => after!.some((row) => row.id === id))?.id
   if (isOfRow && nextTo !== undefined && !after!.some(({ id }) => id === nextTo)) {
     const { afterRowId: _, beforeRowId: __, ...rest } = command
     const place = before!.findIndex(({ id }) => id === nextTo)
