@@ -97,6 +97,8 @@ export interface GesturePorts {
 /** Less than this is a click with an unsteady hand, in pixels on the screen. */
 const SLACK = 8
 const TOUCH_SLACK = 14
+/** So long a click on a link may still become a double click, which means its words. */
+const SECOND_CLICK = 300
 /** From here on a mouse shows what it would do. */
 const SHOWN = 3
 
@@ -166,6 +168,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const isSnapping = ref(true)
   let stop = () => {}
   let lastPress: PointerEvent | undefined
+  let following: ReturnType<typeof setTimeout> | undefined
 
   const shownSlide = computed(() => {
     const slide = withLine(selection.slide.value, drawnLine.value)
@@ -649,6 +652,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   function press(event: PointerEvent) {
+    clearTimeout(following)
     const { value: slide } = selection.slide
     const node = event.target as Element
     if (event.button > 0 || !slide || slide.loadError || !view.sheet.value) return
@@ -702,7 +706,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const link = linkAt(view.sheet.value, event)
     // Who is at work on a text means its words, not where they lead.
     const isFollowed = link && (hasControl || !deck.isEditable.value || (isToSlide(link) && !wasSelected))
-    const follow = isFollowed && (() => followLink(link, deck, selection))
+    const go = isFollowed && (() => followLink(link, deck, selection))
+    const follow = go && (hasControl || !deck.isEditable.value ? go : () => (following = setTimeout(go, SECOND_CLICK)))
     if (hasControl && !event.shiftKey && !wasSelected) {
       // Dragged with Ctrl it is copied, without what happens to be selected; a click adds it to that.
       const drag = () => {
