@@ -53,13 +53,13 @@ export function groupListDefinitions(
   return groups.filter(({ definitions }) => definitions.length)
 }
 
-/** Three lines of a list as a small sample. The indent is in CSS pixels. */
-export function listPreview({
-  kind,
-  levels,
-}: NumberingDefinition): { readonly marker: string; readonly indent: number }[] {
+/** Three lines as a small sample: of the first levels, or of the one shown. The indent is in CSS pixels. */
+export function listPreview(
+  { kind, levels }: NumberingDefinition,
+  shown = 0,
+): { readonly marker: string; readonly indent: number }[] {
   return [0, 1, 2].map((line) => {
-    const index = kind === 'multilevel' ? line : 0
+    const index = kind === 'multilevel' ? line : shown
     const level = levels.find((one) => one.level === index) ?? levels[0]
     const marker = (level?.levelText || '•').replace(/%(\d)/g, (_, digit: string) => {
       const named = levels.find((one) => one.level === Number(digit) - 1) ?? level
