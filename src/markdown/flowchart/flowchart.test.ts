@@ -13,8 +13,8 @@ const edgesOf = (source: string) =>
 it.each([
   ['A-->B', ['A arrow B']],
   ['A --- B --> C', ['A none B', 'B arrow C']],
-  ['A & B --> C', ['B arrow C', 'A arrow C']],
-  ['A --> B & C', ['A arrow B']],
+  ['A & B --> C', ['A arrow C', 'B arrow C']],
+  ['A --> B & C --> D', ['A arrow B', 'A arrow C', 'B arrow D', 'C arrow D']],
   ['A -->|yes| B', ['A arrow B yes']],
   ['A -- yes no --> B', ['A arrow B yes no']],
   ['A--yes no-->B==b==>C-.c.->D', ['A arrow B yes no', 'B thick arrow C b', 'C dotted arrow D c']],

@@ -187,28 +187,21 @@ export function parseFlowchartStatement(statement: string, draft: Draft, group: 
   let previous: string[] = []
   let pending: Edge | undefined
   while (true) {
-    const id = nodeId.exec(rest)?.[0]
-    if (!id) return false
-    rest = readNode(id, rest.slice(id.length), draft, group)
+    const step: string[] = []
+    let together: RegExpExecArray | null = null
+    do {
+      rest = rest.slice(together?.[0].length ?? 0)
+      const id = nodeId.exec(rest)?.[0]
+      if (!id) return false
+      rest = readNode(id, rest.slice(id.length), draft, group)
+      step.push(id)
+      together = /^\s*&\s*/.exec(rest)
+    } while (together)
     if (pending) {
       const { length: _, ...edge } = pending
-      for (const from of previous) draft.edges.push({ from, to: id, ...edge })
+      for (const from of previous) draft.edges.push(...step.map((to) => ({ from, to, ...edge })))
     }
-    const together = /^\s*&\s*/.exec(rest)
-    if (together) {
-      // The rest is a chain of its own; whatever leaves its first node leaves these nodes too.
-      const tail = rest.slice(together[0].length)
-      const first = nodeId.exec(tail)?.[0]
-      const before = draft.edges.length
-      if (!parseFlowchartStatement(tail, draft, group)) return false
-      const leaving = draft.edges.slice(before).filter((edge) => edge.from === first)
-      const sources = pending ? [id] : [...previous, id]
-      for (const from of sources) {
-        if (from !== first) draft.edges.push(...leaving.map((edge) => ({ ...edge, from })))
-      }
-      return true
-    }
-    previous = [id]
+    previous = step
     if (!rest.trim()) return true
     // Edges may have names, which only styles ask for.
     rest = rest.replace(/^\s+[\w-]+@(?=[-=.~<xo])/, ' ')
