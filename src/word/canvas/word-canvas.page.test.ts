@@ -408,6 +408,25 @@ test('keys pass by what a view hides, and the caret leaves it', async () => {
   }
 })
 
+test('cells are selected also by a drag that begins right behind a click on a busy page', async () => {
+  const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const { caret, controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
+  await caret('in-a', 0)
+  const letters = [...host.querySelectorAll('td .qrn-kit-docx-word-inline--text')].map((one) => one.firstChild!)
+  const press = (type: string) => letters[0]!.parentElement!.dispatchEvent(new PointerEvent(type, { bubbles: true }))
+  // No timer comes in between.
+  for (const type of ['pointerdown', 'pointerup', 'pointerdown']) press(type)
+  await settled()
+  for (const cell of ['b', 'c']) {
+    getSelection()!.extend(letters[cells.findIndex(({ id }) => id === cell)]!, 1)
+    await expect.poll(() => controller.getSelection()?.objectIds?.at(-1)).toBe(cell)
+    // The browser goes on from where it was pressed.
+    expect(getSelection()!.anchorNode).toBe(letters[0])
+    expect(getSelection()!.isCollapsed).toBe(false)
+  }
+  press('pointerup')
+})
+
 test('a right click into selected cells leaves them selected', async () => {
   const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
   const { controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
