@@ -53,3 +53,13 @@ test('of two gaps on ways of one length, a line takes the one beside its usual w
   ]
   expect(detour(start, end, usual, others)?.[1]?.x).toBe(350)
 })
+
+test('a line takes no gap that is too narrow to see it in', () => {
+  const [start, end] = [held(0, 0, RIGHT), held(300, 400, LEFT)]
+  const usual = [start.point, { x: 190, y: 25 }, { x: 190, y: 425 }, end.point]
+  const others = [
+    { x: 110, y: 200, width: 90, height: 50 },
+    { x: 202, y: 200, width: 110, height: 50 },
+  ]
+  expect(detour(start, end, usual, others)?.[0]?.x).toBe(105)
+})

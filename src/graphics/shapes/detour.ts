@@ -15,6 +15,8 @@ export interface LeavingEnd {
 const CLEARANCE = 24
 /** Lines may touch an edge. */
 const EDGE = 0.5
+/** Narrower gaps between shapes seem closed: a line in one looks like their outlines. */
+const NARROWEST_GAP = 8
 const MOST_BENDS = 4
 /** Each finds what else is in the way. */
 const MOST_TRIES = 4
@@ -49,13 +51,16 @@ function outside({ point, direction, box }: LeavingEnd): Point {
 
 type Span = readonly [low: number, high: number]
 
-/** Where a line may turn along one axis: half-way through each gap between the boxes, and beyond them on either side. */
-function turningPlaces(spans: readonly Span[]): number[] {
+/**
+ * Where a line may turn along one axis: half-way through each gap between the boxes that is at least as wide, and beyond
+ * them on either side.
+ */
+function turningPlaces(spans: readonly Span[], narrowest: number): number[] {
   const [first, ...rest] = spans.toSorted((a, b) => a[0] - b[0])
   const gaps: number[] = []
   let reach = first![1]
   for (const [low, high] of rest) {
-    if (low > reach) gaps.push((reach + low) / 2)
+    if (low > reach && low - reach >= narrowest) gaps.push((reach + low) / 2)
     reach = Math.max(reach, high)
   }
   return [...gaps, first![0] - CLEARANCE, reach + CLEARANCE]
@@ -93,12 +98,13 @@ function wayPast(
   end: LeavingEnd,
   boxes: readonly Box[],
   usual: readonly Point[],
+  narrowestGap: number,
 ): Point[] | undefined {
   const [from, to] = [start.point, end.point]
   const ends = [from, to].map(({ x, y }) => ({ x, y, width: 0, height: 0 }))
   const across = [...ends, ...boxes].map(({ x, width }): Span => [x, x + width])
   const down = [...ends, ...boxes].map(({ y, height }): Span => [y, y + height])
-  let places = { x: turningPlaces(across), y: turningPlaces(down) }
+  let places = { x: turningPlaces(across, narrowestGap), y: turningPlaces(down, narrowestGap) }
   /** The line goes the right way out of an end when its first bend lies ahead of it. */
   const isAhead = ({ point, direction }: LeavingEnd, bend: Point) =>
     (bend.x - point.x) * direction.x + (bend.y - point.y) * direction.y > 0
@@ -162,7 +168,7 @@ export function detour(
     const met = others.filter((box) => !boxes.includes(box) && isMet(box))
     if (!met.length && (found || !boxes.some(isMet))) return found
     boxes = [...boxes, ...met]
-    const next = wayPast(from, to, boxes, route)
+    const next = wayPast(from, to, boxes, route, NARROWEST_GAP) ?? wayPast(from, to, boxes, route, 0)
     if (!next) return found
     way = found = next
   }
