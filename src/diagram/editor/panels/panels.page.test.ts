@@ -51,6 +51,13 @@ test('"Cut" takes the chosen letters of an open text, not its shape', async () =
   await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toEqual(['Ship later'])
 })
 
+test('"Connector" stays chosen when it is pressed again for the next line', async () => {
+  await open()
+  await button('Connector').click()
+  await button('Connector').click()
+  await expect.element(button('Connector')).toHaveAttribute('aria-pressed', 'true')
+})
+
 test('pages are renamed in place, found again after a search for shapes, and keep their last one', async () => {
   const { pages } = await open()
   const [name] = pages().map((one) => one.name)
