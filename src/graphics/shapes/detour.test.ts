@@ -24,6 +24,13 @@ test.each<[string, LeavingEnd, LeavingEnd, string | undefined]>([
   expect(bends?.map(({ x, y }) => `${x},${y}`).join(' ')).toBe(expected)
 })
 
+test('a line to a shape right above its own edge has no dead end', () => {
+  const [start, end] = [held(0, 200, RIGHT), held(50, 0, DOWN)]
+  const usual = [start.point, { x: 128, y: 225 }, { x: 100, y: 225 }, end.point]
+  const bends = detour(start, end, usual)
+  expect(bends?.map(({ x, y }) => `${x},${y}`).join(' ')).toBe('174,225 174,125 100,125')
+})
+
 test('other shapes are passed by, where there is a way', () => {
   const [start, end] = [held(0, 0, DOWN), held(0, 400, UP)]
   const usual = [start.point, end.point]

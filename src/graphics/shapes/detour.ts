@@ -38,6 +38,13 @@ export function runsThrough(route: readonly Point[], { x, y, width, height }: Bo
   })
 }
 
+/** Whether a piece of a line runs back on the one before it. */
+const turnsRound = (route: readonly Point[]): boolean =>
+  route.slice(2).some((next, i) => {
+    const [before, bend] = [route[i]!, route[i + 1]!]
+    return (bend.x - before.x) * (next.x - bend.x) + (bend.y - before.y) * (next.y - bend.y) < 0
+  })
+
 /** The point where the line comes out of its own shape: some places to hold on to lie within. */
 function outside({ point, direction, box }: LeavingEnd): Point {
   if (!box) return point
@@ -151,7 +158,7 @@ function wayPast(
 
 /**
  * The bends of a line that passes by both shapes and, as far as possible, `others`; nothing when `route`, its usual way
- * from start to end, does so already.
+ * from start to end, does so already and has no dead end.
  */
 export function detour(
   start: LeavingEnd,
@@ -163,10 +170,12 @@ export function detour(
   let boxes = [start, end].flatMap(({ box }) => box ?? [])
   let way = route.slice(1, -1)
   let found: Point[] | undefined
+  // Right along the edge of a shape it wouldn't run through that.
+  const isPlain = !turnsRound(route)
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const isMet = (box: Box) => runsThrough([from.point, ...way, to.point], box)
     const met = others.filter((box) => !boxes.includes(box) && isMet(box))
-    if (!met.length && (found || !boxes.some(isMet))) return found
+    if (!met.length && (found || (isPlain && !boxes.some(isMet)))) return found
     boxes = [...boxes, ...met]
     const next = wayPast(from, to, boxes, route, NARROWEST_GAP) ?? wayPast(from, to, boxes, route, 0)
     if (!next) return found
