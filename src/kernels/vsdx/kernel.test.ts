@@ -1285,6 +1285,16 @@ test.each([
   expect(runsThrough(corners, step)).toBe(false)
 })
 
+test('a line from the side of a step to free ground below it goes round that step', () => {
+  const drawing = open()
+  const step = { x: 0, y: 0, width: 100, height: 60 }
+  const element = { ...step, id: 'step', sourceShapeId: -1, kind: 'shape', shapeType: 'rect', zIndex: 0 }
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  const ends = { x: 100, y: 30, width: -60, height: 270, fromShapeId: -1, fromConnectionSite: 1 }
+  drawing.apply({ type: 'element.add', pageId: 0, element: { ...LINK, ...ends, connectorType: 'elbow', path: '' } })
+  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 100 30 L 124 30 L 124 180 L 40 180 L 40 300')
+})
+
 test('a line that finds no way past the shapes below leaves its own from another side', () => {
   const drawing = open()
   const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })

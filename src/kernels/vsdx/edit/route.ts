@@ -619,6 +619,17 @@ const directionTo = (from: Point, to: Point): Point =>
     ? { x: Math.sign(to.x - from.x), y: 0 }
     : { x: 0, y: Math.sign(to.y - from.y) }
 
+/** The way of a line with a free end, when the usual one runs through the shape that it holds on to. */
+function roundOwnShape(start: End, end: End, usual: readonly Point[]): readonly Point[] | undefined {
+  const leaving = ({ point, direction, shape }: End, next: Point) => ({
+    point,
+    direction: direction ?? directionTo(point, next),
+    ...(shape && { box: boxOf(shape) }),
+  })
+  const bends = detour(leaving(start, usual[1]!), leaving(end, usual.at(-2)!), usual)
+  return bends && [start.point, ...bends, end.point]
+}
+
 /** The way past the shapes, when the usual one runs through them. */
 function roundShapes(
   start: End,
@@ -628,7 +639,7 @@ function roundShapes(
   /** What else it passes. */
   more: readonly Box[] = [],
 ): readonly Point[] | undefined {
-  if (!start.shape || !end.shape) return undefined
+  if (!start.shape || !end.shape) return roundOwnShape(start, end, usual)
   const [a, b] = [boxOf(start.shape), boxOf(end.shape)]
   const leaving = ({ point, direction }: End, box: Box, next: Point) => ({
     point,
