@@ -43,6 +43,7 @@ function join(service: TestService, name: string) {
       }
     },
     select: (selection: never) => session.select(selection),
+    onChange: (listener: () => void) => cleanups.push(session.subscribe(listener)),
     onCellsMoved: (listener: CellsMovedListener) => cleanups.push(followMovedCells(session, listener)),
   } as unknown as WorkbookBinding
   const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
