@@ -114,7 +114,7 @@ it.each<[string, Scalar | (Scalar | string)[]]>([
   ['=SUBSTITUTE("a-b-c","-","+",2)', 'a-b+c'],
   ['=SEARCH("B?","xxabc")', 4],
   ['=MID("spreadsheet",7,99)', 'sheet'],
-  ['=PROPER("o\'neil AND sons")', "O'neil And Sons"],
+  ['=PROPER("o\'neil AND sons")', "O'Neil And Sons"],
   ['=TRIM("  a   b ")', 'a b'],
   ['=TEXTJOIN(", ",TRUE,C2:C6,"")', 'fruit, root, fruit, herb'],
   ['=TEXTBEFORE("a.b.c",".",-1)', 'a.b'],

@@ -50,11 +50,11 @@ function substitute(text: string, old: string, next: string, which?: number): st
 
 const trim = (text: string) => text.replace(/ +/g, ' ').replace(/^ | $/g, '')
 
-/** Each word with one capital. */
+/** A capital for each letter that follows none: "O'Hara", "76Budget". */
 const proper = (text: string) =>
   text
     .toLowerCase()
-    .replace(/(^|[^\p{L}\p{M}'’])(\p{L})/gu, (_, before: string, letter: string) => before + letter.toUpperCase())
+    .replace(/(^|[^\p{L}\p{M}])(\p{L})/gu, (_, before: string, letter: string) => before + letter.toUpperCase())
 
 function join(e: Evaluation, separators: Value, skipsEmpty: boolean, ...values: Value[]): string | CellError {
   const between = textsOf(e, [separators])
