@@ -441,7 +441,7 @@ test('a new line leaves the name beneath a device free where it can leave from a
   }
   expect(startOf(200)).toMatchObject({ x: 100, y: 25 })
   expect(startOf(200, true)).toMatchObject({ x: 100, y: 25 })
-  expect(startOf(0)).toMatchObject({ x: 50, y: 50 })
+  expect(startOf(0)).toMatchObject({ x: 100, y: 25, width: 0 })
 })
 
 test('a line comes to a device from above, though its words stand there beside the box that has no height', () => {
@@ -661,6 +661,26 @@ test('two lines that change sides between the same rows cross where people see i
   expect(['yes', 'no'].map((id) => (lineOf(drawing.page, id) as VsdxConnector).path)).toEqual([
     'M 150 160 L 150 230 L 450 230 L 450 300',
     'M 450 160 L 450 198 L 300 198 L 300 262 L 150 262 L 150 300',
+  ])
+})
+
+test('where there is no room for two lines between decisions, the other one leaves from the side', () => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'flowChartDecision', fill: '#ffffff', width: 144, height: 108, zIndex: 0 }
+  for (const [i, [x, y]] of [
+    [0, 200],
+    [0, 341],
+    [177, 400],
+    [177, 141],
+  ].entries())
+    add({ ...look, x, y, id: `box-${i + 1}`, sourceShapeId: -i - 1 })
+  const line = { ...LINK, connectorType: 'elbow' }
+  add({ ...line, id: 'first', sourceShapeId: -5, fromShapeId: -1, toShapeId: -3 })
+  add({ ...line, id: 'second', sourceShapeId: -6, fromShapeId: -2, toShapeId: -4 })
+  expect(['first', 'second'].map((id) => (lineOf(drawing.page, id) as VsdxConnector).path)).toEqual([
+    'M 72 308 L 72 324.5 L 249 324.5 L 249 400',
+    'M 144 395 L 160.5 395 L 160.5 195 L 177 195',
   ])
 })
 

@@ -1,4 +1,4 @@
-import { type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import { type Ref, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import {
   type Box,
   type DrawingElement,
@@ -604,6 +604,10 @@ export function useStageGestures(
     return shown && vsdxElementAt(shown.elements, stage.toPage(place), reach)
   }
 
+  /** What was chosen by reading: the next click on it is the first one of who works on it. */
+  let chosenByReading: readonly string[] | undefined
+  watch(isReadOnly, () => void (chosenByReading = selection.elementIds.value), { flush: 'sync' })
+
   function pressElement(event: PointerEvent, element: VsdxElement) {
     if (carriedFormat(editor).value && !isReadOnly.value) return applyFormatPainter(editor, element.id)
     if (event.shiftKey || event.ctrlKey || event.metaKey) {
@@ -619,13 +623,15 @@ export function useStageGestures(
       return move(event, () => wasSelected && selection.toggle(element.id))
     }
     const wasSelected = selection.elementIds.value.includes(element.id)
+    const isFirstClick = !wasSelected || selection.elementIds.value === chosenByReading
+    chosenByReading = undefined
     const [chosen, ...others] = selection.elements.value
     // Who is at work inside a group stays there.
     const single = element.groupId !== undefined && others.length === 0 && chosen?.groupId === element.groupId
     if (!wasSelected) selection.select([element.id], { single })
     const isTouch = event.pointerType === 'touch'
     const click = () => {
-      if (!wasSelected) return
+      if (isFirstClick) return
       // A second click takes one member out of its group; a finger's second tap types.
       const { value: elements } = selection.elements
       const isGroup = element.groupId !== undefined && elements.every(({ groupId }) => groupId === element.groupId)

@@ -286,7 +286,7 @@ export function routeConnector(
   }
   const hasFreeEnds = from && to && !from.rotation && !to.rotation && mayTurn(usual)
   const aside = hasFreeEnds
-    ? (roundName(usual, others, routeAt) ?? fromOtherSides(usual, from, to, others, routeAt))
+    ? (roundName(usual, others, routeAt) ?? fromOtherSides(usual, from, to, around, routeAt))
     : undefined
   const routed = followEnds(aside ?? usual, before)
   const { textBox } = routed
@@ -308,15 +308,18 @@ const mayTurn = (line: VsdxConnector): boolean =>
       undefined,
   )
 
-/** A line that would wind itself round the name between two shapes leaves and comes from the same side of both instead. */
+/**
+ * A line that would wind itself round the name between two shapes, or run through it, leaves and comes from the same side
+ * of both instead.
+ */
 function roundName(
   usual: VsdxConnector,
   others: () => readonly VsdxElement[],
   routeAt: RouteAt,
 ): VsdxConnector | undefined {
   const corners = cornersOf(usual.path)
-  if (corners.length < 6) return undefined
   const { words } = boxesIn(others())
+  if (corners.length < 6 && !words.some((box) => runsThrough(corners, box))) return undefined
   const between = spanned(corners[0]!, corners.at(-1)!, 1)
   if (!words.some((box) => isTouching(box, between))) return undefined
   const isUpright = corners[0]!.x === corners[1]!.x
@@ -329,26 +332,37 @@ function roundName(
   return ways.toSorted((a, b) => a.length - b.length)[0]?.line
 }
 
-/** A line that finds no way past the shapes between its ends looks for the shortest one from other sides of these. */
+/**
+ * A line that finds no way past the shapes between its ends, or runs on another line for a piece, looks for the shortest
+ * one from other sides of its shapes.
+ */
 function fromOtherSides(
   usual: VsdxConnector,
   from: VsdxElement,
   to: VsdxElement,
-  others: () => readonly VsdxElement[],
+  around: Around,
   routeAt: RouteAt,
 ): VsdxConnector | undefined {
   const ends = [boxOf(from), boxOf(to)]
-  const between = boxesIn(others()).seen.filter((box) => !ends.some((end) => isTouching(box, end)))
+  const between = boxesIn(around.others()).seen.filter((box) => !ends.some((end) => isTouching(box, end)))
   const isBlocked = (way: readonly Point[]) => between.some((box) => runsThrough(way, box))
-  if (!isBlocked(cornersOf(usual.path))) return undefined
+  const isShared = (way: readonly Point[]) =>
+    linesNear(way, usual, around.others).strangers.some(
+      (other) =>
+        around.isSettled(other) &&
+        piecesOf(wayOf(other).corners).some((piece) => piecesOf(way).some((one) => sharedPlace(one, piece, NEAR_LINE))),
+    )
+  const way = cornersOf(usual.path)
+  const hasNoWay = isBlocked(way)
+  if (!hasNoWay && !isShared(way)) return undefined
   const ways = SIDES.flatMap((fromSide) =>
     SIDES.flatMap((toSide) => {
       const line = routeAt(fromSide, toSide)
       const way = line ? cornersOf(line.path) : []
-      return line && !isBlocked(way) ? { line, length: wholeLength(way) } : []
+      return line && !isBlocked(way) ? { line, way, length: wholeLength(way) } : []
     }),
-  )
-  return ways.toSorted((a, b) => a.length - b.length)[0]?.line
+  ).toSorted((a, b) => a.length - b.length)
+  return (ways.find(({ way }) => !isShared(way)) ?? (hasNoWay ? ways[0] : undefined))?.line
 }
 
 /** Shapes that were moved on a page, and the page's elements before and after. */
@@ -864,13 +878,13 @@ const boxOfPiece = ([a, b]: Piece): Box =>
   )
 
 /** Where two pieces run on the same place, for longer than lines do that turn off beside one another. */
-function sharedPlace(piece: Piece, other: Piece): Box | undefined {
+function sharedPlace(piece: Piece, other: Piece, most = NEAR_TURN): Box | undefined {
   if (isLevel(piece) !== isLevel(other)) return undefined
   const [across, along, length] = isLevel(piece) ? (['y', 'x', 'width'] as const) : (['x', 'y', 'height'] as const)
   const [a, b] = [boxOfPiece(piece), boxOfPiece(other)]
   const start = Math.max(a[along], b[along])
   const shared = Math.min(a[along] + a[length], b[along] + b[length]) - start
-  const isThere = Math.abs(a[across] - b[across]) < NEAR_LINE && shared > NEAR_TURN
+  const isThere = Math.abs(a[across] - b[across]) < NEAR_LINE && shared > most
   return isThere ? { ...b, [along]: start, [length]: shared } : undefined
 }
 
