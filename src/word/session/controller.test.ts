@@ -42,14 +42,22 @@ test('typing makes one step until it pauses, goes elsewhere or the document is s
   expect(textsOf(editor)).toEqual(['abc!', 'de'])
 })
 
-test('the caret stays at its letter while changes before it are rejected and accepted', async () => {
+test.each([
+  ['a caret', 9, 9, 13],
+  ['selected letters', 4, 9, 8],
+])('%s: the selection stays at its letters while changes before it are decided', async (_, from, to, expected) => {
   const editor = await openTexts(['One two three'])
   editor.execute({ type: 'tracking.set', enabled: true })
   editor.execute({ type: 'text.delete', range: { anchor: at('p1', 4), focus: at('p1', 8) } })
-  editor.execute(caret('p1', 9))
+  editor.execute({ type: 'selection.set', selection: { kind: 'text', anchor: at('p1', from), focus: at('p1', to) } })
   const [{ id } = { id: '' }] = editor.getDocument().revisions
-  editor.execute({ type: 'revision.reject', revisionIds: [id] })
-  expect(editor.getSnapshot().selection?.focus).toMatchObject(at('p1', 13))
+  const property = { name: 'Review', value: 'decided', category: 'custom', valueType: 'string' } as const
+  editor.transact([
+    { type: 'revision.reject', revisionIds: [id] },
+    { type: 'document.property.set', ...property },
+  ])
+  const { anchor, focus } = editor.getSnapshot().selection!
+  expect([anchor, focus]).toMatchObject([at('p1', expected), at('p1', 13)])
 })
 
 test('setting what is set already is no step', async () => {

@@ -9,6 +9,8 @@ const [del, ins] = ['del', 'ins'].map((kind) => (content: string) => `<w:${kind}
 const replaced = (old: string, now: string) =>
   `${del!(`<w:r><w:delText>${old}</w:delText></w:r>`)}${ins!(`<w:r><w:t>${now}</w:t></w:r>`)}`
 
+const marked = () => [...(CSS.highlights.get('qrn-kit-docx-word-persisted-selection') ?? [])].map(String)
+
 async function openEditor(content: Parameters<typeof openDocument>[0]) {
   await page.viewport(1200, 900)
   const host = document.body.appendChild(document.createElement('div'))
@@ -93,6 +95,16 @@ test('from the caret one comes to the next change, and sees it alone selected', 
   await isMarked('steamers')
 })
 
+test('after a move was decided from its new place, the next change is shown, and none is passed over', async () => {
+  const moved = (end: 'From' | 'To') =>
+    `<w:move${end}RangeStart w:id="${end}" w:name="m"/><w:move${end} w:author="Bob"><w:r><w:t>Moved</w:t></w:r></w:move${end}><w:move${end}RangeEnd w:id="${end}"/>`
+  const lines = [moved('From'), '<w:r><w:t>Stays</w:t></w:r>', moved('To'), replaced('harbour', 'quayside')]
+  await openEditor(lines.map((line) => `<w:p>${line}</w:p>`).join(''))
+  await page.getByText('Moved').last().click()
+  await page.getByRole('button', { name: 'Reject', exact: true }).click()
+  await expect.poll(marked).toEqual(['harbour'])
+})
+
 test('a change is shown on the page that it stands on, wherever its paragraph begins', async () => {
   const long = `<w:r><w:t>${'So it went on and on. '.repeat(250)}</w:t></w:r>`
   await openEditor(`<w:p>${long}${ins!('<w:r><w:t>At last</w:t></w:r>')}${long}</w:p>`)
@@ -147,7 +159,6 @@ test('a change in a note is shown there, a new clause without the one before it,
       },
     ],
   })
-  const marked = () => [...(CSS.highlights.get('qrn-kit-docx-word-persisted-selection') ?? [])].map(String)
   for (const expected of ['since May', 'New clause', 't']) {
     await page.getByRole('button', { name: 'Next change' }).click()
     await expect.poll(marked).toEqual([expected])

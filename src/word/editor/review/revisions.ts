@@ -348,7 +348,10 @@ export function useDocxRevisions(
       if (!(await decideRevisions(decision, ids))) return
       await nextTick()
       const list = shownInOrder()
-      if (list.length > 0) goTo(list, Math.min(index, list.length - 1))
+      // Others that were decided with it, such as the first half of a move, may have stood before it.
+      const left = new Set(list.map(({ id }) => id))
+      const next = before.slice(0, index).filter(({ id }) => left.has(id)).length
+      if (list.length > 0) goTo(list, Math.min(next, list.length - 1))
     },
   }
 }

@@ -283,9 +283,14 @@ export class SemanticTransactions {
 const isBesidePerson = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>
   source === 'ai' && intents.every(({ command }) => command.type !== 'selection.set')
 
+/** What may come with decisions and changes no text: the record of a review, and the end of tracking. */
+const BESIDE_DECISIONS: readonly DocxCommand['type'][] = ['document.property.set', 'tracking.set']
+
 /** Changes may be decided anywhere, while one goes on writing elsewhere. */
-const areDecisions = (intents: readonly TransactionIntent[]): boolean =>
-  intents.every(({ command: { type } }) => type === 'revision.accept' || type === 'revision.reject')
+const areDecisions = (intents: readonly TransactionIntent[]): boolean => {
+  const others = intents.filter(({ command: { type } }) => type !== 'revision.accept' && type !== 'revision.reject')
+  return others.length < intents.length && others.every(({ command: { type } }) => BESIDE_DECISIONS.includes(type))
+}
 
 /** What an application switches can be taken back like all else that it does. */
 const isSwitching = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>

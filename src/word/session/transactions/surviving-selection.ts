@@ -1,4 +1,4 @@
-import { changesBetween, placeAfter } from '@/text/differences'
+import { caretAfter, changesBetween, placeAfter } from '@/text/differences'
 import {
   findBlock,
   findParagraph,
@@ -24,6 +24,8 @@ export function survivingSelection(
   { followsText = false }: { readonly followsText?: boolean } = {},
 ): SelectionSnapshot | null {
   if (!selection) return null
+  const offsets = [selection.anchor.offset, selection.focus.offset]
+  const isRange = selection.anchor.blockId === selection.focus.blockId && offsets[0] !== offsets[1]
   const move = (position: WordPosition): WordPosition | undefined => {
     const paragraph = findParagraph(after, position.blockId)
     const old = followsText ? findParagraph(before, position.blockId) : undefined
@@ -36,7 +38,12 @@ export function survivingSelection(
       const place = placeWhereSplit(position, old, before, after)
       if (place) return place
     }
-    const offset = Math.min(placeAfter(position.offset, changes), inlineLength(paragraph.children))
+    // What was put in right before selected letters isn't selected: a key would replace it.
+    const isFirst = old !== undefined && isRange && position.offset === Math.min(...offsets)
+    const place = isFirst
+      ? caretAfter(position.offset, paragraphText(old), paragraphText(paragraph), true)
+      : placeAfter(position.offset, changes)
+    const offset = Math.min(place, inlineLength(paragraph.children))
     return offset === position.offset ? position : { ...position, offset }
   }
   const [anchor, focus] = [move(selection.anchor), move(selection.focus)]
