@@ -4,7 +4,8 @@ import type { PptxDocument } from '../model'
 import type { DeckBinding } from './deck-binding'
 import { useDeckSelection } from './deck-selection'
 
-const deckOf = (ids: string) => ({ slides: [...ids].map((id) => ({ id, elements: [] })) }) as unknown as PptxDocument
+const deckOf = (ids: string) =>
+  ({ slides: [...ids].map((id) => ({ id, elements: [{ id: `${id}1` }] })) }) as unknown as PptxDocument
 
 test.each([
   ['several slides go, and the one behind them comes', 'abcdefgh', 'd', 'abefgh', 'e'],
@@ -17,4 +18,12 @@ test.each([
   selection.selectSlide(chosen)
   document.value = deckOf(after)
   expect(selection.slide.value?.id).toBe(expected)
+})
+
+test('whoever selects something on a slide means that slide alone', () => {
+  const document = shallowRef<PptxDocument | undefined>(deckOf('abcd'))
+  const selection = useDeckSelection({ document } as unknown as DeckBinding, () => {})
+  selection.selectSlides(['b', 'c'])
+  selection.select(['b1'])
+  expect(selection.slideIds.value).toEqual(['b'])
 })

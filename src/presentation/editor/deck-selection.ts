@@ -79,6 +79,8 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
     const { value: document } = deck.document
     record.value = document ? normalizeDeckSelection(document, next) : { elementIds: [] }
     chosenNode.value = undefined
+    // Whoever goes on with something on the slide means this slide, not all that were selected before.
+    if (record.value.elementIds.length) chosenSlides.value = []
     if (slideIndex.value >= 0) lastIndex = slideIndex.value
     onChange(record.value)
   }

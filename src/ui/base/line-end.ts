@@ -1,8 +1,9 @@
 import type { ObjectDirective } from 'vue'
+import { leaveNextLine } from './text-place'
 
 /**
  * For fields of several lines. Where a line goes on below, browsers let End lead behind the space there, and what is typed
- * would begin the next line. With this the caret stays behind the line's last word.
+ * would begin the next line. With this the caret stays behind the line's last word. Lines that are typed over keep their end.
  */
 export const vLineEnd: ObjectDirective<HTMLTextAreaElement> = {
   mounted(field) {
@@ -23,5 +24,7 @@ export const vLineEnd: ObjectDirective<HTMLTextAreaElement> = {
     // Before whoever asks where the caret is.
     field.addEventListener('keydown', press, true)
     field.addEventListener('keyup', settle, true)
+    field.addEventListener('beforeinput', leaveNextLine)
+    field.addEventListener('compositionstart', leaveNextLine)
   },
 }

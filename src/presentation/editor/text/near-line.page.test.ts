@@ -23,6 +23,28 @@ test('a letter typed at the end of a line that goes on below belongs to its last
   expect(chosen.getRangeAt(0).getBoundingClientRect().top - top).toBeLessThan(10)
 })
 
+test('a double click on a sign between words chooses the sign, on the blank before it the word', async () => {
+  const deck = Deck.create()
+  const text = 'Ferry & islands'
+  deck.run({ type: 'addTextBox', slideId: '256', text, x: 100, y: 300, width: 200, height: 40 })
+  const stage = await openDeck(deck)
+  await stage.getByText(text).last().click({ force: true })
+  const line = document.querySelector('[contenteditable="true"] p')!
+  const letters = document.createTreeWalker(line, NodeFilter.SHOW_TEXT).nextNode()!
+  const left = line.getBoundingClientRect().left
+  for (const [at, chosen] of [
+    [6, '&'],
+    [5, 'Ferry'],
+  ] as const) {
+    const range = document.createRange()
+    range.setStart(letters, at)
+    range.setEnd(letters, at + 1)
+    const { right } = range.getBoundingClientRect()
+    await userEvent.dblClick(line, { position: { x: right - left - 1, y: 6 }, force: true })
+    await expect.poll(() => getSelection()!.toString()).toBe(chosen)
+  }
+})
+
 test('whoever drags from a bullet selects from the words behind it', () => {
   const host = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => host.remove())

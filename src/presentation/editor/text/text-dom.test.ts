@@ -35,10 +35,15 @@ test.each<[before: string[], after: string[], expected: string | undefined]>([
   expect(changedStretch(before, after)).toEqual(expected === undefined ? undefined : range(expected))
 })
 
-test('a selection over paragraphs is one range for each', () => {
-  expect(rangesByParagraph(['one', 'two', 'three', 'four'], range('0:2-2:1'))).toEqual([
-    { paragraphIndex: 0, startOffset: 2, endOffset: 3 },
-    { paragraphIndex: 1, startOffset: 0, endOffset: 3 },
-    { paragraphIndex: 2, startOffset: 0, endOffset: 1 },
-  ])
+test.each<[chosen: string, ranges: string[]]>([
+  ['0:2-2:1', ['0:2-0:3', '1:0-1:3', '2:0-2:1']],
+  // As a triple click chooses a paragraph.
+  ['1:0-2:0', ['1:0-1:3']],
+  // All of it.
+  ['0:0-3:0', ['0:0-0:3', '1:0-1:3', '2:0-2:5', '3:0-3:0']],
+])('the selection %s is one range for each paragraph', (chosen, ranges) => {
+  const found = rangesByParagraph(['one', 'two', 'three', ''], range(chosen))
+  expect(
+    found.map(({ paragraphIndex: at, startOffset, endOffset }) => `${at}:${startOffset}-${at}:${endOffset}`),
+  ).toEqual(ranges)
 })

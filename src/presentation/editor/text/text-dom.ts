@@ -219,8 +219,17 @@ export function replaceStretch(
   }
 }
 
+/** Whole paragraphs, as a triple click chooses one, reach to where the next begins: without that. */
+export function withoutNext(paragraphs: readonly string[], { from, to }: TextRange): TextRange {
+  const last = to.paragraph - 1
+  const isAll = to.paragraph === paragraphs.length - 1 && paragraphs[to.paragraph] === ''
+  if (from.offset > 0 || to.offset > 0 || last < from.paragraph || isAll) return { from, to }
+  return { from, to: { paragraph: last, offset: paragraphs[last]!.length } }
+}
+
 /** One range for each paragraph that is touched. */
-export function rangesByParagraph(paragraphs: readonly string[], { from, to }: TextRange) {
+export function rangesByParagraph(paragraphs: readonly string[], range: TextRange) {
+  const { from, to } = withoutNext(paragraphs, range)
   return paragraphs.flatMap((text, paragraphIndex) => {
     if (paragraphIndex < from.paragraph || paragraphIndex > to.paragraph) return []
     const startOffset = paragraphIndex === from.paragraph ? from.offset : 0

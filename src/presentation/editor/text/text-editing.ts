@@ -8,7 +8,7 @@ import {
   placeAfter,
   withChange,
 } from '@/text/differences'
-import { unspacedWordAt } from '@/text/scripts'
+import { splitGraphemes, unspacedWordAt } from '@/text/scripts'
 import { followSelection, selectAnew, textPlaceAt } from '@/ui/base'
 import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
@@ -32,6 +32,7 @@ import {
   type TextPoint,
   type TextRange,
   wholeText,
+  withoutNext,
 } from './text-dom'
 import { directionActions } from './first-letter'
 import { placeOnLine, stayOnLine, uncoveredPlace } from './near-line'
@@ -489,7 +490,10 @@ export function useTextEditing(
         stayOnLine(target, clientY, detail === 2)
       }
     })
-    on('compositionstart', () => (isComposing = true))
+    on('compositionstart', () => {
+      leaveNextParagraph()
+      isComposing = true
+    })
     on('compositionend', ({ data }) => {
       isComposing = false
       clearTimeout(pause)
@@ -525,8 +529,15 @@ export function useTextEditing(
     if (typedTo && JSON.stringify(now.to) !== JSON.stringify(typedTo)) flush()
   }
 
+  /** What is typed over whole paragraphs doesn't become the beginning of the next one. */
+  function leaveNextParagraph() {
+    const now = host && selectedRange(host)
+    if (now && now.from.paragraph !== now.to.paragraph) selectInPage(host!, withoutNext(readParagraphs(host!), now))
+  }
+
   /** What stays within a paragraph is the browser's; the rest is done in the deck. */
   function beforeInput(event: InputEvent) {
+    if (event.inputType === 'insertText') leaveNextParagraph()
     const now = host && selectedRange(host)
     if (!now || !host) return
     const { inputType } = event
@@ -697,8 +708,11 @@ export function useTextEditing(
       stage!.layer.style.opacity = '0'
     },
     insert(text) {
-      const now = host && (selectedRange(host) ?? range.value)
-      if (now) replace(now, typeof text === 'string' ? withLevels(text, now.from) : text)
+      const chosen = host && (selectedRange(host) ?? range.value)
+      if (!host || !chosen) return
+      const isWhole = (typeof text === 'string' ? text : text.text).endsWith('\n')
+      const now = isWhole ? chosen : withoutNext(readParagraphs(host), chosen)
+      replace(now, typeof text === 'string' ? withLevels(text, now.from) : text)
     },
     change(actions, caret) {
       clearTimeout(pause)
@@ -767,13 +781,18 @@ export function useTextEditing(
       // Between two words browsers select the blank: the word before it is meant.
       const isBlank = now.to.paragraph === paragraph && !line.slice(offset, now.to.offset).trim()
       if (!isBlank && !isBefore) return
-      const start = offset - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, offset))![0].length
-      const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
+      const choose = (from: number, to: number) => {
+        selectInPage(host!, { from: { paragraph, offset: from }, to: { paragraph, offset: to } })
+        noteSelection()
+      }
+      const pressedSign = isBefore ? splitGraphemes(line.slice(0, offset)).at(-1)! : ''
+      if (/^[^\p{L}\p{M}\p{N}_'’\s-]/u.test(pressedSign)) return choose(offset - pressedSign.length, offset)
+      const at = isBefore && !pressedSign.trim() ? offset - 1 : offset
+      const start = at - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, at))![0].length
+      const end = at + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(at))![0].length
       const letter = isBefore ? offset - 1 : offset
       const word = unspacedWordAt(line.slice(start, end), Math.max(0, Math.min(letter, end - 1) - start))
-      const [from, to] = [start + word.start, start + word.end]
-      selectInPage(host, { from: { paragraph, offset: from }, to: { paragraph, offset: to } })
-      noteSelection()
+      choose(start + word.start, start + word.end)
     },
     leaveSelection() {
       const { value: now } = range
