@@ -445,14 +445,14 @@ test('a right click into selected cells leaves them selected', async () => {
 /** Time for a change that must not come. */
 const settled = () => new Promise((resolve) => setTimeout(resolve, 50))
 
-test('letters typed right after a press stay together on a busy page', async () => {
+test.each(['keys', 'text'])('%s that come right after a press stay together on a busy page', async (kind) => {
   const { caret, host, texts, focus } = await mountCanvas(paragraphs('☐ milk', 'two'))
   await caret('p0', 6)
   host.querySelector('p, [data-word-block-id]')!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   window.dispatchEvent(new PointerEvent('pointerup'))
   const event = { bubbles: true, cancelable: true }
   for (const data of ' x') {
-    host.dispatchEvent(new KeyboardEvent('keydown', { key: data, ...event }))
+    if (kind === 'keys') host.dispatchEvent(new KeyboardEvent('keydown', { key: data, ...event }))
     await nextTick()
     host.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data, ...event }))
     await nextTick()
