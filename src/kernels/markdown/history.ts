@@ -11,7 +11,7 @@ export interface HistoryStep {
   readonly isOthers?: boolean
 }
 
-type StepOptions = Pick<ApplyOptions, 'origin' | 'continuesStep' | 'isBesideTyping'>
+type StepOptions = Pick<ApplyOptions, 'origin' | 'continuesStep' | 'isBesideTyping' | 'time'>
 
 interface OpenRun {
   readonly end: number
@@ -45,24 +45,24 @@ export class EditHistory {
     this.run = undefined
   }
 
-  add(step: HistoryStep, options: StepOptions, limit: number, now = Date.now()): void {
+  add(step: HistoryStep, options: StepOptions, limit: number): void {
     this.storedUnits += sizeOf([step]) - sizeOf(this.undone)
     if (options.origin === 'ai') this.addOthers({ ...step, isOthers: true }, options.isBesideTyping)
-    else this.addOwn(step, options, now)
+    else this.addOwn(step, options)
     this.storedUnits += sizeOf(this.undone)
     while (this.done.length > 1 && (this.done.length > limit || this.storedUnits > maxStoredUnits)) {
       this.storedUnits -= sizeOf([this.done.shift()!])
     }
   }
 
-  private addOwn(step: HistoryStep, { origin, continuesStep }: StepOptions, now: number): void {
+  private addOwn(step: HistoryStep, { origin, continuesStep, time = Date.now() }: StepOptions): void {
     this.undone = []
     const edit = origin === 'user' && step.edits.length === 1 ? step.edits[0]! : undefined
     const typed = edit && typedEdit(edit)
     const last = this.done.at(-1)
     const run = this.run
-    this.run = edit && (typed || isTypedOver(edit)) ? { end: edit.start + edit.inserted.length, time: now } : undefined
-    const isTypedOn = typed && run && now - run.time <= maxPause && touches(typed, run.end)
+    this.run = edit && (typed || isTypedOver(edit)) ? { end: edit.start + edit.inserted.length, time } : undefined
+    const isTypedOn = typed && run && time - run.time <= maxPause && touches(typed, run.end)
     if (last && !last.isOthers && (continuesStep ?? isTypedOn)) {
       this.done[this.done.length - 1] = {
         edits: step.edits.reduce(joinEdits, last.edits),

@@ -35,6 +35,8 @@ export interface ApplyOptions {
   readonly origin?: ChangeOrigin
   /** Belongs to the step before: one undo takes back both. */
   readonly continuesStep?: boolean
+  /** When somebody typed it, as `Date.now` counts; typing on without a pause is one step. The present time by default. */
+  readonly time?: number
   /** A person is typing meanwhile: undoing takes that back first, if this changes other places. */
   readonly isBesideTyping?: boolean
 }

@@ -1,5 +1,6 @@
 import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { OfficeKernelError, type OfficeKernelInstance, type OfficeKernelRequest } from '@/core/kernels'
+import { typedAt } from '@/core/host'
 import {
   clampSelection,
   lineBreakOf,
@@ -122,7 +123,7 @@ export class MarkdownEditorSession {
     const answer = this.request<ApplyAnswer>({
       op: 'apply',
       actions: actions.map((action, index) => normalizeMarkdownAction(action, `actions[${index}]`)),
-      options: { ...options, selection: clampSelection(selection, length) },
+      options: { time: typedAt(), ...options, selection: clampSelection(selection, length) },
       maxActions: this.maxActionsPerTransaction,
       historyLimit: this.historyLimit,
     })

@@ -1,6 +1,13 @@
 import { defaultKeymap, indentWithTab } from '@codemirror/commands'
 import { bracketMatching, codeFolding, foldAll, foldGutter, foldKeymap, unfoldAll } from '@codemirror/language'
-import { gotoLine, highlightSelectionMatches, openSearchPanel, search, searchKeymap } from '@codemirror/search'
+import {
+  gotoLine,
+  highlightSelectionMatches,
+  openSearchPanel,
+  search,
+  searchKeymap,
+  searchPanelOpen,
+} from '@codemirror/search'
 import {
   Annotation,
   Compartment,
@@ -23,6 +30,7 @@ import {
   rectangularSelection,
   getDialog,
 } from '@codemirror/view'
+import { typedAt } from '@/core/host'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
@@ -109,7 +117,7 @@ export class TextView {
   redo = (): boolean => this.retrace('redo')
 
   find(): boolean {
-    return openSearchPanel(this.view)
+    return searchFromSight(this.view)
   }
 
   goToLine(): boolean {
@@ -202,7 +210,8 @@ export class TextView {
       { key: 'Mod-s', run: save(false), shift: save(true), preventDefault: true, stopPropagation: true },
       { key: 'Mod-z', run: this.undo, shift: this.redo, preventDefault: true },
       { key: 'Mod-y', run: this.redo, preventDefault: true },
-      { key: 'Mod-h', run: openSearchPanel, preventDefault: true },
+      { key: 'Mod-f', run: searchFromSight, preventDefault: true },
+      { key: 'Mod-h', run: searchFromSight, preventDefault: true },
       { key: 'Mod-g', run: gotoLine, preventDefault: true },
       indentWithTab,
       ...searchKeymap,
@@ -251,7 +260,7 @@ export class TextView {
     const last = this.typing
     const composes = transaction.isUserEvent('input.type.compose')
     const kind = transaction.isUserEvent('input.type') ? 'input' : transaction.isUserEvent('delete') ? 'delete' : ''
-    const now = performance.now()
+    const now = typedAt()
     const goesOn =
       kind !== '' &&
       kind === last.kind &&
@@ -304,6 +313,18 @@ const commonExtensions: Extension = [
   search({ top: true, scrollToMatch }),
   EditorState.allowMultipleSelections.of(true),
 ]
+
+/** A search begins where one reads: whoever only scrolled has left the cursor behind. */
+function searchFromSight(view: EditorView): boolean {
+  const { scrollTop, clientHeight } = view.scrollDOM
+  const { main } = view.state.selection
+  const { top, bottom } = view.lineBlockAt(main.head)
+  const isInSight = bottom > scrollTop && top < scrollTop + clientHeight
+  if (main.empty && !isInSight && !searchPanelOpen(view.state)) {
+    view.dispatch({ selection: { anchor: view.lineBlockAtHeight(scrollTop).from } })
+  }
+  return openSearchPanel(view)
+}
 
 /** A match that was out of view comes with the lines around it. */
 function scrollToMatch(match: SelectionRange, view: EditorView) {

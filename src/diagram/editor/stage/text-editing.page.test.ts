@@ -164,12 +164,11 @@ test('only a pause between two keys begins another step to undo, however late a 
   const app = createApp(() => h(TextField, { editing, element: shape }))
   app.mount(document.body.appendChild(document.createElement('div')))
   cleanups.push(() => app.unmount())
-  const start = performance.now()
+  const start = performance.now() - 5000
   const press = (after: number) => {
     const key = new KeyboardEvent('keydown', { key: 'a' })
     Object.defineProperty(key, 'timeStamp', { value: start + after })
-    field.value!.dispatchEvent(key)
-    field.value!.dispatchEvent(new InputEvent('input'))
+    for (const event of [key, new InputEvent('beforeinput'), new InputEvent('input')]) field.value!.dispatchEvent(event)
   }
   press(100)
   await vi.waitFor(() => expect(flush).toHaveBeenCalled())

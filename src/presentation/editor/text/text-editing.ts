@@ -1,4 +1,5 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import { pausesAfter } from '@/core/host'
 import {
   caretAfter,
   changeAfter,
@@ -93,8 +94,8 @@ export interface TextEditing {
   focus(): void
 }
 
-/** So long nobody has to pause for a step of its own to undo. */
-const PAUSE = 700
+/** Whoever pauses for so long begins a step of its own to undo, in milliseconds. */
+export const STEP_PAUSE = 700
 
 const textsOfWhole = (text: string): string[] => text.split('\n').map((line) => line.replaceAll('\v', '\n'))
 
@@ -136,6 +137,7 @@ export function useTextEditing(
   let isComposing = false
   let isWriting = false
   let pause: ReturnType<typeof setTimeout> | undefined
+  const hasPaused = pausesAfter(STEP_PAUSE)
   /** How many steps the person had made when the text was drawn last. */
   let steps = typed.ownSteps()
   /** Behind the letter that was typed last, until that is written: the caret may have gone on. */
@@ -143,8 +145,6 @@ export function useTextEditing(
   /** Where the caret goes once the text is drawn anew. */
   let wanted: TextRange | undefined
   let listening = new AbortController()
-  /** The deck after a first letter that was written by itself; what follows belongs to the same step. */
-  let begunAt: number | undefined
   /** What the deck and the host have of the text. */
   let live: LiveText<TextPlace> | undefined
   let unfollow = () => {}
@@ -202,12 +202,9 @@ export function useTextEditing(
     // What is typed over a link's end stays in the link, letter by letter.
     if (!isLinked(nextStyle.value)) nextStyle.value = {}
     isWriting = true
-    const continuesStep = begunAt !== undefined && begunAt === deck.revision.value
-    begunAt = undefined
     try {
       const isDone = typed.write(at, text, {
         more,
-        continuesStep,
         isAhead: mine !== shown,
         ...(typedAt && { caret: placeAfter(offsetOfPoint(given, typedAt), changesBetween(mine, text)) }),
       })
@@ -245,7 +242,6 @@ export function useTextEditing(
 
   function rest() {
     flush()
-    begunAt = undefined
     typed.rest()
   }
 
@@ -269,7 +265,7 @@ export function useTextEditing(
   }
 
   /** Whatever changes paragraphs goes through the deck at once, so that bullets and numbers are right. */
-  function replace(stretch: TextRange, given: string | MarkedText) {
+  function replace(stretch: TextRange, given: string | MarkedText, goesOn = false) {
     if (!host) return
     const marked = typeof given === 'string' ? { text: given, marks: [] } : given
     // Together with this, what was typed elsewhere in the text might be taken for more than that.
@@ -282,7 +278,7 @@ export function useTextEditing(
     clearTimeout(pause)
     typed.rest()
     const isDone = write(texts, caret, [...styles, ...listActions(marked, stretch)])
-    typed.rest()
+    if (!goesOn) typed.rest()
     if (isDone) range.value = caret
   }
 
@@ -463,11 +459,8 @@ export function useTextEditing(
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them, and so does the look of a new line.
       const isFirst = Object.keys(nextStyle.value).length > 0 || isFirstOfLine()
-      if (isFirst || isBehindLink() || hasShortenedLink(event as InputEvent)) {
-        flush()
-        begunAt = deck.revision.value
-      }
-      if (!isFirst || isLinked(nextStyle.value)) pause = setTimeout(rest, PAUSE)
+      if (isFirst || isBehindLink() || hasShortenedLink(event as InputEvent)) flush()
+      pause = setTimeout(flush, STEP_PAUSE)
     })
     // Browsers would go before the first bullet.
     on('keydown', (event) => {
@@ -497,11 +490,8 @@ export function useTextEditing(
     on('compositionend', ({ data }) => {
       isComposing = false
       clearTimeout(pause)
-      if (isFirstOfLine(data.length)) {
-        flush()
-        begunAt = deck.revision.value
-      }
-      pause = setTimeout(rest, PAUSE)
+      if (isFirstOfLine(data.length)) flush()
+      pause = setTimeout(flush, STEP_PAUSE)
     })
     // A dialog that gives the keyboard back would leave the caret before the text.
     on('focus', () => range.value && selectInPage(target, range.value))
@@ -537,6 +527,7 @@ export function useTextEditing(
 
   /** What stays within a paragraph is the browser's; the rest is done in the deck. */
   function beforeInput(event: InputEvent) {
+    if (hasPaused()) rest()
     if (event.inputType === 'insertText') leaveNextParagraph()
     const now = host && selectedRange(host)
     if (!now || !host) return
@@ -547,10 +538,10 @@ export function useTextEditing(
       nextStyle.value = { ...linkTypedOver(now), ...nextStyle.value }
     }
     if (event.isComposing || isComposing) return
-    const act = (stretch: TextRange, text: string) => {
+    const act = (stretch: TextRange, text: string, goesOn = false) => {
       event.preventDefault()
       onTyped()
-      replace(stretch, text)
+      replace(stretch, text, goesOn)
     }
     if (inputType === 'insertParagraph') {
       const chosen = nextStyle.value
@@ -563,10 +554,7 @@ export function useTextEditing(
     if (inputType === 'insertFromPaste' || inputType === 'insertFromDrop') return event.preventDefault()
     const isOverParagraphs = now.from.paragraph !== now.to.paragraph
     if (inputType.startsWith('insert')) {
-      if (!isOverParagraphs) return
-      act(now, event.data ?? '')
-      begunAt = deck.revision.value
-      pause = setTimeout(rest, PAUSE)
+      if (isOverParagraphs) act(now, event.data ?? '', true)
       return
     }
     if (!inputType.startsWith('delete')) return
@@ -638,7 +626,6 @@ export function useTextEditing(
 
   function close() {
     clearTimeout(pause)
-    begunAt = undefined
     listening.abort()
     const node = place.value && stage?.elementNode(place.value.elementId)
     if (node) node.style.visibility = ''

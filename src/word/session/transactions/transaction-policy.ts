@@ -1,3 +1,4 @@
+import { typedAt } from '@/core/host'
 import { isValidXml10String } from '@/ooxml'
 import {
   commandRow,
@@ -74,7 +75,7 @@ export function preparePolicy(
   options: TransactionOptions,
   isRemote: boolean,
 ): PreparedPolicy {
-  const { source = 'user', timestamp = Date.now() } = options
+  const { source = 'user', timestamp = source === 'user' ? typedAt() : Date.now() } = options
   checkOptionText(options.actorId, 'actorId')
   if (typeof timestamp !== 'number' || !Number.isFinite(timestamp)) {
     throw new WordEditorError('InvalidArgument', 'Transaction timestamp must be a finite number.')

@@ -1,0 +1,25 @@
+/** By how many milliseconds the page is late in hearing of the key that it works on now. */
+let delay = 0
+
+function noteKey({ timeStamp }: Event): void {
+  delay = Math.max(0, performance.now() - timeStamp)
+  // What the key writes comes before any timer.
+  if (delay > 0) setTimeout(() => (delay = 0))
+}
+globalThis.window?.addEventListener('keydown', noteKey, { capture: true, passive: true })
+
+/**
+ * When the key was pressed that the page works on, else the present time, as `Date.now` counts. A busy page hears of keys
+ * late: by its own clock, somebody who types on seems to pause, and one undo would take back half of a word.
+ */
+export const typedAt = (): number => Date.now() - delay
+
+/** Answers before each input whether somebody has paused for so many milliseconds since the one before. */
+export function pausesAfter(longest: number): () => boolean {
+  let last = typedAt()
+  return () => {
+    const before = last
+    last = typedAt()
+    return last - before > longest
+  }
+}
