@@ -220,6 +220,21 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   expect(visited).toEqual(['b-2', 'end', 'b-2', 'a-2', 'p1'])
 })
 
+test('arrows pass paragraphs that hold nothing but text boxes', async () => {
+  const textBlocks = [{ ...createParagraph('in'), children: [{ id: 'tab', type: 'tab' } as const] }]
+  const shape = { id: 'shape', kind: 'shape', x: 0, y: 0, width: 90, height: 60, text: '\t', textBlocks } as const
+  const place = { wrap: 'inFrontText', widthPx: 90, heightPx: 60 } as const
+  const box = { id: 'box', type: 'inlineDrawing', elements: [shape], ...place } as const
+  const [first, second, last] = paragraphs('one', '', 'two')
+  const { caret, texts } = await mountCanvas([first!, { ...second!, children: [box] }, last!])
+  await caret('p0', 3)
+  for (const key of ['{ArrowRight}', '{ArrowRight}', 'x']) {
+    await userEvent.keyboard(key)
+    await settled()
+  }
+  await expect.poll(texts).toEqual(['one', '\uFFFC', 'xtwo'])
+})
+
 test('typing goes on where the browser leaves its caret between rows', async () => {
   const rows = ['a', 'b'].map((id) => ({ id, cells: [{ id: `cell-${id}`, blocks: [createParagraph(`in-${id}`)] }] }))
   const { caret, host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows }])
@@ -410,7 +425,9 @@ test('keys pass by what a view hides, and the caret leaves it', async () => {
 
 test('cells are selected also by a drag that begins right behind a click on a busy page', async () => {
   const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
-  const { caret, controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
+  const { caret, controller, host, texts } = await mountCanvas([
+    { id: 'table', type: 'table', rows: [{ id: 'row', cells }] },
+  ])
   await caret('in-a', 0)
   const letters = [...host.querySelectorAll('td .qrn-kit-docx-word-inline--text')].map((one) => one.firstChild!)
   const press = (type: string) => letters[0]!.parentElement!.dispatchEvent(new PointerEvent(type, { bubbles: true }))
@@ -425,6 +442,9 @@ test('cells are selected also by a drag that begins right behind a click on a bu
     expect(getSelection()!.isCollapsed).toBe(false)
   }
   press('pointerup')
+  await settled()
+  await userEvent.keyboard('xy')
+  await expect.poll(texts).toEqual(['xy', 'b', 'c'])
 })
 
 test('a right click into selected cells leaves them selected', async () => {
@@ -764,6 +784,23 @@ test('what was composed is kept when the browser never says that it ended', asyn
   await userEvent.keyboard('x')
   await expect.poll(texts).toEqual(['one漢x', 'two'])
   await expect.poll(shown).toEqual(['one漢x', 'two'])
+})
+
+test('what comes into the pages right before an input method begins is seen after it, too', async () => {
+  const { caret, controller, host, texts, shown } = await mountCanvas(paragraphs('one', 'two'))
+  await caret('p1', 3)
+  const place = getSelection()!.anchorNode as Text
+  // Pages wait until a press has put the caret into them.
+  place.parentElement!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  const at = { blockId: 'p0', offset: 3 }
+  controller.execute({ type: 'text.insert', at, text: '!' })
+  await nextTick()
+  host.dispatchEvent(new CompositionEvent('compositionstart'))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  place.appendData('漢')
+  host.dispatchEvent(new CompositionEvent('compositionend', { data: '漢' }))
+  await expect.poll(texts).toEqual(['one!', 'two漢'])
+  await expect.poll(shown).toEqual(['one!', 'two漢'])
 })
 
 test('letters typed right after text that came without keys stand behind it', async () => {

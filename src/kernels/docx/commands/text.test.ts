@@ -331,6 +331,17 @@ test('the last of several paragraphs that come into an empty heading is no headi
   expect(paragraphsOf(kernel.document).some(({ styleId }) => styleId === 'Heading1')).toBe(false)
 })
 
+test('what is typed over the end of an insertion stands behind it from the first letter', () => {
+  const kernel = openDocument(body('<w:p><w:ins w:id="1" w:author="Ann"><w:r><w:t>new words</w:t></w:r></w:ins></w:p>'))
+  const place = range(kernel, 0, 4, 0, 9)
+  run(kernel, [
+    { type: 'text.delete', range: place },
+    { type: 'text.insert', at: place.anchor, text: 'o' },
+  ])
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 5), text: 'ne' })
+  expect(kernel.document.blocks[0]).toMatchObject({ children: [{ children: [{ text: 'new ' }] }, { text: 'one' }] })
+})
+
 test('replacing all leaves locked places out, and says so when there are no others', () => {
   const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
   const control = (content: string) =>

@@ -5,6 +5,7 @@ import {
   formatAtOffset,
   type InlineNode,
   inlineLength,
+  inlineNodeLength,
   isBoxSign,
   type ParagraphBlock,
   paragraphsOf,
@@ -90,6 +91,19 @@ const isSymbol = (span: TextSpan) => isBoxSign(span) || /^[\uE000-\uF8FF]/.test(
 
 const deletions = new WeakMap<DocumentEdit, Deletion>()
 
+/** Whether a tracked change ends there: what one types on behind it isn't part of it, so the first letter isn't either. */
+function endsChange(nodes: readonly InlineNode[], offset: number, from = 0): boolean {
+  let start = from
+  for (const node of nodes) {
+    const end = start + inlineNodeLength(node)
+    if (start < offset && offset <= end) {
+      return (node.type === 'revision' && offset === end) || endsChange(childrenOf(node) ?? [], offset, start)
+    }
+    start = end
+  }
+  return false
+}
+
 function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void {
   edit.checkRange(range)
   const [first, ...others] = edit.spans(range)
@@ -101,7 +115,7 @@ function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void 
   const after = edit.blocks.find(before.id)
   const end = isBlank ? from + 1 : letter?.end
   if (end === undefined || after?.type !== 'paragraph' || (letter && isSymbol(letter))) return
-  const isOneRun = !isBlank && others.length === 0 && to <= end
+  const isOneRun = !isBlank && others.length === 0 && to <= end && !endsChange(before.children, to)
   // Without its link, text doesn't look like one.
   const format = formatAtOffset(before, end)
   const linkFormat = letter?.format ?? format

@@ -13,6 +13,7 @@ import {
   promptAt,
   takesLines,
   takesWordsOnly,
+  type TableCell,
   type TextRange,
   type WordDocument,
   type WordPosition,
@@ -94,10 +95,28 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     // Beside a picture that was just put in, one writes on.
     return selection?.kind === 'object' ? { anchor: selection.focus, focus: selection.focus } : undefined
   }
+  /** The cells that are selected, in their order. */
+  function chosenCells({ anchor, objectIds }: WordSelection): readonly TableCell[] {
+    const table = props.document && findTable(props.document, anchor.blockId)
+    if (!table) return []
+    const ids = new Set(objectIds)
+    const chosen = table.rows.flatMap((row) => row.cells.filter((cell) => ids.has(row.id) || ids.has(cell.id)))
+    return chosen.length > 0 ? chosen : table.rows.flatMap(({ cells }) => cells)
+  }
+  /** As in workbooks, letters replace the text of the first one only. Tables within it stay. */
+  function firstCellText(selection: WordSelection): TextRange | undefined {
+    const [cell] = chosenCells(selection)
+    const [first] = cell ? paragraphsOf(cell) : []
+    if (!cell || !first) return undefined
+    const last = cell.blocks.every(({ type }) => type === 'paragraph') ? paragraphsOf(cell).at(-1) : undefined
+    const anchor = { blockId: first.id, offset: 0 }
+    return { anchor, focus: last ? { blockId: last.id, offset: inlineLength(last.children) } : anchor }
+  }
   /** Whoever ticks a box and types on doesn't mean to write over it. */
   const writingRange = (): TextRange | undefined => {
     const behind = ports.placeBehindCheckBox()
-    return behind ? caretAt(behind) : editingRange()
+    if (behind) return caretAt(behind)
+    return props.selection?.kind === 'table' ? firstCellText(props.selection) : editingRange()
   }
   function selectedMathId(): string | undefined {
     const { selection, document } = props
@@ -204,6 +223,15 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     } else if (!shiftKey) typing.replaceSelection('\t')
   }
 
+  /** From a field that takes no tab to the next one: people fill them in one after the other. Answers whether there is one. */
+  function leadsToField({ shiftKey }: KeyboardEvent, selection: WordSelection): boolean {
+    const { document } = props
+    const isInField = document && (takesWordsOnly(document, selection) || ports.placeBehindCheckBox())
+    const field = isInField ? fieldBeside(document, selection, shiftKey ? -1 : 1) : undefined
+    if (field) select({ kind: 'text', ...field })
+    return field !== undefined
+  }
+
   function editMath(mathId: string, event: InputEvent): boolean {
     const { inputType, data } = event
     if (INSERTIONS.includes(inputType)) {
@@ -235,15 +263,10 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   }
 
   /** Where a caret goes on before or behind the object or cells that are selected. */
-  function besideSelected({ kind, anchor, focus, objectIds }: WordSelection, isBefore: boolean) {
+  function besideSelected(selection: WordSelection, isBefore: boolean) {
+    const { kind, anchor, focus } = selection
     if (kind === 'object') return isBefore ? anchor : focus
-    const table = props.document && findTable(props.document, anchor.blockId)
-    if (!table) return undefined
-    const ids = new Set(objectIds)
-    const chosen = table.rows.flatMap((row) => row.cells.filter((cell) => ids.has(row.id) || ids.has(cell.id)))
-    const paragraphs = (chosen.length > 0 ? chosen : table.rows.flatMap(({ cells }) => cells)).flatMap((cell) =>
-      paragraphsOf(cell),
-    )
+    const paragraphs = chosenCells(selection).flatMap((cell) => paragraphsOf(cell))
     const paragraph = isBefore ? paragraphs[0] : paragraphs.at(-1)
     return paragraph && { blockId: paragraph.id, offset: isBefore ? 0 : inlineLength(paragraph.children) }
   }
@@ -295,11 +318,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     } else if (key === 'Enter' && !isCommand && !altKey) {
       if (editingRange()) insertBreak(shiftKey)
     } else if (key === 'Tab' && !isCommand && !altKey && props.document && isFormOnly(props.document)) {
-      const field = fieldBeside(props.document, selection, shiftKey ? -1 : 1)
-      if (field) select({ kind: 'text', ...field })
-      else if (isTextSelection(selection)) insertTab(event)
+      if (!leadsToField(event, selection) && isTextSelection(selection)) insertTab(event)
     } else if (key === 'Tab' && !isCommand && !altKey && isTextSelection(selection)) {
-      if (!navigation.moveAcrossTableCell(event, selection)) insertTab(event)
+      if (!navigation.moveAcrossTableCell(event, selection) && !leadsToField(event, selection)) insertTab(event)
     } else if (
       isCommand &&
       !shiftKey &&

@@ -9,7 +9,7 @@ import {
   positionIn,
   positionToDomPoint,
 } from './dom-positions'
-import { countedTexts, type DomPoint, fragmentStart, numberMark, textsAndBreaks } from './inline-places'
+import { countedTexts, type DomPoint, fragmentStart, numberMark, ownElements, textsAndBreaks } from './inline-places'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from './character-boundaries'
 
 /** One line of a block as it is drawn. Viewport pixels. */
@@ -160,14 +160,14 @@ function nearestBoundary(text: Text, x: number, y: number): number {
 export function renderedBlockEndOffset(fragment: Element): number {
   const end = numberMark(fragment, marks.offsetEnd)
   if (end !== undefined) return end
-  const ends = [...fragment.querySelectorAll(`[${marks.inlineOffsetEnd}]`)].map(
+  const ends = ownElements(fragment, `[${marks.inlineOffsetEnd}]`).map(
     (inline) => numberMark(inline, marks.inlineOffsetEnd) ?? 0,
   )
   return Math.max(fragmentStart(fragment), ...ends)
 }
 
 function renderedBlockEndRect(fragment: Element, offset: number): DOMRect | undefined {
-  const last = [...fragment.querySelectorAll(`[${marks.inlineOffsetEnd}="${offset}"]`)].at(-1)
+  const last = ownElements(fragment, `[${marks.inlineOffsetEnd}="${offset}"]`).at(-1)
   // What follows a break is on the next line.
   return last instanceof HTMLBRElement ? undefined : last && [...last.getClientRects()].at(-1)
 }

@@ -14,6 +14,7 @@ import {
   type InlinePlace,
   isAtomic,
   numberMark,
+  ownElements,
   placeOf,
 } from './inline-places'
 
@@ -69,7 +70,7 @@ const edge = (node: Node, name: string, side: 'first' | 'last'): number | undefi
   if (!(node instanceof Element)) return undefined
   const own = numberMark(node, name) ?? numberMark(node, marks.caretOffset)
   if (own !== undefined) return own
-  const inner = node.querySelectorAll(`[${name}]`)
+  const inner = ownElements(node, `[${name}]`)
   const found = side === 'first' ? inner[0] : inner[inner.length - 1]
   return found && numberMark(found, name)
 }
@@ -172,7 +173,7 @@ function textPoint(fragment: Element, offset: number): DomPoint | undefined {
 }
 
 function fieldPoint(fragment: Element, offset: number): DomPoint | undefined {
-  for (const field of fragment.querySelectorAll(`[${marks.fieldType}]`)) {
+  for (const field of ownElements(fragment, `[${marks.fieldType}]`)) {
     const { start, end } = placeOf(field)
     if (start === offset || end === offset) return beside(field, offset !== start)
   }
@@ -205,7 +206,7 @@ export function positionToDomPoint(fragment: Element, wanted: number, isCaret = 
     objectPoint(fragment, offset)
   if (found) return found
   // Behind the break that keeps an empty line open, browsers give up what an input method composes.
-  const line = fragment.querySelector(LAST_LINE)
+  const [line] = ownElements(fragment, LAST_LINE)
   if (line) return beside(line, false)
   const last = [...countedTexts(fragment)].at(-1)
   return last ? { node: last, offset: last.length } : { node: fragment, offset: 0 }

@@ -13,6 +13,7 @@ export interface InlinePlace {
 }
 
 const INLINE = `[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`
+const TEXT_BOX = `.${classes.textBox}`
 const CARET_ANCHOR = `[${marks.caretOffset}]`
 /** These take one place, whatever they show. */
 const ATOMIC = [
@@ -46,16 +47,22 @@ export const placeOf = (inline: Element): InlinePlace => ({
   end: numberMark(inline, marks.inlineOffsetEnd) ?? 0,
 })
 
+/** What stands in a paragraph itself: the text boxes beside it have places of their own. */
+export function ownElements(fragment: Element, selector: string): Element[] {
+  const box = fragment.closest(TEXT_BOX)
+  return [...fragment.querySelectorAll(selector)].filter((one) => one.closest(TEXT_BOX) === box)
+}
+
 export const isAtomic = (element: Element): boolean => element.matches(ATOMIC)
-export const holdsAtomic = (element: Element): boolean => element.querySelector(ATOMIC) !== null
-export const atomicInlines = (fragment: Element): Element[] => [...fragment.querySelectorAll(ATOMIC)]
+export const atomicInlines = (fragment: Element): Element[] => ownElements(fragment, ATOMIC)
+export const holdsAtomic = (element: Element): boolean => atomicInlines(element).length > 0
 
 export function caretAnchorAround(fragment: Element, node: Node): Element | undefined {
   const anchor = elementOf(node)?.closest(CARET_ANCHOR)
   return anchor && fragment.contains(anchor) ? anchor : undefined
 }
 
-export const caretAnchors = (fragment: Element): Element[] => [...fragment.querySelectorAll(CARET_ANCHOR)]
+export const caretAnchors = (fragment: Element): Element[] => ownElements(fragment, CARET_ANCHOR)
 
 const isUncounted = (element: Element) =>
   element.getAttribute('contenteditable') === 'false' || element.hasAttribute(marks.caretOffset) || isAtomic(element)

@@ -87,6 +87,8 @@ function withWholeEquations({ anchorNode, focusNode }: Selection, range: TextRan
  */
 export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: () => boolean): DomSelection {
   let given: Points | undefined
+  /** The document that it was last given a selection in. */
+  let givenIn: WordDocument | null | undefined
   let quietUntil = 0
   let isDragging = false
   let isOverruled = false
@@ -139,6 +141,15 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     isTextSelection(props.selection) &&
     isCollapsed(props.selection)
 
+  /**
+   * Struck text has no length either, so that all places in and around it mean the same. What was written there stands on
+   * one side of it, and the caret behind that.
+   */
+  const isBesideStruck = ({ isCollapsed, focusNode }: Selection) =>
+    isCollapsed &&
+    props.document !== givenIn &&
+    !!elementOf(focusNode)?.closest(`.${classes.paragraph}`)?.querySelector(`.${classes.revisionDelete}`)
+
   /** From one cell into another, cells are selected and not their letters. */
   function cellSelection({ anchor, focus }: TextRange): WordSelection | undefined {
     const { document } = props
@@ -157,7 +168,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     const native = getSelection()
     if (!pages || !native || isBusy() || !pages.contains(document.activeElement)) return
     // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
-    if (!isModels(selected(native)) || isBeforeNumber(native) || isLeftOver(native)) {
+    if (!isModels(selected(native)) || isBeforeNumber(native) || isLeftOver(native) || isBesideStruck(native)) {
       const { selection } = props
       const shown =
         selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
@@ -167,6 +178,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         return
       }
     }
+    givenIn = props.document
     // A place beside an object takes the keyboard for itself; letters elsewhere are the pages' own.
     const focused = document.activeElement
     if (focused !== pages && focused?.hasAttribute(marks.caretOffset) && !focused.contains(native.focusNode)) {
