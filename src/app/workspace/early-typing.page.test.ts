@@ -236,3 +236,27 @@ test('what is typed right after the answer comes behind what waited for it, howe
   await vi.waitFor(() => expect(field.value).toBe('Tea'))
   page.remove()
 })
+
+test.each(['undecided', 'just decided'])(
+  'what is written before a press in a file (%s) stands where it was written',
+  async (state) => {
+    const page = document.body.appendChild(document.createElement('div'))
+    page.innerHTML = `<div data-document-id="old"></div>`
+    keepEarlyText(() => true)
+    const surface = page.appendChild(document.createElement('div'))
+    Object.assign(surface.dataset, { documentId: 'new', format: 'docx' })
+    surface.innerHTML = `<i data-undecided></i><div contenteditable="true"><p>One</p><p>Two</p></div>`
+    const [text, second] = [surface.querySelector('div')!, surface.querySelectorAll('p')[1]!]
+    text.focus()
+    await userEvent.keyboard('1')
+    expect(text.innerText).not.toContain('1')
+    if (state === 'just decided') surface.querySelector('i')!.remove()
+    await userEvent.click(second, { position: { x: 1, y: 8 } })
+    surface.querySelector('i')?.remove()
+    await userEvent.keyboard('2')
+    await vi.waitFor(() =>
+      expect([...surface.querySelectorAll('p')].map((one) => one.innerText)).toEqual(['1One', '2Two']),
+    )
+    page.remove()
+  },
+)

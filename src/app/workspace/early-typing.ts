@@ -146,19 +146,25 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  const giveKept = () => {
-    const surface = opened()
-    const { activeElement } = document
-    if (listening.signal.aborted || !surface?.contains(activeElement) || !activeElement!.matches(TEXT_TARGET)) return
-    // The keyboard may just stay there.
-    if (isComing(surface)) return void setTimeout(giveKept, 50)
+  const isWritten = (surface: HTMLElement | undefined): surface is HTMLElement =>
+    !!surface?.contains(document.activeElement) && document.activeElement!.matches(TEXT_TARGET)
+  /** `press` comes behind it. */
+  function give({ dataset }: HTMLElement, press?: MouseEvent): void {
     listening.abort()
     const release = holdKeys()
-    for (const early of meantFor(surface.dataset.format, kept)) {
+    for (const early of meantFor(dataset.format, kept)) {
       if (early instanceof DataTransfer) holdText(early)
       else holdKey(early)
     }
+    if (press) holdKey(press)
     release()
+  }
+  const giveKept = () => {
+    const surface = opened()
+    if (listening.signal.aborted || !isWritten(surface)) return
+    // The keyboard may just stay there.
+    if (isComing(surface)) return void setTimeout(giveKept, 50)
+    give(surface)
   }
   const onFocus = () => {
     const { activeElement } = document
@@ -167,9 +173,13 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     if (left && surface && openBefore.has(surface) && !opened()) left = activeElement
     giveKept()
   }
-  const onPress = () => {
+  const onPress = (event: PointerEvent) => {
     left = null
     const surface = opened()
+    const pressed = event.target instanceof Element ? event.target : undefined
+    // Whoever goes on in the document works in it, and has written at the place before.
+    const goesOn = !isComing(surface) || (surface?.contains(pressed!) && !isLoading(surface))
+    if (kept.length > 0 && goesOn && isWritten(surface) && !pressed?.closest(QUESTION)) return give(surface, event)
     if (surface?.checkVisibility() !== false && !isComing(surface)) listening.abort()
   }
   /** Before the question itself hears of it, for which a space would be an answer. */

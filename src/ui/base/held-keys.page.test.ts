@@ -28,6 +28,25 @@ test('a press waits until all that was typed before it has come in, and puts the
   for (const one of [field, text]) one.remove()
 })
 
+test('a drag made while what was typed still comes in selects what it passed', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const text = document.body.appendChild(document.createElement('div'))
+  text.contentEditable = 'true'
+  text.textContent = 'Tea and milk'
+  const word = document.createRange()
+  word.setStart(text.firstChild!, 0)
+  word.setEnd(text.firstChild!, 3)
+  const release = holdKeys(60_000)
+  field.focus()
+  await userEvent.keyboard('* '.repeat(60))
+  release()
+  const targetPosition = { x: word.getBoundingClientRect().width, y: 8 }
+  await userEvent.dragAndDrop(text, text, { sourcePosition: { x: 1, y: 8 }, targetPosition })
+  await vi.waitFor(() => expect(String(getSelection())).toBe('Tea'))
+  expect(field.value.length).toBe(120)
+  for (const one of [field, text]) one.remove()
+})
+
 test('what a held key changes is known before its letter comes, as after a true key', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const seen: string[] = []

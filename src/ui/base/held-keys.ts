@@ -73,12 +73,17 @@ function holdInput(event: InputEvent): void {
   held.push(event.data)
 }
 
+const isMove = ({ type }: MouseEvent) => type.endsWith('move')
+
 /**
  * Whoever presses something while what was typed still comes in means that to come after it: the press waits in the same
- * line. While something opens, nobody has seen yet what could be pressed there.
+ * line, and a drag with it. While something opens, nobody has seen yet what could be pressed there.
  */
 function holdPress(event: MouseEvent): void {
-  const isFollowing = openings === over ? held.length > 0 : held.some((before) => before instanceof MouseEvent)
+  // The button was released where the page doesn't hear of it.
+  if (isMove(event) && !event.buttons) return void (dragged = undefined)
+  const isPressed = dragged !== undefined || held.some((before) => before instanceof MouseEvent)
+  const isFollowing = isPressed || (openings === over && held.length > 0 && !isMove(event))
   // What an input method writes ends with the press.
   if (!event.isTrusted || !isFollowing || composition) return
   event.stopImmediatePropagation()
@@ -89,17 +94,33 @@ function holdPress(event: MouseEvent): void {
 
 /** As browsers do, the mouse says nothing after a pointer that was taken. */
 let isPointerTaken = false
+/** What a press that came back was aimed at, until it is released: the browser itself knows of no drag. */
+let dragged: Element | undefined
+let isSelecting = false
 
 function press(event: MouseEvent): void {
   const { type, clientX, clientY } = event
   if (isPointerTaken && type.startsWith('mouse')) return
   const Kind = event.constructor as typeof MouseEvent
-  const pressed = event.target as Element
+  const pressed = isMove(event) && dragged ? dragged : (event.target as Element)
   // What it was aimed at may have been drawn anew.
   const target = pressed.isConnected ? pressed : document.elementFromPoint(clientX, clientY)
   const isTaken = target?.dispatchEvent(new Kind(type, event)) === false
-  if (type === 'pointerdown') isPointerTaken = isTaken
-  if (type === 'mousedown' && !isTaken) takeKeys(target, event)
+  if (type === 'pointerdown') {
+    isPointerTaken = isTaken
+    dragged = target ?? undefined
+  } else if (type === 'pointerup' || type === 'pointercancel') dragged = undefined
+  else if (type === 'mousedown') {
+    isSelecting = !isTaken && event.button === 0
+    if (!isTaken) takeKeys(target, event)
+  } else if (type === 'mousemove' && isSelecting && !isTaken) selectTo(event)
+}
+
+/** Selects from where the pointer was pressed. */
+function selectTo({ clientX, clientY }: MouseEvent): void {
+  const { activeElement } = document
+  const place = (activeElement as HTMLElement | null)?.isContentEditable && textPlaceAt(clientX, clientY)
+  if (place && activeElement!.contains(place[0])) getSelection()!.extend(...place)
 }
 
 /** Gives the keyboard to what was pressed, and the caret to the place in its text. */
@@ -138,6 +159,9 @@ async function repeat(event: Held): Promise<void> {
   const { key: data, ctrlKey, metaKey } = event
   if (target instanceof HTMLButtonElement && (data === 'Enter' || data === ' ')) return target.click()
   if (isField && (ctrlKey || metaKey) && data.toLowerCase() === 'a') target.select()
+  // The browser itself copies after true keys only.
+  const carried = (ctrlKey || metaKey) && !event.altKey && { c: 'copy', x: 'cut' }[data.toLowerCase()]
+  if (carried) return void document.execCommand(carried)
   if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
   if (data === 'Backspace') edit(target, 'deleteContentBackward', 'delete')
   else if (data === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit()
@@ -160,9 +184,12 @@ export function putKeysAside(): () => void {
   }
 }
 
-/** Lets a key wait that has opened something by itself. */
-export function holdKey(event: KeyboardEvent): void {
-  if (openings > 0) hold(event)
+/** Lets a key wait that has opened something by itself, or a press that follows such keys. */
+export function holdKey(event: KeyboardEvent | MouseEvent): void {
+  if (openings === 0) return
+  if (event instanceof KeyboardEvent) return hold(event)
+  event.stopImmediatePropagation()
+  held.push(event)
 }
 
 /** Lets text wait that came without a key and has opened something by itself, or what was pasted earlier. */
@@ -202,7 +229,11 @@ const isInWord = (event: Held) => isLetter(event) && /^[\p{L}\p{N}]+$/u.test(tex
 async function giveBack(): Promise<void> {
   let isWordBegun = false
   let patience = LONGEST_REDRAWING / REDRAWING
-  while (openings === 0 && held.length > 0) {
+  while (openings === 0 && (held.length > 0 || dragged)) {
+    if (held.length === 0) {
+      await new Promise((resolve) => setTimeout(resolve, REDRAWING))
+      continue
+    }
     if (composition) {
       await composition
       // What was composed comes into the text first.
@@ -227,6 +258,8 @@ async function giveBack(): Promise<void> {
         isRepeating = false
       }
     }
+    const [next] = held
+    if (next instanceof MouseEvent && isMove(next)) continue
     // A menu moves its focus only after each key.
     await new Promise((resolve) => setTimeout(resolve))
   }
@@ -241,9 +274,11 @@ const listeners = {
   compositionstart: holdComposition,
   compositionend: endComposition,
   pointerdown: holdPress,
+  pointermove: holdPress,
   pointerup: holdPress,
   pointercancel: holdPress,
   mousedown: holdPress,
+  mousemove: holdPress,
   mouseup: holdPress,
   click: holdPress,
   dblclick: holdPress,
