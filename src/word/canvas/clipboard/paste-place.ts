@@ -1,4 +1,5 @@
 import { nextTick, type Ref, shallowRef, watch } from 'vue'
+import type { WordPosition } from '@/word/model'
 import { wordClasses } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { caretRectInHost, paragraphSelector } from '../mapping/caret-geometry'
@@ -26,17 +27,22 @@ export function usePastePlace(
   { props, host }: CanvasPorts,
   viewport: () => HTMLElement | undefined,
   choice: Readonly<Ref<object | undefined>>,
+  drawn: () => unknown,
 ) {
   const place = shallowRef<{ readonly left: number; readonly top: number }>()
+  let end: WordPosition | undefined
+  let latest = 0
   watch(
-    choice,
-    async (isOffered) => {
-      place.value = undefined
+    [choice, drawn],
+    async ([isOffered], [before]) => {
+      const current = ++latest
+      if (isOffered !== before) place.value = end = undefined
       if (!isOffered) return
       await nextTick()
+      end ??= props.selection?.focus
       // Large pastes are laid out over several frames.
-      for (let frame = 0; frame < 300 && choice.value === isOffered; frame++) {
-        const [pages, end] = [host(), props.selection?.focus]
+      for (let frame = 0; frame < 300 && choice.value === isOffered && current === latest; frame++) {
+        const pages = host()
         const caret = pages && end && caretRectInHost(pages, end)
         const box = viewport()?.getBoundingClientRect()
         if (caret && box) {

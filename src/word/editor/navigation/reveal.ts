@@ -68,6 +68,7 @@ export function useDocxReveal(
 ): Reveal {
   const revealRenderBlockIds = shallowRef<readonly string[]>([])
   let latest = 0
+  const isLaidOut = () => editor.laidOutDocument.value?.document === editor.snapshot.value.document
 
   /** Pages far away are drawn first, which takes some frames: those with the block, and with a note's paragraph. */
   async function reveal(
@@ -99,15 +100,37 @@ export function useDocxReveal(
       if (frame < MOST_FRAMES / 2 || performance.now() - begun > LONGEST_LAYOUT) continue
       // Who has gone on elsewhere meanwhile isn't taken away from there.
       if (place() !== (from ??= place())) break
-      if (editor.laidOutDocument.value?.document !== editor.snapshot.value.document) frame--
+      if (!isLaidOut()) frame--
     }
     if (element) show(element)
     await nextFrame()
     // What stood above may have changed its height when it was drawn.
     const settled = find()
-    if (settled && request === latest) show(settled)
+    if (settled && request === latest) {
+      show(settled)
+      if (!isLaidOut()) void keepShown(request, find, show)
+    }
     if (request === latest) revealRenderBlockIds.value = []
     return settled !== null && settled !== undefined
+  }
+
+  /** A change right before leaves pages of before until all are laid out anew, which moves what is shown. */
+  async function keepShown(request: number, find: () => Element | null | undefined, show: (element: Element) => void) {
+    const leaving = new AbortController()
+    const { signal } = leaving
+    const leave = () => leaving.abort()
+    for (const type of ['wheel', 'touchmove', 'pointerdown', 'keydown'])
+      window.addEventListener(type, leave, { capture: true, passive: true, signal })
+    setTimeout(leave, LONGEST_LAYOUT)
+    for (let isLast = false; !isLast;) {
+      isLast = isLaidOut()
+      await nextFrame()
+      // Who has gone on elsewhere meanwhile isn't taken away from there.
+      if (signal.aborted || request !== latest || editor.isDisposed()) break
+      const element = find()
+      if (element) show(element)
+    }
+    leave()
   }
 
   const first = (selector: string) => (canvas: Element) => canvas.querySelector(selector)
