@@ -1668,6 +1668,22 @@ test('letters in a colour of their own can be read in a theme with another groun
   expect(colorOf()).toBe('#12372A')
 })
 
+test('words in an accent of the theme take that of another one, unless it is too pale to be read', () => {
+  const deck = Deck.create().saved()
+  const elementIds = [deck.element('text').id]
+  const colorOf = () => deck.saved().element('text').paragraphs[0]!.runs[0]!.color
+  deck.run({ type: 'rewriteSlideText', slideId: '256', elementId: elementIds[0]!, text: 'Bees' })
+  deck.run({ type: 'updateTextStyle', slideId: '256', elementIds, color: 'theme:accent2' })
+  for (const [accent2, color] of [
+    ['ED7D31', '#ED7D31'],
+    ['FFE699', '#000000'],
+    ['5B9BD5', '#5B9BD5'],
+  ] as const) {
+    deck.run({ type: 'restyleDeck', theme: { colors: { accent2 } }, keepLegible: true })
+    expect(colorOf()).toBe(color)
+  }
+})
+
 test('letters on a dark picture behind a slide stay light in themes with another ground', () => {
   const deck = Deck.create().saved()
   const picture = toDataUrl(encodePng(Uint8Array.of(20, 20, 60, 255), 1, 1), 'image/png')

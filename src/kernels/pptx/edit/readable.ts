@@ -59,6 +59,9 @@ function colorsMadeFor(deck: PptxDocument, slide: PptxSlide, element: PptxElemen
   return new Set([...styles, place.defaultRunStyle].flatMap((style) => style?.color ?? []))
 }
 
+/** The contrast of the palest accents that themes have for words on white. */
+const PALE = 2.5
+
 /**
  * Letters that came from one ground to another, or got other colours there: as somebody wants them, or dark or light where
  * nobody could read that. `old` is how they were.
@@ -70,17 +73,17 @@ function onGround<Style extends PptxRunStyle>(
   theme: PptxTheme | undefined,
   clear = 0,
 ): Style {
-  if (isEqual(before, now) && style.color === old.color) return style
+  if (isEqual(before, now) && style.color === old.color && !style.wantedPaint) return style
   // What was hidden before is so on purpose.
   if (!old.wantedPaint && before !== undefined && isLostOn(old, before)) return style
   const wanted = asWanted(style)
   // Whoever made the layout wanted them as pale as they are.
   if (made?.has(wanted.color ?? '') && now !== undefined && contrast(wanted, now) > 1.4) return wanted
-  // Other letters on the same ground can be read as well as those before. Dark ones on a dark ground look closer to it
-  // than they are.
+  // On the same ground a theme's own colours stay what they are unless they are paler than any that are meant to be read.
+  // Dark ones on a dark ground look closer to it than they are.
   const isDark = (lightness(wanted.color ?? 'none') ?? 1) < 0.25
   const had = before === undefined ? Infinity : contrast(old, before)
-  const least = isEqual(before, now) ? had : isDark ? 3 : Math.min(clear, had)
+  const least = isEqual(before, now) ? Math.min(PALE, had) : isDark ? 3 : Math.min(clear, had)
   const legible = styleOnGround(wanted, now, theme, least, old)
   if (legible === wanted) return wanted
   const { color, fillGradient, themeRefs } = wanted
