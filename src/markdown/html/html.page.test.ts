@@ -49,6 +49,10 @@ it.each([
     '<table><tr><th>a<th align=left>b<th>c<tr><td align=right>1<td style="text-align:center">2<td>3<td><p align=right>4</table>',
     '| a | b | c |  |\n| ---: | :---: | --- | ---: |\n| 1 | 2 | 3 | 4 |',
   ],
+  [
+    '<table><tr><td style="font-weight:bold">a<tr><td style="font-weight:bold">b<tr><td style="font-style:italic">c</table>',
+    '| a |\n| --- |\n| **b** |\n| *c* |',
+  ],
   ['<span style="font-weight:700">a</span><span style="font-weight:700;color:red">b</span> c', '**ab** c'],
   ['<p>So <span data-vornhall-equation="\\frac{a}{b}">a/b</span></p>', 'So $\\frac{a}{b}$'],
   ['<p><span data-vornhall-equation="a" style="display:block">a</span></p>', '$$a$$'],

@@ -65,8 +65,21 @@ const STYLED_MARKS: readonly (readonly [
   ['s', 's, del, strike', ({ textDecoration }) => textDecoration.includes('line-through')],
 ]
 
+/** Sheets say of a whole cell how its words look. The first row of Markdown's own tables is bold anyway. */
+function styleWords(cell: HTMLTableCellElement): void {
+  const { fontWeight, fontStyle, textDecoration } = cell.style
+  if (![fontWeight, fontStyle, textDecoration].some(Boolean) || [...cell.childNodes].some(isBlock)) return
+  const table = cell.closest('table')
+  const isTitle = table?.rows[0]?.contains(cell) && !needsHtml(table)
+  const words = document.createElement('span')
+  Object.assign(words.style, { fontWeight: isTitle ? '' : fontWeight, fontStyle, textDecoration })
+  words.append(...cell.childNodes)
+  cell.append(words)
+}
+
 /** Marks that programs write as styles become elements, and neighbours with the same mark one. */
 function nameMarks(body: HTMLElement): void {
+  for (const cell of body.querySelectorAll<HTMLTableCellElement>('td[style]')) styleWords(cell)
   for (const [tag, around, isMeant] of STYLED_MARKS) {
     for (const span of body.querySelectorAll<HTMLElement>('span[style]')) {
       if (!isMeant(span.style) || span.closest(around)) continue
