@@ -1893,6 +1893,15 @@ test.each([
   expect([B1, C1].map((cell) => cell!.style?.numberFormat ?? 'General')).toEqual([expected, '0'])
 })
 
+test('all cells that a typed formula fills show the money that it gives', () => {
+  const yen = { value: 8500, style: { numberFormat: '"¥"#,##0' } }
+  const workbook = workbookOf({ A1: 'a', A2: 'b', B1: yen, B2: yen })
+  const cell = { formula: '=AVERAGEIFS(B1:B2,A1:A2,A1:A2)' }
+  change(workbook, { type: 'cell.set', sheet, address: 'C1', cell, validateInput: true })
+  const { C1, C2 } = workbook.introduce().model.worksheets[0]!.cells
+  expect([C1, C2].map((one) => one!.style!.numberFormat)).toEqual(['"¥"#,##0', '"¥"#,##0'])
+})
+
 test('what is read through a table or a name looks like it', () => {
   const workbook = workbookOf({ A1: 'Day', A2: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } } })
   change(workbook, { type: 'table.create', sheet, range: 'A1:A2', options: { name: 'Days' } })

@@ -1,7 +1,7 @@
 import { type CellInput, withoutFill } from '@/spreadsheet/session/model'
 import { numberKind, withTwoDecimals } from '@/text/numbers'
 import type { Steps } from '@/kernels/frame'
-import { type Area, bandsOf, type Scalar, type Sheet } from '../store'
+import { type Area, arrayAt, bandsOf, type Scalar, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { changeStyles } from './formats'
 import { growLists, openLists } from './list-growth'
@@ -37,6 +37,7 @@ export const cellHandlers: ActionHandlers = {
     if (validateInput) {
       growTable(context, sheet, row, column)
       showDecimals(context, sheet, row, column, before)
+      showAllResults(context, sheet, row, column)
       yield* growLists(context, sheet, lists)
     }
     return inputWarning ? { count: 1, result: { inputWarning } } : 1
@@ -154,6 +155,19 @@ function showResult(context: ActionContext, sheet: Sheet, row: number, column: n
     context.engine.resultFormat(formula, { sheet: sheet.key, row, column }) ??
     (own && repeatedFormat(context, sheet, row, column))
   if (numberFormat && numberFormat !== own) writeStyle(context, sheet, row, column, { numberFormat })
+}
+
+/** What a formula fills below its cell looks like that one. Columns beside it may hold something else. */
+function showAllResults(context: ActionContext, sheet: Sheet, row: number, column: number): void {
+  const formula = sheet.cells.formula(row, column)
+  const isMany = formula > 0 && context.workbook.formulas.get(formula).kind === 'dynamic'
+  const numberFormat = isMany ? ownNumberFormat(context, sheet, row, column) : undefined
+  if (!numberFormat) return
+  context.calculate()
+  const bottom = arrayAt(sheet.arrays, row, column)?.[1].bottom ?? row
+  for (let below = row + 1; below <= bottom; below++) {
+    if (!ownNumberFormat(context, sheet, below, column)) writeStyle(context, sheet, below, column, { numberFormat })
+  }
 }
 
 /** Rows above a new number in which others of its list are looked for. */

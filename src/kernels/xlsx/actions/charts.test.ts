@@ -129,6 +129,15 @@ test.each([
   expect(series).toMatchObject([{ name: 'Kilos', categoriesSource: 'Sheet1!$A$2:$A$5' }])
 })
 
+test('a sheet goes on beyond its charts', () => {
+  const workbook = workbookOf({ A1: 'Month', B1: 'Costs', A2: 'May', B2: 1200 })
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:B2' })
+  const { id, anchor } = workbook.introduce().model.worksheets[0]!.charts[0]!
+  const patch = { anchor: { ...anchor, column: 24, width: 1120 } }
+  change(workbook, { type: 'chart.update', sheet, chart: id, patch })
+  expect(workbook.introduce().model.worksheets[0]!.columnCount).toBeGreaterThan(34)
+})
+
 test('the axes of a new chart name the formats of its cells in the file, which other programs go by', () => {
   const month = (value: number) => ({ value, style: { numberFormat: 'mmm-yy' } })
   const costs = { value: 1200, style: { numberFormat: '#,##0' } }

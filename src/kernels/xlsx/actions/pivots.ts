@@ -338,8 +338,6 @@ function withSourcePlace({ workbook }: ActionContext, table: PivotTableRecord): 
 
 function refresh(context: ActionContext, before: PivotTableRecord): number {
   const table = withSourcePlace(context, before)
-  const lastColumn = () => parseArea(findPivot(context, table.id).table.outputRange ?? '')?.right
-  const columnBefore = lastColumn()
   const source = readPivotSource(context.workbook, table.source)
   const names = renamedColumns(builtSource(context.workbook, table), source)
   const renamed = names.size ? withNewNames(table, names) : table
@@ -348,8 +346,7 @@ function refresh(context: ActionContext, before: PivotTableRecord): number {
   const next = fields?.length === renamed.fields?.length ? renamed : { ...renamed, fields }
   const count = build(context, withoutGoneItems(next, source), table, false, source)
   settleSlicers(context, next, names, source)
-  // Headings have moved on to other columns.
-  if (lastColumn() !== columnBefore) fitOutput(context, table.id)
+  fitMovedOutput(context, table)
   return count
 }
 
@@ -560,6 +557,12 @@ function writeCell(context: ActionContext, sheet: Sheet, row: number, column: nu
   if (Object.keys(wishes).length) sheet.cells.setStyle(row, column, context.styleIndex({ ...style, ...wishes }, index))
 }
 
+/** Headings that have moved on to other columns since then have room there. */
+function fitMovedOutput(context: ActionContext, { id, outputRange }: PivotTableRecord): void {
+  const lastColumn = (range = '') => parseArea(range)?.right
+  if (lastColumn(findPivot(context, id).table.outputRange) !== lastColumn(outputRange)) fitOutput(context, id)
+}
+
 /** Makes new columns wide enough for their texts. */
 function fitOutput(context: ActionContext, id: string): void {
   const { sheet, table } = findPivot(context, id)
@@ -630,6 +633,7 @@ function choose(context: ActionContext, table: PivotTableRecord, { sourceColumn,
     fields: isNeeded ? list : list.filter((one) => one !== next),
   }
   build(context, chosen, table)
+  fitMovedOutput(context, table)
 }
 
 const isSameColumn = (source: PivotSource, one: PivotColumn, other: PivotColumn) =>

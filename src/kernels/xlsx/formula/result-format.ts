@@ -65,7 +65,18 @@ export function lookOfSum(
 }
 
 /** What they give of money is money, and of hours hours. */
-const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
+const OF_MONEY = new Set([
+  'SUM',
+  'SUMIF',
+  'SUMIFS',
+  'SUBTOTAL',
+  'AVERAGE',
+  'AVERAGEIF',
+  'AVERAGEIFS',
+  'MIN',
+  'MAX',
+  'MEDIAN',
+])
 
 /** Numbers by which SUBTOTAL counts. */
 const COUNTS = new Set<unknown>([2, 3, 102, 103])
@@ -81,7 +92,7 @@ const CHOICES: Readonly<Record<string, number>> = { IF: 1, IFERROR: 0, IFNA: 0, 
 /** The cells that a function counts with, not those that it only compares. */
 function countedIn({ name, arguments: all }: ExpressionOf<'call'>): readonly Expression[] {
   if (Object.hasOwn(LOOKUPS, name)) return all.slice(LOOKUPS[name], LOOKUPS[name]! + 1)
-  if (name === 'SUMIFS') return all.slice(0, 1)
+  if (name === 'SUMIFS' || name === 'AVERAGEIFS') return all.slice(0, 1)
   return (name === 'SUMIF' || name === 'AVERAGEIF') && all[2] ? [all[2]] : all
 }
 

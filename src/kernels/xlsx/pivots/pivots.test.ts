@@ -167,6 +167,11 @@ test('columns that are new in a refreshed pivot table are as wide as their texts
   }
   expect(widthAfter('a')).toBe(5)
   expect(widthAfter('a long kind of honey and jam')).toBeGreaterThan(20)
+
+  change(workbook, { type: 'column.width.set', sheet, index: 7, count: 1, size: 5 })
+  change(workbook, { type: 'slicer.create', pivotTable: id, sourceColumn: 'Kind', options: { name: 'Kinds' } })
+  change(workbook, { type: 'slicer.update', slicer: 'Kinds', patch: { selectedItems: ['b'] } })
+  expect(workbook.introduce().model.worksheets[0]!.columnWidths[7]).toBeGreaterThan(10)
 })
 
 test.each<[string, PivotInput, CellValue[][]]>([

@@ -1,5 +1,12 @@
-import type { CellStyle, IndexMap, TableRecord, WorksheetState } from '@/spreadsheet/session/model'
+import {
+  type CellStyle,
+  DEFAULT_ROW_PIXELS,
+  type IndexMap,
+  type TableRecord,
+  type WorksheetState,
+} from '@/spreadsheet/session/model'
 import type { FormulaEngine } from '../calculation'
+import { SheetGeometry } from '../objects/sheet-geometry'
 import { areaName } from '../package/references'
 import { charactersFromFileWidth } from '../package/read/sheet-settings'
 import { PAGE_ROWS, type RowFormatTable, type Sheet, type SheetTable } from '../store'
@@ -31,7 +38,7 @@ export class SheetRecords {
     if (record) return record
     const old = before && this.known.get(before)
     const same = old ? before : undefined
-    const extent = extentOf(sheet)
+    const extent = extentOf(sheet, new SheetGeometry(sheet, this.rowFormats))
     const hasSameRows = same && sameRows(sheet, same) && old!.rowCount === extent.rowCount
     const hasSameColumns = same?.columns === sheet.columns && old!.columnCount === extent.columnCount
     record = {
@@ -157,7 +164,7 @@ export class SheetRecords {
 }
 
 /** The used area with some room, so that there is always a place to go on. */
-function extentOf(sheet: Sheet): { rowCount: number; columnCount: number } {
+function extentOf(sheet: Sheet, geometry: SheetGeometry): { rowCount: number; columnCount: number } {
   const used = sheet.cells.usedArea()
   let bottom = used?.bottom ?? -1
   let right = used?.right ?? -1
@@ -166,8 +173,10 @@ function extentOf(sheet: Sheet): { rowCount: number; columnCount: number } {
     right = Math.max(right, merge.right)
   }
   for (const { anchor } of [...sheet.settings.charts, ...sheet.settings.drawings, ...sheet.settings.slicers]) {
-    bottom = Math.max(bottom, anchor.row)
-    right = Math.max(right, anchor.column)
+    const { row, column, offsetX = 0, offsetY = 0, width, height } = anchor
+    // Thousands of rows may be hidden under an object; they aren't counted one by one.
+    bottom = Math.max(bottom, row + Math.ceil((offsetY + height) / DEFAULT_ROW_PIXELS))
+    right = Math.max(right, geometry.walk(row, column, Math.floor(offsetX + width), 0).column)
   }
   return {
     rowCount: Math.min(Math.max(sheet.rowCount, bottom + 21), 1_048_576),
