@@ -227,18 +227,39 @@ test('a host hears of a comment that the workbook has taken', async () => {
   })
 })
 
+function addPivotTable(session: Awaited<ReturnType<typeof open>>) {
+  const [id] = session.apply({
+    actions: [
+      {
+        type: 'pivot.create',
+        sourceSheet: 'sheet-1',
+        sourceRange: 'A1:C3',
+        destinationSheet: 'sheet-1',
+        destinationAddress: 'A9',
+        options: { rowFields: ['City'], valueFields: ['Sales'] },
+      },
+    ],
+  }).createdIds
+  return id!
+}
+
+test('a chart made while a pivot table is edited comes with what was changed before', async () => {
+  const session = await open('A1')
+  addPivotTable(session)
+  wrapper!.vm.focusRange('A10')
+  await page.getByRole('tab', { name: 'Pivot table', exact: true }).click()
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await dialog().getByRole('textbox', { name: 'Name', exact: true }).fill('Trade')
+  await inDialog('Insert chart').click()
+  const made = () => sheet(session.getSnapshot().workbook)
+  await expect.poll(() => made().charts).toHaveLength(1)
+  expect(made().pivotTables[0]!.name).toBe('Trade')
+})
+
 test('one undo takes back a slicer’s first choice, not the slicer', async () => {
   const session = await open('A1')
-  const apply = (action: SpreadsheetAction) => session.apply({ actions: [action] }).createdIds[0]!
-  const pivotTable = apply({
-    type: 'pivot.create',
-    sourceSheet: 'sheet-1',
-    sourceRange: 'A1:C3',
-    destinationSheet: 'sheet-1',
-    destinationAddress: 'A9',
-    options: { rowFields: ['City'], valueFields: ['Sales'] },
-  })
-  apply({ type: 'slicer.create', pivotTable, sourceColumn: 'Kind' })
+  const pivotTable = addPivotTable(session)
+  session.apply({ actions: [{ type: 'slicer.create', pivotTable, sourceColumn: 'Kind' }] })
   const chosen = () => sheet(session.getSnapshot().workbook).slicers.map(({ selectedItems }) => selectedItems)
   await userEvent.click(page.getByRole('button', { name: 'Tea', exact: true }))
   expect(chosen()).toEqual([['Milk']])
