@@ -355,6 +355,23 @@ test.each([
   expect(session.getSnapshot().workbook.worksheets[0]!.autoFilter?.range).toBe(expected)
 })
 
+test.each([
+  ['A2', ['Lido', 'Quay']],
+  ['B2', ['Lido', 'Quay']],
+  ['D2', ['Quay', 'Lido']],
+])('a list sorted from %s, in it or right beside it, begins with %s', (cell, expected) => {
+  const session = sessionOf({ B1: 'Quay', C1: 5, B2: 'Lido', C2: 7 })
+  const workbook = {
+    sheet: shallowRef(session.getSnapshot().workbook.worksheets[0]!),
+    run: (actions: never) => session.apply({ actions }),
+  }
+  const range = parseRangeAddress(cell)
+  const selection = { range: shallowRef(range), active: shallowRef(range.start) }
+  useDataCommands(workbook as never, selection as never).sort('ascending')
+  const { cells } = session.getSnapshot().workbook.worksheets[0]!
+  expect([cells.B1!.value, cells.B2!.value]).toEqual(expected)
+})
+
 test('the data around a cell ends at empty rows and columns', () => {
   const region = findDataRegion(sheet, parseRangeAddress('C4'))
   const around = (cell: string) => formatRangeAddress(findDataRegion(sheet, parseRangeAddress(cell)))

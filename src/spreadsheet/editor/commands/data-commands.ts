@@ -875,12 +875,15 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     },
     sort(direction) {
       const { range, hasHeader } = findList(sheet.value, selection.range.value)
+      const { start, end } = range
+      // From an empty cell beside the list it goes by the column next to that.
+      const column = Math.max(start.column, Math.min(selection.active.value.column, end.column))
       void workbook.run([
         {
           type: 'range.sort',
           sheet: sheet.value.id,
           range: formatRangeAddress(range),
-          keys: [{ column: selection.active.value.column - range.start.column, direction }],
+          keys: [{ column: column - start.column, direction }],
           hasHeader,
         },
       ])

@@ -505,6 +505,20 @@ test('text that is being written has the menu of the browser', async () => {
   await userEvent.keyboard('{Escape}')
 })
 
+test('whoever searched and then presses a heading or an edge writes in the cells', async () => {
+  await begin('H5')
+  for (const [role, name, cell] of [
+    ['columnheader', 'H', 'H1'],
+    ['separator', 'Width of column H', 'H2'],
+  ] as const) {
+    await userEvent.keyboard('{Control>}f{/Control}')
+    await expect.poll(() => document.activeElement?.tagName).toBe('INPUT')
+    await userEvent.click(page.getByRole(role, { name, exact: true }))
+    await userEvent.keyboard('Tea{Enter}')
+    expect(content(cell)).toBe('Tea')
+  }
+})
+
 test('who saves while typing types on in the cell', async () => {
   await begin('E3')
   await userEvent.keyboard('=B3*')
