@@ -127,7 +127,7 @@ export const formatHandlers: ActionHandlers = {
     const next: NamedCellStyle = {
       name: old?.name ?? named.name,
       ...((named.builtinId ?? old?.builtinId) === undefined ? {} : { builtinId: named.builtinId ?? old?.builtinId }),
-      style: old ? mergeCellStyle(old.style, named.style)! : mergeCellStyle(context.looks.full(0), named.style)!,
+      style: context.looks.withOwnColors(mergeCellStyle(old?.style ?? context.looks.full(0), named.style)!),
     }
     context.workbook.change({
       cellStyles: old ? cellStyles.map((one) => (one === old ? next : one)) : [...cellStyles, next],

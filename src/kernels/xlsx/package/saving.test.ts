@@ -49,6 +49,10 @@ test.each<[string, SpreadsheetAction[]]>([
       },
     ],
   ],
+  [
+    'a style in a colour of its own',
+    [{ type: 'cellStyle.upsert', style: { name: 'Warning', style: { font: { color: '#FF0000' } } } }],
+  ],
   ['spilling formulas', [{ type: 'cell.set', sheet, address: 'F1', cell: { formula: '=SEQUENCE(3)' } }]],
   [
     'links and notes',
