@@ -62,6 +62,24 @@ describe('glued connectors', () => {
     ])
   })
 
+  it.each([
+    ['at first', {}, from],
+    [
+      'when that moves',
+      {
+        routePoints: [
+          { x: 124, y: 25 },
+          { x: 124, y: 300 },
+        ],
+      },
+      shape('a', 60, 0),
+    ],
+  ])('go round the shape that they come from, %s', (_, more, own) => {
+    const glue = { connectorType: 'elbow', fromElementId: 'a', fromConnectionSite: 1 } as const
+    const [, routed] = routeConnectorEndpoints([own, line(100, 25, -60, 275, { ...glue, ...more })])
+    expect(connectorRoutePoints(routed!)[1]).toEqual({ x: own.x + 124, y: 25 })
+  })
+
   it('leave everything else the same record', () => {
     const free = line(0, 0, 10, 10)
     expect(routeConnectorEndpoints([from, free])).toEqual([from, free])

@@ -1,6 +1,8 @@
 import { rotatePoint } from './arrangement'
 import { SIDE_MIDDLES } from './connection-sites'
+import { detour, type LeavingEnd } from './detour'
 import type { DrawingElement, Point } from './drawing-element'
+import { frameOf, outerBox } from './frame'
 
 /** How connectors find their way between shapes, and stay with them. */
 
@@ -91,14 +93,33 @@ function reattach(connector: DrawingElement, shapes: ReadonlyMap<string, Drawing
   const arrives = atEnd && !same(atEnd.direction, usual.end) ? atEnd.direction : undefined
   const isSame = (a?: Point, b?: Point) => (a && b ? same(a, b) : a === b)
   const isInPlace = same(start, oldStart) && same(end, oldEnd)
-  if (isInPlace && isSame(leaves, startDirection) && isSame(arrives, endDirection)) return connector
+  const oldBends = connector.routePoints?.length ? connector.routePoints : undefined
+  const isUnmoved = isInPlace && isSame(leaves, startDirection) && isSame(arrives, endDirection)
+  if (isUnmoved && oldBends) return connector
 
   const moved = { ...placed, ...(leaves && { startDirection: leaves }), ...(arrives && { endDirection: arrives }) }
-  if (!connector.routePoints?.length) return moved
-  const route = [oldStart, ...connector.routePoints, oldEnd]
+  if (!oldBends) {
+    const bends = bendsRound(moved, from, to)
+    if (bends) return { ...moved, routePoints: bends }
+    return isUnmoved ? connector : moved
+  }
+  const route = [oldStart, ...oldBends, oldEnd]
   const following = followEnd(route, start)
-  const backwards = followEnd([...route].reverse(), end, following.reverse())
-  return { ...moved, routePoints: backwards.reverse() }
+  const bends = followEnd([...route].reverse(), end, following.reverse()).reverse()
+  return { ...moved, routePoints: bendsRound({ ...moved, routePoints: bends }, from, to) ?? bends }
+}
+
+/** The bends of an elbow line that would run through a shape that it holds on to. */
+function bendsRound(connector: DrawingElement, from?: DrawingElement, to?: DrawingElement): Point[] | undefined {
+  if (connector.connectorType !== 'elbow') return undefined
+  const route = connectorRoutePoints(connector)
+  const directions = endDirections(connector)
+  const leaving = (point: Point, next: Point, away: Point, shape: DrawingElement | undefined): LeavingEnd =>
+    shape
+      ? { point, direction: away, box: outerBox(frameOf(shape)) }
+      : { point, direction: alongAxis({ x: next.x - point.x, y: next.y - point.y }) }
+  const start = leaving(route[0]!, route[1]!, directions.start, from)
+  return detour(start, leaving(route.at(-1)!, route.at(-2)!, directions.end, to), route)
 }
 
 /**

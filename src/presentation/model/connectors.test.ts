@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { followingConnectors } from './connectors'
+import { followingConnectors, withEnds } from './connectors'
 import type { PptxElement, PptxShapeElement } from './element'
 
 const box = (id: string, x: number, y: number, more = {}) =>
@@ -18,4 +18,15 @@ test('a line goes round a step that lies in its way, not round its own label', (
   }
   expect(bendsPast(box('step', 250, 100))).toBe('bentConnector5')
   expect(bendsPast(box('label', 290, 121, { width: 20, height: 18, border: undefined }))).toBeUndefined()
+})
+
+test('a line from the side of a step to free ground behind it goes round that step', () => {
+  const start = { x: 100, y: 130, elementId: 'step', side: 'right' } as const
+  const line = { id: 'line', type: 'shape', x: 0, y: 0, width: 1, height: 1 } as PptxShapeElement
+  const drawn = withEnds(line, start, { x: 40, y: 400 }, 'elbow', [box('step', 0, 100)])
+  // 24 beside the step, and below it half-way to the end.
+  expect(drawn).toMatchObject({
+    connector: { preset: 'bentConnector4' },
+    shapeAdjustments: [{ value: -40_000 }, { value: 55_556 }],
+  })
 })

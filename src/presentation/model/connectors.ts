@@ -48,6 +48,19 @@ const SIDEWAYS: Readonly<Record<string, Place>> = { top: [0, -1], right: [1, 0],
 /** How far a line that comes back to the same side keeps away from it. */
 const CLEARANCE = 24
 
+/**
+ * The side by which a free end is reached: straight from the other one, or, where the line would run back through what that
+ * holds on to, the side that looks towards it.
+ */
+function reached(free: PptxConnectorEnd, held: PptxConnectorEnd): PptxConnectorEnd {
+  const away = SIDEWAYS[held.side ?? '']
+  if (free.elementId !== undefined || !away) return free
+  const [dx, dy] = [held.x - free.x, held.y - free.y]
+  const isAhead = away[0] * dx + away[1] * dy < 0
+  const [x, y] = isAhead ? [-away[0], -away[1]] : Math.abs(dx) >= Math.abs(dy) ? [dx, 0] : [0, dy]
+  return { ...free, side: x ? (x > 0 ? 'right' : 'left') : y > 0 ? 'bottom' : 'top' }
+}
+
 /** How a line with bends leaves one side and arrives at another. Nothing for the usual way with a bend in the middle. */
 function routeOf(
   type: PptxConnector['type'],
@@ -97,7 +110,8 @@ function bendsPast(
   const leaving = (one: PptxConnectorEnd): LeavingEnd | undefined => {
     const held = around.find(({ id }) => id === one.elementId)
     const side = SIDEWAYS[one.side ?? '']
-    return held && side && { point: one, direction: { x: side[0], y: side[1] }, box: outerBox(frameOf(held)) }
+    if (!side || (one.elementId !== undefined && !held)) return undefined
+    return { point: one, direction: { x: side[0], y: side[1] }, ...(held && { box: outerBox(frameOf(held)) }) }
   }
   const [from, to] = [leaving(start), leaving(end)]
   if (type === 'straight' || !from || !to) return undefined
@@ -112,7 +126,10 @@ function bendsPast(
     startDirection: from.direction,
     endDirection: to.direction,
   })
-  const [a, b] = [from.box!, to.box!]
+  const { box: a } = from
+  const { box: b } = to
+  // Whoever draws a line to free ground sees what lies there.
+  if (!a || !b) return detour(from, to, usual)
   const others = around.flatMap((element) => {
     if (element.hidden || element.inheritedHidden || isLine(element) || isLabelOn(usual, element)) return []
     const box = outerBox(frameOf(element))
@@ -132,14 +149,15 @@ export function withEnds(
   type = connector.connector?.type ?? 'straight',
   around: readonly PptxElement[] = [],
 ): PptxShapeElement {
+  const [from, to] = [reached(start, end), reached(end, start)]
   const [w, h] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)]
   const middle = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 }
   // Routes that leave upwards or downwards are those that leave sideways, turned.
-  const isUpright = type !== 'straight' && (start.side === 'top' || start.side === 'bottom')
-  const bends = bendsPast(type, start, end, around)
+  const isUpright = type !== 'straight' && (from.side === 'top' || from.side === 'bottom')
+  const bends = bendsPast(type, from, to, around)
   // Two bends are usual, and need no name.
   const { preset, adjustment } = !bends
-    ? routeOf(type, start, end)
+    ? routeOf(type, from, to)
     : { preset: bends.length === 2 ? undefined : `${type === 'elbow' ? 'bent' : 'curved'}Connector${bends.length + 1}` }
   // Bends are shares of the box, so it needs both sides.
   const least = bends || adjustment !== undefined ? 1 : 0
@@ -149,7 +167,7 @@ export function withEnds(
   const [flipH, flipV] = isUpright ? [end.y < start.y, end.x > start.x] : [end.x < start.x, end.y < start.y]
   const { rotation: _, flipH: __, flipV: ___, shapeAdjustments, ...rest } = connector
   const before = connector.connector
-  const keepsBends = type === before?.type && !before.preset && !preset && start.side !== end.side
+  const keepsBends = type === before?.type && !before.preset && !preset && from.side !== to.side
   /** Of the way from start to end, along the side that the line leaves by and across it. */
   const shareAlong = ({ x, y }: Point) => (isUpright ? y - start.y : x - start.x) / (flipH ? -width : width)
   const shareAcross = ({ x, y }: Point) => (isUpright ? start.x - x : y - start.y) / (flipV ? -height : height)
