@@ -89,6 +89,14 @@ test('steps from another page stand beside the lines there, but on one of them r
   expect([placed(1000), placed(200)]).toEqual([160, 100])
 })
 
+test('what comes from elsewhere hides no picture, but stands on one that fills the page', () => {
+  const picture = (x: number, y: number, width: number, height: number) =>
+    ({ ...shape(x, y, width, height), kind: 'image', src: 'a' }) as VsdxElement
+  const [small, ground] = [picture(90, 90, 200, 100), picture(0, 0, 1000, 800)]
+  const placed = (one: VsdxElement) => uncoveringPlace([shape(100, 100)], shape(100, 100), pageOf([one]))
+  expect([placed(small).y, placed(ground).y]).toEqual([220, 100])
+})
+
 test('a border from another page comes around what is there', () => {
   const border = shape(20, 20, 900, 700, { fill: 'none' })
   expect(uncoveringPlace([border], border, pageOf([shape(100, 100, 100, 60)]))).toEqual(border)

@@ -85,7 +85,11 @@ const seenParts = (element: VsdxElement): readonly VsdxElement[] => {
 /** The place for elements that come from elsewhere with these bounds: as it is, or near it if they would hide others. */
 export function uncoveringPlace(elements: readonly VsdxElement[], bounds: Box, page: VsdxPage): Point {
   const shapes = elements.filter(({ kind }) => kind !== 'connector')
-  const obstacles = obstaclesAround(bounds, page.elements)
+  // A picture that covers most of a page is its ground.
+  const pictures = page.elements.filter(
+    (one) => one.kind === 'image' && !one.hidden && one.width * one.height < (page.width * page.height) / 2,
+  )
+  const obstacles = [...obstaclesAround(bounds, page.elements), ...pictures]
     .map(boxOf)
     .filter((one) => !shapes.every((shape) => standsOn(boxOf(shape), one)))
   // A border comes around what is there.

@@ -283,6 +283,21 @@ export function useDrawingClipboard(
     return step
   }
 
+  /** Where the pointer asked for what comes from elsewhere; else in the middle, beside what stands there. */
+  function placeFor(elements: readonly VsdxElement[], at: PastePlace | undefined): PastePlace {
+    // What was pasted right before may have come in only now.
+    const page = editor.page.value!
+    const middle = keptOn(page, elements, at ?? editor.stage.visibleMiddle())
+    const bounds = at ? undefined : selectionBounds(elements)
+    if (!bounds) return middle
+    const there = { ...bounds, x: middle.x - bounds.width / 2, y: middle.y - bounds.height / 2 }
+    const moved = elements.map((one) => shiftElement(one, there.x - bounds.x, there.y - bounds.y))
+    const free = uncoveringPlace(moved, there, page)
+    if (free.y + bounds.height <= page.height) return { ...free, isCorner: true }
+    const step = freeStep(moved)
+    return { x: there.x + step, y: there.y + step, isCorner: true }
+  }
+
   /** Moved by the step, or where the pointer asked for them. `growsPage`: it makes room for them. */
   function place(
     elements: readonly VsdxElement[],
@@ -370,7 +385,7 @@ export function useDrawingClipboard(
       (table ? drawingOfTable(table) : drawingOfImages(linked))
     if (drawing) {
       const converted = fittedOn(page, await elementsFromOfficeDrawing(await withSeenPictures(drawing)))
-      return isCurrent() ? place(converted, keptOn(page, converted, at ?? editor.stage.visibleMiddle()), 0) : []
+      return isCurrent() ? place(converted, placeFor(converted, at), 0) : []
     }
     const files = linked ? await collectOfficeImages(linked) : await convertMetafileImages(found.images)
     if (!isCurrent()) return []
@@ -395,7 +410,7 @@ export function useDrawingClipboard(
     ]
     if (!parts.length || !isCurrent()) return []
     const below = fittedOn(page, belowOneAnother(parts))
-    return place(below, keptOn(page, below, at ?? editor.stage.visibleMiddle()), 0)
+    return place(below, placeFor(below, at), 0)
   }
 
   return {
