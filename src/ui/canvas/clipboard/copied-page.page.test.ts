@@ -52,6 +52,11 @@ test.each<[what: string, html: string, written: string]>([
     '<li style="list-style-type: none;">☑ a</li><li style="list-style-type: none;">☐ b</li>',
   ],
   [
+    'words for those who listen to the page',
+    '<a>Book<i style="position:absolute;left:-9999px">in a new window</i></a><b style="position:absolute;width:1px;height:1px;overflow:hidden">Menu</b><i style="position:absolute;clip:rect(0px,0px,0px,0px)">!</i><b style="position:absolute;left:9px">!</b>',
+    '<a>Book</a><b style="position:absolute;left:9px">!</b>',
+  ],
+  [
     'words that stand beside or below one another',
     '<p style="display: flex"><b>1 kg</b><i>plums</i></p><p><b style="display: block">25 min</b><i>work</i></p>',
     '<p style="display: flex"><b>1 kg</b> <i>plums</i></p><p><b style="display: block">25 min</b><br><i>work</i></p>',

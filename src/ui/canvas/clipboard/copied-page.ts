@@ -201,6 +201,14 @@ function writeOutParts(page: ParentNode): void {
 const LINES = `${PARTS}, address, article, blockquote, br, div, dl, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, ul`
 const WORDS = 'a, abbr, b, button, cite, em, i, label, small, span, strong, time'
 
+/** Out of sight, or in a box of a pixel: pages say so to those who listen to them. */
+const isUnseen = ({ position, left, top, width, height, overflow, clip, clipPath }: CSSStyleDeclaration): boolean => {
+  if (!/absolute|fixed/.test(position)) return false
+  const isSmall = [width, height].every((side) => /^[01]px$/.test(side))
+  const isCut = /^rect\((?:[01]px[ ,]*){4}\)$/.test(clip) || /^inset\((?:50|100)%\)$/.test(clipPath)
+  return isCut || (isSmall && /hidden|clip/.test(overflow)) || [left, top].some((place) => parseFloat(place) < -900)
+}
+
 /**
  * Words that only stand apart by where the page puts them get a space or a line between them. Those within drawings, whose
  * looks stay with the page, would say nothing alone.
@@ -208,6 +216,10 @@ const WORDS = 'a, abbr, b, button, cite, em, i, label, small, span, strong, time
 export function writeOutPlaces(page: ParentNode): void {
   for (const drawing of page.querySelectorAll('svg')) drawing.remove()
   readPicturedEquations(page)
+  for (const part of page.querySelectorAll<HTMLElement>('[style*="position"]')) {
+    // Formulas may stand there for those whom the page shows a picture.
+    if (isUnseen(part.style) && !part.querySelector('math')) part.remove()
+  }
   const part = (words: ChildNode | null, mark: 'br' | 'space') => {
     const before = words?.previousSibling
     if (!words?.textContent || !before?.textContent) return
