@@ -51,6 +51,15 @@ test('"Cut" takes the chosen letters of an open text, not its shape', async () =
   await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toEqual(['Ship later'])
 })
 
+test('what is typed on a new shape with several texts takes the place of the first', async () => {
+  const { elements } = await open()
+  await page.getByRole('searchbox', { name: 'Search shapes' }).fill('titled step')
+  await button('Insert Titled Step').click()
+  await userEvent.keyboard('Quay{Escape}')
+  const texts = () => elements().map((one) => one.kind === 'shape' && one.geometry?.textSlots?.map(({ text }) => text))
+  await expect.poll(texts).toEqual([['Quay', 'Text']])
+})
+
 test('"Connector" stays chosen when it is pressed again for the next line', async () => {
   await open()
   await button('Connector').click()

@@ -94,6 +94,8 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
     }
   }
   watch(activeStencilId, (id) => void ensureVisioStencilLoaded(id), { immediate: true })
+  // Who opens or makes a stencil wants to see its shapes.
+  watch(activeStencilId, () => (shapeSearch.value = ''))
   // A search is for all shapes, also for those that nobody has looked at yet.
   watch(shapeSearch, (text) => text.trim() && STENCIL_TILES.forEach(({ id }) => void ensureVisioStencilLoaded(id)))
 
