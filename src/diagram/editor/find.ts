@@ -84,6 +84,11 @@ export function createDrawingFindSource(
       return { id, label, labelRange: [first, first + end - start], description: pageName, icon: 'shape' }
     },
     capability: () => ({ replace: true }),
+    nearest(matches) {
+      const places = new Map(drawing.pages.value.map(({ id }, index) => [id, index]))
+      const shown = places.get(selection.page.value?.id ?? NaN) ?? 0
+      return matches.find(({ pageId }) => places.get(pageId)! >= shown)
+    },
     reveal({ pageId, elementId }) {
       if (selection.page.value?.id !== pageId) selection.openPage(pageId)
       selection.select([elementId], { single: true })

@@ -128,6 +128,11 @@ export function useNavigation(
       }))
       state.apply(actions.toReversed())
     },
+    readFrom() {
+      const line = panes.topLine()
+      if (line === undefined) return wordView.value?.sourceOffset() ?? 0
+      return lineOffset(document.value.content, Math.floor(line))
+    },
     reveal({ anchor }) {
       // Only matches of the same section count: the others may not be drawn.
       const section = preview.value?.sectionAt(anchor.start)

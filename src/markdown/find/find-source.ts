@@ -11,6 +11,8 @@ export interface MarkdownMatch {
 export interface MarkdownFindPorts {
   document(): MarkdownSnapshot
   replace(ranges: readonly SourceRange[], text: string): void
+  /** In the source, where what is seen begins. */
+  readFrom(): number
   reveal(match: MarkdownMatch): unknown
   highlight(matches: readonly MarkdownMatch[], activeId: string): void
 }
@@ -26,7 +28,7 @@ export function withMarks(content: string, { start, end }: SourceRange): SourceR
 
 /** The source text as the find box searches it. */
 export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSource<MarkdownMatch> {
-  const { document, replace, reveal, highlight } = ports
+  const { document, replace, readFrom, reveal, highlight } = ports
   return {
     async search(query, options) {
       const { matches, total } = findMarkdownText(document().content, query, options)
@@ -45,6 +47,10 @@ export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSo
       ...(preview && { labelRange: [preview.range.start, preview.range.end] as const }),
     }),
     capability: () => ({ replace: true }),
+    nearest(matches) {
+      const start = readFrom()
+      return matches.find(({ anchor }) => anchor.start >= start)
+    },
     reveal,
     highlight,
     replaceOne(match, text) {

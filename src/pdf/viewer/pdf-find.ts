@@ -130,6 +130,7 @@ export interface PdfFindPort {
   reveal(match: PdfFindMatch): void
   highlight(matches: readonly PdfFindMatch[], activeId: string): void
   pageLabel(pageNumber: number): string
+  nearest(matches: readonly PdfFindMatch[]): PdfFindMatch | undefined
 }
 
 /** Searches the text of all pages, page by page. */
@@ -161,6 +162,7 @@ export function createPdfFindSource(port: PdfFindPort): EditorFindSource<PdfFind
       description: port.pageLabel(pageNumber),
     }),
     capability: () => ({ replace: false }),
+    nearest: port.nearest,
     reveal: port.reveal,
     highlight: port.highlight,
     revision: port.document,

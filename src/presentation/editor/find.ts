@@ -122,6 +122,7 @@ export function createDeckFindSource(
       return { id, label, labelRange: [first, first + end - start], description, icon: 'slide' }
     },
     capability: () => ({ replace: true }),
+    nearest: (matches) => matches.find(({ number }) => number > selection.slideIndex.value),
     reveal({ slideId, elementId, row, column, part }) {
       selection.selectSlide(slideId)
       if (part === 'notes') showNotes()

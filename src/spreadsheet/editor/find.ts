@@ -124,6 +124,16 @@ export function useWorkbookFind(
         description: `${describe(found.field)}: ${found.text}`,
         icon: 'search',
       }),
+      nearest(matches) {
+        const places = new Map(workbook.snapshot.value.workbook.worksheets.map(({ id }, index) => [id, index]))
+        const shown = places.get(workbook.sheet.value.id)!
+        const { value: active } = selection.active
+        return matches.find(({ found: { sheetId, address } }) => {
+          if (places.get(sheetId) !== shown) return places.get(sheetId)! > shown
+          const { row, column } = parseCellAddress(address)
+          return row > active.row || (row === active.row && column >= active.column)
+        })
+      },
       reveal({ found }) {
         selection.focusRange(found.address, found.sheetId)
         tellIfHidden(found.address)

@@ -53,6 +53,16 @@ test('steps through the matches and around the ends', async () => {
   expect(highlight).toHaveBeenLastCalledWith([], '')
 })
 
+test.each([
+  ['on', 1, '2'],
+  ['back', -1, '0'],
+] as const)('goes %s from what is read', async (_, step, expected) => {
+  const { find, revealed } = setUp('a-a-a', {}, { nearest: ([, second]) => second })
+  await find.setQuery('a')
+  await find.submit(step)
+  expect(revealed).toEqual([expected])
+})
+
 test('goes to the first match when Enter comes before the answer', async () => {
   const { find, revealed } = setUp('b-a')
   void find.setQuery('a')

@@ -29,6 +29,8 @@ export interface EditorFindSource<Match extends FindMatch = FindMatch> {
   }>
   describe(match: Match): FindResultItem
   capability(): { readonly replace?: boolean }
+  /** The first one that doesn't lie before what is read or worked on: from there one goes on. */
+  nearest?(matches: readonly Match[]): Match | undefined
   /** Brings the match into view and shows it as the current one. */
   reveal(match: Match): unknown
   /** Paints the matches in the document; an empty list takes all marks away. */
@@ -130,6 +132,11 @@ export function useFindReplace<Match extends FindMatch>(
     await source.value?.reveal(match)
   }
   const activePosition = () => matches.value.findIndex(({ id }) => id === activeId.value)
+  /** The match from which one goes on reading; after the last one, the first. */
+  function nearestPosition() {
+    const nearest = source.value?.nearest?.(matches.value)
+    return nearest ? matches.value.indexOf(nearest) : 0
+  }
 
   const items = computed(() => {
     const { value } = source
@@ -200,7 +207,8 @@ export function useFindReplace<Match extends FindMatch>(
       const { length } = matches.value
       if (!length) return
       const position = activePosition()
-      const next = position < 0 ? (step > 0 ? 0 : length - 1) : (position + step + length) % length
+      const from = position < 0 ? nearestPosition() - Number(step > 0) : position
+      const next = (from + step + length) % length
       await activate(matches.value[next]!)
     },
     clear() {
@@ -211,7 +219,7 @@ export function useFindReplace<Match extends FindMatch>(
       total.value = 0
     },
     async replaceCurrent() {
-      const position = Math.max(0, activePosition())
+      const position = activePosition() < 0 ? nearestPosition() : activePosition()
       const match = matches.value[position]
       if (!canReplace.value || !match) return
       const others = total.value - 1

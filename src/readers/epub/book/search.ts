@@ -7,6 +7,8 @@ export interface EpubSearchResult {
   readonly index: number
   /** Number of the match in its chapter, from 0. */
   readonly occurrence: number
+  /** How much of its chapter's text stands before it, from 0 to 1. */
+  readonly fraction: number
   readonly before: string
   readonly match: string
   readonly after: string
@@ -38,6 +40,7 @@ export async function* searchEpubBook(
       yield {
         index: item.index,
         occurrence,
+        fraction: from / text.length,
         before: text
           .slice(Math.max(0, from - 32), from)
           .replace(/\s+/g, ' ')

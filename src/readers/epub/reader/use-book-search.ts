@@ -2,9 +2,12 @@ import { computed, shallowReactive } from 'vue'
 import type { EpubBook } from '../book/book'
 import { searchEpubBook, type EpubSearchResult } from '../book/search'
 import type { EpubTarget } from '../renderer/reading-order'
+import type { EpubLocation } from '../renderer/renderer'
 
 export interface BookSearchPort {
   book(): EpubBook | undefined
+  /** What is read. */
+  location(): EpubLocation | undefined
   go(target: EpubTarget): void
   clearHit(): void
   report(error: unknown): void
@@ -14,7 +17,7 @@ const limit = 300
 const typingPause = 300
 
 /** Searching the whole book: one search at a time, and its results as they come. */
-export function useBookSearch({ book, go, clearHit, report }: BookSearchPort) {
+export function useBookSearch({ book, location, go, clearHit, report }: BookSearchPort) {
   const state = shallowReactive({
     query: '',
     results: [] as readonly EpubSearchResult[],
@@ -29,7 +32,9 @@ export function useBookSearch({ book, go, clearHit, report }: BookSearchPort) {
   let running: AbortController | undefined
   let pause: ReturnType<typeof setTimeout> | undefined
 
-  async function search(query = state.query): Promise<void> {
+  let searched = Promise.resolve()
+  const search = (query = state.query): Promise<void> => (searched = find(query))
+  async function find(query: string): Promise<void> {
     clearTimeout(pause)
     running?.abort()
     const run = new AbortController()
@@ -60,6 +65,17 @@ export function useBookSearch({ book, go, clearHit, report }: BookSearchPort) {
     }
   }
 
+  /** The match from which one goes on reading; after the last one, the first. */
+  function nearest() {
+    const place = location()
+    if (!place) return 0
+    // Letters aren't spread evenly over the pages of a chapter.
+    const start = place.chapterFraction - 2 / place.pages
+    const isAhead = ({ index, fraction }: EpubSearchResult) =>
+      index > place.index || (index === place.index && fraction >= start)
+    return Math.max(0, state.results.findIndex(isAhead))
+  }
+
   function activate(position: number) {
     const result = state.results[position]
     if (!result) return
@@ -76,13 +92,14 @@ export function useBookSearch({ book, go, clearHit, report }: BookSearchPort) {
       clearTimeout(pause)
       pause = setTimeout(() => search(), typingPause)
     },
-    /** The next or previous match, or a search for what was typed since. */
-    submit(step: 1 | -1) {
-      const { results, ran, query, active } = state
-      if (results.length === 0 || ran !== query.trim()) return search()
-      const from = active < 0 && step < 0 ? 0 : active
+    /** The next or previous match of what was typed, as soon as all are found. */
+    async submit(step: 1 | -1) {
+      if (state.ran !== state.query.trim()) void search()
+      await searched
+      const { results, active } = state
+      if (results.length === 0) return
+      const from = active < 0 ? nearest() - Number(step > 0) : active
       activate((from + step + results.length) % results.length)
-      return Promise.resolve()
     },
     stop() {
       clearTimeout(pause)

@@ -260,6 +260,7 @@ export function useEpubReader(options: ReaderOptions) {
   }
   const search = useBookSearch({
     book: () => book.value,
+    location: () => location.value,
     go: (target) => go(target),
     clearHit: () => renderer.value?.setSearchHit(),
     report,

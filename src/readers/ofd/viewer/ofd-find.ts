@@ -29,6 +29,7 @@ export interface OfdFindPort {
   reveal(match: OfdFindMatch): void
   highlight(matches: readonly OfdFindMatch[], activeId: string): void
   pageLabel(page: number): string
+  nearest(matches: readonly OfdFindMatch[]): OfdFindMatch | undefined
 }
 
 /** Chinese characters are twice as wide as letters. */
@@ -104,6 +105,7 @@ export function createOfdFindSource(port: OfdFindPort): EditorFindSource<OfdFind
       description: port.pageLabel(page),
     }),
     capability: () => ({ replace: false }),
+    nearest: port.nearest,
     reveal: port.reveal,
     highlight: port.highlight,
     revision: port.revision,

@@ -114,6 +114,12 @@ export function usePageView(
     return { x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) }
   }
 
+  /** Gives whether a place lies above what is seen now; its offset is a share of its page's height. */
+  function passed() {
+    const [active, top] = [activePage.value, partInView()?.y ?? 0]
+    return (page: number, offset = 0) => page < active || (page === active && offset < top)
+  }
+
   /** The offset is a share of the page's height. What stands there comes into that part of the view. */
   function goToPage(page: number, offset = 0, part: keyof typeof partsOfView = 'upper') {
     const target = Math.min(sizes.value.length, Math.max(1, page))
@@ -257,5 +263,19 @@ export function usePageView(
     goToPage(page)
   })
 
-  return { zoom, scale, activePage, layout, scrolled, partInView, goToPage, setZoom, fit, fitTurned, wheel, touch }
+  return {
+    zoom,
+    scale,
+    activePage,
+    layout,
+    scrolled,
+    partInView,
+    passed,
+    goToPage,
+    setZoom,
+    fit,
+    fitTurned,
+    wheel,
+    touch,
+  }
 }

@@ -102,6 +102,7 @@ export function useDocxFind(
     | 'i18n'
     | 'reviewUser'
     | 'trackingEnabled'
+    | 'isAboveWindow'
   >,
 ): DocxFind {
   const matches = shallowRef<readonly DocxMatch[]>([])
@@ -177,6 +178,8 @@ export function useDocxFind(
       const start = preview.indexOf(text)
       return { id, label: preview, ...(start < 0 ? {} : { labelRange: [start, start + text.length] as const }) }
     },
+    nearest: (found) =>
+      found.find(({ inside, blockId }) => !editor.isAboveWindow(inside ? inside[0]!.at?.blockId : blockId)),
     reveal(match) {
       const { inside, blockId, start, end } = match
       if (!inside) return editor.revealText(blockId, start, end)

@@ -23,6 +23,7 @@ export interface DocxNavigation {
   readonly navigationBookmarks: ComputedRef<readonly BookmarkListing[]>
   /** The block at the top of the window. */
   readonly viewportBlockId: Ref<string | undefined>
+  isAboveWindow(blockId: string | undefined): boolean
   /** The heading of the outline whose menu was asked for last. */
   readonly pressedHeading: ShallowRef<{ readonly heading: OutlineHeading; readonly event: MouseEvent } | undefined>
   revealOutlineItemById(id: string): Promise<void>
@@ -82,6 +83,8 @@ export function useDocxNavigation(
     outline,
     pressedHeading: shallowRef(),
     viewportBlockId,
+    isAboveWindow: (blockId) =>
+      (places.value.get(blockId ?? '') ?? Infinity) < (places.value.get(viewportBlockId.value ?? '') ?? 0),
     activeOutlineItemId: computed(() => {
       const top = viewportBlockId.value
       const caret = editor.snapshot.value.selection?.anchor.blockId
