@@ -86,7 +86,9 @@ async function showDocument() {
 async function goToPage(tab) {
   const slide = tab.locator('.qrn-kit-pptx-slide-list .qrn-kit-ui-slide-thumbnail').nth(page - 1)
   const target = tab.locator(`[data-page-number="${page}"], [data-page-index="${page - 1}"]`).first()
+  const drawn = tab.locator('.qrn-kit-vsdx-editor .qrn-kit-ui-sheet-tabs__tab').nth(page - 1)
   if ((await slide.count()) > 0) await slide.click()
+  else if ((await drawn.count()) > 0) await drawn.click()
   else if ((await target.count()) > 0) await target.evaluate((element) => element.scrollIntoView())
   else console.log(`Page ${page} isn't there.`)
 }

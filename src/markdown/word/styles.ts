@@ -115,7 +115,10 @@ export function markdownWordStyles(): WordStyle[] {
         spaceAfterPt: 8,
         lineSpacing: 1.15,
         shading: codeShading,
+        contextualSpacing: true,
       },
+      // Code right below other code is a block of its own: paper is seen between them.
+      __paragraphBorders: [{ side: 'between', val: 'single', sz: 64, space: 0, color: 'FFFFFF' }],
       textFormat: mono,
     },
     {

@@ -57,6 +57,24 @@ it('keeps links, each line of them, and drops those that lead nowhere', async ()
   expect(texts.slice(2)).toEqual([toSecondPage, toSecondPage])
 })
 
+it('leaves no failure behind when it is given up while a picture is read', async () => {
+  const unheard: unknown[] = []
+  const hear = (event: PromiseRejectionEvent) => void unheard.push(event.reason)
+  window.addEventListener('unhandledrejection', hear)
+  const given = new AbortController()
+  const linkTarget = () => {
+    for (const end = performance.now() + 50; performance.now() < end;);
+    given.abort()
+    return undefined
+  }
+  const ship = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAAAAACH5BAEAAAAALAAAAAABAAEAAAICRAEAOw=='
+  const pages = [page(`<img src="${ship}" width="40" height="40"><a href="#ship">Ship</a>`)]
+  await expect(capturePages(pages, { signal: given.signal, linkTarget })).rejects.toThrow('abort')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  window.removeEventListener('unhandledrejection', hear)
+  expect(unheard).toEqual([])
+})
+
 it('draws lines that are layers of a background', async () => {
   const black = 'linear-gradient(#000 0 0)'
   const layers = [

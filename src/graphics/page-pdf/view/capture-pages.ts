@@ -191,7 +191,7 @@ class PageCapture {
     const scope = this.scopes.at(-1)!
     if (!clip || isInside(rect, clip)) {
       scope.bounds = around(rect, scope.bounds)
-      scope.placed.push({ items, layer, phase })
+      scope.placed.push({ items: heardLater(items), layer, phase })
       return
     }
     const [width, height] = [clip.right - clip.left, clip.bottom - clip.top]
@@ -200,7 +200,7 @@ class PageCapture {
     const seen: Rectangle = this.space.rectangle({ left: clip.left, top: clip.top, width, height })
     const cut = (inside: readonly PageItem[]): readonly PageItem[] =>
       inside.length > 0 ? [{ kind: 'group', clip: seen, items: inside }] : inside
-    scope.placed.push({ items: 'length' in items ? cut(items) : items.then(cut), layer, phase })
+    scope.placed.push({ items: heardLater('length' in items ? cut(items) : items.then(cut)), layer, phase })
   }
 
   /** One picture that can't be read doesn't keep the page back. */
@@ -333,9 +333,7 @@ class PageCapture {
     outer.bounds = around(scope.bounds, outer.bounds)
     const before = outer.placed.slice(first)
     const items = inOrder(scope.placed).then((inside) => scope.finish(inside, bounds, () => inOrder(before)))
-    // Whoever waits for the page hears of a failure.
-    items.catch(() => {})
-    outer.placed.push({ items, layer: scope.facts.layer, phase: 2 })
+    outer.placed.push({ items: heardLater(items), layer: scope.facts.layer, phase: 2 })
   }
 
   private styleOf(element: Element): CSSStyleDeclaration {
@@ -532,6 +530,12 @@ function seenOf(bounds: Edges, seen: Edges | undefined): Edges {
     right: Math.min(bounds.right, seen.right),
     bottom: Math.min(bounds.bottom, seen.bottom),
   }
+}
+
+/** Of a failure hears whoever waits for the page, which may be given up before. */
+function heardLater(items: Items): Items {
+  if (!('length' in items)) items.catch(() => {})
+  return items
 }
 
 async function inOrder(placed: readonly Placed[]): Promise<readonly PageItem[]> {
