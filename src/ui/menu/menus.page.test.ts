@@ -57,6 +57,11 @@ test('a dropdown works by keyboard and marks what its trigger shows', async () =
   await menuShown()
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect([open(), document.activeElement]).toEqual([null, trigger]))
+
+  await userEvent.click(trigger)
+  await menuShown()
+  await userEvent.keyboard('{ArrowUp}')
+  await focusedText('10')
 })
 
 test('letters typed before a menu has the keyboard are for the menu', async () => {
