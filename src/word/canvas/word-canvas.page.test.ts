@@ -794,7 +794,7 @@ test('what comes into the pages right before an input method begins is seen afte
   place.parentElement!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   const at = { blockId: 'p0', offset: 3 }
   controller.execute({ type: 'text.insert', at, text: '!' })
-  await nextTick()
+  await caret('p1', 3)
   host.dispatchEvent(new CompositionEvent('compositionstart'))
   await new Promise((resolve) => setTimeout(resolve, 50))
   place.appendData('漢')
