@@ -139,17 +139,20 @@ function typeOver(edit: DocumentEdit, at: WordPosition, text: string, around: Ar
 
 /** A list's number looks as the end of its paragraph: where that changes with the text, it is part of the same change. */
 function markFormatChange(
-  { settings: { actor: author, date } }: DocumentEdit,
-  { children, __paragraphMarkFormat: before = {}, markFormatRevision: known }: ParagraphBlock,
+  edit: DocumentEdit,
+  { id: blockId, children, __paragraphMarkFormat: before = {}, markFormatRevision: known }: ParagraphBlock,
   next: TextFormat,
 ): ParagraphBlock['markFormatRevision'] {
   if (known) return isSameFormat(next, known.previousFormat ?? {}) ? undefined : known
   if (isSameFormat(next, before)) return undefined
+  const { actor: author, date } = edit.settings
   let id: string | undefined
   walkNodes(children, (node) => {
     const isOwn = node.type === 'revision' && node.changeType === 'format' && node.author === author
     if (isOwn && node.date === date) id ??= node.revisionId
   })
+  // Of some paragraphs nothing but the end is chosen.
+  if (edit.isTracked) id ??= edit.revisionId('format', { blockId, paragraphFormat: true })
   return id === undefined ? undefined : { id, author, date, previousFormat: before }
 }
 

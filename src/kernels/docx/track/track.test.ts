@@ -270,13 +270,20 @@ test('returning to the format of before ends the change', () => {
   expect(kernel.document).toMatchObject({ blocks, revisions: [] })
 })
 
-test('the number of a clause that gets another look has that as part of the change', () => {
-  const kernel = openDocument(body('abc'))
+test.each([
+  ['its words', 0],
+  ['nothing but its end', 3],
+])('the number of a clause that gets another look by %s has that as part of the change', (_, from) => {
+  const kernel = openDocument(body('abc', 'def'))
   const { blocks } = kernel.document
   const format = (bold: boolean) =>
     run(
       kernel,
-      { type: 'text.format', range: range(kernel, 0, 0, 0, 3), format: { bold } },
+      {
+        type: 'text.format',
+        range: from === 0 ? range(kernel, 0, 0, 0, 3) : range(kernel, 0, 3, 1, 0),
+        format: { bold },
+      },
       { intents: [{ tracked: true }] },
     )
   format(true)
