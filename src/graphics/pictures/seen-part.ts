@@ -14,6 +14,10 @@ export interface PictureFrame {
   readonly line?: { readonly color: string; readonly width: number }
   /** The colour of the picture, "#rrggbb", that lets through what lies behind. */
   readonly clearColor?: string
+  /** The steps of an SVG filter that changes the picture's colours. */
+  readonly recoloring?: string
+  /** From 0, invisible, to 1. */
+  readonly opacity?: number
 }
 
 interface SizedPicture {
@@ -49,15 +53,23 @@ function clearFilter(color: string): string {
 /** What a frame shows of a picture, as an SVG picture of that part. Nothing for a `src` that can't stand in one. */
 export function seenPart(
   src: string,
-  { width, height, picture = { x: 0, y: 0, width, height }, flipH, flipV, outline, line, clearColor }: PictureFrame,
+  { width, height, picture = { x: 0, y: 0, width, height }, ...look }: PictureFrame,
 ): string | undefined {
+  const { flipH, flipV, outline, line, clearColor, recoloring, opacity = 1 } = look
   if (!canStandInSvg({ src, width, height })) return undefined
   const place = `x="${picture.x}" y="${picture.y}" width="${picture.width}" height="${picture.height}"`
   const flip = `translate(${flipH ? width : 0} ${flipV ? height : 0}) scale(${flipH ? -1 : 1} ${flipV ? -1 : 1})`
   const turn = flipH || flipV ? ` transform="${flip}"` : ''
   const clear = clearColor && /^#[\da-f]{6}$/i.test(clearColor) ? clearFilter(clearColor) : ''
   const filter = clear && ' filter="url(#c)"'
-  const image = `${clear}<image href="${escapeHtml(src)}" ${place} preserveAspectRatio="none"${turn}${filter}/>`
+  const shown = `${clear}<image href="${escapeHtml(src)}" ${place} preserveAspectRatio="none"${turn}${filter}/>`
+  const recolor =
+    recoloring &&
+    `<filter id="r" x="0" y="0" width="1" height="1" color-interpolation-filters="sRGB">${recoloring}</filter>`
+  const image =
+    recolor || opacity < 1
+      ? `${recolor ?? ''}<g opacity="${opacity}"${recolor ? ' filter="url(#r)"' : ''}>${shown}</g>`
+      : shown
   const path = outline && `<path d="${escapeHtml(outline)}"`
   // The outer half of the line is cut off.
   const edge =

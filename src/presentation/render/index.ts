@@ -3,6 +3,7 @@ export { autoNumberLabels, formatAutoNumber, nextAutoNumberLabel, showsBullet } 
 export { type LinkTarget, resolveLinkTarget, type ShownSlide, slideShowSlides, type SlideTarget } from './links'
 export { RenderedSlide, type SlideOptions } from './slide'
 export { createPartSource, PartCache, type PartResource, type PartSource, type SlideSource } from './source'
+export { recoloringSteps } from './paint/picture-effects'
 export { croppedBox } from './paint/picture-fill'
 export { type Warp, warpOf } from './text/warp-shapes'
 export { wholeFamilyOf, withSharedCut } from './text/fonts'

@@ -165,12 +165,15 @@ test('other editors get colours of six digits with their opacity, and pictures t
 
 test('pictures go as they are seen, and shapes as they point', () => {
   const src = 'data:image/png;base64,AA=='
-  const picture = { ...box, id: '2', type: 'image', src, crop: { left: 0.5 }, shapeType: 'ellipse' } as const
+  const imageEffects = { opacity: 0.3, grayscale: true }
+  const crop = { left: 0.5 }
+  const picture = { ...box, id: '2', type: 'image', src, crop, imageEffects, shapeType: 'ellipse' } as const
   const arrow = { ...box, id: '3', type: 'shape', shapeType: 'rightArrow', flipH: true } as const
   const [cut, turned] = officeDrawingOf([picture, arrow], size)!.elements
   expect(cut).toMatchObject({ kind: 'image', shapeType: 'ellipse' })
   const svg = atob(cut!.src!.replace(/^data:image\/svg\+xml;base64,/, ''))
   expect(svg).toContain(`x="${-box.width}" y="0" width="${2 * box.width}" height="${box.height}"`)
+  expect(svg).toMatch(/type="saturate" values="0".*opacity="0.3"/)
   expect(turned!.geometry!.paths[0]!.transform).toMatch(/scale\(-1 1\)$/)
 })
 

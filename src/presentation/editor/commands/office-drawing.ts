@@ -45,7 +45,7 @@ import {
   type PptxTextElement,
   withEnds,
 } from '../../model'
-import { autoNumberLabels, croppedBox, showsBullet, withSharedCut } from '../../render'
+import { autoNumberLabels, croppedBox, recoloringSteps, showsBullet, withSharedCut } from '../../render'
 import { INSETS, measureText } from '../../session'
 import { writtenText } from '../text/equations'
 import { legibleTexts } from './legible-texts'
@@ -159,16 +159,18 @@ function marginsOf({ padding, wrap, paragraphs: [first] }: PptxTextElement): Dra
 const fontScaleOf = ({ autoFit }: Partial<Pick<PptxTextElement, 'autoFit'>>): number =>
   autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) / 100 : 1
 
-/** What is seen of a picture: other editors know no crop, and no colour that lets through. */
+/** What is seen of a picture: other editors know no crop, no colour that lets through, and no other colours. */
 function seenSource(
   src: string,
   { width, height, flipH, flipV }: PptxElement,
   { crop, fillRect, imageEffects }: Pick<PptxImageElement, 'crop' | 'fillRect' | 'imageEffects'>,
 ): string {
-  const { from = '', to } = imageEffects?.colorChange ?? {}
+  const { colorChange, opacity = 1 } = imageEffects ?? {}
+  const { from = '', to } = colorChange ?? {}
+  const recoloring = recoloringSteps(imageEffects)
   const clearColor = to === 'transparent' || alphaOf(to) === 0 ? normalizeHexColor(from) : undefined
   const isCut = [crop, fillRect].some((rect) => Object.values(rect ?? {}).some((side) => side !== 0))
-  if (!isCut && !flipH && !flipV && !clearColor) return src
+  if (!isCut && !flipH && !flipV && !clearColor && !recoloring && opacity === 1) return src
   const whole = croppedBox(crop, fillRect)
   const picture = {
     x: whole.left * width,
@@ -176,7 +178,7 @@ function seenSource(
     width: whole.width * width,
     height: whole.height * height,
   }
-  return seenPart(src, defined({ width, height, picture, flipH, flipV, clearColor })) ?? src
+  return seenPart(src, defined({ width, height, picture, flipH, flipV, clearColor, recoloring, opacity })) ?? src
 }
 
 /** The same for programs that take one picture and nothing else. */
@@ -213,7 +215,7 @@ function drawingElements(element: PptxElement): DrawingElement[] {
   const { fillImage } = element as PptxPaint
   if (drawn?.kind !== 'shape' || !fillImage?.src) return drawn ? [drawn] : []
   const { text, textRuns: _runs, textFormat: _format, fill: _fill, fillGradient: _gradient, ...look } = drawn
-  const src = seenSource(fillImage.src, element, fillImage)
+  const src = seenSource(fillImage.src, element, defined({ ...fillImage, imageEffects: fillImage.effects }))
   const picture: DrawingElement = { ...look, kind: 'image', src, altText: '' }
   const words = { ...drawn, id: `${drawn.id}-text`, fill: 'none', stroke: 'none', fillGradient: undefined }
   return [picture, ...(text ? [words] : [])].map(defined)
