@@ -133,12 +133,13 @@ function fieldsOf(stencil: string, { id, name, width, height }: Master): Fields 
 export const stencilPresets = ({ id, size, paint }: StencilEntry, lines: string): ShapePreset[] =>
   presetsOf(id, readMasters(lines, size, paint))
 
-/** Pictures are black, and their texts stand below them. */
+/** Pictures are black, and their texts stand below them, however many lines they have. */
 export const iconPresets = ({ id, numbers }: IconStencil, rows: readonly IconRow[]): ShapePreset[] =>
   presetsOf(id, iconMasters(numbers, rows)).map((preset) => ({
     ...preset,
     fill: '#000000',
     textMargins: { left: -24, right: -24, top: preset.height + 2, bottom: -22 },
+    verticalAlignment: 'top',
   }))
 
 function presetsOf(stencil: string, masters: readonly Master[]): ShapePreset[] {
