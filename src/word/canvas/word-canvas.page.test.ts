@@ -17,8 +17,8 @@ import { WordCanvas } from '.'
 import { caretAt } from './selection/document-ranges'
 
 /** A canvas with a controller behind it, as an editor has it. */
-async function mountCanvas(blocks: readonly WordBlock[], props: object = {}, { sections } = createBlankDocument('')) {
-  const controller = new WordEditorController({ document: { ...createBlankDocument(''), sections, blocks } })
+async function mountCanvas(blocks: readonly WordBlock[], props: object = {}, blank = createBlankDocument('')) {
+  const controller = new WordEditorController({ document: { ...blank, blocks } })
   await controller.ready()
   const snapshot = shallowRef(controller.getSnapshot())
   const release = controller.subscribeView((event) => (snapshot.value = event.snapshot))
@@ -1542,6 +1542,25 @@ test('where two content controls touch, one writes in the one that is pressed, o
   await press(1, 'right')
   await userEvent.keyboard(`{Shift>}${'{ArrowLeft}'.repeat(8)}{/Shift}Eve`)
   await expect.poll(said).toEqual(['Ida', 'Eve'])
+})
+
+test('Tab and Enter leave the choice of a list as it is, and one writes right behind it', async () => {
+  const field = (id: string, text: string) =>
+    ({ id, type: 'inlineGroup', contentControlId: id, children: createParagraph(id, text).children }) as const
+  const choices = ['Noon', 'Night'].map((text) => ({ text, value: text }))
+  const controls = [
+    { id: 'time', type: 'dropDownList', choices },
+    { id: 'name', type: 'text' },
+  ].map((control) => ({ ...control, inlineNodeId: control.id, blockIds: ['a'] }))
+  const children = [field('time', 'Noon'), ...createParagraph('by', ' by ').children, field('name', 'Ida')]
+  const blank = { ...createBlankDocument(''), contentControls: controls }
+  const { caret, texts } = await mountCanvas([{ ...createParagraph('a'), children }], {}, blank)
+  await caret('a', 0, 4)
+  await userEvent.keyboard('{Enter}{Tab}Eve{Tab}{Tab}Ann')
+  await expect.poll(texts).toEqual(['Noon by Ann'])
+  await caret('a', 4)
+  await userEvent.keyboard('ish')
+  await expect.poll(texts).toEqual(['Noonish by Ann'])
 })
 
 test('the end of a text is shown where it is a picture, too', async () => {

@@ -1,7 +1,8 @@
 import { computed, nextTick, shallowRef, watch } from 'vue'
-import { type ContentControl, controlAt, formListAt, hasLockedContents, isFormOnly } from '@/word/model'
+import { type ContentControl, controlAt, fieldAround, formListAt, hasLockedContents, isFormOnly } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
+import { isCollapsed, isSamePosition } from '../selection/document-ranges'
 
 /** The list or date that the caret stands in, and where its button belongs, in pixels of the canvas's viewport. */
 export function useControlChoice(
@@ -21,6 +22,13 @@ export function useControlChoice(
     const found = controlAt(document, selection)
     return found && (found.choices || found.date) && !hasLockedContents(found) ? found : undefined
   })
+  /** Right before and behind a list one writes, unless only what is filled in may be changed. */
+  const takesLetters = computed(() => {
+    const { document, selection } = props
+    if (!document || !selection || !isCollapsed(selection) || isFormOnly(document)) return true
+    const field = fieldAround(document, selection)
+    return !field || ![field.anchor, field.focus].some((edge) => isSamePosition(edge, selection.focus))
+  })
   const place = shallowRef<{ readonly left: number; readonly top: number; readonly height: number }>()
   watch(
     [control, drawn],
@@ -38,5 +46,5 @@ export function useControlChoice(
     },
     { flush: 'post' },
   )
-  return { control, place }
+  return { control, place, takesLetters }
 }

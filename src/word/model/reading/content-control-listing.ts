@@ -220,7 +220,8 @@ export function takesLines(document: WordDocument, selection: WordSelection): bo
 export function takesWordsOnly(document: WordDocument, selection: WordSelection): boolean {
   if (isFormOnly(document)) return true
   const control = document.contentControls.length > 0 ? controlAt(document, selection) : undefined
-  if (control?.type === undefined || control.type === 'richText' || !isTypedIn(control)) return false
+  if (control?.type === undefined || control.type === 'richText') return false
+  if (!isTypedIn(control) && (control.type !== 'dropDownList' || hasLockedContents(control))) return false
   // Before a field that was filled in, one writes beside it.
   const { anchor, focus } = selection
   const isCaret = anchor.blockId === focus.blockId && anchor.offset === focus.offset
@@ -242,7 +243,10 @@ export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelec
   })
   const isBox = ({ formField }: FieldNode) => formField?.checkBox !== undefined && formField.enabled !== false
   const isFilledIn = (node: FieldNode) => isFormText(node) || isFormList(node) || isBox(node)
-  const older = paragraphs.flatMap((paragraph) => formFieldsOf(paragraph, isFilledIn).map(({ range }) => range))
+  // Where all text can be changed, older fields are like any other words.
+  const older = isFormOnly(document)
+    ? paragraphs.flatMap((paragraph) => formFieldsOf(paragraph, isFilledIn).map(({ range }) => range))
+    : []
   const fields = [...controls, ...older].toSorted((a, b) => compare(a.anchor, b.anchor) || compare(a.focus, b.focus))
   const [start, end] = compare(anchor, focus) <= 0 ? [anchor, focus] : [focus, anchor]
   const isIn = (field: TextRange) => compare(field.anchor, start) <= 0 && compare(end, field.focus) <= 0

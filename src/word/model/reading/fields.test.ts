@@ -37,7 +37,11 @@ test('Tab reaches the texts and boxes of older forms, and fields that touch each
     field('end', 'FORMTEXT', 'end', {}),
     field('list', 'FORMDROPDOWN', '', { choice: 'a', choices: ['a', 'b'] }),
   ]
-  const document = { ...createBlankDocument('Form'), blocks: [{ ...createParagraph('p'), children }] }
+  const document = {
+    ...createBlankDocument('Form'),
+    blocks: [{ ...createParagraph('p'), children }],
+    documentProtection: { mode: 'forms' as const },
+  }
   const place = (offset: number) => ({ blockId: 'p', offset })
   const stops: string[] = []
   let stop: TextRange = { anchor: place(0), focus: place(0) }
