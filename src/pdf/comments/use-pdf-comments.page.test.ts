@@ -61,6 +61,11 @@ test('the host hears of new comments and answers, and its failures undo nothing'
     { ...shared, kind: 'reply', messageId: comments.activeId.value, text: 'I see', revision: 2 },
   ])
   expect([onError.mock.calls.length, comments.annotations.value.length]).toEqual([1, 2])
+
+  // However late somebody writes it, what stands above is read first.
+  comments.anchor.value = { pageNumber: 1, rect: { x: 0.1, y: 0.01, width: 0.2, height: 0.01 }, quote: '' }
+  await comments.add('Title?')
+  expect(comments.items.value.map(({ text }) => text)).toEqual(['Title?', 'Look here', 'I see'])
   scope.stop()
 })
 

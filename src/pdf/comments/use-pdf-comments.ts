@@ -87,6 +87,14 @@ export const longestQuote = 2048
 const pointSize = 0.025
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 
+/** Files have comments as they were written. Answers keep that order. */
+const inReadingOrder = (comments: readonly PdfComment[]): readonly PdfComment[] =>
+  comments.toSorted((a, b) =>
+    a.parentId !== undefined || b.parentId !== undefined
+      ? Number(a.parentId !== undefined) - Number(b.parentId !== undefined)
+      : a.pageNumber - b.pageNumber || a.rect.y - b.rect.y || a.rect.x - b.rect.x,
+  )
+
 /** Comments are annotations of the document: each change writes new bytes, which the viewer takes over. */
 export function usePdfComments(ports: PdfCommentsPorts) {
   const open = ref(false)
@@ -102,7 +110,7 @@ export function usePdfComments(ports: PdfCommentsPorts) {
   let generation = 0
 
   const annotations = computed((): readonly PdfComment[] => ports.model()?.annotations.value ?? [])
-  const comments = computed(() => annotations.value.filter(({ type }) => type !== 'Link'))
+  const comments = computed(() => inReadingOrder(annotations.value.filter(({ type }) => type !== 'Link')))
   const anchors = computed(() => comments.value.filter(({ parentId }) => parentId === undefined))
   const currentUser = computed((): PdfCommentAuthor => ports.currentUser() ?? { name: ports.text('pdf.author') })
   const items = computed(() => toPdfCommentItems(comments.value, ports.text('pdf.author'), !ports.editable()))

@@ -137,6 +137,15 @@ export function wordsBefore(
   return start
 }
 
+/** What letters take up on a line of any direction, as on a page that was turned. */
+function edgesOfLine({ x, y, dx, dy }: PdfTextSpan['baseline'], length: number, height: number): Edges {
+  const corners = [0, length].flatMap((along) =>
+    [-0.15 * height, height].map((up) => [x + along * dx + up * dy, y + along * dy - up * dx] as const),
+  )
+  const [xs, ys] = [corners.map(([left]) => left), corners.map(([, top]) => top)]
+  return { left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) }
+}
+
 /** Lines and pieces of lines in the order of the file. */
 export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFrame): PdfTextBlock[] {
   const { pageNumber, width: pageWidth, height: pageHeight, fontFamilies } = page
@@ -149,19 +158,17 @@ export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFram
     }
     const [a, b, c, d, left, baseline] = multiply(page.transform, item.transform)
     const height = Math.max(1, Math.hypot(c, d) || item.height)
-    const edges = {
-      left,
-      top: baseline - height,
-      right: left + Math.max(item.width, 0.2 * height * item.str.length),
-      bottom: baseline + 0.15 * height,
-    }
+    const length = Math.hypot(a, b) || 1
+    const [dx, dy] = [a / length, b / length]
+    const upwards = c * dy - d * dx < 0 ? -height : height
+    const advance = Math.max(item.width, 0.2 * height * item.str.length)
+    const edges = edgesOfLine({ x: left, y: baseline, dx, dy }, advance, upwards)
     const current = isLineEnded ? undefined : blocks.at(-1)
     const continues =
       current &&
       Math.abs(edges.top - current.edges.top) <= Math.max(0.65 * height, 3) &&
       edges.left + height >= current.edges.left
     const space = continues && needsSpace(current.text, item.str, edges.left - current.edges.right, height) ? ' ' : ''
-    const length = Math.hypot(a, b) || 1
     const fontFamily = fontFamilies[item.fontName]?.fontFamily
     const span: PdfTextSpan = {
       text: space + item.str,
@@ -169,7 +176,7 @@ export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFram
       ...(item.dir === 'rtl' && { isRightToLeft: true }),
       advance: (item.width / (Math.hypot(item.transform[0]!, item.transform[1]!) || 1)) * 1000,
       fontName: item.fontName,
-      baseline: { x: left, y: baseline, dx: a / length, dy: b / length },
+      baseline: { x: left, y: baseline, dx, dy },
       bbox: boxOfEdges(edges, pageWidth, pageHeight),
       fontSizePt: Math.round(height * 100) / 100,
       ...(fontFamily && { fontFamily }),

@@ -80,6 +80,18 @@ it.each<[string, string, string, Partial<PdfTextItem>, number[]]>([
   expect([box!.x, box!.width].map((share) => Math.round(share * 1000) / 1000)).toEqual(place)
 })
 
+it.each([
+  ['downwards', [0, -10, 10, 0], [0.2425, 0.6, 0.0575, 0.15]],
+  ['upwards', [0, 10, -10, 0], [0.2, 0.05, 0.0575, 0.15]],
+  ['upside down', [-10, 0, 0, -10], [0.075, 0.385, 0.075, 0.115]],
+])('marks a word of a line that runs %s', (_name, [a, b, c, d], place) => {
+  const turned = { ...item('Tea cup', 50, 60, 35), transform: [a!, b!, c!, d!, 50, 60] }
+  const widths = new Map([['f1', new Map(Array.from('Teacup ', (letter) => [letter, 500]))]])
+  const [box] = boxesOfFound(findInBlocks(groupPdfTextBlocks([turned], page), 'cup')[0]!, widths)
+  const shares = [box!.x, box!.y, box!.width, box!.height]
+  expect(shares.map((share) => Math.round(share * 10_000) / 10_000)).toEqual(place)
+})
+
 it('joins boxes that overlap, and leaves out slivers', () => {
   const row = { y: 0, height: 0.1 }
   expect(

@@ -33,13 +33,18 @@ function boxesOfPart({ block, from, to }: PdfFoundPart, widths?: PdfLetterWidths
   const boxes: PdfBox[] = []
   let offset = 0
   for (const span of block.spans) {
-    const { text, bbox, isRightToLeft } = span
+    const { text, bbox, isRightToLeft = false } = span
+    const { dx, dy } = span.baseline
+    const isUpright = Math.abs(dy) > Math.abs(dx)
+    const isBackwards = isRightToLeft !== (isUpright ? dy < 0 : dx < 0)
     const [first, end] = [Math.max(from, offset) - offset, Math.min(to, offset + text.length) - offset]
     if (end > first) {
       const edges = edgesOfLetters(span, widths)
-      const width = (edges[end]! - edges[first]!) * bbox.width
-      const before = (isRightToLeft ? 1 - edges[end]! : edges[first]!) * bbox.width
-      if (width > 0) boxes.push({ ...bbox, x: bbox.x + before, width })
+      const share = edges[end]! - edges[first]!
+      const before = isBackwards ? 1 - edges[end]! : edges[first]!
+      const { x, y, width, height } = bbox
+      if (share > 0 && isUpright) boxes.push({ ...bbox, y: y + before * height, height: share * height })
+      else if (share * width > 0) boxes.push({ ...bbox, x: x + before * width, width: share * width })
     }
     offset += text.length
   }
