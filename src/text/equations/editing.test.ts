@@ -7,6 +7,7 @@ import {
   insertEquationTemplate,
   insertMathText,
   isMathOperatorKey,
+  keptMathCaret,
   type MathEdit,
   moveMathCaret,
   moveMathCaretByLine,
@@ -74,4 +75,15 @@ test('templates take the equation in, or stand at the caret', () => {
     [0, 0, 0],
     [0, 0, 1],
   ])
+})
+
+test.each([
+  ['ab←', '_', 'a|b'],
+  ['a/bc←', 'x', 'a/b|c'],
+  ['a/bc', '⌫', 'a/bc|'],
+  ['ab←', '/c', 'a|b'],
+])('after %s and an undone %s one goes on typing at the same place', (keys, undone, expected) => {
+  const [before, after] = [type(keys), type(keys + undone)]
+  const caret = keptMathCaret(after.root, before.root, after.caret)
+  expect(serializeMathLinear(insertMathText(before.root, caret, '|').root).replaceAll(/[{}]/g, '')).toBe(expected)
 })

@@ -1,3 +1,4 @@
+import { caretAfter } from '../differences'
 import { normalizeMathAst } from './formula'
 import { parseMathLinear } from './linear-parser'
 import { createMathNode, createMathPlaceholder, type MathAst, type MathNode, type MathNodeKind } from './math-ast'
@@ -134,6 +135,25 @@ function closingCaret(root: MathAst, caret: MathCaret): MathCaret {
     place = next
   }
   return place
+}
+
+/** Where a caret is once its equation has changed otherwise, such as by undoing. It goes behind a structure that is gone. */
+export function keptMathCaret(before: MathAst, after: MathAst, { slot, at }: MathCaret): MathCaret {
+  const kindAt = (root: MathAst, depth: number) => {
+    const node = containerAt(root, slot.slice(0, depth + 1))
+    return node && 'kind' in node ? node.kind : undefined
+  }
+  if (slot.some((_, depth) => kindAt(after, depth) !== kindAt(before, depth))) {
+    const outside = surroundingsOf(before, slot)
+    if (!outside) return lastMathCaret(after)
+    const { container, index } = outside
+    const behind = countUnits(mathSlotContent(before, { slot: container }).slice(0, index + 1))
+    return keptMathCaret(before, after, { slot: container, at: behind })
+  }
+  const old = signsOf(mathSlotContent(before, { slot }))
+  const text = signsOf(mathSlotContent(after, { slot })).join('')
+  const place = caretAfter(old.slice(0, at).join('').length, old.join(''), text, true)
+  return { slot, at: Array.from(text.slice(0, place)).length }
 }
 
 /** The slots that a typed operator opens. */

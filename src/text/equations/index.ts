@@ -18,6 +18,7 @@ export {
   insertEquationTemplate,
   insertMathText,
   isMathOperatorKey,
+  keptMathCaret,
   lastMathCaret,
   type MathCaret,
   type MathEdit,

@@ -9,6 +9,7 @@ import {
   insertEquationTemplate,
   insertMathText,
   isMathOperatorKey,
+  keptMathCaret,
   lastMathCaret,
   type MathAst,
   type MathCaret,
@@ -87,6 +88,16 @@ export function useDocxEquations(
     (id) => {
       if (equationCaret.value && equationCaret.value.mathId !== id) equationCaret.value = undefined
     },
+  )
+  watch(
+    selectedMath,
+    (node, before) => {
+      const { value: place } = equationCaret
+      if (!node?.ast || !before?.ast || node.ast === before.ast) return
+      if (place?.mathId !== node.id || before.id !== node.id) return
+      equationCaret.value = { mathId: node.id, caret: keptMathCaret(before.ast, node.ast, place.caret) }
+    },
+    { flush: 'sync' },
   )
   /** Equations of other programs that can't be edited part by part have no tree to work on. */
   const treeOf = (node: EquationNode | undefined): MathAst | undefined =>
