@@ -702,6 +702,22 @@ test.each(['written', 'read'])(
   },
 )
 
+test('a page that fits stands in the middle of the window also beside wider ones', async () => {
+  const props = reactive({ zoom: 1 })
+  const { controller, host } = await mountCanvas(paragraphs('Upright', 'Across'), props)
+  controller.execute({ type: 'section.insert', afterBlockId: 'p0', sectionType: 'nextPage' })
+  const { id: sectionId } = controller.getSnapshot().document.sections[1]!
+  controller.execute({ type: 'section.format', sectionId, format: { pageSize: { width: 1400, height: 800 } } })
+  await expect.poll(() => host.children.length).toBe(2)
+  props.zoom = 1.1
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  const middleOf = (element: Element) => {
+    const { left, width } = element.getBoundingClientRect()
+    return left + width / 2
+  }
+  await expect.poll(() => Math.abs(middleOf(host.children[0]!) - middleOf(root))).toBeLessThan(12)
+})
+
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
   await caret('p0', 5)
