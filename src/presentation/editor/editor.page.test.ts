@@ -934,10 +934,13 @@ test('the caret is never before a bullet: from the first word it goes to the lin
   const box = () => wrapper.vm.getDocument()!.slides[0]!.elements.at(-1)!
   const lines = (one: PptxElement) => (one.type === 'text' ? one.paragraphs.map(paragraphText) : [])
   await expect.poll(() => lines(box())).toEqual(['Ferry!', 'B-oats'])
-  // A line that is chosen whole is typed over alone.
+  // A line that is chosen whole is typed over alone, and cut whole.
   await page.getByRole('application').getByText('Ferry!').last().tripleClick()
   await userEvent.keyboard('Quay')
   await expect.poll(() => lines(box())).toEqual(['Quay', 'B-oats'])
+  await page.getByRole('application').getByText('Quay').last().tripleClick()
+  await userEvent.keyboard('{Control>}x{/Control}')
+  await expect.poll(() => lines(box())).toEqual(['B-oats'])
 })
 
 test('letters typed at two places, one right after the other, look like those that stood there', async () => {

@@ -697,7 +697,8 @@ export function useTextEditing(
     insert(text) {
       const chosen = host && (selectedRange(host) ?? range.value)
       if (!host || !chosen) return
-      const isWhole = (typeof text === 'string' ? text : text.text).endsWith('\n')
+      // What is cut goes with the end of its last paragraph.
+      const isWhole = /(?:^|\n)$/.test(typeof text === 'string' ? text : text.text)
       const now = isWhole ? chosen : withoutNext(readParagraphs(host), chosen)
       replace(now, typeof text === 'string' ? withLevels(text, now.from) : text)
     },
