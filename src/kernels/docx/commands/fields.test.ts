@@ -65,7 +65,6 @@ describe('fields', () => {
     const reference = { targetType: 'caption', targetId, insertAs: 'labelAndNumber' } as const
     run(kernel, { type: 'reference.insert', at: at(kernel, 0, 3), ...reference })
     run(kernel, caption(kernel, 0, 'First'))
-    run(kernel, { type: 'reference.updateAll' })
     expect(texts(kernel)).toEqual(['OneFigure 2', 'Figure 1: First', 'two', 'Figure 2: Second'])
     const fieldId = fields(kernel).find(({ fieldType }) => fieldType === 'REF')!.id
     run(kernel, { type: 'reference.edit', fieldId, insertAs: 'pageNumber' })

@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   type DrawingNode,
   type FieldNode,
+  fieldTypeOf,
   findInlineNode,
   findParagraph,
   type InlineNode,
@@ -15,7 +16,9 @@ import {
   inlinePlainText,
   mapNodes,
   type ParagraphBlock,
+  paragraphsOf,
   paragraphText,
+  parseFieldInstruction,
   parseSeqInstruction,
   type ReferenceOptions,
   REFERENCE_FIELD_TYPES,
@@ -352,6 +355,8 @@ function besideObject(edit: DocumentEdit, node: InlineNode, target: string, capt
   return box
 }
 
+const referredName = (field: FieldNode): string => field.target ?? parseFieldInstruction(field.instruction).target ?? ''
+
 function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {
   const { label, text = '', position = 'below', chapterLevel, separator = '-', excludeLabel } = command
   const { numberFormat, styleId = captionStyle(edit), textSeparator = 'space', bookmarkName } = command
@@ -383,8 +388,18 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
   const caption: ParagraphBlock = { id, type: 'paragraph', styleId, format: {}, children: [outer] }
   const isOfSequence = (field: FieldNode) =>
     parseSeqInstruction(field.instruction)?.identifier.toLowerCase() === label.toLowerCase()
-  // Numbers behind the new one move on.
-  const renumber = () => updateFields(edit, (field) => isOfSequence(field) || chapter.some(({ id }) => id === field.id))
+  // Numbers behind the new one move on, and so does the text that names them.
+  const renumber = () => {
+    updateFields(edit, (field) => isOfSequence(field) || chapter.some(({ id }) => id === field.id))
+    const captions = paragraphsOf(withBoxedCaptions(edit.document)).filter(
+      (paragraph) => captionParts(paragraph)?.label.toLowerCase() === label.toLowerCase(),
+    )
+    const names = new Set(captions.flatMap((paragraph) => [...bookmarkOffsets(paragraph).keys()]))
+    const { isTracked } = edit
+    edit.isTracked = false
+    updateFields(edit, (field) => fieldTypeOf(field) === 'REF' && names.has(referredName(field)))
+    edit.isTracked = isTracked
+  }
   const tight = { ...caption, format: { spaceAfterPt: 0 } }
   const box = object && besideObject(edit, object.node, target, tight, position === 'above')
   if (box) {
