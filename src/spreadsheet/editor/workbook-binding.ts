@@ -1,6 +1,7 @@
 import { computed, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
 import type { DownloadProgress } from '@/core/host'
 import { isEqual } from '@/schema'
+import { holdKeys } from '@/ui/base'
 import { asError, type OpenDocument, useOpenDocument } from '@/ui/document'
 import {
   type ApplyOptions,
@@ -89,6 +90,9 @@ export interface LongWork {
 
 /** People needn't hear of work that is done sooner. */
 const LONG_MILLISECONDS = 400
+
+/** Large sheets on slow machines take their time. */
+const LONGEST_WORK = 600_000
 
 /** Actions are made so many times at most while others go on changing the workbook. */
 const MOST_TRIES = 3
@@ -324,9 +328,12 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     if (!isEditable.value) return undefined
     const stopped = new AbortController()
     const begun = performance.now()
+    let giveKeys: ((isDone: boolean) => void) | undefined
     const watching = {
       signal: stopped.signal,
       onProgress(progress: number) {
+        // What is typed meanwhile is meant for the sheet after the change.
+        giveKeys ??= holdKeys(LONGEST_WORK, () => stopped.abort())
         if (performance.now() - begun < LONG_MILLISECONDS) return
         work.value = { progress, stop: () => stopped.abort() }
       },
@@ -342,6 +349,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       return undefined
     } finally {
       work.value = undefined
+      giveKeys?.(!stopped.signal.aborted)
     }
   }
 

@@ -18,17 +18,31 @@ let isRepeating = false
 let composition: Promise<void> | undefined
 let resolveComposition: (() => void) | undefined
 
+/** It began to write after the press that opens something, and means that. */
+let isForOpening = false
+
 function holdComposition(): void {
+  isForOpening = openings > over
   composition ??= new Promise((resolve) => (resolveComposition = resolve))
 }
 
 function endComposition(): void {
   resolveComposition?.()
   composition = undefined
+  // Editors take over what was written right after its end.
+  setTimeout(() => (isForOpening = false))
 }
+
+/** Gives up what the keys wait for. */
+let giveUp: (() => void) | undefined
 
 function hold(event: KeyboardEvent): void {
   if (!event.isTrusted || event.isComposing) return
+  if (event.key === 'Escape' && giveUp) {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    return giveUp()
+  }
   // Input methods keep their keys to themselves, and begin to write after this one.
   if (event.keyCode === 229) return giveLetters()
   // What it wrote into may have gone, and the end with it.
@@ -197,6 +211,19 @@ export function holdText(text: string | DataTransfer): void {
   if (openings > 0) held.push(text)
 }
 
+/**
+ * What an input method has written into the text behind waits, too, if it began when something else was opening already:
+ * no key of it could be held. False when the text is meant for where it was written.
+ */
+export function holdComposed(text: string): boolean {
+  if (!isForOpening) return false
+  isForOpening = false
+  const release = holdKeys()
+  held.push(text)
+  release()
+  return true
+}
+
 const isLetter = (event: Held): event is KeyboardEvent | string =>
   typeof event === 'string' ||
   (event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
@@ -210,7 +237,8 @@ function giveLetters(isMeant: (event: Held) => boolean = isLetter): void {
     target instanceof HTMLInputElement ||
     target instanceof HTMLTextAreaElement ||
     (target as HTMLElement).isContentEditable
-  if (openings > 0 || !isText) return
+  // An input method that begins now would come before them.
+  if (openings > over || !isText) return
   const end = held.findIndex((event) => !isMeant(event))
   const letters = held.splice(0, end < 0 ? held.length : end).filter(isLetter)
   if (letters.length === 0) return
@@ -293,15 +321,17 @@ function listen(isListening: boolean): void {
 /**
  * What is typed while something opens is meant for that, not for the document behind it: keys wait until the function that
  * this gives is called, once what opened has the keyboard, and then go there. With `false` nothing has opened: they are
- * forgotten.
+ * forgotten. Escape waits, too, unless it is to end what takes so long.
  */
-export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
+export function holdKeys(longest = LONGEST, onEscape?: () => void): (hasOpened?: boolean) => void {
   if (openings++ === 0) listen(true)
+  giveUp = onEscape ?? giveUp
   let isOver = false
   function release(hasOpened = true) {
     if (isOver) return
     isOver = true
     clearTimeout(timer)
+    if (giveUp === onEscape) giveUp = undefined
     if (!hasOpened) {
       held = []
       // At once: the next key is already meant for something else, however long a busy page lets its timers wait.

@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { holdComposed } from '@/ui/base'
 import {
   type DocxCommand,
   fieldAround,
@@ -156,7 +157,8 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     isReadonly,
     editingRange: writingRange,
     selectedMathId,
-    replaceSelection: (text, range) => writeIntoObject(text) || typing.replaceSelection(text, false, range),
+    replaceSelection: (text, range) =>
+      holdComposed(text) || writeIntoObject(text) || typing.replaceSelection(text, false, range),
     insertIntoMath: (mathId, text) => emit('mathEdit', mathId, { type: 'insert', text }),
     setNativeInputActive: ports.setNativeInputActive,
     restoreSelection: () => void nextTick(domSelection.write),
