@@ -12,6 +12,7 @@ import {
   type WordSection,
 } from '@/word/model'
 import { createMathNode, createMathRoot } from '@/text/equations'
+import { holdKeys } from '@/ui/base'
 import { WordEditorController } from '@/word/session'
 import { WordCanvas } from '.'
 import { caretAt } from './selection/document-ranges'
@@ -770,6 +771,20 @@ test('what an input method writes goes into a selected object that takes text', 
   await expect.poll(() => written).toEqual(['本'])
   await cdp().send('Input.insertText', { text: '書' })
   await expect.poll(() => written).toEqual(['本', '書'])
+  expect(texts()).toEqual(['one'])
+})
+
+test('what an input method writes while something opens goes there', async () => {
+  const { caret, texts } = await mountCanvas(paragraphs('one'))
+  await caret('p0', 3)
+  const field = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => field.remove())
+  const giveKeys = holdKeys(60_000)
+  await compose('ほん')
+  await cdp().send('Input.insertText', { text: '本' })
+  field.focus()
+  giveKeys()
+  await expect.poll(() => field.value).toBe('本')
   expect(texts()).toEqual(['one'])
 })
 
