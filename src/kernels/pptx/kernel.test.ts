@@ -933,6 +933,28 @@ test('changes of charts and diagrams are in every save after the theme changed, 
   }
 })
 
+test('of a diagram and its copies, on the same slide and on another, one is changed alone', () => {
+  const made = Deck.create()
+  const [other, slideId] = made.model.slides.map(({ id }) => id) as [string, string]
+  made.run({ type: 'addSmartArt', slideId, layout: 'default', width: 640, height: 400 })
+  const deck = made.saved()
+  const original = deck.element('diagram', 1)
+  const { id: elementId, diagram } = original
+  const nodeId = diagram!.nodes!.find(({ text }) => text !== undefined)!.id!
+  deck.run({ type: 'duplicateElements', slideId, elementIds: [elementId] })
+  deck.run({ type: 'pasteElements', slideId: other, elements: [original], fromThisDeck: true })
+  const change = (text: string, id: string, on = slideId) =>
+    deck.run({ type: 'updateSmartArt', slideId: on, elementId: id, operation: { type: 'node.update', nodeId, text } })
+  change('Quay', deck.element('diagram', 1).id)
+  change('Pier', deck.element('diagram').id, other)
+  const texts = deck
+    .saved()
+    .model.slides.flatMap(({ elements }) =>
+      elements.flatMap((one) => (one.type === 'diagram' ? one.diagram!.points[0] : [])),
+    )
+  expect(texts).toEqual(['Pier', diagram!.points[0], 'Quay'])
+})
+
 test('a text and the shape behind it are one in the drawing of a diagram, by the name that animations use', () => {
   const made = Deck.create()
   const slideId = made.model.slides[1]!.id

@@ -61,6 +61,11 @@ export function modelFinder(part: PartWriter): FindModel {
     const ids = new Map<string, string>()
     for (const { id, type, kind, target, isExternal, partPath } of part.save.deck.file.loadRelationships(sourcePath)) {
       if (!markup.includes(`"${id}"`)) continue
+      // A diagram that names no parts gets its own: its texts change alone.
+      if (kind.startsWith('diagram') && element.type === 'diagram' && element.diagram) {
+        ids.set(id, '')
+        continue
+      }
       const isChart = kind === 'chart' || kind === 'chartEx'
       const linked = isChart && partPath ? copyPart(part.save.editor, partPath) : (partPath ?? target)
       ids.set(id, sourcePath === part.path && !isChart ? id : part.relate(type, linked, isExternal))
