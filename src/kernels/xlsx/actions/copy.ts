@@ -87,7 +87,9 @@ const ROWS_AT_ONCE = 512
 
 export const copyHandlers: ActionHandlers = {
   *'range.copy'(action, context) {
-    const { sourceSheet, targetSheet, mode = 'all', operation, skipBlanks = false, transpose = false } = action
+    const { sourceSheet, targetSheet, operation, skipBlanks = false, transpose = false } = action
+    // Money that is raised by a plain factor stays money.
+    const mode = operation && (action.mode ?? 'all') === 'all' ? 'formulas' : (action.mode ?? 'all')
     const source = limited(context.sheet(sourceSheet), areaOf(action.sourceRange))
     const rows = action.onlyShown ? shownRows(context, context.sheet(sourceSheet), source) : undefined
     if (rows?.length === 0) return 0

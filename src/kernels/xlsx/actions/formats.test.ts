@@ -40,6 +40,7 @@ test.each([
   ['copied as a value', { ...copy, mode: 'values' }],
   ['copied as a formula', { ...copy, mode: 'formulas' }],
   ['added', { ...copy, mode: 'values', operation: 'add' }],
+  ['added as a whole cell', { ...copy, mode: 'all', operation: 'add' }],
   ['written', { type: 'range.setCells', sheet, range: 'E3', cells: [[{ value: 1 }]] }],
 ] as const)('a number that is %s into an empty cell of a formatted column looks like the others', (_, action) => {
   const workbook = workbookOf({ A1: 1 })

@@ -65,6 +65,7 @@ test('a formula is filled down as far as the data beside it, over gaps in the ne
   // A number isn't repeated beside the totals of others, where a formula gives one, too.
   const totals = { A5: 'Total', B5: { formula: '=SUM(B1:B4)' } }
   expect([last(totals), last({ ...totals, C1: { formula: '=A1*2' } })]).toEqual([4, 5])
+  expect(last({ B2: 'y', B3: 'y', B5: 'Total' })).toBe(4)
   const [filtered] = sessionOf({ ...data, C2: 1, C4: 10 }).getSnapshot().workbook.worksheets
   expect(lastRowBeside(filtered!, parseRangeAddress('C1'), [1]) + 1).toBe(3)
 })
@@ -239,6 +240,8 @@ test('below a filtered list, functions take what one sees', () => {
   expect(sumsIn(list, 'B5', 'SUM', filter)).toEqual({ B5: '=SUBTOTAL(9,B2:B4)' })
   expect(sumsIn(list, 'B5', 'AVERAGE', filter)).toEqual({ B5: '=SUBTOTAL(1,B2:B4)' })
   expect(sumsIn(list, 'E2', 'SUM', filter)).toEqual({ E2: '=SUM(B2:D2)' })
+  const totals = { ...list, A4: 'Total', B4: '=SUM(B2:B3)' }
+  expect(sumsIn(totals, 'B6', 'SUM', filter)).toEqual({ B6: '=SUBTOTAL(9,B2:B4)' })
 })
 
 const years = { B1: 2027, C1: 2026, B2: 2000, C2: 1999, B3: 5, C3: 6 }

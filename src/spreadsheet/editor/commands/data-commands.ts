@@ -671,17 +671,36 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return filteredOut().some((row) => row >= start.row && row <= end.row)
   }
 
-  const set = (position: CellPosition, name: string, addends: string): SumCell => ({
-    type: 'cell.set',
-    sheet: sheet.value.id,
-    address: formatCellAddress(position),
-    cell: {
-      formula:
-        name in SUBTOTALS && isFiltered(addends) ? `=SUBTOTAL(${SUBTOTALS[name]},${addends})` : `=${name}(${addends})`,
-    },
+  /** Where a filter hides the totals that would be added up, the list's cells instead: they count what one sees. */
+  function withoutHiddenTotals(addends: string): string {
+    const areas = addends.match(AREA)?.map(parseRangeAddress) ?? []
+    const hidden = new Set(filteredOut())
+    const column = areas[0]?.start.column
+    const areHidden = areas.every(({ start, end }) => start.row === end.row && hidden.has(start.row))
+    if (column === undefined || !areHidden) return addends
+    const list = filtersOf(sheet.value)
+      .map(({ range }) => parseRangeAddress(range))
+      .find((area) => areas.every(({ start }) => start.column === column && isInRange(area, start)))
+    if (!list) return addends
+    const [first, last] = [list.start.row + 1, Math.max(...areas.map(({ end }) => end.row))]
+    for (let row = first; row <= last; row++)
+      if (!hidden.has(row) && summaryAt({ row, column }, 'row')?.isTotal) return addends
+    return formatRangeAddress({ start: { row: first, column }, end: { row: last, column } })
+  }
+
+  function set(position: CellPosition, name: string, given: string): SumCell {
+    const addends = name in SUBTOTALS ? withoutHiddenTotals(given) : given
+    const formula =
+      name in SUBTOTALS && isFiltered(addends) ? `=SUBTOTAL(${SUBTOTALS[name]},${addends})` : `=${name}(${addends})`
     // As if it were typed: the sum of money looks like money.
-    validateInput: true,
-  })
+    return {
+      type: 'cell.set',
+      sheet: sheet.value.id,
+      address: formatCellAddress(position),
+      cell: { formula },
+      validateInput: true,
+    }
+  }
 
   /** What the totals row of a table says of a whole column is the table's own total: it follows filters and new rows. */
   function ofTable(name: string, sum: SumCell): SpreadsheetAction {

@@ -77,8 +77,15 @@ export function lastRowBeside(
   const isRepeated = columns.some((column) => cellAt(sheet.cells, end.row, column)?.formula === undefined)
   const hasTotals = (row: number) =>
     columnsOf(region).some((column) => isTotal(sheet, row, column) && !isTotal(sheet, row - 1, column))
+  const isNumber = (row: number, column: number) => typeof plainCellValue(cellAt(sheet.cells, row, column)) === 'number'
+  const others = columnsOf(region).filter((column) => !columns.includes(column))
+  // "Total" stands there before the totals do.
+  const isBareName = (row: number) =>
+    others.some((column) => isNumber(row - 1, column)) &&
+    others.filter((column) => (plainCellValue(cellAt(sheet.cells, row, column)) ?? '') !== '').length === 1 &&
+    !others.some((column) => isNumber(row, column))
   const endsData = (row: number) =>
-    (row === last && isRepeated && hasTotals(row)) ||
+    (row === last && ((isRepeated && hasTotals(row)) || isBareName(row))) ||
     columns.some(
       (column) =>
         (isTotal(sheet, row, column) && !isTotal(sheet, end.row, column)) ||

@@ -103,8 +103,9 @@ export function createGridKeyboard({
 
   function select({ key, code, shiftKey, isCommand }: Key): boolean {
     const header = (axis: 'row' | 'column') => {
-      headers.select(axis, selection.range.value.start[axis])
-      headers.extendTo(selection.range.value.end[axis])
+      const { start, end } = selection.range.value
+      headers.select(axis, start[axis])
+      headers.extendTo(end[axis])
       headers.finish()
       return true
     }

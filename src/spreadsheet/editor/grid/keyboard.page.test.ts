@@ -53,6 +53,7 @@ test.each([
   ['C3', '{Tab}{Tab}{Enter}', 'C4'],
   ['C3', '{Tab}{ArrowRight}{Enter}', 'E4'],
   ['C3', '{Shift>} {/Shift}', 'A3:Z3'],
+  ['B2:C4', '{Shift>} {/Shift}', 'A2:Z4'],
   ['C3', '{Control>} {/Control}', 'C1:C100'],
   ['C3', '{Control>}a{/Control}', 'A1:Z100'],
   ['C90', '{PageDown}', 'C100'],
