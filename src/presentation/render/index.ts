@@ -4,6 +4,7 @@ export { type LinkTarget, resolveLinkTarget, type ShownSlide, slideShowSlides, t
 export { RenderedSlide, type SlideOptions } from './slide'
 export { createPartSource, PartCache, type PartResource, type PartSource, type SlideSource } from './source'
 export { recoloringSteps } from './paint/picture-effects'
+export { connectorWay } from './elements/connector'
 export { croppedBox } from './paint/picture-fill'
 export { type Warp, warpOf } from './text/warp-shapes'
 export { wholeFamilyOf, withSharedCut } from './text/fonts'

@@ -67,6 +67,20 @@ function pathOf({ points, isCurved }: Course): string {
   return drawingmlCustomGeometrySvgPath([{ type: 'move', ...first }, ...curves])
 }
 
+/** The way of a connector or line on its slide, as SVG path data. */
+export function connectorWay(element: PptxShapeElement): string {
+  const { x, y, width, height, rotation = 0, flipH, flipV } = element
+  const { points, isCurved } = courseOf(element)
+  const turn = (rotation / 180) * Math.PI
+  const [sine, cosine] = [Math.sin(turn), Math.cos(turn)]
+  const onSlide = points.map((point) => {
+    const right = (point.x - width / 2) * (flipH ? -1 : 1)
+    const down = (point.y - height / 2) * (flipV ? -1 : 1)
+    return { x: x + width / 2 + right * cosine - down * sine, y: y + height / 2 + right * sine + down * cosine }
+  })
+  return pathOf({ points: onSlide, isCurved })
+}
+
 /** Widths and places of the lines that a compound line is made of, as parts of its width. */
 const COMPOUNDS: Readonly<Record<string, readonly (readonly [offset: number, width: number])[]>> = {
   dbl: [
