@@ -1,4 +1,4 @@
-import { PDFDocument } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument } from '@cantoo/pdf-lib'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -77,6 +77,28 @@ test('after a click on a check box one goes on with the next field', async () =>
   await new Promise((resolve) => setTimeout(resolve, 50))
   await userEvent.keyboard('{Tab}2019')
   await expect.poll(() => [field('name').element.value, field('since').element.value]).toEqual(['', '2019'])
+  viewer.unmount()
+  host.remove()
+})
+
+test.each([
+  [90, 0.88, 0.26],
+  [180, 0.74, 0.88],
+  [270, 0.12, 0.74],
+])('text is selected where it is seen on a page that was turned by %s°', async (turn, x, y) => {
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([600, 800])
+  sheet.drawText('Tea for two', { x: 100, y: 700, size: 20 })
+  sheet.setRotation(degrees(turn))
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
+  const text = () => viewer.find('.qrn-kit-pdf-page-canvas__text-layer span')
+  await vi.waitFor(() => expect(text().exists()).toBe(true), 60_000)
+  const page = text().element.closest('.qrn-kit-pdf-page-canvas')!.getBoundingClientRect()
+  const { left, top, width, height } = text().element.getBoundingClientRect()
+  expect((left + width / 2 - page.left) / page.width).toBeCloseTo(x, 1)
+  expect((top + height / 2 - page.top) / page.height).toBeCloseTo(y, 1)
   viewer.unmount()
   host.remove()
 })
