@@ -1,3 +1,4 @@
+import { isSafeAuthoredMathAst } from '@/text/equations'
 import {
   OFFICE_DIAGRAM_LAYOUTS,
   OFFICE_DRAWING_VERSION,
@@ -34,7 +35,7 @@ const commonFields = record({
   locked: optional(flag),
   groupId: optional(text(1024)),
   hyperlink,
-  textRuns: optional(list(partial({ hyperlink }), 100_000)),
+  textRuns: optional(list(partial({ hyperlink, equation: isSafeAuthoredMathAst }), 100_000)),
   stroke: optional(color),
   strokeWidth: optional(finite(-Infinity, 1000)),
   opacity: optional(finite(0, 1)),

@@ -1,3 +1,5 @@
+import type { MathAst } from '@/text/equations'
+
 /**
  * What the drawing canvas draws: plain, read-only records owned by the host editor.
  *
@@ -48,6 +50,8 @@ export interface DrawingTextRun {
   readonly textAlignment?: TextAlignment
   /** An address on the web or for mail. */
   readonly hyperlink?: string
+  /** What the text writes in a line, for editors that have equations. */
+  readonly equation?: MathAst
 }
 
 export interface GradientStop {

@@ -239,7 +239,7 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
   const converted = all.map((element, index): VsdxElement => {
     const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)
     // Here a link belongs to the whole shape.
-    const runs = element.textRuns?.map(({ hyperlink: _link, ...run }) => run)
+    const runs = element.textRuns?.map(({ hyperlink: _link, equation: _equation, ...run }) => run)
     const address = element.hyperlink ?? element.textRuns?.find((run) => run.hyperlink)?.hyperlink
     const base = {
       ...fields,

@@ -429,3 +429,20 @@ test.each([
   paste(again, fragment, ids(again).length - 1, 0)
   expect(fills(again)).toEqual([red, green, green, red, green])
 })
+
+test('an equation that is larger than its paragraph stays so where it is put in, also in the file', () => {
+  const large = fraction.replaceAll('<m:t>', '<w:rPr><w:sz w:val="36"/></w:rPr><m:t>')
+  const kernel = open(`<w:p>${text('b')}${large}</w:p>`, 'end')
+  const copied = captureClipboardFragment(kernel.document, rangeIn(kernel, 0, 0, 2))!
+  paste(kernel, parseClipboardFragment(serializeClipboardFragment(copied))!, 1, 0)
+  const sizes = ({ document }: WordKernel) =>
+    paragraphsOf(document).flatMap(({ children }) =>
+      children.flatMap((node) => (node.type === 'math' ? node.fontSizePt : [])),
+    )
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect([sizes(kernel), sizes(again)]).toEqual([
+    [18, 18],
+    [18, 18],
+  ])
+})

@@ -488,6 +488,8 @@ export class InlineReader {
   ): InlineNode {
     const id = nodeId('math', path)
     const { root, compatibility } = importOmmlMathAst(ooxml, `${id}-root`)
+    const [run] = descendants(element, 'm:r')
+    const halfPoints = numberOf(valueOf(childOf(run, 'w:rPr'), 'w:sz'))
     return {
       id,
       type: 'math',
@@ -495,6 +497,7 @@ export class InlineReader {
       mathMl: renderMathAstMathMl(root),
       textFallback: mathAstTextFallback(root),
       display: element.name === 'm:oMathPara',
+      ...(halfPoints && { fontSizePt: halfPoints / 2 }),
       dirty: false,
       compatibility: compatibility as { level: string; issues?: readonly string[] },
       ooxml,

@@ -46,6 +46,15 @@ const isCopiedObject = (node: InlineNode, before: InlineNode): boolean =>
 
 const NO_FORMAT: TextFormat = {}
 
+/** An equation's markup with a size of its own for each of its texts. */
+function withSize(omml: string, points?: number): string {
+  if (!points) return omml
+  const size = Math.round(points * 2)
+  const fonts = '<w:rFonts w:ascii="Cambria Math" w:hAnsi="Cambria Math"/>'
+  const look = `<w:rPr>${fonts}<w:sz w:val="${size}"/><w:szCs w:val="${size}"/></w:rPr>`
+  return omml.replaceAll(/<m:t(?=[ >])/g, `${look}$&`)
+}
+
 /** The pieces of a text that run one way each; nothing where it runs one way as it stands. */
 type Directions = (node: TextNode, source: InlineNode | undefined) => readonly TextNode[] | undefined
 
@@ -193,7 +202,7 @@ export class InlineWriter {
         return this.content(xml, format, source, around)
       }
       case 'math':
-        return this.add(node.ooxml ?? (node.ast ? exportMathAstOmml(node.ast) : ''))
+        return this.add(node.ooxml ?? (node.ast ? withSize(exportMathAstOmml(node.ast), node.fontSizePt) : ''))
       case 'inlinePicture':
       case 'inlineShape':
       case 'inlineDrawing':

@@ -13,7 +13,10 @@ import { withSharedCut } from '../../render'
 function runHtml(run: PptxRun, ground?: string) {
   const { text, italic, underline, strike, color, fontSize, highlight, hyperlink, math, baseline } = run
   const { fontFamily, bold } = withSharedCut(run)
-  if (math?.tree) return equationHtml(math.tree, math.display)
+  if (math?.tree) {
+    const equation = equationHtml(math.tree, math.display)
+    return fontSize ? `<span style="font-size:${fontSize}pt">${equation}</span>` : equation
+  }
   const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style = Object.entries({
     'font-family': fontFamily && sharedFontFamily(fontFamily),

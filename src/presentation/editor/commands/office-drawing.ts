@@ -121,16 +121,21 @@ function textOf({
   const runs = paragraphs.flatMap((paragraph, index) => [
     { text: (index > 0 ? '\n' : '') + markers[index]!, format: markerFormat(paragraph) },
     ...paragraph.runs.map((run) =>
-      defined({ text: writtenText([run]), format: runFormat(run), hyperlink: portableLink(run.hyperlink) }),
+      defined({
+        text: writtenText([run]),
+        format: runFormat(run),
+        hyperlink: portableLink(run.hyperlink),
+        equation: run.math?.tree,
+      }),
     ),
   ])
   const textRuns = runs.filter(({ text }) => text !== '')
   const looks = new Set(textRuns.filter(({ text }) => text.trim()).map(({ format }) => JSON.stringify(format)))
-  const isLinked = textRuns.some((run) => 'hyperlink' in run)
+  const isMoreThanText = textRuns.some((run) => 'hyperlink' in run || 'equation' in run)
   const alignment = { l: 'left', left: 'left', ctr: 'center', center: 'center', r: 'right', right: 'right' } as const
   return defined({
     text: textRuns.map(({ text }) => text).join(''),
-    ...((looks.size > 1 || isLinked) && { textRuns }),
+    ...((looks.size > 1 || isMoreThanText) && { textRuns }),
     textFormat: textFormat(first?.runs[0] ?? {}),
     textAlignment: alignment[(first?.align ?? 'l') as keyof typeof alignment],
     verticalAlignment: verticalAlign === 'ctr' ? 'middle' : verticalAlign === 'b' ? 'bottom' : 'top',

@@ -31,7 +31,9 @@ function paragraphBlock({ runs, format, styleId, list }: PastedParagraph, isInCe
       const display = runs.length === 1 && !isInCell
       const ast = { ...equation, display }
       const shown = { mathMl: renderMathAstMathMl(ast), textFallback: mathAstTextFallback(ast) }
-      return [{ id: nextId('equation'), type: 'math', ast, ...shown, dirty: true, ...(display && { display }) }]
+      const { fontSizePt } = textFormat
+      const look = { ...(display && { display }), ...(fontSizePt && { fontSizePt }) }
+      return [{ id: nextId('equation'), type: 'math', ast, ...shown, dirty: true, ...look }]
     }
     const nodes = text
       .split('\n')

@@ -18,11 +18,11 @@ const DISPLAY_LEADING = 0.17
 
 /** The room of an equation as the page draws it in a line of so many pixels. A display equation has its line to itself. */
 export function equationSize(
-  { ast, textFallback, display }: EquationNode,
+  { ast, textFallback, display, fontSizePt: ownSizePt }: EquationNode,
   { fontFamily = 'Times New Roman', fontSizePt = 11 }: TextFormat,
   room = Infinity,
 ): EquationSize {
-  const size = fontSizePt * PX_PER_PT
+  const size = (ownSizePt ?? fontSizePt) * PX_PER_PT
   const estimate = { width: textFallback.length * size * 0.5, height: (ast ? mathLineCount(ast) : 1) * size * 1.2 }
   if (!ast || typeof document === 'undefined' || !document.body) return estimate
   const { equations } = measurementState()

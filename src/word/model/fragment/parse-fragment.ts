@@ -98,7 +98,10 @@ class FragmentCheck {
         return [children, previousChildren, instructionFields].every((list) => this.areInlines(list))
       }
       if (type === 'inlineDrawing') return Array.isArray(node.elements)
-      if (type === 'math') return node.ooxml === undefined && isSafeAuthoredMathAst(node.ast)
+      if (type === 'math') {
+        const hasSize = node.fontSizePt === undefined || typeof node.fontSizePt === 'number'
+        return node.ooxml === undefined && hasSize && isSafeAuthoredMathAst(node.ast)
+      }
       return PLAIN_NODES.includes(type)
     })
   }

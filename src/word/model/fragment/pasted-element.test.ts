@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { parseMathLinear } from '@/text/equations'
 import type { WordDrawingElement } from '../records/drawing'
 import { withHeldEnds } from './held-ends'
 import { pastedElement } from './pasted-element'
@@ -29,4 +30,13 @@ test('a line stays where it ends: it holds on to the middle of a side, and to no
   const line = { id: 'c', kind: 'connector', x: 30, y: 29, width: 70, height: 1 } as WordDrawingElement
   const [, , drawn] = withHeldEnds([person, step, { ...line, fromElementId: 'a', toElementId: 'b' }])
   expect(drawn).toEqual({ ...line, toElementId: 'b', toConnectionPosition: { x: 0, y: 0.5 } })
+})
+
+test('an equation among the words of a shape stays one, as large as they are', () => {
+  const { root: equation } = parseMathLinear({ text: 'x^2' })
+  const textRuns = [{ text: 'Area ' }, { text: 'x²', format: { fontSizePt: 18 }, equation }]
+  const shape = { id: 'a', kind: 'shape', x: 0, y: 0, width: 9, height: 9, text: 'Area x²', textRuns }
+  expect(pastedElement(shape as WordDrawingElement).textBlocks).toMatchObject([
+    { children: [{ text: 'Area ' }, { type: 'math', fontSizePt: 18 }] },
+  ])
 })

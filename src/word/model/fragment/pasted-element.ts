@@ -5,6 +5,7 @@ import {
   type DrawingTextFormat,
   type DrawingTextRun,
 } from '@/graphics/shapes'
+import { mathAstTextFallback, renderMathAstMathMl } from '@/text/equations'
 import type { ParagraphBlock } from '../records/block'
 import type { CustomGeometry, PathCommand, WordDrawingElement } from '../records/drawing'
 import type { ParagraphFormat, TextFormat } from '../records/format'
@@ -32,8 +33,22 @@ function textBlocksOf(element: Partial<DrawingElement> & { readonly id: string }
   const { id, text = '', textRuns = [], textFormat = {}, textAlignment = 'center' } = element
   const lines: { alignment: string; parts: InlineNode[] }[] = [{ alignment: textAlignment, parts: [] }]
   for (const run of textRuns.length ? textRuns : [{ text }]) {
-    const { format, textAlignment: alignment = textAlignment, hyperlink }: Partial<DrawingTextRun> = run
+    const { format, textAlignment: alignment = textAlignment, hyperlink, equation }: Partial<DrawingTextRun> = run
     const url = hyperlink ?? element.hyperlink
+    if (equation) {
+      const line = lines.at(-1)!
+      const { fontSizePt } = textFormatOf({ ...textFormat, ...format })
+      const shown = { mathMl: renderMathAstMathMl(equation), textFallback: mathAstTextFallback(equation) }
+      line.parts.push({
+        id: `${id}-text-${lines.length}-${line.parts.length + 1}`,
+        type: 'math',
+        ast: { ...equation, display: false },
+        ...shown,
+        dirty: true,
+        ...(fontSizePt && { fontSizePt }),
+      })
+      continue
+    }
     for (const [index, part] of run.text.split('\n').entries()) {
       if (index > 0) lines.push({ alignment, parts: [] })
       const line = lines.at(-1)!

@@ -184,6 +184,8 @@ export interface EquationNode extends InlineBase {
   readonly textFallback: string
   /** On a line of its own. */
   readonly display?: boolean
+  /** Where it doesn't have the size of its paragraph. */
+  readonly fontSizePt?: number
   /** Edited since it was read; its source markup is gone then. */
   readonly dirty?: boolean
   readonly compatibility?: { readonly level: string; readonly issues?: readonly string[] }
