@@ -324,6 +324,8 @@ function listen(isListening: boolean): void {
  * forgotten. Escape waits, too, unless it is to end what takes so long.
  */
 export function holdKeys(longest = LONGEST, onEscape?: () => void): (hasOpened?: boolean) => void {
+  // The editors' commands also run where nobody types.
+  if (typeof window === 'undefined') return () => {}
   if (openings++ === 0) listen(true)
   giveUp = onEscape ?? giveUp
   let isOver = false

@@ -606,7 +606,16 @@ export function useStageGestures(
 
   /** What was chosen by reading: the next click on it is the first one of who works on it. */
   let chosenByReading: readonly string[] | undefined
-  watch(isReadOnly, () => void (chosenByReading = selection.elementIds.value), { flush: 'sync' })
+  let chosenByWork: readonly string[] = []
+  watch(
+    isReadOnly,
+    (isReading) => {
+      const { value: ids } = selection.elementIds
+      if (isReading) chosenByWork = ids
+      else chosenByReading = ids.every((id) => chosenByWork.includes(id)) ? undefined : ids
+    },
+    { flush: 'sync' },
+  )
 
   function pressElement(event: PointerEvent, element: VsdxElement) {
     if (carriedFormat(editor).value && !isReadOnly.value) return applyFormatPainter(editor, element.id)

@@ -132,11 +132,11 @@ export async function readSystemClipboard(mimeTypes: readonly string[] = []): Pr
   if (kept) return kept
   const clipboard = platformClipboard()
   if (!clipboard) return { ...emptyReadResult, readStatus: 'unavailable' }
-  const release = typeof window === 'undefined' ? undefined : holdKeys()
+  const release = holdKeys()
   try {
     return await read(clipboard, mimeTypes)
   } finally {
-    release?.()
+    release()
   }
 }
 
