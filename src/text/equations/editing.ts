@@ -1,4 +1,4 @@
-import { caretAfter } from '../differences'
+import { caretAfter } from '@/text/differences'
 import { normalizeMathAst } from './formula'
 import { parseMathLinear } from './linear-parser'
 import { createMathNode, createMathPlaceholder, type MathAst, type MathNode, type MathNodeKind } from './math-ast'
