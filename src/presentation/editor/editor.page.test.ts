@@ -16,6 +16,8 @@ import { editorTexts } from './texts'
 
 // What editors load when they need it takes long the first time, which is no test's fault.
 beforeAll(async () => {
+  // Clicks at a place find the page by it. By its text they don't, where that changes meanwhile.
+  document.body.dataset.testid = 'page'
   await Promise.all([import('./panels/EquationDialog.vue'), import('./dock/VersionsPanel.vue'), open()])
   cleanUp()
 })
