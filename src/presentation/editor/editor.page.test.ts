@@ -296,16 +296,20 @@ test('a click in a chosen group means one member, also close to its edge, and th
   )
   const { wrapper } = await open({ source: deck.kernel.save() })
   const stage = page.getByRole('application')
-  const choose = async (id: string, ids: readonly string[]) => {
+  const chosen = () => wrapper.vm.getSelection().elementIds
+  const press = async (id: string) => {
     const [frame, box] = [stage.element(), stage.element().querySelector(`[data-element-id="${id}"]`)!].map((node) =>
       node.getBoundingClientRect(),
     )
     await stage.click({ position: { x: box!.left - frame!.left + 3, y: box!.bottom - frame!.top - 12 }, force: true })
-    await expect.poll(() => wrapper.vm.getSelection().elementIds).toEqual(ids)
+    return chosen()
   }
-  await choose(hut, [hut, inn])
-  await choose(hut, [hut])
-  await choose(inn, [inn])
+  // A slide that has just opened may still change its size, so that the first click misses.
+  await expect.poll(() => press(hut)).toEqual([hut, inn])
+  for (const id of [hut, inn]) {
+    await press(id)
+    await expect.poll(chosen).toEqual([id])
+  }
 })
 
 test('an effect is seen on a text that is typed in, which then stands there once', async () => {
