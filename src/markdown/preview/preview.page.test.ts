@@ -150,3 +150,17 @@ it('gives the whole of a long text when all is copied, with formulas that can be
   expect(clipboardData.getData('text/html')).toContain('<code class="language-js">')
   preview.unmount()
 })
+
+it('follows a link to a place in a long text that is read only after the click', async () => {
+  const source = `[there](#end)\n\n${'text\n\n'.repeat(2000)}# End\n\n${'text\n\n'.repeat(200)}`
+  const { sections, ...whole } = readMarkdownStructure(source)
+  const begun = { ...whole, sections: sections.slice(0, 1), headings: [] }
+  const preview = mount(MarkdownPreview, {
+    attachTo: document.body,
+    props: { document: { source, structure: begun }, options: {}, style: 'height: 400px' },
+  })
+  await preview.get('a').trigger('click')
+  await preview.setProps({ document: { source, structure: { ...whole, sections } } })
+  expect(preview.get('h1').element.getBoundingClientRect().top).toBeLessThan(60)
+  preview.unmount()
+})
