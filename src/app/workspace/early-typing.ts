@@ -12,7 +12,7 @@ const CONTROL = 'button:not([role="tab"]), input, select, a[href]'
 /** Over a slow line an editor takes its time: what still loads after this, in milliseconds, is waited for once more. */
 const LONGEST = 60_000
 /** The longest that a browser's clock can count. */
-const WHILE_IT_LOADS = 2 ** 31 - 1
+export const WHILE_IT_LOADS = 2 ** 31 - 1
 
 const LOADING = '.qrn-kit-ui-loading-overlay, .vornix-text-stage:not(:has([role="textbox"], [role="alert"]))'
 

@@ -1,5 +1,6 @@
 import { nextTick, shallowReactive } from 'vue'
 import type { DocumentSourceRef } from '@/core/host'
+import { holdKeys } from '@/ui/base'
 import { AppFailure } from '../failure'
 import { openNativeDocumentWindow } from '../host/document-window'
 import type { DraftRecord } from '../host/draft-record'
@@ -12,7 +13,7 @@ import { mayBeText, refuseWrongEnding } from './formats/file-content'
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
 import type { AppFormat } from './formats/format-table'
 import { adoptOperations } from './kept/kept-operations'
-import { keepEarlyText, keepEarlyTyping } from './early-typing'
+import { keepEarlyText, keepEarlyTyping, WHILE_IT_LOADS } from './early-typing'
 import { openNativeNotebook } from './native-notebooks'
 import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
 
@@ -365,20 +366,40 @@ function awaitText(workspace: Workspace): void {
     )
 }
 
-/** Numbered where a document of that name is open, in the recent list or has unsaved work left: "Notes 2.md". */
+/** Kinds of which a new document is on its way: a second press on a slow button makes no other one. */
+const onTheirWay = new WeakMap<Workspace, Set<AppFormat>>()
+
+/** It waits for what is being opened. */
 export async function createNewDocument(workspace: Workspace, format: AppFormat): Promise<void> {
+  const formats = onTheirWay.get(workspace) ?? new Set()
+  onTheirWay.set(workspace, formats)
+  if (formats.has(format)) return
+  formats.add(format)
+  if (workspace.state.opening) {
+    // What is typed meanwhile is for this one.
+    const release = holdKeys(WHILE_IT_LOADS)
+    while (workspace.state.opening) {
+      await current.get(workspace)
+      await nextTick()
+    }
+    awaitTyping(workspace, format)
+    release()
+  } else awaitTyping(workspace, format)
+  await whileOpening(workspace, () => createNumbered(workspace, format))
+  formats.delete(format)
+}
+
+/** Numbered where a document of that name is open, in the recent list or has unsaved work left: "Notes 2.md". */
+async function createNumbered(workspace: Workspace, format: AppFormat): Promise<void> {
   const { baseNames, extension } = formatRow(workspace, format)
   const baseName = baseNames[isInChinese(workspace) ? 1 : 0]
-  awaitTyping(workspace, format)
-  await whileOpening(workspace, async () => {
-    // A device with many notebooks may take long to list them.
-    await Promise.race([workspace.listing?.catch(() => {}), new Promise((resolve) => setTimeout(resolve, 3000))])
-    const { tabs, records, keptWork } = workspace.state
-    const taken = new Set([...tabs, ...records, ...keptWork].map(({ fileName }) => fileName))
-    let fileName = `${baseName}.${extension}`
-    for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
-    await openDocument(workspace, format, fileName)
-  })
+  // A device with many notebooks may take long to list them.
+  await Promise.race([workspace.listing?.catch(() => {}), new Promise((resolve) => setTimeout(resolve, 3000))])
+  const { tabs, records, keptWork } = workspace.state
+  const taken = new Set([...tabs, ...records, ...keptWork].map(({ fileName }) => fileName))
+  let fileName = `${baseName}.${extension}`
+  for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
+  await openDocument(workspace, format, fileName)
 }
 
 /** Opens a template's bytes as a new document of that name. */

@@ -549,6 +549,13 @@ test('new documents get names of their own', async () => {
   ])
 })
 
+test('a new document waits for what is being opened, and a second press makes no other one', async () => {
+  const { workspace } = setUp()
+  const create = () => createNewDocument(workspace, 'text')
+  await Promise.all([openFiles(workspace, [new File(['a'], 'a.txt')]), create(), create()])
+  expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', '文本.txt'])
+})
+
 test('a document that can’t be opened keeps no keys from others', async () => {
   const { workspace } = setUp()
   const field = document.body.appendChild(document.createElement('input'))

@@ -27,6 +27,6 @@ export { bookPreviewOf, registerEpubPreview, type BookPreview } from './book-pre
 export { allowOutsidePictures, mayLoadPicture } from './outside-pictures'
 export { lendRandomIds } from './random-ids'
 export { readSourceBytes } from './source-bytes'
-export { pausesAfter, typedAt } from './typed-at'
+export { pausesAfter, typedAt, writeAsTypedAt } from './typed-at'
 export { announceStage, resolveDocumentSource } from './document-source'
 export type { DocumentSource, DownloadProgress, OpeningStage, OpeningWatch } from './document-source'

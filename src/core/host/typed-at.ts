@@ -8,11 +8,24 @@ function noteKey({ timeStamp }: Event): void {
 }
 globalThis.window?.addEventListener('keydown', noteKey, { capture: true, passive: true })
 
+/** The time of what had to wait for its document, while that is written. */
+let waited: number | undefined
+
 /**
  * When the key was pressed that the page works on, else the present time, as `Date.now` counts. A busy page hears of keys
  * late: by its own clock, somebody who types on seems to pause, and one undo would take back half of a word.
  */
-export const typedAt = (): number => Date.now() - delay
+export const typedAt = (): number => waited ?? Date.now() - delay
+
+/** Writes something as if it were typed at that time, which is one of events. */
+export async function writeAsTypedAt(timeStamp: number, write: () => Promise<void>): Promise<void> {
+  waited = performance.timeOrigin + timeStamp
+  try {
+    await write()
+  } finally {
+    waited = undefined
+  }
+}
 
 /** Answers before each input whether somebody has paused for so many milliseconds since the one before. */
 export function pausesAfter(longest: number): () => boolean {

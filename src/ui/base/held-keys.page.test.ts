@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { typedAt } from '@/core/host'
 import { holdKeys, putKeysAside } from './held-keys'
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
@@ -120,6 +121,22 @@ test('words come back in few steps, and signs by themselves', async () => {
   release()
   await vi.waitFor(() => expect(field.value).toBe('* Tea 12'))
   expect(steps).toEqual(['*', ' ', 'T', 'ea', ' ', '1', '2'])
+  field.remove()
+})
+
+test('what waited counts as typed in one go, however long a busy page takes to write it', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const times: number[] = []
+  field.addEventListener('beforeinput', () => {
+    times.push(typedAt())
+    for (const end = performance.now() + 20; performance.now() < end;);
+  })
+  const release = holdKeys(60_000)
+  field.focus()
+  await userEvent.keyboard('* Tea')
+  release()
+  await vi.waitFor(() => expect(field.value).toBe('* Tea'))
+  expect(new Set(times).size).toBe(1)
   field.remove()
 })
 

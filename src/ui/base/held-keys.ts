@@ -1,3 +1,4 @@
+import { writeAsTypedAt } from '@/core/host'
 import { textPlaceAt } from './text-place'
 
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
@@ -255,6 +256,8 @@ const isInWord = (event: Held) => isLetter(event) && /^[\p{L}\p{N}]+$/u.test(tex
 
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
+  /** All that has waited until now counts as typed in one go, which one undo takes back. */
+  const begin = performance.now()
   let isWordBegun = false
   let patience = LONGEST_REDRAWING / REDRAWING
   while (openings === 0 && (held.length > 0 || dragged)) {
@@ -273,10 +276,12 @@ async function giveBack(): Promise<void> {
       await new Promise((resolve) => setTimeout(resolve, REDRAWING))
       continue
     }
-    const { length } = held
-    // A slow machine takes its time for each step: the rest of a word comes at once.
-    if (isWordBegun) giveLetters(isInWord)
-    if (held.length === length) {
+    const { timeStamp = 0 } = held[0] as Partial<Event>
+    await writeAsTypedAt(Math.max(begin, timeStamp), async () => {
+      const { length } = held
+      // A slow machine takes its time for each step: the rest of a word comes at once.
+      if (isWordBegun) giveLetters(isInWord)
+      if (held.length < length) return
       const event = held.shift()!
       isWordBegun = isInWord(event)
       isRepeating = true
@@ -285,7 +290,7 @@ async function giveBack(): Promise<void> {
       } finally {
         isRepeating = false
       }
-    }
+    })
     const [next] = held
     if (next instanceof MouseEvent && isMove(next)) continue
     // A menu moves its focus only after each key.
