@@ -87,6 +87,25 @@ test('Enter in a text field confirms a dialog without a form, once that is possi
   }
 })
 
+test('a dialog stands still while one works in it: what comes into it moves nothing above, as far as there is room', async () => {
+  const height = ref(100)
+  const room = () => h('button', { onClick: () => (height.value += 100) }, 'More')
+  mount(UiDialog, {
+    attachTo: document.body,
+    props: { modelValue: true, title: 'Room' },
+    slots: { default: () => [room(), h('div', { style: { height: `${height.value}px` } })] },
+  })
+  await shown('Room')
+  await userEvent.click(button('More')!)
+  const dialog = dialogs()[0]!
+  const { top } = dialog.getBoundingClientRect()
+  await userEvent.click(button('More')!)
+  expect([dialog.getBoundingClientRect().top, height.value]).toEqual([top, 300])
+  height.value = 5000
+  await vi.waitFor(() => expect(dialog.getBoundingClientRect().bottom).toBe(innerHeight - 24))
+  expect(dialog.getBoundingClientRect().top).toBe(24)
+})
+
 test('what is typed while a dialog is still loading goes into its field, not into the text behind', async () => {
   const text = document.body.appendChild(document.createElement('textarea'))
   text.focus()
