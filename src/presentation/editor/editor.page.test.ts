@@ -575,6 +575,37 @@ test('Ctrl+Enter leads from text to text and to a new slide, and letters find it
   await expect.poll(words).toEqual([['Harbour', 'Boats'], ['Tides'], ['Wind'], ['Rain'], []])
 })
 
+test('undoing in the speaker notes goes through what was done, also on the slide and before one came back', async () => {
+  const { wrapper, text } = await open()
+  const notes = page.getByRole('textbox', { name: 'Speaker notes' })
+  const state = () => {
+    const [slide] = wrapper.vm.getDocument()!.slides
+    const title = slide!.elements[0]!
+    return [
+      title.type === 'text' && paragraphText(title.paragraphs[0]!),
+      (notes.element() as HTMLTextAreaElement).value,
+    ]
+  }
+  await notes.click()
+  await userEvent.keyboard('Wave')
+  await text.click()
+  await userEvent.keyboard('{End}s')
+  await notes.click()
+  await userEvent.keyboard('{End}!')
+  await expect.poll(state).toEqual(['Harbours', 'Wave!'])
+  const steps = [
+    ['Harbours', 'Wave'],
+    ['Harbour', 'Wave'],
+    ['Harbour', ''],
+  ]
+  for (const step of steps) {
+    await userEvent.keyboard('{Control>}z{/Control}')
+    await expect.poll(state).toEqual(step)
+  }
+  await userEvent.keyboard('{Control>}y{/Control}')
+  await expect.poll(state).toEqual(['Harbour', 'Wave'])
+})
+
 test('what lies over a text keeps its order while one types in that', async () => {
   const deck = Deck.create()
   const slideId = '256'

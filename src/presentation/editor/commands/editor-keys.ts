@@ -36,10 +36,11 @@ const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
 /** With these keys the browser does something useful when there is nothing to do here, such as loading the page anew. */
 const leavesKeyToBrowser = (id: string) => id === 'edit.link' || id in lookCommands || id in paragraphCommands
 const isInNotes = (target: Element) => target.closest('.qrn-kit-pptx-notes textarea') !== null
-const isMeantInField = (id: string, field: Element) =>
+const isMeantInField = ({ deck }: PresentationEditor, id: string, field: Element) =>
   id === 'file.save' ||
   (id in showCommands && !field.closest('[role="dialog"]')) ||
-  (id === 'slides.new' && isInNotes(field))
+  // A shared presentation has no steps: the field has its own then.
+  ((id === 'slides.new' || (isStep(id) && !deck.session.value?.coauthoring)) && isInNotes(field))
 
 /** Letters and numbers, and nothing that stands for a command. */
 const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
@@ -357,7 +358,7 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     const hasControl = event.ctrlKey || event.metaKey
     const isTyping = text.place.value !== undefined && target.closest('[data-editor-editing]') !== null
     const command = commandOf(event)
-    if (!isTyping && isField(target) && !(command && isMeantInField(command.id, target))) return
+    if (!isTyping && isField(target) && !(command && isMeantInField(editor, command.id, target))) return
     let isDone = false
     // After the notes for one slide come the words on the next.
     if (command?.id === 'slides.new' && isInNotes(target)) text.focus()
