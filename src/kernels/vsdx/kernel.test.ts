@@ -664,6 +664,26 @@ test('two lines that change sides between the same rows cross where people see i
   ])
 })
 
+test('lines between steps of a row keep off labels, and none winds itself between two steps', () => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 144, height: 108, zIndex: 0 }
+  for (const i of [0, 1, 2, 3, 4]) add({ ...look, x: i * 224, y: 100, id: `step-${i}`, sourceShapeId: -1 - i })
+  const link = (from: number, to: number, text?: string) => {
+    const id = `${from}-${to}`
+    const ends = { fromShapeId: -1 - from, toShapeId: -1 - to, connectorType: 'elbow' }
+    add({ ...LINK, ...ends, id, sourceShapeId: -9 - drawing.page.elements.length })
+    if (text) drawing.apply({ type: 'element.update', pageId: 0, elementId: id, changes: { text } })
+    return (lineOf(drawing.page, id) as VsdxConnector).path
+  }
+  for (const from of [0, 1, 2, 3]) link(from, from + 1)
+  expect(link(1, 3, 'part in the drawer')).toBe('M 296 208 L 296 232 L 632 232 L 632 154 L 672 154')
+  // Below the label, not through it.
+  expect(link(0, 3, 'no')).toBe('M 72 208 L 72 248 L 632 248 L 632 154 L 672 154')
+  // Above the row, for the line before leaves the step below it.
+  expect(link(4, 1)).toBe('M 968 100 L 968 72 L 296 72 L 296 100')
+})
+
 test('where there is no room for two lines between decisions, the other one leaves from the side', () => {
   const drawing = open()
   const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })

@@ -33,7 +33,8 @@ const BOTTOM = 2
 test('labels of lines that lead to one shape stand where the other line doesn’t run', () => {
   const drawing = open()
   drawing.apply(shape(1, [0, 0]), shape(2, [150, 0]), shape(3, [450, 0]), line(4, [2, BOTTOM], [3, BOTTOM]))
-  drawing.apply(write(4, 'yes'))
+  // There is no room for another line beside it.
+  drawing.apply(shape(6, [0, 100, 600]), shape(7, [260, 0, 180, 66]), write(4, 'yes'))
   expect(find(drawing.page, 4).textBox).toBeUndefined()
   drawing.apply(line(5, [1, BOTTOM], [3, BOTTOM]))
   // It would strike through the first one's label.

@@ -332,9 +332,18 @@ function roundName(
   return ways.toSorted((a, b) => a.length - b.length)[0]?.line
 }
 
+/** Whether a line leaves downwards for the top of a shape that isn't below its own, or alike elsewhere. */
+function windsBetween(way: readonly Point[]): boolean {
+  if (way.length < 6) return false
+  const [start, bend, last, end] = [way[0]!, way[1]!, way.at(-2)!, way.at(-1)!]
+  const axis = isLevel([start, bend]) ? 'x' : 'y'
+  const sign = Math.sign(bend[axis] - start[axis])
+  return sign === Math.sign(end[axis] - last[axis]) && (end[axis] - start[axis]) * sign < 0
+}
+
 /**
- * A line that finds no way past the shapes between its ends, or runs on another line for a piece, looks for the shortest
- * one from other sides of its shapes.
+ * A line that finds no way past the shapes between its ends, winds itself between them, or runs on another line for a
+ * piece, looks for the shortest one from other sides of its shapes.
  */
 function fromOtherSides(
   usual: VsdxConnector,
@@ -354,7 +363,8 @@ function fromOtherSides(
     )
   const way = cornersOf(usual.path)
   const hasNoWay = isBlocked(way)
-  if (!hasNoWay && !isShared(way)) return undefined
+  const isTroubled = hasNoWay || isShared(way)
+  if (!isTroubled && !windsBetween(way)) return undefined
   const ways = SIDES.flatMap((fromSide) =>
     SIDES.flatMap((toSide) => {
       const line = routeAt(fromSide, toSide)
@@ -362,7 +372,8 @@ function fromOtherSides(
       return line && !isBlocked(way) ? { line, way, length: wholeLength(way) } : []
     }),
   ).toSorted((a, b) => a.length - b.length)
-  return (ways.find(({ way }) => !isShared(way)) ?? (hasNoWay ? ways[0] : undefined))?.line
+  const isBetter = (way: readonly Point[]) => (isTroubled || way.length < 5) && !isShared(way)
+  return (ways.find(({ way }) => isBetter(way)) ?? (hasNoWay ? ways[0] : undefined))?.line
 }
 
 /** Shapes that were moved on a page, and the page's elements before and after. */
@@ -962,7 +973,7 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     })
   }
   const isOffLabels = (piece: readonly [Point, Point]) =>
-    !strangers.some((other) => {
+    ![...strangers, ...kin].some((other) => {
       const { label } = wayOf(other)
       return label && isRunThrough(label, piece) && isSettled(other)
     })
