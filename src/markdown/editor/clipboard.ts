@@ -3,7 +3,7 @@ import { createWrittenLists, isWrittenMarker, writeOutCaptions, writeOutPlaces, 
 import { htmlToMarkdown } from '../html/markdown'
 
 /** Elements that plain text would lose. Code editors copy HTML too, but only to colour it. */
-const structure = `h1, h2, h3, h4, h5, h6, ul, ol, table, blockquote, a[href], strong, b, em, i, img, math, p + p, p br, [${EQUATION_ATTRIBUTE}]`
+const structure = `h1, h2, h3, h4, h5, h6, ul, ol, table, blockquote, a[href], strong, b, em, i, img, math, p + p, p br, div:not([style*="monospace"] *) + div, [${EQUATION_ATTRIBUTE}]`
 
 /** Word processors write list items as paragraphs, with the marker in their text: makes lists of them. */
 function withLists(body: HTMLElement): void {

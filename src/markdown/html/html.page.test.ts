@@ -112,6 +112,10 @@ it('the lines of a paragraph stay lines, and words beside one another apart', ()
   const item = '<li style="display: flex"><b>1 kg</b><span>plums</span></li>'
   expect(importRichText(`<ul>${item}</ul><svg><text>1990</text></svg>`, '')).toBe('- **1 kg** plums')
   expect(importRichText('<p>Fever<br>Cough</p>', 'Fever\nCough')).toBe('Fever\\\nCough')
+  const verses =
+    '<div>April, breeding </div>\n<div>Lilacs<a>*</a></div>\n<div><br></div><div>Dry</div><div style="margin:9px">I</div>'
+  expect(importRichText(verses, '')).toBe('April, breeding\\\nLilacs\\*\n\nDry\n\nI')
+  expect(importRichText(`<div style="font-family: Menlo, monospace">${verses}</div>`, '')).toBeUndefined()
 })
 
 it('a formula alone stays one', () => {

@@ -73,7 +73,11 @@ export function inlineChildren(element: Node, options: HtmlConversionOptions): s
 export const inlineText = (element: Node, options: HtmlConversionOptions): string =>
   withoutEnd(inlineChildren(element, options))
 
-export const withoutEnd = (inline: string): string => inline.replace(/(?:\\\n\s*)+$/, '').trim()
+export const withoutEnd = (inline: string): string =>
+  inline
+    .replace(/(?:\\\n\s*)+$/, '')
+    .replaceAll(/ *\\\n */g, '\\\n')
+    .trim()
 
 export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions = {}): string {
   if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent))

@@ -16,6 +16,7 @@ export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll('script, style, meta, link, title')) element.remove()
   nameMarks(body)
+  joinLines(body)
   pointToPlaces(body)
   return blocksToMarkdown(body, options)
 }
@@ -75,6 +76,27 @@ function styleWords(cell: HTMLTableCellElement): void {
   Object.assign(words.style, { fontWeight: isTitle ? '' : fontWeight, fontStyle, textDecoration })
   words.append(...cell.childNodes)
   cell.append(words)
+}
+
+/** A `div` without room above and below, as verses and the lines of mails are; a blank one parts others. */
+const isLine = (node: Element | null): node is HTMLElement =>
+  node?.localName === 'div' &&
+  !!node.textContent.trim() &&
+  ![...node.children].some(isBlock) &&
+  !/(?:margin|padding)[^:;]*:[^;]*[1-9]/.test(node.getAttribute('style') ?? '')
+
+/** Lines right below each other become those of one paragraph. */
+function joinLines(body: HTMLElement): void {
+  for (const line of body.querySelectorAll('div')) {
+    if (!line.parentElement || !isLine(line) || line.closest('li, td, th')) continue
+    for (let next = line.nextSibling; next && (isElement(next) || !next.textContent?.trim()); next = line.nextSibling) {
+      if (isElement(next)) {
+        if (!isLine(next)) break
+        line.append(document.createElement('br'), ...next.childNodes)
+      }
+      next.remove()
+    }
+  }
 }
 
 /** Marks that programs write as styles become elements, and neighbours with the same mark one. */

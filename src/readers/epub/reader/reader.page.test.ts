@@ -55,8 +55,10 @@ test('what is copied at night is as dark as the book, with its emphasis, lists a
     'b.opf': `<package><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/>
       <item id="p" href="p.svg" media-type="image/svg+xml"/></manifest><spine><itemref idref="a"/></spine></package>`,
     'p.svg': picture,
-    'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><head><style>.it { font-style: italic }</style></head><body>
+    'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><head><style>.it { font-style: italic } .line { display: block }
+      .number { float: right }</style></head><body>
       <h2>Fox</h2><p>A <span class="it">red</span> fox.</p><p><img src="p.svg" alt="Fox"/></p><ol><li>one</li><li>two</li></ol>
+      <blockquote><span class="line">O fox,<span class="number">10</span></span><span class="line">O hare</span></blockquote>
       </body></html>`,
   }
   const source = writeZip(
@@ -75,7 +77,8 @@ test('what is copied at night is as dark as the book, with its emphasis, lists a
   expect(copy()).toBe(
     '<h2>Fox</h2><p>A <span style="font-style: italic">red</span> fox.</p>' +
       `<p><img src="data:image/svg+xml;base64,${btoa(picture)}" alt="Fox" width="20" height="10"></p>` +
-      '<ol><li>one</li><li>two</li></ol>',
+      '<ol><li>one</li><li>two</li></ol>' +
+      '<blockquote><div>O fox,<span> 10</span></div><div>O hare</div></blockquote>',
   )
   page.getSelection()!.selectAllChildren(page.querySelector('.it')!)
   expect(copy()).toBe('<span style="font-style: italic">red</span>')

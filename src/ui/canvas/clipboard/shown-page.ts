@@ -117,7 +117,10 @@ export function copiedPage(
     if (localName === 'math') return element.cloneNode(true)
     if (localName === 'img') return picture(element, element.getAttribute('src'))
     if (localName === 'svg') return picture(element, element.querySelector('image')?.getAttribute('href') ?? null)
-    const made = page.createElement(localName)
+    const { display, float, position } = styleOf(element)
+    // Books write their verses so.
+    const isVerse = localName === 'span' && display === 'block' && float === 'none' && !/absolute|fixed/.test(position)
+    const made = page.createElement(isVerse ? 'div' : localName)
     for (const name of ATTRIBUTES) {
       const value = element.getAttribute(name)
       if (value !== null) made.setAttribute(name, value)
@@ -129,6 +132,8 @@ export function copiedPage(
     const look = ownLook(element, styleOf(element.parentElement ?? element))
     if (look) made.setAttribute('style', look)
     made.append(...copies(element))
+    // Numbers of verses stand at the other side of the page.
+    if (float === 'right' && made.textContent) made.prepend(' ')
     return made.matches(EMPTY) || made.textContent !== '' || made.querySelector(EMPTY) ? made : undefined
   }
   const copies = (parent: Node) => [...parent.childNodes].flatMap((child) => copy(child) ?? [])
