@@ -319,5 +319,6 @@ test('a font size is chosen from the list or typed, in whole and half points', a
   await type('{Escape}')
   await userEvent.tripleClick(button)
   await userEvent.keyboard('32{Enter}')
-  expect(shown.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5', '28', '32'])
+  await type('9{Control>}a{/Control}33{Enter}')
+  expect(shown.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5', '28', '32', '33'])
 })
