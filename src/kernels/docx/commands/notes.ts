@@ -14,7 +14,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed } from '../edit/generated-list'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
-import { changeRuns, changesOfLine, finalText, pairLines } from '../track/runs'
+import { authorOfEmptyLine, changeRuns, changesOfLine, finalText, pairLines, withTrackedEnds } from '../track/runs'
 import { bodyOf, richTextBlocks } from '../write/rich-text'
 import { type Content, contentOf } from './comments'
 import type { CommandFamily } from './family'
@@ -102,13 +102,15 @@ function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content &
   const lookOf = ({ format, styleId }: RichTextParagraph) =>
     content.body ? {} : { ...(format && { format }), ...(styleId !== undefined && { styleId }) }
   const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
-  const body = pairLines(known, given, textOf).flatMap(([before, after]): RichTextParagraph[] => {
-    const runs = changeRuns(before?.runs ?? [], after?.runs ?? [], by)
+  const rewritten = pairLines(known, given, textOf).map(([before, after], index, pairs) => {
+    const author = before && textOf(before) === '' ? authorOfEmptyLine(by, pairs[index - 1]?.[0]) : by
+    const runs = changeRuns(before?.runs ?? [], after?.runs ?? [], author)
     const changes = before?.changes && { changes: before.changes }
-    return after || runs.length > 0
-      ? [{ ...lookOf(before ?? known.at(-1)!), ...(after ?? before!), ...changes, runs }]
-      : []
+    const line = { ...lookOf(before ?? known.at(-1)!), ...(after ?? before!), ...changes, runs }
+    return { line, ...(!before && { change: 'insert' as const }), ...(!after && { change: 'delete' as const }) }
   })
+  const place = { note: { kind, noteId: id }, paragraphMark: true }
+  const body = withTrackedEnds(rewritten, by && edit.changeAuthorIn(place), ({ runs }) => runs.length === 0)
   const next = { ...note, text: richTextOf(body), body }
   edit.affected.add(id)
   keepLinkStyle(edit, richTextBlocks(body, id))

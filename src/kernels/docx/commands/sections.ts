@@ -30,7 +30,7 @@ import { recordChanges } from '../edit/references'
 import { HEADER_MEMBERS as MEMBERS, removeSectionBreak } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
 import { trackedSetup } from '../track/properties'
-import { changeRuns, changesOfLine, finalText, pairLines } from '../track/runs'
+import { authorOfEmptyLine, changeRuns, changesOfLine, finalText, pairLines, withTrackedEnds } from '../track/runs'
 import { headerBlock } from '../write/header-footer'
 import type { CommandFamily } from './family'
 import { keepLinkStyle } from './links'
@@ -231,14 +231,17 @@ function rewriteLines(
 ): readonly HeaderFooterMarkup[] {
   const by = edit.isTracked ? edit.changeAuthorIn({ headerFooter: place }) : undefined
   const textOf = ({ table, runs }: HeaderFooterMarkup) => (table ? `table ${table.id}` : finalText(runs))
-  return pairLines(before, after, textOf).flatMap(([old, now]): HeaderFooterMarkup[] => {
-    if (now?.table || (old?.table && !now)) return now ? [now] : []
-    const markup = changeRuns(old && !old.table ? markedRuns(old) : [], now?.runs ?? [], by)
-    if (!now && markup.length === 0) return []
+  const rewritten = pairLines(before, after, textOf).flatMap(([old, now], index, pairs) => {
+    if (now?.table || (old?.table && !now)) return now ? [{ line: now }] : []
+    const author = old && textOf(old) === '' ? authorOfEmptyLine(by, pairs[index - 1]?.[0]) : by
+    const markup = changeRuns(old && !old.table ? markedRuns(old) : [], now?.runs ?? [], author)
     const { markup: _, ...rest } = now ?? { ...old!, runs: [] }
     const line = { ...rest, ...(old?.changes && { changes: old.changes }) }
-    return [markup.some((run) => run.revision) ? { ...line, runs: finalMarkupRuns(markup), markup } : line]
+    const marked = markup.some((run) => run.revision) ? { ...line, runs: finalMarkupRuns(markup), markup } : line
+    return [{ line: marked, ...(!old && { change: 'insert' as const }), ...(!now && { change: 'delete' as const }) }]
   })
+  const endsBy = by && edit.changeAuthorIn({ headerFooter: place, paragraphMark: true })
+  return withTrackedEnds(rewritten, endsBy, ({ runs, markup = runs }) => markup.length === 0)
 }
 
 /** Tracked changes and content controls of headers and footers that no line has any more. */

@@ -244,7 +244,7 @@ export class DocumentEdit {
   }
 
   /** The author of tracked changes outside of the body, which say where they are. */
-  changeAuthorIn(place: Pick<WordRevision, 'note' | 'headerFooter'>): ChangeAuthor {
+  changeAuthorIn(place: Pick<WordRevision, 'note' | 'headerFooter' | 'paragraphMark'>): ChangeAuthor {
     return {
       ...this.changeAuthor,
       revisionId: (type, neighbour) => this.revisionId(type, place, neighbour?.revisionId),

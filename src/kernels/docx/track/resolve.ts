@@ -483,13 +483,13 @@ function decideNotes(notes: readonly WordNote[], decision: Decision): readonly W
     })
     if (!decided || isSameList(decided, note.body!)) return note
     isChanged = true
-    const body = withoutEmptied(decided, note.body!, (one) => one.runs.length === 0)
+    const body = withoutEmptied(decided, known!, (one) => one.runs.length === 0)
     return { ...note, body, text: richTextOf(body) }
   })
   return isChanged ? out : notes
 }
 
-/** Paragraphs go with their text: headers and notes have no marks for paragraphs. */
+/** Paragraphs whose end has no mark of its own go with their text. */
 function withoutEmptied<Line>(
   decided: readonly Line[],
   before: readonly Line[],
@@ -535,7 +535,7 @@ function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decisi
     return { ...rest, runs: finalMarkupRuns(runs), ...(left && { markup: runs }) }
   })
   if (!decided || isSameList(decided, content!)) return content
-  return withoutEmptied(decided, content!, ({ runs, markup, table }) => !table && !markup && runs.length === 0)
+  return withoutEmptied(decided, known!, ({ runs, markup, table }) => !table && !markup && runs.length === 0)
 }
 
 const isSameList = <One>(now: readonly One[], before: readonly One[]): boolean =>

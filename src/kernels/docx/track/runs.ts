@@ -4,15 +4,17 @@ import {
   inlineLength,
   isDeletion,
   joinPlainRuns,
+  type MarkRevision,
   type ParagraphChanges,
   type PlainRun,
   runNodes,
   runsOfNodes,
   splitInlines,
+  withDeletion,
 } from '@/word/model'
 import { isSpacedLetter } from '@/text/scripts'
 import { changeRange, insertNodes, isSameFormat, removeRange } from '../edit/inline-edit'
-import { type ChangeAuthor, deleteTracked, insertTracked } from './changes'
+import { type ChangeAuthor, deleteTracked, insertTracked, isRecent } from './changes'
 
 /*
  * Headers, footers and notes are written anew as a whole. What others have marked in them stays, and what became different
@@ -125,7 +127,69 @@ export const changesOfLine = (
   changes: ParagraphChanges = {},
 ): readonly string[] => [...runs.flatMap(({ revision }) => revision?.id ?? []), ...idsOfParagraphChanges(changes)]
 
-/** Pairs the paragraphs of two versions: those that say the same at both ends, and the others in turn. */
+/** A paragraph written anew. `change` says that it came or goes as a whole. */
+export interface RewrittenLine<Line> {
+  readonly line: Line
+  readonly change?: 'insert' | 'delete'
+}
+
+type WithEnd = { readonly changes?: ParagraphChanges }
+
+const isOwnEnd = (end: MarkRevision | undefined, by: ChangeAuthor | undefined): end is MarkRevision =>
+  end?.type === 'insert' && end.author === by?.author
+
+/**
+ * Who writes into an empty line below `before`: the first words are one change with the line, when the same person has
+ * just begun it.
+ */
+export function authorOfEmptyLine(by: ChangeAuthor | undefined, before: WithEnd | undefined): ChangeAuthor | undefined {
+  const end = before?.changes?.markRevision
+  if (!by || !isOwnEnd(end, by) || !isRecent(end, by.date)) return by
+  return { ...by, revisionId: (type, near) => (type === 'insert' && !near ? end.id : by.revisionId(type, near)) }
+}
+
+/**
+ * The paragraphs with the ends that came or went with them marked, when `by` tracks them. The last paragraph keeps the
+ * last end: it comes and goes with that of the one before it. `isEmpty` finds those of which nothing is left to mark.
+ */
+export function withTrackedEnds<Line extends WithEnd>(
+  rewritten: readonly RewrittenLine<Line>[],
+  by: ChangeAuthor | undefined,
+  isEmpty: (line: Line) => boolean,
+): readonly Line[] {
+  const ends = rewritten.map(({ line }) => line.changes?.markRevision)
+  const tail = rewritten.findLastIndex(({ change }) => !change) + 1
+  const endOf = (index: number) => (tail > 0 && index >= tail ? index - 1 : index)
+  const mark = (type: 'insert' | 'delete'): MarkRevision | undefined =>
+    by && { id: by.revisionId(type), type, author: by.author, date: by.date }
+  const gone = new Set<number>()
+  for (const [index, { change }] of rewritten.entries()) {
+    if (change !== 'insert') continue
+    ends[index] = ends[endOf(index)]
+    ends[endOf(index)] = mark('insert')
+  }
+  for (const [index, { change, line }] of [...rewritten.entries()].toReversed()) {
+    if (change !== 'delete') continue
+    const end = ends[endOf(index)]
+    if (isEmpty(line) && (!by || isOwnEnd(end, by))) {
+      ends[endOf(index)] = ends[index]
+      gone.add(index)
+    } else if (by && end?.type !== 'delete') ends[endOf(index)] = withDeletion(end, mark('delete')!)
+  }
+  return rewritten.flatMap(({ line }, index) => {
+    if (gone.has(index)) return []
+    const { markRevision: before, ...others } = line.changes ?? {}
+    if (before === ends[index]) return [line]
+    const { changes: _, ...rest } = line
+    const changes = { ...others, ...(ends[index] && { markRevision: ends[index] }) }
+    return [{ ...rest, ...(Object.keys(changes).length > 0 && { changes }) } as Line]
+  })
+}
+
+/**
+ * Pairs the paragraphs of two versions: those that say the same at both ends, and the others in turn. Where one has more,
+ * its empty ones stay alone first, so that a line taken out above a text that changed isn't taken for that.
+ */
 export function pairLines<Line>(
   before: readonly Line[],
   after: readonly Line[],
@@ -137,11 +201,18 @@ export function pairLines<Line>(
   while (start < most && old[start] === now[start]) start++
   let end = 0
   while (end < most - start && old[old.length - 1 - end] === now[now.length - 1 - end]) end++
-  const count = Math.max(old.length, now.length) - end - start
-  const pairs = Array.from({ length: count }, (_, index) => {
-    const at = start + index
-    return [at < old.length - end ? before[at] : undefined, at < now.length - end ? after[at] : undefined] as const
-  })
+  let more = old.length - now.length
+  const pairs: (readonly [Line | undefined, Line | undefined])[] = []
+  for (let [from, to] = [start, start]; from < old.length - end || to < now.length - end;) {
+    const [line, next] = [old.length - end - from, now.length - end - to]
+    if (line > 0 && (next === 0 || (more > 0 && old[from] === ''))) {
+      pairs.push([before[from++], undefined])
+      more--
+    } else if (next > 0 && (line === 0 || (more < 0 && now[to] === ''))) {
+      pairs.push([undefined, after[to++]])
+      more++
+    } else pairs.push([before[from++], after[to++]])
+  }
   return [
     ...before.slice(0, start).map((line, index) => [line, after[index]] as const),
     ...pairs,

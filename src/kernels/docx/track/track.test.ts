@@ -583,6 +583,39 @@ test.each(outsideOfBody)('edits of %s are marked beside those of others, saved, 
   }
 })
 
+test.each(outsideOfBody)('in %s, paragraphs come and go with their ends', (_, make) => {
+  const kernel = openDocument(start)
+  const { rewrite, text } = make(kernel)
+  const decided = (from: string, steps: readonly string[], type: 'revision.accept' | 'revision.reject') => {
+    run(kernel, rewrite(from))
+    for (const step of steps) run(kernel, rewrite(step), { intents: [{ tracked: true }] })
+    const { length } = kernel.document.revisions
+    const isSaved = length === 0 || saved(kernel).document.revisions.length > 0
+    run(kernel, { type })
+    return isSaved && [length, text()]
+  }
+  const [accept, reject] = ['revision.accept', 'revision.reject'] as const
+  expect([
+    decided('a', ['a\n'], reject),
+    decided('a', ['a\n', 'a\nnew'], accept),
+    decided('a', ['a\n', 'a\nnew'], reject),
+    decided('a\nb', ['a\n\nb'], reject),
+    decided('a\n\nb', ['a\nbc'], accept),
+    decided('a\n\nb', ['a\nbc'], reject),
+    decided('a\nb', ['a'], reject),
+    decided('a', ['a\n', 'a'], accept),
+  ]).toEqual([
+    [1, 'a'],
+    [1, 'a\nnew'],
+    [1, 'a'],
+    [1, 'a\nb'],
+    [2, 'a\nbc'],
+    [2, 'a\n\nb'],
+    [1, 'a\nb'],
+    [0, 'a'],
+  ])
+})
+
 test.each(outsideOfBody)('in %s, other words come and go whole', (_, make) => {
   const kernel = openDocument(start)
   const { rewrite } = make(kernel)
