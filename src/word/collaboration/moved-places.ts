@@ -9,6 +9,7 @@ import {
   paraIdOfBlockId,
   paragraphsOf,
   paragraphText,
+  resolveWriteCapabilities,
   tableCellGrid,
   type TableRow,
   type TextRange,
@@ -318,11 +319,24 @@ export function withoutLostLine(
   return { ...written, blocks }
 }
 
+/** The blocks among which one stands. */
+function siblingsOf(blocks: readonly WordBlock[], id: string): readonly WordBlock[] {
+  if (blocks.some((block) => block.id === id)) return blocks
+  const cells = blocks.flatMap((block) => (block.type === 'table' ? block.rows.flatMap((row) => row.cells) : []))
+  for (const cell of cells) {
+    const found = siblingsOf(cell.blocks, id)
+    if (found.length > 0) return found
+  }
+  return []
+}
+
 /** Follows the places that changes name through a change of somebody else, which was made before them after all. */
 export class MovedPlaces {
   /** As the changes know the text, and as it is now. A letter is the same in both. */
   private readonly old: Version = new Map()
   private readonly now: Version = new Map()
+  /** The new paragraphs for those that the other has removed while something was written in them. */
+  private readonly standIns = new Map<string, string>()
 
   constructor(
     private readonly before: WordDocument,
@@ -371,6 +385,15 @@ export class MovedPlaces {
     }
     const intents: Intent[] = []
     for (const intent of transaction.intents) {
+      const opening = this.paragraphFor(intent, madeUpon, document)
+      if (opening) {
+        for (const id of opening.createdBlockIds!) this.now.set(id, [])
+        intents.push(opening)
+        if (opening.createdBlockIds === intent.createdBlockIds) {
+          carryOut(this.old, intent, [])
+          continue
+        }
+      }
       const isFirst = !writesOn && intents.length === 0
       const counted = withColumnsNow(intent.command, madeUpon, document)
       const placed = counted && this.commandNow(counted, intent.command, madeUpon, document, isFirst)
@@ -387,6 +410,46 @@ export class MovedPlaces {
     return intents.every((intent, index) => intent === transaction.intents[index])
       ? transaction
       : { ...transaction, intents }
+  }
+
+  /**
+   * What is written in a paragraph that somebody has removed with its end gets one of its own, instead of running into
+   * the next text. Gives the change that makes it; a new paragraph begun there is one already.
+   */
+  private paragraphFor(intent: Intent, madeUpon: WordDocument, document: WordDocument): Intent | undefined {
+    const { command } = intent
+    if (command.type !== 'text.insert' && command.type !== 'paragraph.split') return undefined
+    const { blockId } = command.at
+    const letters = this.old.get(blockId)
+    if (!letters || this.standIns.has(blockId)) return undefined
+    if (letters.some((letter) => this.find(letter, blockId))) return undefined
+    const isOfOther = (letter: Letter) => [...this.old].some(([id, old]) => id !== blockId && old.includes(letter))
+    if (this.now.get(blockId)?.some(isOfOther) === false) return undefined
+    const siblings = siblingsOf(this.before.blocks, blockId)
+    const place = siblings.findIndex(({ id }) => id === blockId)
+    const start = siblings.slice(0, place).findLastIndex(({ type }) => type !== 'paragraph') + 1
+    const isThere = ({ id }: WordBlock) => findParagraph(document, id) !== undefined
+    /** It may hold by now what stood behind the removed text. */
+    const keepsText = ({ id }: WordBlock) => {
+      if (this.take(id)) match(this.now, id, this.after)
+      match(this.now, id, document, match(this.old, id, madeUpon))
+      const now = this.now.get(id) ?? []
+      return now.length === 0 || this.old.get(id)?.some((letter) => now.includes(letter))
+    }
+    const previous = siblings.slice(start, place).findLast((block) => isThere(block) && keepsText(block))
+    const next = siblings.slice(start).find(isThere)
+    if (!previous && !next) return undefined
+    const opening = resolveWriteCapabilities<DocxCommand>(
+      previous
+        ? { type: 'paragraph.split', at: { blockId: previous.id, offset: this.now.get(previous.id)!.length } }
+        : { type: 'paragraph.insert', before: next!.id, text: '' },
+    )
+    if (command.type === 'paragraph.split') return { ...intent, ...opening }
+    const nativeParaId = this.takeParaId()
+    const id = blockIdOfParaId(nativeParaId)
+    this.standIns.set(blockId, id)
+    const { idSequence: _, createdContentControlIds: __, ...recorded } = intent
+    return { ...recorded, ...opening, createdBlockIds: [id], nativeParaIds: [nativeParaId] }
   }
 
   /** Where a caret is after all of these changes, if it stands where the other has written or they have. */
@@ -422,6 +485,8 @@ export class MovedPlaces {
       const found = this.find(letters[index]!, blockId)
       if (found) return at(found.id, found.index + 1)
     }
+    const standIn = this.standIns.get(blockId)
+    if (standIn !== undefined && this.now.has(standIn)) return at(standIn, 0)
     if (this.now.has(blockId)) return at(blockId, 0)
     for (const letter of letters.slice(offset)) {
       const found = this.find(letter, blockId)

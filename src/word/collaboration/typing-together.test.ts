@@ -200,3 +200,54 @@ test.each<[string, (at: (offset: number) => WordPosition) => readonly DocxComman
     }
   },
 )
+
+type Places = (paragraph: number, offset: number) => WordPosition
+
+test.each<[string, (at: Places) => DocxCommand, number, string, readonly string[]]>([
+  [
+    'cuts',
+    (at) => ({ type: 'text.delete', range: { anchor: at(1, 0), focus: at(2, 0) } }),
+    1,
+    '\rOne\rTwo',
+    ['Bags', 'One', 'Two', 'Boxes', ''],
+  ],
+  [
+    'cuts with all before it',
+    (at) => ({ type: 'text.delete', range: { anchor: at(0, 0), focus: at(2, 0) } }),
+    1,
+    ' one',
+    [' one', 'Boxes', ''],
+  ],
+  [
+    'joins, empty, to the one before it',
+    (at) => ({ type: 'paragraph.merge', firstBlockId: at(2, 0).blockId, secondBlockId: at(3, 0).blockId }),
+    3,
+    'one',
+    ['Bags', 'Bikes', 'Boxes', 'one'],
+  ],
+])('what is written in a paragraph that somebody else %s stays a paragraph of its own', async (...row) => {
+  const [, remove, place, keys, texts] = row
+  const { service, ann, bob } = await writeTogether('Bags', 'Bikes', 'Boxes', '')
+  const paragraphs = paragraphsOf(ann!.controller.getDocument())
+  const at: Places = (paragraph, offset) => ({ blockId: paragraphs[paragraph]!.id, offset })
+  const end = at(place, paragraphText(paragraphs[place]!).length)
+  service.disconnect('bob')
+  ann!.controller.execute(remove(at))
+  bob!.controller.execute({ type: 'selection.set', selection: { anchor: end, focus: end } })
+  for (const key of keys) press(bob!.controller, key)
+  await service.settle(ann!)
+  service.reconnect('bob')
+  const textsNow = async () => {
+    await service.settle(ann!, bob!)
+    return [ann!, bob!].map(({ controller }) => paragraphsOf(controller.getDocument()).map(paragraphText))
+  }
+  expect(await textsNow()).toEqual([texts, texts])
+  ann!.controller.undo()
+  await textsNow()
+  while (bob!.controller.getSnapshot().history.canUndo) {
+    bob!.controller.undo()
+    await service.settle(ann!, bob!)
+  }
+  const first = ['Bags', 'Bikes', 'Boxes', '']
+  expect(await textsNow()).toEqual([first, first])
+})

@@ -1,5 +1,12 @@
 import { getWriteCapability } from '@/word/model'
-import type { CommittedIntent, CommittedLogEntry, HistoryEntry, TransactionOptions, WordTransaction } from '../model'
+import type {
+  CommittedIntent,
+  CommittedLogEntry,
+  HistoryEntry,
+  TransactionIntent,
+  TransactionOptions,
+  WordTransaction,
+} from '../model'
 import type { EditingState } from '../state'
 import { areApart, canGoFirst } from './others-work'
 import { historyEntryKey, mergeEntries, shouldCoalesceTyping } from './typing-coalescing'
@@ -81,6 +88,30 @@ export function appendTransaction(
     } else undoStack.push(isContinued ? { ...entry, continuedId: previous.transaction.id } : entry)
     state.log = [...log, logEntry(transaction)]
   }
+}
+
+/**
+ * Words for a paragraph that others had removed were made anew with one of their own. From then on the step goes from
+ * where they are now.
+ */
+export function followRemade(
+  { undoStack }: EditingState,
+  intents: readonly TransactionIntent[],
+  { before, after }: Pick<HistoryEntry, 'before' | 'after'>,
+): void {
+  // What travelled together may be several steps.
+  const place = undoStack.findLastIndex((one) =>
+    intents.every(({ transactionId }) => one.transaction.intents.some((own) => own.transactionId === transactionId)),
+  )
+  const entry = undoStack[place]
+  if (!entry) return
+  const [first] = entry.transaction.intents
+  const partsIn = (list: readonly TransactionIntent[]) =>
+    list.filter(({ transactionId }) => transactionId === first!.transactionId).length
+  const hasOneMore = partsIn(intents) > partsIn(entry.transaction.intents)
+  if (hasOneMore || (entry.isRemade && partsIn(intents) > 0)) {
+    undoStack[place] = { ...entry, before, after, isRemade: true }
+  } else if (entry.isRemade) undoStack[place] = { ...entry, after }
 }
 
 /** Takes an undone step out of the log. One that is older than the last save isn't there. */

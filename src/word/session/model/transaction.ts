@@ -130,4 +130,6 @@ export interface HistoryEntry {
   readonly continuedId?: string
   /** On the redo stack: an application took it back, and not a person. */
   readonly isWithdrawn?: boolean
+  /** Its words stand in another paragraph than they were written in. */
+  readonly isRemade?: boolean
 }

@@ -14,7 +14,7 @@ import {
   type WordSelection,
 } from '@/word/model'
 import { analyzeTransactionImpact } from '../collaboration/transaction-impact'
-import { appendTransaction, redoStepsBeside } from '../history/session-log'
+import { appendTransaction, followRemade, redoStepsBeside } from '../history/session-log'
 import { DetachedReplay, maintainZones } from '../kernel/detached-replay'
 import type { Execution, WordModelSession } from '../kernel/model-session'
 import type {
@@ -187,7 +187,8 @@ export class SemanticTransactions {
       state.document = document
       state.selection = selection
       const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
-      if (!this.remote?.isRecorded) {
+      if (this.remote?.isRecorded) followRemade(state, intents, entry)
+      else {
         appendTransaction(state, entry, isUndoable && !isSwitch, options)
         if (!isSwitch) {
           // What others do takes nobody's steps away.
