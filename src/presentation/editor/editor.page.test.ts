@@ -379,6 +379,24 @@ test('before and behind a line that is a link one types plain text, in the next 
   expect(runs()[2]).toEqual({ ...plain, text: 's' })
 })
 
+test('words that lead to another slide do so by a click, and a double click chooses them', async () => {
+  const { wrapper, text, runs } = await open()
+  const [slide] = wrapper.vm.getDocument()!.slides
+  const ranges = [{ paragraphIndex: 0, startOffset: 0, endOffset: 7 }]
+  const target = { slideId: slide!.id, elementId: slide!.elements[0]!.id, ranges }
+  const hyperlinkAction = 'ppaction://hlinkshowjump?jump=nextslide'
+  wrapper.vm.run([
+    { type: 'duplicateSlide', slideId: slide!.id },
+    { type: 'updateTextRangeStyle', ...target, hyperlinkAction },
+  ])
+  await text.dblClick({ force: true })
+  await userEvent.keyboard('Quay')
+  await expect.poll(() => runs().map((run) => run.text)).toEqual(['Quay'])
+  await userEvent.keyboard('{Escape}{Escape}')
+  await page.getByRole('application').getByText('Quay').last().click({ force: true })
+  await expect.poll(() => wrapper.vm.getSlide()).toBe(2)
+})
+
 test.each([
   ['before Enter is that of the next line', '{Enter}Tides', 'Harbour|*Tides*'],
   ['behind a text isn’t that of the text, which gets it once it is selected', '{Control>}ai{/Control}', '*Harbour*'],
@@ -1055,12 +1073,15 @@ async function pasteIntoEmptyText(type: string, content: string) {
   const { x, y } = elements()[1]!
   await userEvent.keyboard('Piers{Control>}{Enter}{/Control}')
   await expect.poll(() => document.querySelector('[data-editor-editing]')?.textContent.trim()).toBe('')
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', 'Pier')
-  clipboardData.setData(type, content)
-  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-  document.activeElement!.dispatchEvent(event)
-  return { elements, place: { x, y } }
+  function paste() {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'Pier')
+    clipboardData.setData(type, content)
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+  }
+  paste()
+  return { elements, place: { x, y }, paste }
 }
 
 test.each([
@@ -1087,6 +1108,15 @@ test.each([
 
 test('text with a table between it comes as a text and a table, also where the caret is', async () => {
   const table = '<table><tr><td>Pier</td><td>12</td></tr></table>'
-  const { elements } = await pasteIntoEmptyText('text/html', `<p>Two piers:</p>${table}<p>That is all.</p>`)
+  const { elements, paste } = await pasteIntoEmptyText('text/html', `<p>Two piers:</p>${table}<p>That is all.</p>`)
   await expect.poll(elements).toMatchObject([{}, { type: 'text' }, { type: 'table' }])
+  // More of them find room below, and then don't lie quite on those.
+  for (const count of [5, 7, 9, 11]) {
+    await userEvent.keyboard('{Escape}{Escape}')
+    paste()
+    await expect.poll(elements).toHaveLength(count)
+  }
+  const tables = elements().filter(({ type }) => type === 'table')
+  expect(tables[1]!.y).toBeGreaterThan(tables[0]!.y + tables[0]!.height)
+  expect(new Set(tables.map(({ y }) => y)).size).toBe(5)
 })

@@ -21,6 +21,25 @@ const isEmptyPlace = (element: PptxElement): boolean =>
   element.placeholder !== undefined &&
   element.paragraphs.every((paragraph) => paragraphText(paragraph) === '')
 
+/** So far something new is moved that would lie on what is there. */
+const STEP = 24
+
+/** The box, moved until it doesn't lie quite on any of these, which would be overlooked below it. */
+export function besideOthers<Place extends Pick<PptxElement, 'x' | 'y' | 'width'>>(
+  elements: readonly PptxElement[],
+  place: Place,
+): Place {
+  const { x, y, width } = place
+  // Boxes that have shrunk around their middle since are still in the way.
+  const isTaken = elements.some(
+    (one) =>
+      !isInheritedProjection(one) &&
+      Math.abs(one.y - y) < 1 &&
+      (Math.abs(one.x - x) < 1 || Math.abs(one.x + one.width / 2 - x - width / 2) < 1),
+  )
+  return isTaken ? besideOthers(elements, { ...place, x: x + STEP, y: y + STEP }) : place
+}
+
 /** The placeholders of a slide's layout that the slide has none for, because they were deleted there. */
 export function unusedPlaces(
   { layouts }: Pick<PptxDocument, 'layouts'>,

@@ -9,7 +9,15 @@ import type {
   PptxTableElement,
   PptxTextElement,
 } from '@/presentation/model'
-import { gluedEnd, isInheritedProjection, nearestSite, openPlaces, unusedPlaces, withEnds } from '@/presentation/model'
+import {
+  besideOthers,
+  gluedEnd,
+  isInheritedProjection,
+  nearestSite,
+  openPlaces,
+  unusedPlaces,
+  withEnds,
+} from '@/presentation/model'
 import { checkAction } from '../check-action'
 import { withReadableLetters } from '../edit/chart-letters'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
@@ -37,8 +45,6 @@ interface BoxRequest {
   readonly placeholderId?: string
 }
 
-const STEP = 24
-
 /**
  * The place and name of something new. An open placeholder for one of `fills` gives it its room, unless the request has
  * a place of its own. Else it stands in the middle of the slide, and not quite on anything that is there.
@@ -59,18 +65,11 @@ export function newBase(
   const { width: slideWidth, height: slideHeight } = edit.deck.slideSize
   const [width, height] = [request.width ?? usualWidth, request.height ?? usualHeight]
   // What is higher than the slide begins at its top.
-  let [x, y] = [request.x ?? (slideWidth - width) / 2, request.y ?? Math.max(0, (slideHeight - height) / 2)]
-  if (request.x === undefined && request.y === undefined) {
-    // Boxes that have shrunk around their middle since are still in the way.
-    const isTaken = () =>
-      slide.elements.some(
-        (one) =>
-          !isInheritedProjection(one) &&
-          Math.abs(one.y - y) < 1 &&
-          (Math.abs(one.x - x) < 1 || Math.abs(one.x + one.width / 2 - x - width / 2) < 1),
-      )
-    while (isTaken()) [x, y] = [x + STEP, y + STEP]
-  }
+  const middle = { x: (slideWidth - width) / 2, y: Math.max(0, (slideHeight - height) / 2), width }
+  const isFree = request.x === undefined && request.y === undefined
+  const { x, y } = isFree
+    ? besideOthers(slide.elements, middle)
+    : { x: request.x ?? middle.x, y: request.y ?? middle.y }
   const id = edit.newElementId(slideId, request.id)
   return { id, x, y, width, height, name: `${kind} ${shapeNumberOf(id) || highestShapeNumber(slide) + 1}` }
 }

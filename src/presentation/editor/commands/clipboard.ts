@@ -46,6 +46,7 @@ import {
   writeOutPage,
 } from '@/ui/canvas'
 import {
+  besideOthers,
   type EditorAction,
   type EditorActions,
   isInheritedProjection,
@@ -431,7 +432,10 @@ export function useDeckClipboard(
       return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, cells }]) !== undefined
     }
     const place = insert.freePlace(['obj', 'tbl'])
-    if (!place) return insert.add(tableActions(slideId, cells, widths))
+    if (!place) {
+      const y = belowOthers(ROW_HEIGHT * cells.length)
+      return insert.add(tableActions(slideId, cells, widths, y === undefined ? {} : { y }))
+    }
     const { placeholderId, box } = place
     const room = { x: box.x, y: box.y, width: box.width, placeholderId }
     return insert.add(tableActions(slideId, cells, widths, room))
@@ -603,6 +607,16 @@ export function useDeckClipboard(
     return Math.max(height / 20, bottom < height * 0.35 ? bottom : 0)
   }
 
+  /** Where so much finds room below all that the slide has; nothing if it doesn't, or the slide is empty. */
+  function belowOthers(needed: number): number | undefined {
+    const { height } = deck.document.value!.slideSize
+    const others = withoutFurniture(selection.slide.value!.elements).filter(
+      (one) => !isInheritedProjection(one) && !isEmptyPlace(one) && one.placeholder?.type !== 'title',
+    )
+    const start = Math.max(belowTitle(), ...others.map((one) => one.y + one.height + STEP / 2))
+    return others.length > 0 && start + needed <= height * 0.95 ? start : undefined
+  }
+
   /** Pictures below one another on the right, or in the middle where there is nothing else. */
   async function pictureActions(slideId: string, pictures: readonly PastedPicture[], isAlone = false, above = 0) {
     const { width, height } = deck.document.value!.slideSize
@@ -683,8 +697,14 @@ export function useDeckClipboard(
       if ((!target || !cells) && (objects || around?.text || around?.pictures || tables.length > 1)) {
         // Text on the left, tables on the right, objects and pictures below them.
         const size = deck.document.value!.slideSize
-        const [margin, width, start] = [size.width / 20, size.width * 0.425, belowTitle()]
-        const x = around?.text ? size.width - margin - width : margin
+        const [margin, width] = [size.width / 20, size.width * 0.425]
+        const rows = tables.reduce((sum, one) => sum + one.length + 1, 0)
+        const lines = Math.max(rows, around?.text.split('\n').length ?? 0)
+        const below = objects || around?.pictures ? undefined : belowOthers(ROW_HEIGHT * lines)
+        const present = selection.slide.value!.elements.filter((one) => !isEmptyPlace(one))
+        const aside = besideOthers(present, { x: margin, y: below ?? belowTitle(), width })
+        const start = aside.y
+        const x = around?.text ? aside.x + size.width - 2 * margin - width : aside.x
         const free = objects || around?.pictures ? size.height * 0.6 : size.height - start - margin
         const fitting = [ROW_HEIGHT, LOW_ROW_HEIGHT]
           .map((row) => ({ row, heights: tables.map((one) => tableHeight(one, width, row) + STEP / 2) }))
@@ -698,7 +718,7 @@ export function useDeckClipboard(
         // What comes takes its room, and its prompt would show through.
         const covered = insert.freePlace(['obj'])?.placeholderId
         return insert.add([
-          ...(around?.text ? textActions(slideId, around, { x: margin, y: start, width }) : []),
+          ...(around?.text ? textActions(slideId, around, { x: aside.x, y: start, width }) : []),
           ...tables.flatMap((one, index): readonly EditorAction[] => {
             const y = start + (fitting ? heightOf(index) : 2 * STEP * index)
             const box = { x, y, width, ...(fitting && { height: fitting.row * one.length }) }

@@ -5,7 +5,14 @@ import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { selectOnceAdded } from '@/ui/canvas'
 import type { ReadingPictures } from '@/ui/document'
-import { type EditorAction, type EditorActions, openPlaces, type PptxFill, type PptxSlide } from '../../model'
+import {
+  besideOthers,
+  type EditorAction,
+  type EditorActions,
+  openPlaces,
+  type PptxFill,
+  type PptxSlide,
+} from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { ConnectorEnd } from '../stage/connector-ends'
@@ -221,6 +228,9 @@ export function useInsertCommands(
     const box = { width: width * scale, height: height * scale }
     return { x: (size.width - box.width) / 2, y: (size.height - box.height) / 2, ...box }
   }
+  /** That, but not quite on what the slide has. */
+  const freeMiddle = (width: number, height: number) =>
+    besideOthers(selection.slide.value?.elements ?? [], middleOf(width, height))
 
   /** Beside the slide's edge a text gets narrower, and then begins further left. */
   function textPlaceAt(x: number, y: number) {
@@ -307,13 +317,14 @@ export function useInsertCommands(
       const rooms = roomsForPictures(places, files.length, free)
       for (const [index, { file, own, src }] of loaded.entries()) {
         const { room, place, isInPlace } = rooms[index]!
+        const box = place?.isForPicture ? place.box : fitted(room, own, isInPlace ? Infinity : 1)
         const name = file instanceof File ? file.name : undefined
         const elementId = nextId(slide, index)
         actions.push({
           type: 'addImage',
           slideId: id,
           src,
-          ...(place?.isForPicture ? place.box : fitted(room, own, isInPlace ? Infinity : 1)),
+          ...(isInPlace ? box : besideOthers(slide.elements, box)),
           ...(place && { id: elementId, placeholderId: place.placeholderId }),
           ...(name && { name }),
         })
@@ -342,7 +353,7 @@ export function useInsertCommands(
       const film = kind === 'video' ? poster : undefined
       const slide = deck.document.value?.slides.find((one) => one.id === id)
       const place = film && placeFor(['media', 'obj'], slide)
-      const box = film && (place ? fitted(place.box, film) : middleOf(film.width, film.height))
+      const box = film && (place ? fitted(place.box, film) : freeMiddle(film.width, film.height))
       add([
         {
           type: 'addMedia',
@@ -365,7 +376,7 @@ export function useInsertCommands(
       const width = Math.min(size.width * SHARE, Math.max(160 * columns, 320))
       const box = place
         ? { x: place.box.x, y: place.box.y, width: place.box.width, height: 40 * rows }
-        : { x: (size.width - width) / 2, y: Math.max(0, (size.height - 40 * rows) / 2), width, height: 40 * rows }
+        : { width, height: 40 * rows }
       const values = Array.from({ length: rows }, () => Array.from({ length: columns }, () => ''))
       if (!add([{ type: 'addTable', slideId: id, values, ...box, ...filling(place) }])) return
       const tableId = selection.elementIds.value[0]!
@@ -376,14 +387,14 @@ export function useInsertCommands(
       const id = slideId()
       if (id === undefined) return
       const place = placeFor(['obj', 'chart'])
-      const box = place?.box ?? middleOf(640, 400)
+      const box = place?.box ?? freeMiddle(640, 400)
       add([{ type: 'addChart', slideId: id, chartType: type, ...sampleOf(type), ...box, ...filling(place) }])
     },
     smartArt(layout, text) {
       const id = slideId()
       if (id === undefined) return
       const place = placeFor(['obj', 'dgm'])
-      const box = place?.box ?? middleOf(640, 400)
+      const box = place?.box ?? freeMiddle(640, 400)
       const items = newSmartArtItems(layout, text)
       add([{ type: 'addSmartArt', slideId: id, layout, items, ...box, ...filling(place) } as EditorAction])
     },
