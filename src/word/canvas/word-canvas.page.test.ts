@@ -199,8 +199,8 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   const long = 'Words that fill several lines of the page. '.repeat(8)
   const { caret, focus } = await mountCanvas([
     ...paragraphs(long, 'last'),
-    { id: 'table', type: 'table', rows },
-    createParagraph('end', 'end'),
+    { id: 'table', type: 'table', rows, columns: [{ width: '40pt' }, { width: '40pt' }] },
+    createParagraph('end', 'The end is wider than the table.'),
   ])
   const visited: string[] = []
   const press = async (key: string) => {
@@ -219,6 +219,8 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   await caret('a-2', 2)
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowUp', 'ArrowUp']) await press(key)
   expect(visited).toEqual(['b-2', 'end', 'b-2', 'a-2', 'p1'])
+  await caret('end', 30)
+  expect(await press('ArrowUp')).toMatchObject({ blockId: 'b-2' })
 })
 
 test('arrows pass paragraphs that hold nothing but text boxes', async () => {

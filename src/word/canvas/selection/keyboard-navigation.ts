@@ -129,15 +129,15 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     return paragraphs[at]
   }
   function neighbourOf(blockId: string, step: 1 | -1): ParagraphBlock | undefined {
-    const isInColumn = (cellId: string) => {
+    const distanceTo = (cellId: string) => {
       const cell = host()
         ?.querySelector(`[${marks.cellId}="${CSS.escape(cellId)}"]`)
         ?.getBoundingClientRect()
-      return cell !== undefined && goalColumn !== undefined && cell.left <= goalColumn && goalColumn <= cell.right
+      return cell && goalColumn !== undefined ? Math.max(cell.left - goalColumn, goalColumn - cell.right, 0) : undefined
     }
     const { document } = props
-    let next = document && verticalNeighbour(document, blockId, step, isInColumn)
-    while (next && !isSeen(next)) next = verticalNeighbour(document!, next.id, step, isInColumn)
+    let next = document && verticalNeighbour(document, blockId, step, distanceTo)
+    while (next && !isSeen(next)) next = verticalNeighbour(document!, next.id, step, distanceTo)
     return next
   }
 

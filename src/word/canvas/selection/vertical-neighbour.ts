@@ -11,20 +11,21 @@ import {
 type Step = 1 | -1
 
 /**
- * The paragraph above or below another one; in tables, that of the cell above or below. `isInColumn` tells which cells the
- * caret's column crosses.
+ * The paragraph above or below another one; in tables, that of the cell above or below. `distanceTo` tells how far beside a
+ * cell the caret's column runs, and nothing of cells that aren't drawn.
  */
 export function verticalNeighbour(
   { blocks }: Pick<WordDocument, 'blocks'>,
   blockId: string,
   step: Step,
-  isInColumn: (cellId: string) => boolean,
+  distanceTo: (cellId: string) => number | undefined,
 ): ParagraphBlock | undefined {
   function inRow(table: TableBlock, row: number, columnIndex?: number): ParagraphBlock | undefined {
     const cells = tableCellGrid(table).filter(({ rowIndex, rowEndIndex }) => rowIndex <= row && row <= rowEndIndex)
     const isBelow = (one: (typeof cells)[number]) =>
       columnIndex !== undefined && one.columnStart <= columnIndex && columnIndex <= one.columnEnd
-    const entry = cells.find(({ cell }) => isInColumn(cell.id)) ?? cells.find(isBelow) ?? cells[0]
+    const away = cells.map((one) => distanceTo(one.cell.id) ?? (isBelow(one) ? 0 : Number.MAX_VALUE))
+    const entry = cells[away.indexOf(Math.min(...away))]
     return entry && within(entry.cell.blocks)
   }
   const within = (list: readonly WordBlock[]) => {
