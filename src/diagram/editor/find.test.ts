@@ -17,7 +17,7 @@ test('words are replaced at every depth of a group', () => {
   }
   const drawing = { session: {}, pages: { value: [{ id: 1, name: 'Page', elements: [element] }] }, run }
   const source = createDrawingFindSource(drawing as unknown as DrawingBinding, {} as DrawingSelection)
-  expect(source.replaceAll!('old', 'new', { limit: 250 })).toBe(4)
+  expect(source.replaceAll!('old', 'new')).toBe(4)
   expect(element).toMatchObject({
     text: 'new',
     children: [{ text: 'new and new', children: [{ text: 'An new one' }] }, { text: 'New' }],

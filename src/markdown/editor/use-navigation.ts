@@ -1,7 +1,7 @@
 import { computed, nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { useFindReplace } from '@/ui/tools'
 import { createFindHighlighter, previewTextSelector, revealRenderedMatch } from '../find/find-highlighter'
-import { createMarkdownFindSource, type MarkdownMatch, withMarks } from '../find/find-source'
+import { createMarkdownFindSource, findRanges, type MarkdownMatch, withMarks } from '../find/find-source'
 import { countLineBreaks, lineOffset, type MarkdownAction, type SourceRange } from '../model'
 import type { MarkdownEditing } from './use-editing'
 import type { MarkdownDocumentState } from './use-markdown-document'
@@ -99,7 +99,7 @@ export function useNavigation(
     const piece = await wordView.value?.revealPlace(range.start)
     const wanted = query || session.getDocument().content.slice(range.start, range.end).trim()
     if (!piece || !wanted) return
-    const before = matches.filter(({ anchor }) => anchor.start >= piece.start && anchor.start < range.start)
+    const before = findRanges(session.getDocument().content.slice(piece.start, range.start), wanted)
     wordView.value?.showFound(piece.id, wanted, before.length)
   }
 
@@ -136,10 +136,8 @@ export function useNavigation(
     reveal({ anchor }) {
       // Only matches of the same section count: the others may not be drawn.
       const section = preview.value?.sectionAt(anchor.start)
-      const before = matches.filter(
-        (match) => section && match.anchor.start >= section.start && match.anchor.start < anchor.start,
-      )
-      return revealRange(anchor, find.query.value, before.length)
+      const before = section ? document.value.content.slice(section.start, anchor.start) : ''
+      return revealRange(anchor, find.query.value, findRanges(before, find.query.value).length)
     },
     highlight(found, activeId) {
       matches = found

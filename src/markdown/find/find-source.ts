@@ -1,11 +1,11 @@
+import { editorFindExpression, editorFindSnippet } from '@/core/ai'
 import type { EditorFindSource } from '@/ui/tools'
-import { findMarkdownText, type MarkdownFindMatch, type MarkdownSnapshot, type SourceRange } from '../model'
+import type { MarkdownSnapshot, SourceRange } from '../model'
 
 export interface MarkdownMatch {
   readonly id: string
   /** In the source. */
   readonly anchor: SourceRange
-  readonly preview?: MarkdownFindMatch['preview']
 }
 
 export interface MarkdownFindPorts {
@@ -26,26 +26,28 @@ export function withMarks(content: string, { start, end }: SourceRange): SourceR
   return isAround ? { start: start - length, end: end + length } : { start, end }
 }
 
+/** Where a text holds a query, which is taken literally. */
+export const findRanges = (text: string, query: string): SourceRange[] =>
+  Array.from(text.matchAll(editorFindExpression(query)), ({ 0: words, index }) => ({
+    start: index,
+    end: index + words.length,
+  }))
+
 /** The source text as the find box searches it. */
 export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSource<MarkdownMatch> {
   const { document, replace, readFrom, reveal, highlight } = ports
+  let searched = ''
   return {
-    async search(query, options) {
-      const { matches, total } = findMarkdownText(document().content, query, options)
-      return {
-        matches: matches.map(({ start, end, preview }, index) => ({
-          id: `match-${index}`,
-          anchor: { start, end },
-          preview,
-        })),
-        total,
-      }
+    async search(query, { limit }) {
+      searched = document().content
+      const ranges = findRanges(searched, query)
+      const matches = ranges.slice(0, limit).map((anchor, index) => ({ id: `match-${index}`, anchor }))
+      return { matches, total: ranges.length }
     },
-    describe: ({ id, preview }) => ({
-      id,
-      label: preview?.text.replaceAll(/[\r\n]/g, ' ') ?? '',
-      ...(preview && { labelRange: [preview.range.start, preview.range.end] as const }),
-    }),
+    describe({ id, anchor }) {
+      const { snippet, snippetRange } = editorFindSnippet(searched, anchor.start, anchor.end)
+      return { id, label: snippet.replaceAll(/[\r\n]/g, ' '), labelRange: [snippetRange.start, snippetRange.end] }
+    },
     capability: () => ({ replace: true }),
     nearest(matches) {
       const start = readFrom()
@@ -58,13 +60,7 @@ export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSo
       return 1
     },
     replaceAll(query, text) {
-      // Every match, also those that the list leaves out.
-      const ranges: SourceRange[] = []
-      for (let from: number | undefined = 0; from !== undefined;) {
-        const page = findMarkdownText(document().content, query, { from })
-        ranges.push(...page.matches)
-        from = page.nextFrom
-      }
+      const ranges = findRanges(document().content, query)
       if (ranges.length) replace(ranges, text)
       return ranges.length
     },

@@ -32,7 +32,7 @@ const texts = {
   searching: ['正在搜索… {done}/{total}', 'Searching… {done}/{total}'],
   results: ['{count} 个结果', '{count} results'],
   oneResult: ['1 个结果', '1 result'],
-  resultsLimited: ['已显示前 {count} 个结果', 'Showing the first {count} results'],
+  resultsLimited: ['已显示接下来的 {count} 个结果', 'Showing the next {count} results'],
   noResults: ['没有找到匹配的内容', 'No matches found'],
   searchHint: ['输入关键词，在整本书中查找', 'Type a word or phrase to search the whole book'],
   noBookmarks: ['还没有书签', 'No bookmarks yet'],

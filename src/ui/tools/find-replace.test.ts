@@ -70,13 +70,15 @@ test('goes to the first match when Enter comes before the answer', async () => {
   expect(revealed).toEqual(['2'])
 })
 
-test('holds no more matches than the limit, and counts them all', async () => {
-  const { find, revealed } = setUp('a'.repeat(600))
+test('lists no more matches than the limit, but goes on from what is read, and to those beyond them', async () => {
+  const { find, revealed } = setUp('a'.repeat(600), {}, { nearest: (matches) => matches[400] })
   await find.setQuery('a')
-  expect([find.items.value.length, find.status.value]).toEqual([250, '1 of 600'])
-  await find.select({ id: '249', label: '' })
+  expect([find.items.value.length, find.items.value[0]!.id, find.status.value]).toEqual([250, '275', '1 of 600'])
   await find.submit(1)
-  expect(revealed).toEqual(['249', '0'])
+  await find.select({ id: '524', label: '' })
+  await find.submit(1)
+  expect([revealed, find.status.value]).toEqual([['400', '524', '525'], '526 of 600'])
+  expect(find.items.value.map(({ id }) => id)).toContain('525')
 })
 
 test('replaces one and all, and says how many until something else is asked', async () => {

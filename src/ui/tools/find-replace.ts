@@ -13,8 +13,6 @@ export interface FindMatch {
 export interface FindOptions {
   /** The most matches wanted. */
   readonly limit: number
-  /** The matches shall be shown as a list. */
-  readonly preview?: boolean
 }
 
 /** How an editor's document is searched, shown and changed. */
@@ -37,7 +35,7 @@ export interface EditorFindSource<Match extends FindMatch = FindMatch> {
   highlight?(matches: readonly Match[], activeId: string): void
   /** Answers how many were replaced. */
   replaceOne?(match: Match, replacement: string): Promise<number> | number
-  replaceAll?(query: string, replacement: string, options: FindOptions): Promise<number> | number
+  replaceAll?(query: string, replacement: string): Promise<number> | number
   /** Changes whenever the document or a limit does. */
   revision?(): unknown
   readonly limits?: readonly FindLimit[]
@@ -55,10 +53,13 @@ export interface FindLabels {
 export interface FindReplaceOptions {
   /** Texts that differ from the catalog's. */
   readonly labels?: Partial<FindLabels> | (() => Partial<FindLabels>)
-  /** The most matches held; 250 unless given. */
+  /** The most matches listed and marked at once, around the current one; 250 unless given. */
   readonly limit?: number
   readonly readonly?: MaybeRefOrGetter<boolean | undefined>
 }
+
+/** The most matches held: a letter that somebody begins with stands in a long document more often than anybody goes on. */
+const MOST = 20_000
 
 /** What is searched for in a document, what was found, and which match is current. Feeds the find box of the shell. */
 export function useFindReplace<Match extends FindMatch>(
@@ -69,7 +70,10 @@ export function useFindReplace<Match extends FindMatch>(
   const query = ref('')
   const replacement = ref('')
   const activeId = ref('')
-  const matches = shallowRef<readonly Match[]>([])
+  const found = shallowRef<readonly Match[]>([])
+  /** How many of them stand before those that are listed and marked. */
+  const first = ref(0)
+  const matches = computed(() => found.value.slice(first.value, first.value + limit))
   const total = ref(0)
   const replacedCount = ref<number | null>(null)
   /** What is found once all is replaced. When it changes, the number is no longer true: it was undone, or refused. */
@@ -91,18 +95,20 @@ export function useFindReplace<Match extends FindMatch>(
     const asked = query.value
     isSearching.value = true
     try {
-      const found =
-        source.value && asked ? await source.value.search(asked, { limit, preview: true }) : { matches: [], total: 0 }
-      if (search === latestSearch) show(asked, found)
+      const answer =
+        source.value && asked ? await source.value.search(asked, { limit: MOST }) : { matches: [], total: 0 }
+      if (search === latestSearch) show(asked, answer)
     } finally {
       if (search === latestSearch) isSearching.value = false
     }
   }
-  function show(asked: string, found: { readonly matches: readonly Match[]; readonly total: number }) {
+  function show(asked: string, answer: { readonly matches: readonly Match[]; readonly total: number }) {
     answeredQuery.value = asked
-    matches.value = [...found.matches]
-    total.value = found.total
-    if (!matches.value.some(({ id }) => id === activeId.value)) activeId.value = ''
+    found.value = [...answer.matches]
+    total.value = answer.total
+    const position = activePosition()
+    if (position < 0) activeId.value = ''
+    list(position < 0 && found.value.length > limit ? nearestPosition() : position)
     if (left !== undefined && left !== foundNow()) replacedCount.value = null
   }
   const refreshUnasked = () => {
@@ -126,16 +132,22 @@ export function useFindReplace<Match extends FindMatch>(
     { flush: 'sync' },
   )
 
+  function list(position: number) {
+    const isListed = position >= first.value && position < first.value + limit
+    const start = isListed ? first.value : position - Math.floor(limit / 2)
+    first.value = Math.max(0, Math.min(start, found.value.length - limit))
+  }
   async function activate(match: Match) {
+    list(found.value.indexOf(match))
     activeId.value = match.id
     replacedCount.value = null
     await source.value?.reveal(match)
   }
-  const activePosition = () => matches.value.findIndex(({ id }) => id === activeId.value)
+  const activePosition = () => found.value.findIndex(({ id }) => id === activeId.value)
   /** The match from which one goes on reading; after the last one, the first. */
   function nearestPosition() {
-    const nearest = source.value?.nearest?.(matches.value)
-    return nearest ? matches.value.indexOf(nearest) : 0
+    const nearest = source.value?.nearest?.(found.value)
+    return nearest ? found.value.indexOf(nearest) : 0
   }
 
   const items = computed(() => {
@@ -204,37 +216,38 @@ export function useFindReplace<Match extends FindMatch>(
     async submit(step) {
       // Enter may come before what it goes to was found.
       await running
-      const { length } = matches.value
+      const { length } = found.value
       if (!length) return
       const position = activePosition()
       const from = position < 0 ? nearestPosition() - Number(step > 0) : position
       const next = (from + step + length) % length
-      await activate(matches.value[next]!)
+      await activate(found.value[next]!)
     },
     clear() {
       assignQuery('')
       latestSearch++
       replacement.value = activeId.value = ''
-      matches.value = []
+      found.value = []
       total.value = 0
     },
     async replaceCurrent() {
       const position = activePosition() < 0 ? nearestPosition() : activePosition()
-      const match = matches.value[position]
+      const match = found.value[position]
       if (!canReplace.value || !match) return
       const others = total.value - 1
       await replace(() => source.value!.replaceOne!(match, replacement.value))
       // What came in may hold the query again, and is done with.
       const next = position + Math.max(0, total.value - others)
-      const following = matches.value[next] ?? matches.value[0]
+      const following = found.value[next] ?? found.value[0]
       if (!following) return
+      list(found.value.indexOf(following))
       activeId.value = following.id
       await source.value?.reveal(following)
     },
     async replaceAll() {
       const { value } = source
       if (!canReplace.value || !query.value || !value?.replaceAll) return
-      await replace(() => value.replaceAll!(query.value, replacement.value, { limit }))
+      await replace(() => value.replaceAll!(query.value, replacement.value))
     },
   }
 }

@@ -16,6 +16,8 @@ export interface EpubSearchResult {
 
 export interface SearchBookOptions {
   readonly limit?: number
+  /** The chapter from which the search begins; those before it come last. */
+  readonly from?: number
   readonly signal?: AbortSignal
   /** After each chapter. */
   readonly onProgress?: (done: number, total: number) => void
@@ -28,11 +30,12 @@ const textOf = (nodes: readonly Text[]): string => nodes.map(({ data }) => data)
 export async function* searchEpubBook(
   book: EpubBook,
   query: string,
-  { limit = 500, signal, onProgress }: SearchBookOptions = {},
+  { limit = 500, from: start = 0, signal, onProgress }: SearchBookOptions = {},
 ): AsyncGenerator<EpubSearchResult, void> {
   if (!query.trim()) return
   let count = 0
-  for (const item of book.spine) {
+  const chapters = [...book.spine.slice(start), ...book.spine.slice(0, start)]
+  for (const [done, item] of chapters.entries()) {
     throwIfEditorTaskAborted(signal)
     const text = textOf(collectTextNodes(loadChapterDocument(book, item).body))
     const matches = searchFormatsText(text, query, Math.min(mostMatches, limit - count))
@@ -53,7 +56,7 @@ export async function* searchEpubBook(
       }
       if (++count >= limit) return
     }
-    onProgress?.(item.index + 1, book.spine.length)
+    onProgress?.(done + 1, chapters.length)
     await new Promise((resolve) => setTimeout(resolve))
   }
 }

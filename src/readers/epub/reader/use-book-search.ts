@@ -46,15 +46,16 @@ export function useBookSearch({ book, location, go, clearHit, report }: BookSear
     if (!words || !current) return
     Object.assign(state, { running: true, done: 0, total: current.spine.length })
     const found: EpubSearchResult[] = []
-    const show = () => (state.results = [...found])
+    const show = () => (state.results = found.toSorted((one, other) => one.index - other.index))
     const onProgress = (done: number, total: number) => {
       if (run.signal.aborted) return
       Object.assign(state, { done, total })
       show()
     }
     try {
-      for await (const result of searchEpubBook(current, words, { limit, signal: run.signal, onProgress }))
-        found.push(result)
+      // Of very frequent words only some are found: those that come next.
+      const options = { limit, from: location()?.index, signal: run.signal, onProgress }
+      for await (const result of searchEpubBook(current, words, options)) found.push(result)
       if (run.signal.aborted) return
       show()
       state.limited = found.length >= limit
