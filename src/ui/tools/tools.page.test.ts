@@ -3,6 +3,7 @@ import { defineComponent, h, nextTick, shallowRef } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createHighlightPainter, findTextRanges, HIGHLIGHT_FIND_MATCH } from './highlight-painter'
 import './PresenceList.vue'
+import UiPageRail from './pages/UiPageRail.vue'
 import UiDocumentOutline from './UiDocumentOutline.vue'
 import UiPresenceAvatars from './UiPresenceAvatars.vue'
 import { UiRadio, UiTextarea } from '@/ui/controls'
@@ -94,6 +95,29 @@ test('the outline forgets that a heading was collapsed once it is gone', async (
   await outline.find('li:last-child .qrn-kit-ui-button').trigger('click')
   expect(outline.emitted('select')).toEqual([['2']])
   outline.unmount()
+})
+
+test('the bookmarks mark the heading that one reads, not the last of its page', async () => {
+  const outline = [
+    { id: 'a', title: 'A', level: 1, pageNumber: 1 },
+    { id: 'b', title: 'B', level: 1, pageNumber: 2, top: 0.1 },
+    { id: 'c', title: 'C', level: 1, pageNumber: 2, top: 0.6 },
+  ]
+  const page = { activePage: 2, seen: [0, 0.5] }
+  const rail = mount(UiPageRail, {
+    props: { ...page, outline, closed: false, sizes: [], tab: 'bookmarks' } as never,
+    attachTo: document.body,
+  })
+  const active = () => rail.findComponent(UiDocumentOutline).props('activeId')
+  const marked = [active()]
+  for (const next of [{ seen: [0.55, 1] }, { activePage: 1 }, page]) {
+    await rail.setProps(next as never)
+    marked.push(active())
+  }
+  rail.findComponent(UiDocumentOutline).vm.$emit('select', 'c')
+  await rail.setProps({ seen: [0.3, 0.8] } as never)
+  expect([...marked, active()]).toEqual(['b', 'c', 'a', 'b', 'c'])
+  rail.unmount()
 })
 
 test('people are listed by keyboard, and choosing one goes there', async () => {

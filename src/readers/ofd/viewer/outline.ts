@@ -1,6 +1,12 @@
 import type { PageOutlineEntry } from '@/ui/tools'
 import { childRecord } from '../package/markup'
-import type { OfdAction, OfdDocument, OfdOutlineItem, OfdPageInfo } from '../render/document'
+import {
+  type OfdAction,
+  type OfdDocument,
+  type OfdOutlineItem,
+  type OfdPageInfo,
+  pixelsPerMillimetre,
+} from '../render/document'
 
 export interface OfdOutlineEntry extends PageOutlineEntry {
   readonly actions: readonly OfdAction[]
@@ -22,7 +28,9 @@ export function outlineEntries(document: OfdDocument<OfdPageInfo> | undefined): 
       const goal = actions.find(({ type }) => type === 'Goto')
       const place = goal && childRecord(goal.parameters, 'Dest')
       const pageNumber = pages.get(`${documentIndex} ${place?.attributes.PageID ?? ''}`)
-      const entry = { id, title: title.trim(), level, actions, documentIndex, ...(pageNumber && { pageNumber }) }
+      const { height = 1, origin = { x: 0, y: 0 } } = document.pages[(pageNumber ?? 0) - 1] ?? {}
+      const top = (((Number(place?.attributes.Top) || 0) - origin.y) * pixelsPerMillimetre) / height
+      const entry = { id, title: title.trim(), level, actions, documentIndex, ...(pageNumber && { pageNumber, top }) }
       return [entry, ...read(children, documentIndex, `${id}.`, level + 1)]
     })
   return document.documents.flatMap(({ outlineItems }, index) => read(outlineItems, index, `${index + 1}.`, 1))

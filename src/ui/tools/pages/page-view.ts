@@ -44,6 +44,8 @@ export function usePageView(
   const clampZoom = (value: number) => Math.min(maxZoom, Math.max(minZoom, Math.round(value * 100) / 100))
   const zoom = ref(1)
   const activePage = ref(1)
+  /** What of the active page is in view, from top to bottom, by shares of its height. */
+  const seen = ref<readonly [top: number, bottom: number]>([0, 1])
   const layout = ref<PageLayout>('single')
   const scale = computed(() => zoom.value * pixelsPerUnit)
   let chosen: { readonly page: number; readonly until: number } | undefined
@@ -67,12 +69,17 @@ export function usePageView(
   })
 
   function scrolled() {
-    if (!frame) frame = requestAnimationFrame(findActivePage)
+    if (!frame) frame = requestAnimationFrame(look)
   }
   onBeforeUnmount(() => cancelAnimationFrame(frame))
 
-  function findActivePage() {
+  function look() {
     frame = 0
+    findActivePage()
+    const { y = 0, height = 1 } = partInView() ?? {}
+    seen.value = [y, y + height]
+  }
+  function findActivePage() {
     const view = viewport.value?.getBoundingClientRect()
     if (!view || (chosen && performance.now() < chosen.until)) return
     chosen = undefined
@@ -267,6 +274,7 @@ export function usePageView(
     zoom,
     scale,
     activePage,
+    seen,
     layout,
     scrolled,
     partInView,
