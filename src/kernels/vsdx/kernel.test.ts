@@ -539,6 +539,26 @@ test('a line to a member of a plan passes the people there and their names, and 
   expect(textBox!.x).toBeGreaterThan(named.x + named.width + 20)
 })
 
+test('a line to a person that stands on the name of another still passes the names between', () => {
+  const drawing = open()
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', zIndex: 0 }
+  const name = { ...look, text: 'Content Approvers', textMargins: { left: -40, right: -40, top: 66, bottom: -22 } }
+  const people = [
+    [200, 90],
+    [200, 200],
+    [270, 134],
+  ]
+  for (const [i, [x, y]] of people.entries()) {
+    const element = { ...name, x, y, width: 60, height: 60, id: `n${i + 1}`, sourceShapeId: -i - 1 }
+    drawing.apply({ type: 'element.add', pageId: 0, element })
+  }
+  const step = { ...look, id: 'step', sourceShapeId: -4, x: 0, y: 300, width: 120, height: 40 }
+  const glue = { fromShapeId: -4, fromConnectionSite: 1, toShapeId: -3, toConnectionSite: 3 }
+  const line = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', ...glue }
+  for (const element of [step, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect((lineOf(drawing.page) as VsdxConnector).path).toMatch(/^M 120 320 L 143\./)
+})
+
 test.each([
   ['lane', 'crossFunctionalSwimlane'],
   ['box with other shapes', 'rect'],

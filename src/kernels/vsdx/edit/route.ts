@@ -703,16 +703,21 @@ function roundShapes(
   // Where it is narrow, a line may use the room around a picture.
   const closer = isFree(way ?? usual) ? way : (wayPast(seen) ?? usual)
   const found = isFree(closer ?? usual) ? closer : way
-  const isStriking = (line: readonly Point[]) => words.some((box) => runsThrough(line, box))
-  if (!isStriking(found ?? usual)) return found
+  const struckBy = (line: readonly Point[]) => words.filter((box) => runsThrough(line, box)).length
+  const struck = struckBy(found ?? usual)
+  if (!struck) return found
   const hasRoom = (line: readonly Point[]) =>
     [line.slice(0, 2), line.slice(-2)].every((piece) => lengthOf(piece) > ON_BORDER)
   const shown = seen.filter((box) => !isHeld(box))
   const wide = shown.map((box) => (isHeld(withBorder(box, NEAR_BORDER)) ? box : withBorder(box, NEAR_BORDER)))
-  for (const boxes of [wide, shown]) {
-    const readable = past(found ?? usual, [...boxes, ...words])
-    const isBetter = readable && hasRoom(readable) && !isStriking(readable)
-    if (isBetter && (isFree(readable) || !isFree(found ?? usual))) return readable
+  // Names under the shapes themselves can't be passed, others still can.
+  for (const names of [words, words.filter((box) => !isHeld(box))]) {
+    const most = names === words ? 0 : struck - 1
+    for (const boxes of [wide, shown]) {
+      const readable = past(found ?? usual, [...boxes, ...names])
+      const isBetter = readable && hasRoom(readable) && struckBy(readable) <= most
+      if (isBetter && (isFree(readable) || !isFree(found ?? usual))) return readable
+    }
   }
   return found
 }
