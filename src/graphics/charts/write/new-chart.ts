@@ -359,20 +359,21 @@ export function newChartMarkup(chart: NewChart, points = 10): string {
   const series = chart.series
     .map((one, index) => seriesMarkup(one, index, kind, index === chart.series.length - 1))
     .join('')
-  const { title, legend, dataLabels, plotFill, chartFill } = chart
+  const { title, legend, dataLabels, plotFill, chartFill, chartLine } = chart
   const hasOwnWorkbook = chart.series.every(({ sources }) => sources === undefined)
   const legendMarkup =
     legend && legend.visible !== false
       ? `<c:legend>${val('legendPos', legend.position ?? 'b')}${val('overlay', legend.overlay ?? false)}</c:legend>`
       : ''
-  const fill = (color: string | undefined) => (color ? `<c:spPr>${solidFill(color)}</c:spPr>` : '')
+  // Programs draw a frame unless the file says otherwise.
+  const frame = chartLine?.color && chartLine.color !== 'none' ? lineMarkup(chartLine) : '<a:ln><a:noFill/></a:ln>'
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
     `<c:chartSpace${declaredPrefixes('c a r')}><c:roundedCorners val="0"/>${val('style', chart.style)}<c:chart>` +
     `${title === undefined ? '' : titleMarkup(title)}${val('autoTitleDeleted', title === undefined)}${view3DMarkup(kind)}` +
     `<c:plotArea><c:layout/>${plotMarkup(kind, chart, series + (dataLabels ? labelsMarkup(dataLabels, kind, chart.grouping) : ''))}` +
-    `${axesMarkup(kind, chart)}${fill(plotFill)}</c:plotArea>${legendMarkup}` +
-    `<c:plotVisOnly val="1"/>${val('dispBlanksAs', chart.displayBlanksAs ?? 'gap')}</c:chart>${fill(chartFill)}` +
+    `${axesMarkup(kind, chart)}${plotFill ? `<c:spPr>${solidFill(plotFill)}</c:spPr>` : ''}</c:plotArea>${legendMarkup}` +
+    `<c:plotVisOnly val="1"/>${val('dispBlanksAs', chart.displayBlanksAs ?? 'gap')}</c:chart><c:spPr>${chartFill ? solidFill(chartFill) : ''}${frame}</c:spPr>` +
     `<c:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="${points * 100}"/></a:pPr><a:endParaRPr lang="en-US"/></a:p></c:txPr>` +
     `${hasOwnWorkbook ? '<c:externalData r:id="rId1"><c:autoUpdate val="0"/></c:externalData>' : ''}</c:chartSpace>`
   )

@@ -70,6 +70,13 @@ test('letters look as the page says around them, and equations stay in their lin
   expect(JSON.stringify(cells)).not.toContain('"size"')
   const labelled = readSpreadsheetHtmlTable('<table><tr><td><b>Lake</b><div>from the north</div></td></tr></table>')!
   expect(labelled.cells).toMatchObject([[{ value: 'Lake\nfrom the north' }]])
+  const nested = readSpreadsheetHtmlTable(
+    '<table><tr><td><p><b>Lock</b></p><table> <tr> <td><p><b>Day </b></p></td> <td><p>open</p></td> </tr> </table></td></tr></table>',
+  )!
+  expect(nested.cells[0]![0]!.richText!.map(({ text, font }) => [text, font?.bold])).toEqual([
+    ['Lock\nDay ', true],
+    ['open', undefined],
+  ])
   const formula = '<p>So <math><mi>y</mi><mo>=</mo><mn>2</mn></math></p><p>is</p>'
   const lines = readSpreadsheetHtmlText(formula, 'So \ny\n=\n2\nis')!
   expect(lines.map(([cell]) => cell!.value)).toEqual(['So y=2', 'is'])

@@ -217,6 +217,8 @@ function readTable(table: HTMLTableElement): CopiedTable | undefined {
 }
 
 const BLOCKS = /^(?:P|DIV|LI|H[1-6]|TR)$/
+/** Between their parts is no text, only the source's own lines. */
+const TABLE_PARTS = /^(?:TABLE|THEAD|TBODY|TFOOT|TR)$/
 const PARAGRAPHS = /^(?:ADDRESS|ARTICLE|BLOCKQUOTE|DD|DIV|DL|DT|FIGURE|H[1-6]|HR|LI|OL|P|PRE|SECTION|UL)$/
 
 /** Lists and paragraphs within a cell begin below the words before them. */
@@ -235,11 +237,15 @@ function isBelowWords({ nodeName, previousSibling }: Node): boolean {
 const isParagraph = (element: Element) =>
   PARAGRAPHS.test(element.nodeName) && ![...element.querySelectorAll('*')].some((one) => PARAGRAPHS.test(one.nodeName))
 
-/** What a cell says, with its line breaks. */
+/** What a cell says, with its line breaks. A table in it has a line for each row. */
 function textOf(node: Node): string {
-  if (node.nodeType === Node.TEXT_NODE) return (node.nodeValue ?? '').replaceAll(/[ \t\r\n]+/g, ' ')
+  if (node.nodeType === Node.TEXT_NODE) {
+    const text = (node.nodeValue ?? '').replaceAll(/[ \t\r\n]+/g, ' ')
+    return TABLE_PARTS.test(node.parentNode?.nodeName ?? '') ? text.trim() : text
+  }
   if (node.nodeName === 'BR') return '\n'
   const text = Array.from(node.childNodes, textOf).join('')
+  if (/^T[DH]$/.test(node.nodeName)) return `${text.trim()} `
   const lines = BLOCKS.test(node.nodeName) ? `${text.trim()}\n` : text
   return isBelowWords(node) ? `\n${lines}` : lines
 }
@@ -312,6 +318,18 @@ function runsOf(parent: Element, font: CellFont): Run[] {
   return runs
 }
 
+/** The runs with the white space that the text of the whole cell has between them. */
+function runsIn(text: string, runs: readonly Run[]): Run[] {
+  let end = 0
+  const isBlank = () => end < text.length && !text[end]!.trim()
+  return runs.flatMap((run) => {
+    const start = end
+    for (let left = run.text.replaceAll(/\s/g, '').length; left > 0 && end < text.length; end++) if (!isBlank()) left--
+    if (/\s$/.test(run.text)) while (isBlank()) end++
+    return end > start ? [{ ...run, text: text.slice(start, end) }] : []
+  })
+}
+
 const clean = (text: string) => text.replaceAll('\u00a0', ' ').replaceAll('\0', '')
 
 const LINES = ['solid', 'dashed', 'dotted', 'double'] as const
@@ -334,11 +352,8 @@ function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
   const text = clean(textOf(cell)).trim()
   const own = (block as HTMLElement).style
   const font = fontWithin(block)
-  const runs = runsOf(cell, font)
-  runs.splice(0, 1, ...runs.slice(0, 1).map((run) => ({ ...run, text: run.text.trimStart() })))
-  runs.splice(-1, 1, ...runs.slice(-1).map((run) => ({ ...run, text: run.text.trimEnd() })))
-  const told = runs.filter((run) => run.text)
-  const isMixed = told.length > 1 && told.map((run) => run.text).join('') === text
+  const told = runsIn(text, runsOf(cell, font))
+  const isMixed = told.length > 1
   const shown = isMixed ? font : (told[0]?.font ?? font)
   const links = [...cell.querySelectorAll('a[href]')].map((link) => link.getAttribute('href')!)
   const target = links.length === 1 && /^(?:https?|mailto|tel):/i.test(links[0]!) ? links[0] : undefined
