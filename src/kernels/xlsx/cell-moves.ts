@@ -115,26 +115,38 @@ export function followMoves(
     if (change.type === 'sort') return isSorted ? amongSorted(place, change, isBack, isFilled) : place
     return changedArea(place, isBack ? inverseOf(change) : change)
   }
-  let place = area
-  for (const [index, { change }] of undone.entries()) {
-    const next = placeAfter(place, change, true)
-    if (!next) {
-      // It came with this change. Co-authoring takes changes back only to do them again behind those of others.
-      const again = doneAgain(undone, index, done)
-      const along = again < 0 ? undefined : movedAlong(place, change, done[again]!.change)
-      if (!along) return undefined
-      place = along
-      done.splice(0, again + 1)
-      break
+  const placeNow = (
+    start: SheetArea,
+    back: readonly CellMoves[],
+    forth: readonly CellMoves[],
+  ): SheetArea | undefined => {
+    let [place, first] = [start, 0]
+    for (const [index, { change }] of back.entries()) {
+      const next = placeAfter(place, change, true)
+      if (!next) {
+        // It came with this change. Co-authoring takes changes back only to do them again behind those of others.
+        const again = doneAgain(back, index, forth)
+        const along = again < 0 ? undefined : movedAlong(place, change, forth[again]!.change)
+        // New rows cross all columns, and those may have moved before.
+        const isAcross = ({ change: other }: CellMoves) =>
+          'axis' in change && 'axis' in other && other.axis !== change.axis
+        const across =
+          along && placeNow(along, back.slice(index + 1).filter(isAcross), forth.slice(0, again).filter(isAcross))
+        if (!across) return undefined
+        place = across
+        first = again + 1
+        break
+      }
+      place = next
     }
-    place = next
+    for (const { change } of forth.slice(first)) {
+      const next = placeAfter(place, change)
+      if (!next) return undefined
+      place = next
+    }
+    return place
   }
-  for (const { change } of done) {
-    const next = placeAfter(place, change)
-    if (!next) return undefined
-    place = next
-  }
-  return place
+  return placeNow(area, undone, done)
 }
 
 function inverseOf(change: ShapeChange): ShapeChange {

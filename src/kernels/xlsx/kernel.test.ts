@@ -126,6 +126,9 @@ test('cells of a checkpoint are found where they went, and come back when that i
   expect(ask('followCells', made).cells).toEqual([null])
   ask('apply', { actions: [set('A1', { value: 6 }), insert] })
   expect(ask('followCells', made).cells).toEqual(made.cells)
+  ask('restore', { handle: before })
+  ask('apply', { actions: [{ ...insert, type: 'column.insert' }, insert] })
+  expect(ask('followCells', made).cells).toMatchObject([{ range: 'B1' }])
 })
 
 test('hiding the sheet that one works on shows the next one', () => {
