@@ -106,6 +106,8 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     noting = requestAnimationFrame(() => {
       noting = 0
       if (frame || !host()) return
+      // The lines wrap anew already: `keep` still has to bring back what was read before.
+      if (size.width && root()!.clientWidth !== size.width) return
       place = placeNow()
       lostCaret = props.selection && !isCaretIn(size.height) ? props.selection : undefined
     })
