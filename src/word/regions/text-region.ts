@@ -55,9 +55,15 @@ function beginning(document: WordDocument, pressed: PressedText | undefined): Te
   const paragraph = (pressed && findParagraph(document, pressed.blockId)) ?? (last?.type === 'paragraph' && last)
   if (!paragraph) return undefined
   const at = Math.max(0, inlineLength(paragraph.children) - (pressed?.fromEnd ?? 0))
-  const { start, end } = pressed?.isWord ? pressedWordAt(paragraphText(paragraph), at) : { start: at, end: at }
+  const clicks = pressed?.clicks ?? 1
+  const { start, end } =
+    clicks > 2
+      ? { start: 0, end: inlineLength(paragraph.children) }
+      : clicks === 2
+        ? pressedWordAt(paragraphText(paragraph), at)
+        : { start: at, end: at }
   const { id: blockId } = paragraph
-  const dragged = pressed?.to && beginning(document, { ...pressed.to, isWord: false })
+  const dragged = pressed?.to && beginning(document, { ...pressed.to, clicks: 1 })
   return { anchor: { blockId, offset: start }, focus: dragged?.focus ?? { blockId, offset: end } }
 }
 
@@ -214,7 +220,7 @@ export function useTextRegion(ports: TextRegionPorts) {
         const paragraph = document === pressed && blockId !== undefined && findParagraph(document!, blockId)
         if (!paragraph || selection!.anchor.blockId !== blockId || selection!.anchor.offset !== offset) return
         const fromEnd = inlineLength(paragraph.children) - offset!
-        session.select({ kind: 'text', ...beginning(document!, { blockId: paragraph.id, fromEnd, isWord: true })! })
+        session.select({ kind: 'text', ...beginning(document!, { blockId: paragraph.id, fromEnd, clicks: 2 })! })
       })
     },
     onKeydown(event: KeyboardEvent) {

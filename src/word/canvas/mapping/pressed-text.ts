@@ -9,8 +9,8 @@ export interface PressedText {
   readonly blockId: string
   /** Counted from the paragraph's end: a note's text begins with its mark, which isn't edited. */
   readonly fromEnd: number
-  /** The whole word is meant. */
-  readonly isWord: boolean
+  /** Two mean the word, three the paragraph. */
+  readonly clicks: number
   /** As far as the pointer was dragged from there. */
   readonly to?: Pick<PressedText, 'blockId' | 'fromEnd'>
 }
@@ -32,5 +32,5 @@ export function pressedText({
   for (const text of texts) text.style.pointerEvents = ''
   const last = found && blockFragments(root, found.blockId).at(-1)
   if (!last?.matches(paragraphSelector) || (shape && !shape.contains(last))) return undefined
-  return { blockId: found!.blockId, fromEnd: fragmentEnd(last) - found!.offset, isWord: detail === 2 }
+  return { blockId: found!.blockId, fromEnd: fragmentEnd(last) - found!.offset, clicks: detail }
 }

@@ -53,6 +53,22 @@ test('a word is replaced by a double click whose second press began before the t
   await expect.poll(() => written().elements[0]!.text).toBe('Out')
 })
 
+test('three quick presses take a paragraph of a text box, also while its letters are on their way', async () => {
+  await openEditor(box.replace('</w:p></w:txbx', '</w:p><w:p><w:r><w:t>and out</w:t></w:r></w:p></w:txbx'))
+  const line = page.getByLabelText('Document text').getByText('and out').first()
+  const { left, top } = (await line.findElement()).getBoundingClientRect()
+  const [clientX, clientY] = [left + 20, top + 8]
+  const pressed = () => document.elementFromPoint(clientX, clientY)!
+  pressed().dispatchEvent(new MouseEvent('dblclick', { clientX, clientY, detail: 3, bubbles: true }))
+  const met = new Set<string>()
+  while (getSelection()!.toString() !== 'and out') {
+    met.add(pressed().className)
+    await new Promise(requestAnimationFrame)
+  }
+  // A press on the frame itself would mean the box, and close its text.
+  expect([...met].filter((name) => name.includes('shape-text'))).toEqual([])
+})
+
 test('links are made, and taken away again, in the text box that is typed in', async () => {
   const editor = await openEditor(box)
   const kinds = () => {
