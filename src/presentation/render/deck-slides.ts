@@ -1,4 +1,5 @@
-import type { PptxDocument, PptxSlide } from '../model'
+import { commonEastAsianLanguage, eastAsianLanguageOf } from '@/text/scripts'
+import type { PptxDocument, PptxElement, PptxParagraph, PptxSlide } from '../model'
 import type { SlideTarget } from './links'
 import type { SlideOptions } from './slide'
 import type { PartCache } from './source'
@@ -15,6 +16,37 @@ export function slideTargetsOf(slides: readonly PptxSlide[]): readonly SlideTarg
   return known
 }
 
+const languages = new WeakMap<object, string | undefined>()
+
+/** Calls for a record that never changes are answered once. */
+function remembered<Item extends object>(item: Item, read: (item: Item) => string | undefined): string | undefined {
+  if (!languages.has(item)) languages.set(item, read(item))
+  return languages.get(item)
+}
+
+const languageOfText = (paragraphs: readonly PptxParagraph[]): string | undefined =>
+  paragraphs
+    .flatMap(({ runs }) => runs)
+    .map(({ text }) => eastAsianLanguageOf(text))
+    .reduce(commonEastAsianLanguage, undefined)
+
+function languageOfElement(element: PptxElement): string | undefined {
+  if (element.type === 'text') return languageOfText(element.paragraphs)
+  if (element.type !== 'table') return undefined
+  const cells = element.rows.flatMap((row) => row.cells)
+  return cells.map(({ text }) => languageOfText(text)).reduce(commonEastAsianLanguage, undefined)
+}
+
+/** The East Asian language that the letters of a deck show, for ideographs of texts that name none. */
+const languageOfDeck = (slides: readonly PptxSlide[]): string | undefined =>
+  slides
+    .map((slide) =>
+      remembered(slide, ({ elements }) =>
+        elements.map((element) => remembered(element, languageOfElement)).reduce(commonEastAsianLanguage, undefined),
+      ),
+    )
+    .reduce(commonEastAsianLanguage, undefined)
+
 type Shown = Pick<PptxDocument, 'slides' | 'slideSize' | 'properties' | 'layouts'>
 
 /** How a slide of a deck is drawn. */
@@ -24,6 +56,7 @@ export const deckSlideOptions = (deck: Shown, index: number, parts: PartCache): 
   index,
   firstSlideNumber: deck.properties?.presentation?.firstSlideNumber,
   targets: slideTargetsOf(deck.slides),
+  ideographLanguage: remembered(deck.slides, languageOfDeck),
 })
 
 /** What the layout asks people to put into a placeholder that is still empty. */

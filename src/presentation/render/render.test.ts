@@ -121,6 +121,12 @@ test.each([
   expect(fontStack({ fontFamily }, 'a')).toContain(`"${fontFamily}", "${standIn}"`),
 )
 
+test('ideographs of a text that names no East Asian language are those of the deck', () => {
+  const stack = (language?: string, ofDeck?: string) => fontStack({ ...(language && { language }) }, '会議', ofDeck)
+  expect([stack('en-GB', 'ja'), stack('zh-CN', 'ja')]).toEqual([stack('ja-JP'), stack('zh-CN')])
+  expect(stack('ja-JP')).not.toBe(stack('zh-CN'))
+})
+
 test('a shape drawn by hand keeps its outline', () => {
   const commands = [{ type: 'move', x: 0, y: 0 }, { type: 'line', x: 10, y: 5 }, { type: 'close' }] as const
   const { paths } = outlineOf({ width: 20, height: 10, customGeometry: { width: 10, height: 5, commands } })

@@ -21,4 +21,6 @@ export interface SlideContext {
   readonly fieldDateTimeZone?: string
   /** "poster" draws films and sounds as pictures, as thumbnails want them. */
   readonly media: 'player' | 'poster'
+  /** By which ideographs are read where a text names no East Asian language. */
+  readonly ideographLanguage?: string
 }

@@ -21,6 +21,7 @@ export interface SlideOptions {
   /** The shown slides, to which links and jumps lead. */
   readonly targets?: readonly SlideTarget[]
   readonly media?: SlideContext['media']
+  readonly ideographLanguage?: string
   readonly fieldDate?: Date
   readonly fieldDateLocale?: string
   readonly fieldDateTimeZone?: string
@@ -140,6 +141,7 @@ export class RenderedSlide {
       fieldDateLocale: options.fieldDateLocale,
       fieldDateTimeZone: options.fieldDateTimeZone,
       media: options.media ?? 'player',
+      ideographLanguage: options.ideographLanguage,
     }
   }
 
@@ -208,6 +210,7 @@ const sameContext = (a: SlideOptions, b: SlideOptions): boolean =>
   a.sourceIndex === b.sourceIndex &&
   a.firstSlideNumber === b.firstSlideNumber &&
   a.media === b.media &&
+  a.ideographLanguage === b.ideographLanguage &&
   a.parts === b.parts &&
   a.slideSize.width === b.slideSize.width &&
   a.slideSize.height === b.slideSize.height &&

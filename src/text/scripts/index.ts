@@ -4,9 +4,12 @@ export { type FontSlots, type ScriptRun, splitScriptRuns } from './runs'
 export {
   type ChineseScript,
   classifyScript,
+  commonEastAsianLanguage,
   type ComplexScript,
+  eastAsianLanguageOf,
   type EastAsianScript,
   isComplexScript,
+  isEastAsianLanguage,
   isEastAsianScript,
   type ScriptTag,
 } from './script'

@@ -70,6 +70,27 @@ const OWN_SCRIPTS: readonly (readonly [RegExp, OwnScript])[] = [
 const SHARED =
   /^[\u00A1\u00A4\u00A7\u00A8\u00AA\u00AD\u00AF\u00B0-\u00B4\u00B6-\u00BA\u00BC-\u00BF\u00D7\u00F7\u02B0-\u03CF\u0400-\u04FF\u2000-\u27BF\u2E80-\u2EFF\uE000-\uF8FF\uFB00-\uFB1C]/
 
+export const isEastAsianLanguage = (language = ''): boolean => /^(?:ja|ko|zh)(?:-|$)/i.test(language)
+
+/** The languages that letters of their own give away. */
+const TELLING_LETTERS = [
+  [/[\p{Script=Hiragana}\p{Script=Katakana}]/u, 'ja'],
+  [/\p{Script=Hangul}/u, 'ko'],
+  [/\p{Script=Bopomofo}/u, 'zh-TW'],
+] as const
+const EAST_ASIAN = /[\u1100-\u11FF\u2E80-\uFFDC]/
+
+/** The language by which the ideographs beside a text are read, when its other letters tell. */
+export function eastAsianLanguageOf(text: string): string | undefined {
+  return EAST_ASIAN.test(text) ? TELLING_LETTERS.find(([letters]) => letters.test(text))?.[1] : undefined
+}
+
+/**
+ * The language of a document that shows two. Kana decide: Korean has hardly any ideographs that could be drawn wrongly.
+ */
+export const commonEastAsianLanguage = (one: string | undefined, other: string | undefined): string | undefined =>
+  other === 'ja' ? other : (one ?? other)
+
 const known = new Map<string, OwnScript>()
 const KNOWN_LIMIT = 20_000
 

@@ -8,7 +8,14 @@ import {
   readableSymbol,
 } from '@/text/fonts'
 import { splitGraphemes } from '@/text/scripts'
-import { fontRuns, namedFontRuns, splitSymbolRuns, withLayoutSettings } from '@/word/layout'
+import {
+  drawnSettings,
+  fontRuns,
+  layoutSettings,
+  namedFontRuns,
+  splitSymbolRuns,
+  withLayoutSettings,
+} from '@/word/layout'
 import {
   type AdvancedObject,
   type ExtendedChart,
@@ -89,15 +96,21 @@ function mergeFaces(faces: Faces, others: Faces): void {
   }
 }
 
-/** The uses of one block. They hold as long as block and styles are the same records. */
-const knownBlocks = new WeakMap<WordBlock, { readonly styles: readonly WordStyle[]; readonly uses: FaceUses }>()
+interface KnownUses {
+  readonly styles: readonly WordStyle[]
+  readonly language: string | undefined
+  readonly uses: FaceUses
+}
+/** The uses of one block. They hold as long as block and styles are the same records, and ideographs read the same. */
+const knownBlocks = new WeakMap<WordBlock, KnownUses>()
 
 function blockUses(block: WordBlock, styles: readonly WordStyle[]): FaceUses {
   const known = knownBlocks.get(block)
-  if (known?.styles === styles) return known.uses
+  const { ideographLanguage: language } = layoutSettings()
+  if (known?.styles === styles && known.language === language) return known.uses
   const uses = new FaceUses()
   walkInlineNodes([block], (node, paragraph) => addNode(uses, styles, paragraph, node))
-  knownBlocks.set(block, { styles, uses })
+  knownBlocks.set(block, { styles, language, uses })
   return uses
 }
 
@@ -214,19 +227,21 @@ function addHeaderFooter(uses: FaceUses, styles: readonly WordStyle[], side: Hea
  */
 export class WordFontUsage {
   private readonly uses = new FaceUses()
-  /** Blocks that were looked at with these styles. */
+  /** Blocks that were looked at with these styles, and with ideographs of this language. */
   private seen = new WeakSet<WordBlock>()
   private styles: readonly WordStyle[] | undefined
+  private language: string | undefined
   private characters = ''
 
   /** The fonts that are needed now. */
   collect(document: WordDocument): FontRequirement[] {
-    return withLayoutSettings(document.settings, () => this.collectUses(document))
+    return withLayoutSettings(drawnSettings(document), () => this.collectUses(document))
   }
 
   /** The same in parts, between which the page lives on. The document may change meanwhile. */
   async collectInSteps(document: () => WordDocument, signal?: AbortSignal): Promise<FontRequirement[]> {
-    const { blocks, styles, settings } = document()
+    const { blocks, styles } = document()
+    const settings = drawnSettings(document())
     let next = 0
     const addNext = () => {
       if (next < blocks.length) this.addBlock(blocks[next]!, styles)
@@ -237,8 +252,10 @@ export class WordFontUsage {
   }
 
   private addBlock(block: WordBlock, styles: readonly WordStyle[]): void {
-    if (styles !== this.styles) this.seen = new WeakSet()
+    const { ideographLanguage: language } = layoutSettings()
+    if (styles !== this.styles || language !== this.language) this.seen = new WeakSet()
     this.styles = styles
+    this.language = language
     if (this.seen.has(block)) return
     this.seen.add(block)
     this.uses.merge(blockUses(block, styles))

@@ -6,6 +6,8 @@ export interface LayoutSettings {
   readonly compatibilityMode?: number
   readonly automaticHyphenation: boolean
   readonly defaultEastAsianLanguage?: string
+  /** The language by which ideographs are read where the text names none. */
+  readonly ideographLanguage?: string
   /** An endnote's id to the label of its reference. */
   readonly endnoteLabels?: ReadonlyMap<string, string>
   /** Points. */
@@ -56,6 +58,13 @@ export function withLayoutSettings<Result>(
   }
 }
 
+/** Settings with the East Asian language that the document's letters show. */
+export type DrawnSettings = DocumentSettings & { readonly __layoutSeenLanguage?: string }
+
+/** The language by which ideographs are read where the text names none. */
+export const ideographLanguage = ({ eastAsianLanguage, __layoutSeenLanguage }: DrawnSettings): string | undefined =>
+  __layoutSeenLanguage ?? eastAsianLanguage
+
 const NO_SETTINGS: DocumentSettings = {}
 interface Variant {
   readonly facts: SourceFacts
@@ -82,11 +91,13 @@ function readSettings(settings: DocumentSettings, facts: SourceFacts): LayoutSet
   const mode = typeof given.compatibilityMode === 'number' ? given.compatibilityMode : undefined
   const control = text(given.characterSpacingControl)
   const language = text(given.eastAsianLanguage)
+  const ideographs = ideographLanguage(settings)
   return {
     ...facts,
     ...(mode !== undefined && { compatibilityMode: mode }),
     ...(control && { characterSpacingControl: control }),
     ...(language && { defaultEastAsianLanguage: language }),
+    ...(ideographs && { ideographLanguage: ideographs }),
     automaticHyphenation: given.__autoHyphenation === true,
     defaultTabStop: typeof given.defaultTabStopPt === 'number' ? given.defaultTabStopPt : 36,
     noHtmlParagraphAutoSpacing: given.doNotUseHTMLParagraphAutoSpacing === true,

@@ -9,7 +9,7 @@ import type {
   WordStyle,
   WordTableStyle,
 } from '@/word/model'
-import type { FontLineMetrics, RevisionsView } from '../layout'
+import { drawnSettings, type FontLineMetrics, type RevisionsView } from '../layout'
 import type { ContentControlPresentationProvider } from './controls/control-presentation'
 import type { ExtendedChartLayout } from './objects/extended-chart'
 import { type NonPrintingCharacters, noNonPrintingCharacters } from './paragraph/non-printing'
@@ -117,7 +117,8 @@ export const showDocument = (rendering: WordRendering, document: RenderedDocumen
   void Object.assign(rendering, documentPart(document))
 
 function documentPart(document: RenderedDocument) {
-  const { styles, tableStyles, settings, themeFonts, contentControls, comments = [], revisions = [] } = document
+  const { styles, tableStyles, themeFonts, contentControls, comments = [], revisions = [] } = document
+  const settings = drawnSettings(document)
   return { styles, tableStyles, settings, themeFonts, contentControls, comments, revisions }
 }
 

@@ -1,4 +1,4 @@
-import { classifyScript, isEastAsianScript } from '@/text/scripts'
+import { classifyScript, isEastAsianLanguage, isEastAsianScript } from '@/text/scripts'
 import {
   expandFontFamilyStack,
   findFontCatalogRow,
@@ -20,13 +20,14 @@ const WEIGHT_WORDS = / (?:(?:extra|ultra|semi|demi)? ?(?:light|bold)|thin|medium
 
 const quoted = (family: string) => `"${family.replaceAll(/["\\]/g, '\\$&')}"`
 
-const scriptOf = (text: string, language?: string) => {
+const scriptOf = (text: string, language?: string, ideographLanguage?: string) => {
   // Most text is Latin and needs no look at its characters.
   const other =
     // Kana say more than Chinese characters and punctuation, which many languages share.
     /[\u3041-\u309F\u30A1-\u30FA]/.exec(text) ??
     /[\u0590-\u07FF\u2E80-\u9FFF\uAC00-\uD7FF\uF900-\uFAFF\uFF00-\uFFEF]/.exec(text)
-  return other ? classifyScript(other[0], language) : 'latin'
+  const reading = isEastAsianLanguage(language) ? language : ideographLanguage
+  return other ? classifyScript(other[0], reading) : 'latin'
 }
 
 /** For the Latin letters of an unknown font. Those of Japanese ones are wide. */
@@ -35,9 +36,16 @@ function standInFor(family: string): string {
   return /明朝|行書|楷書/.test(family) ? 'Times New Roman' : 'Arial'
 }
 
-/** The CSS families of a run: the font for Latin text first, for other scripts the ones that the run names for them. */
-export function fontStack({ fontFamily, eastAsianFontFamily, complexFontFamily, language }: Families, text: string) {
-  const script = scriptOf(text, language)
+/**
+ * The CSS families of a run: the font for Latin text first, for other scripts the ones that the run names for them.
+ * `ideographLanguage` is that of the deck, for runs that name no East Asian one.
+ */
+export function fontStack(
+  { fontFamily, eastAsianFontFamily, complexFontFamily, language }: Families,
+  text: string,
+  ideographLanguage?: string,
+) {
+  const script = scriptOf(text, language, ideographLanguage)
   const latin = fontFamily ?? DEFAULT_FONT
   const plain = latin.replace(WEIGHT_WORDS, '')
   // Where an unknown font is missing, the default one stands in before those for other scripts do.

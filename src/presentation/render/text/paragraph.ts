@@ -86,7 +86,7 @@ function renderParagraph(
   // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
   const smallest = isExact ? largest : Math.min(largest, ...sizesOf(written))
   const lineHeight = lineHeightOf(paragraph, setting, largest)
-  const families = fontStack(first, first.text)
+  const families = fontStack(first, first.text, context.ideographLanguage)
   const text: TextSetting = { scale, smallest: isExact ? Infinity : smallest }
   const node = context.document.createElement('p')
   const isBulleted = showsBullet(paragraph)

@@ -75,7 +75,7 @@ export function renderRun(context: SlideContext, run: PptxRun, setting: TextSett
   const decoration = [isUnderlined && 'underline', run.strike && 'line-through'].filter(Boolean).join(' ')
   setStyles(span, {
     'font-size': px(baseline ? (size * 2) / 3 : size),
-    'font-family': fontStack(symbols?.family ? { fontFamily: symbols.family } : run, text),
+    'font-family': fontStack(symbols?.family ? { fontFamily: symbols.family } : run, text, context.ideographLanguage),
     'font-weight': cssFontWeightOf(run, text),
     'font-feature-settings': kanaSpacing(run, text),
     'font-style': italic ? 'italic' : undefined,

@@ -1,6 +1,7 @@
 import { expandFontFamilyStack, resolveThemeFontSlot, type ThemeFonts } from '@/text/fonts'
-import { classifyScript, type ScriptTag } from '@/text/scripts'
-import type { CellFont, WorkbookTheme } from '../model'
+import { classifyScript, eastAsianLanguageOf, type ScriptTag } from '@/text/scripts'
+import type { CellFont, WorkbookState, WorkbookTheme } from '../model'
+import { ideographLanguage } from './ideograph-language'
 
 export const DEFAULT_FONT_SIZE = 11
 
@@ -29,11 +30,16 @@ export function fontFamily(font: CellFont | undefined, theme: WorkbookTheme): st
 export const fontStack = (font: CellFont | undefined, theme: WorkbookTheme, script: ScriptTag = 'latin'): string =>
   expandFontFamilyStack(fontFamily(font, theme), script)
 
-/** The script that decides about the fonts standing in: that of the first letter that isn't Latin. */
-export function scriptOf(text: string): ScriptTag {
+/**
+ * The script that decides about the fonts standing in: that of the first letter that isn't Latin. The workbook tells how
+ * to read ideographs.
+ */
+export function scriptOf(text: string, workbook?: WorkbookState): ScriptTag {
   for (let index = 0; index < text.length; index++) {
     if (text.charCodeAt(index) > 0x2ff) {
       const script = classifyScript(String.fromCodePoint(text.codePointAt(index)!))
+      if (script === 'hans' && workbook)
+        return classifyScript('中', eastAsianLanguageOf(text) ?? ideographLanguage(workbook))
       if (script !== 'unknown') return script
     }
   }

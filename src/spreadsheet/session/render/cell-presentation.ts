@@ -22,6 +22,7 @@ import { type AxisLayout, sizeOf, startOf } from './axis-layout'
 import { type BackgroundLayer, cssColor, diagonalLayers, type Edge, edgeLayers, fillLayer } from './background-layers'
 import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf, wholeFont } from './cell-font'
 import { conditionIconStyle } from './condition-icons'
+import { ideographLanguage } from './ideograph-language'
 import { paintSparkline, type Sparkline } from './sparklines'
 import { placePivotTables } from './pivot-style'
 import { type PlacedTable, placeTables, type TableLook, textColorOn } from './table-style'
@@ -176,7 +177,8 @@ export class CellPresentation {
       fields.every((field) => frame.sheet[field] === next.sheet[field]) &&
       frame.workbook.theme === next.workbook.theme &&
       frame.workbook.locale === next.workbook.locale &&
-      frame.workbook.definedNames === next.workbook.definedNames
+      frame.workbook.definedNames === next.workbook.definedNames &&
+      ideographLanguage(frame.workbook) === ideographLanguage(next.workbook)
     )
   }
 
@@ -326,7 +328,10 @@ export class CellPresentation {
     const table = tables.find(({ range }) => isIn(range, row, column))
     const look = table?.lookAt(row, column)
     const font = formatted.text
-      ? measuringFont(drawnFont(style, look), fontStack(style?.font, workbook.theme, scriptOf(formatted.text)))
+      ? measuringFont(
+          drawnFont(style, look),
+          fontStack(style?.font, workbook.theme, scriptOf(formatted.text, workbook)),
+        )
       : ''
     const { fill } = formatted
     const needed = record?.richText?.length && !showsFormula ? this.widthOf(record.richText, style) : undefined
@@ -424,7 +429,7 @@ export class CellPresentation {
     else if (merge) layers.push(INSIDE)
     if (!text && !layers.length && !visual.icon) return undefined
 
-    const css = cssOf(style, workbook, look, scriptOf(text))
+    const css = cssOf(style, workbook, look, scriptOf(text, workbook))
     const color = draft.formatted.color ?? textColorOn(look, style?.font?.color, this.plainColor)
     const size = draft.fontScale && `font-size:${(style?.font?.size ?? DEFAULT_FONT_SIZE) * draft.fontScale}pt;`
     const isHidden = visual.dataBar?.showValue === false || visual.icon?.showValue === false
@@ -658,7 +663,7 @@ function runStyle(whole: CellFont | undefined, workbook: WorkbookState, text: st
       : whole
   const raised = font.verticalAlign && `vertical-align:${font.verticalAlign === 'superscript' ? 'super' : 'sub'};`
   const color = font.color && `color:${cssColor(font.color, 'inherit')};`
-  return fontCss(font, workbook, scriptOf(text)) + (raised ?? '') + (color ?? '')
+  return fontCss(font, workbook, scriptOf(text, workbook)) + (raised ?? '') + (color ?? '')
 }
 
 function classNames(record: CellRecord | undefined, text: string, hasComment: boolean): string {

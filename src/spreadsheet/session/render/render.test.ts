@@ -221,6 +221,11 @@ test('cells show their formatted texts; empty ones are not drawn', () => {
   expect(row(1).cells[0]!.box).toContain('#1e8449')
 })
 
+test('ideographs are drawn by the language that the other letters of the workbook show', () => {
+  const isJapanese = (cells: Cells) => present(cells).row(0).cells[0]!.box.includes('Noto Sans JP')
+  expect([isJapanese({ A1: '会議', A2: '予定' }), isJapanese({ A1: '会議', A2: 'はい' })]).toEqual([false, true])
+})
+
 test('a long text that is centred keeps its middle above that of its cell, also beside the edge of the sheet', () => {
   const long: CellRecord = { value: 'a'.repeat(40), style: { horizontalAlignment: 'center' } }
   const [view] = present({ A1: long }).row(0).cells

@@ -6,6 +6,7 @@ import {
   sourceOf,
   WordPaginator,
   withFontLineMetrics,
+  drawnSettings,
   withLayoutSettings,
 } from '../../layout'
 
@@ -51,7 +52,7 @@ function issuesOn({ index, blocks, geometry }: LayoutPage, document: WordDocumen
 export function estimateLayout(document: WordDocument, fontLineMetrics: FontLineMetrics | undefined) {
   const work = () => {
     const pages = new WordPaginator().paginate(document, fontLineMetrics ? { fontLineMetrics } : {})
-    const issues = withLayoutSettings(document.settings, () => pages.flatMap((page) => issuesOn(page, document)))
+    const issues = withLayoutSettings(drawnSettings(document), () => pages.flatMap((page) => issuesOn(page, document)))
     return { pageCount: pages.length, issues }
   }
   const { pageCount, issues } = fontLineMetrics ? withFontLineMetrics(fontLineMetrics, work) : work()

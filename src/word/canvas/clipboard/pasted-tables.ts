@@ -1,4 +1,10 @@
-import { resolveTableGeometry, tableColumnBounds, textColumnWidth, withLayoutSettings } from '@/word/layout'
+import {
+  drawnSettings,
+  resolveTableGeometry,
+  tableColumnBounds,
+  textColumnWidth,
+  withLayoutSettings,
+} from '@/word/layout'
 import {
   type ClipboardFragment,
   mapInlineNodes,
@@ -77,7 +83,7 @@ export function withFittingTables(fragment: ClipboardFragment, document: WordDoc
     // Without a width of its own, a table goes on growing with its words.
     return { ...whole, columns, ...(isWide && { width: pointsText(widths.reduce((sum, one) => sum + one, 0)) }) }
   }
-  return withLayoutSettings(document.settings, () => ({
+  return withLayoutSettings(drawnSettings(document), () => ({
     ...fragment,
     blocks: fragment.blocks.map((block) => (block.type === 'table' ? fitting(block) : block)),
   }))

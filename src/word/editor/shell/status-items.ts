@@ -1,7 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
-import { classifyScript, isEastAsianScript } from '@/text/scripts'
+import { classifyScript, isEastAsianLanguage, isEastAsianScript } from '@/text/scripts'
 import type { StatusBarItem } from '@/ui/shell'
-import { isEastAsianLanguage } from '@/word/layout'
 import { letterAt } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 

@@ -1,8 +1,8 @@
+import { isEastAsianLanguage } from '@/text/scripts'
 import type { ParagraphFormat, TextFormat } from '@/word/model'
 import type { AutospaceGap } from '../rules/autospace'
 import { pointsToPx } from '../rules/lengths'
 import { compressesPunctuation, isJustified } from '../rules/punctuation'
-import { isEastAsianLanguage } from '../rules/text-runs'
 import { layoutSettings } from '../settings'
 
 /** East Asian marks that may stand past the end of their line. */

@@ -1,5 +1,6 @@
-import type { WordBlock, WordDocument, WordSection } from '@/word/model'
+import type { WordBlock, WordDocument, WordSection, WordSettings } from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
+import { drawnSettings } from '../drawn-settings'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { withFontScale } from '../measure/run-measurer'
 import { numberNotes } from '../notes/note-numbers'
@@ -102,7 +103,7 @@ export class WordPaginator {
     const previous = this.previous
     return inside(() => {
       const view = layoutView(document, options.revisions ?? 'final')
-      const basis = this.basisOf(view, options)
+      const basis = this.basisOf(view, drawnSettings(document), options)
       const known = previous && sameList(previous.basis, basis) ? previous : undefined
       const assembler = makeAssembler(view, options, known)
       return {
@@ -123,7 +124,8 @@ export class WordPaginator {
   }
 
   private inContext<Result>(document: WordDocument, options: PaginationOptions, step: () => Result): Result {
-    const { settings, tableStyles } = document
+    const { tableStyles } = document
+    const settings = drawnSettings(document)
     const { endnote: endnoteLabels } = this.labelsOf(document)
     const facts = { endnoteLabels, tableStyles }
     return withFontScale(this.fontScale, () =>
@@ -143,8 +145,8 @@ export class WordPaginator {
     return { endnote: this.endnoteLabels }
   }
 
-  private basisOf(document: WordDocument, options: PaginationOptions): Basis {
-    const { sections, styles, tableStyles, footnotes, settings } = document
+  private basisOf(document: WordDocument, settings: WordSettings, options: PaginationOptions): Basis {
+    const { sections, styles, tableStyles, footnotes } = document
     const { view = 'print', revisions = 'final', showHiddenText = false, fontLineMetrics, continuation } = options
     const { head, notice, noticePages } = continuation ?? {}
     const facts = [view, revisions, showHiddenText, fontLineMetrics, this.fontScale, currentFontEpoch()]

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat, TextNode, WordStyle } from '@/word/model'
+import { drawnSettings } from '../drawn-settings'
 import { layoutSettings, withLayoutSettings } from '../settings'
 import { evaluateDateField } from './date-field'
 import { lineHeightFactor, isTimesFamily, kerningMode } from './line-metrics'
@@ -86,6 +87,14 @@ describe('fonts', () => {
       )
     expect(families('ja-JP')).toEqual(['Arial', 'MS Mincho'])
     expect(families('zh-CN')).toEqual(['Arial', 'SimSun'])
+    const beside = (others: string, settings = {}) =>
+      withLayoutSettings(drawnSettings({ settings, blocks: [paragraph([text(others)])] }), () => families())[1]
+    expect([
+      beside('中文'),
+      beside('한국 はい'),
+      beside('한국'),
+      beside('はい', { eastAsianLanguage: 'zh-CN' }),
+    ]).toEqual(['SimSun', 'MS Mincho', 'Batang', 'SimSun'])
     const symbols = (fontFamily: string) => fontRuns('❏ ♥', { fontFamily }, {}).map(({ family }) => family)
     expect(symbols('Calibri')).toEqual(['Segoe UI Symbol', 'Calibri', 'Calibri'])
     expect(new Set(symbols('SimSun'))).toEqual(new Set(['SimSun']))

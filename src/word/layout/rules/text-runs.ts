@@ -1,5 +1,5 @@
 import { eastAsianFontFamily, symbolFontFamily } from '@/text/fonts'
-import { isEastAsianScript, type ScriptRun, splitScriptRuns } from '@/text/scripts'
+import { isEastAsianLanguage, isEastAsianScript, type ScriptRun, splitScriptRuns } from '@/text/scripts'
 import { type FontSlots, type TextFormat } from '@/word/model'
 import { layoutSettings } from '../settings'
 import { currentFontLineMetrics } from './line-metrics'
@@ -15,7 +15,6 @@ export function resolveFontSlots(run: TextFormat, paragraph: TextFormat): Requir
   return Object.fromEntries(SLOTS.map((slot) => [slot, family(slot)])) as unknown as Required<FontSlots>
 }
 
-export const isEastAsianLanguage = (language = ''): boolean => /^(?:ja|ko|zh)(?:-|$)/i.test(language)
 const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/u
 
 /** The language by which ideographs are read: that of the text, else the document's. */
@@ -25,14 +24,14 @@ function eastAsianLanguage(text: string, run: TextFormat, paragraph: TextFormat,
 }
 
 /**
- * A text by the fonts that its formats name for it. `documentLanguage` is the document's East Asian language; the settings
- * of the layout step tell it unless given.
+ * A text by the fonts that its formats name for it. `documentLanguage` reads the ideographs of a text that names no
+ * language; the settings of the layout step tell it unless given.
  */
 export function namedFontRuns(
   text: string,
   run: TextFormat,
   paragraph: TextFormat,
-  documentLanguage = layoutSettings().defaultEastAsianLanguage,
+  documentLanguage = layoutSettings().ideographLanguage,
 ): ScriptRun[] {
   const slots = resolveFontSlots(run, paragraph)
   const language = eastAsianLanguage(text, run, paragraph, documentLanguage)

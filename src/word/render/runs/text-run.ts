@@ -9,7 +9,14 @@ import {
   type TextNode,
   type WordStyle,
 } from '@/word/model'
-import { fontRuns, resolveFontSlots, scriptScaleFactor, splitSymbolRuns, withFontLineMetrics } from '../../layout'
+import {
+  fontRuns,
+  ideographLanguage,
+  resolveFontSlots,
+  scriptScaleFactor,
+  splitSymbolRuns,
+  withFontLineMetrics,
+} from '../../layout'
 import { cssText, type Declarations, pt, px, PX_PER_PT } from '../declarations'
 import { wordAttributes as marks } from '../marks'
 import type { InlineContext } from '../paragraph/inline-context'
@@ -129,7 +136,7 @@ function drawPiece(
   const slots = resolveFontSlots(format, textFormat)
   const { settings, fontLineMetrics } = context.rendering
   const pieces = withFontLineMetrics(fontLineMetrics, () =>
-    fontRuns(text, format, textFormat, settings.eastAsianLanguage ?? ''),
+    fontRuns(text, format, textFormat, ideographLanguage(settings) ?? ''),
   )
   const props = place(key, offset, length)
   const whole = `${css}${shiftCss(format, text, slots.ascii, context)}`
