@@ -1,4 +1,10 @@
-import type { CssDeclarations, TableBlock, TableCell } from '@/word/model'
+import {
+  collectTextSpans,
+  type CssDeclarations,
+  type ParagraphBlock,
+  type TableBlock,
+  type TableCell,
+} from '@/word/model'
 import { lengthPx, pointsToPx } from '../rules/lengths'
 import type { SideWidths } from './borders'
 
@@ -9,6 +15,27 @@ const DEFAULTS: SideWidths = { top: 0, right: pointsToPx(5.4), bottom: 0, left: 
 
 type Projected = { readonly __layoutTableCellMargins?: CssDeclarations }
 
+/**
+ * How much deeper the open fonts draw the tails of Arabic letters than the fonts say that documents name, in ems. Between
+ * lines there is room for them, but the line below a cell would go through them.
+ */
+const TAILS = 0.2
+const USUAL_SIZE = 12
+const tailRooms = new WeakMap<ParagraphBlock, number>()
+
+function tailRoom({ blocks }: TableCell): number {
+  const last = blocks.at(-1)
+  if (last?.type !== 'paragraph') return 0
+  let room = tailRooms.get(last)
+  if (room === undefined) {
+    const arabic = collectTextSpans(last.children).filter(({ text }) => /\p{Script=Arabic}/u.test(text))
+    const sizes = arabic.map(({ format }) => format.fontSizePt ?? USUAL_SIZE)
+    room = pointsToPx(TAILS * Math.max(0, ...sizes))
+    tailRooms.set(last, room)
+  }
+  return room
+}
+
 /** Between a cell's edge and its text; without a cell, what the table gives to all of its cells. */
 export function cellMarginPx(
   cell: TableCell | undefined,
@@ -16,6 +43,11 @@ export function cellMarginPx(
   side: Side,
   fallback = DEFAULTS[side],
 ): number {
+  const margin = namedMarginPx(cell, table, side, fallback)
+  return cell && side === 'bottom' ? Math.max(margin, tailRoom(cell)) : margin
+}
+
+function namedMarginPx(cell: TableCell | undefined, table: TableBlock, side: Side, fallback: number): number {
   const name = `padding-${side}`
   const own = lengthPx(cell?.style?.[name])
   if (own !== undefined) return own

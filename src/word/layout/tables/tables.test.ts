@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { CellBorders, TableBlock, TableCell, WordSection } from '@/word/model'
 import { withLayoutSettings } from '../settings'
 import { cssColorToHex, parseCssBorder, resolveTableBorders } from './borders'
+import { cellMarginPx } from './cell-margins'
 import { tableColumnWidths } from './column-widths'
 import { distributeByContentBounds, fitWidthsToMinimums } from './fit-widths'
 import { floatingTable } from './floating-table'
@@ -51,6 +52,15 @@ test.each([
   [['50%', '25%'], 300, [200, 100]],
 ])('a grid of %j in %d pixels', (columns, width, expected) => {
   expect(tableColumnWidths(tableOf(columns), width)).toEqual(expected)
+})
+
+test('the line below a cell leaves room for the tails of Arabic letters', () => {
+  const marginOf = (text: string, more: Partial<TableBlock> = {}) => {
+    const children = [{ id: 't', type: 'text', text, format: { fontSizePt: 15 } }] as const
+    const own = cell('c', { blocks: [{ id: 'p', type: 'paragraph', children, format: {} }] })
+    return cellMarginPx(own, tableOf(['90pt'], more), 'bottom')
+  }
+  expect([marginOf('day'), marginOf('يوم'), marginOf('يوم', { cellPaddingPt: 6 })]).toEqual([0, 4, 8])
 })
 
 test('a table is as wide as it says, or as its grid', () => {
