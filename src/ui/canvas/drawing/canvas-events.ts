@@ -65,6 +65,8 @@ export interface DrawingCanvasEvents {
   createConnector: [connector: NewConnector]
   quickConnect: [request: { elementId: string; direction: QuickConnectDirection }]
   openMenu: [event: MouseEvent, id: string | undefined]
+  /** Elements follow the pointer from now on, or no longer. */
+  drag: [isDragging: boolean]
   /** While elements are moved; nothing at the end. */
   movePreview: [elements: DrawingElement[] | undefined]
   /** While a connector is drawn: all elements with it; nothing at the end. */

@@ -291,9 +291,11 @@ export function useDrawingCanvasInteraction({ props, send, elements, node, previ
     const place = coordinates()
     const start = place(event)
     const end = () => {
+      isDragging.value = false
       guides.value = {}
       commit()
     }
+    isDragging.value = true
     followPointer(event, {
       move(moved) {
         const way = offset(start, place(moved))

@@ -306,3 +306,30 @@ test('a double click on a word in a drawing of several shapes opens it, and keys
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => document.activeElement?.hasAttribute('data-ui-drawing-canvas')).toBe(false)
 })
+
+test('a line in a drawing follows the pointer that drags one of its ends', async () => {
+  await openEditor(shape)
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click()
+  for (const name of ['Edit shapes', 'Connector']) await page.getByRole('button', { name }).first().click()
+  await page.getByRole('menuitem', { name: 'Straight connector' }).click()
+  const start = () => document.querySelector('[data-editor-connector-handle="start"]')!
+  await expect.poll(start).not.toBeNull()
+  const { left, top, width } = start().getBoundingClientRect()
+  const [x, y] = [left + width / 2, top + width / 2]
+  const send = (type: string, clientY: number) => {
+    const place = { clientX: x, clientY, pointerId: 1, pointerType: 'mouse', button: 0 }
+    document
+      .elementFromPoint(x, y)!
+      .dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, ...place }))
+  }
+  send('pointerdown', y)
+  send('pointermove', y - 50)
+  const heights = () =>
+    [...document.querySelectorAll('.qrn-kit-ui-drawing-canvas__connector-path')]
+      .filter((line) => line.checkVisibility({ opacityProperty: true, visibilityProperty: true }))
+      .map((line) => Math.round(line.getBoundingClientRect().height / 10) * 10)
+  await expect.poll(heights).toEqual([50])
+  send('pointerup', y - 50)
+  await expect.poll(heights).toEqual([50])
+})
