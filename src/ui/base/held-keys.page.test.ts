@@ -14,6 +14,7 @@ test('a press waits until all that was typed before it has come in, and puts the
   for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
     text.addEventListener(type, () => heard.push(`${type} ${field.value.length}`))
   }
+  text.addEventListener('pointerdown', () => setTimeout(() => heard.push('later')))
   const release = holdKeys(60_000)
   field.focus()
   // Signs come in one by one.
@@ -25,7 +26,7 @@ test('a press waits until all that was typed before it has come in, and puts the
   await userEvent.keyboard('T')
   await vi.waitFor(() => expect(text.textContent).toBe('Tea'))
   expect(field.value).toBe(typed)
-  expect(heard).toEqual(['pointerdown 120', 'mousedown 120', 'pointerup 120', 'mouseup 120', 'click 120'])
+  expect(heard).toEqual(['pointerdown 120', 'mousedown 120', 'later', 'pointerup 120', 'mouseup 120', 'click 120'])
   for (const one of [field, text]) one.remove()
 })
 

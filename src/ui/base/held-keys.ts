@@ -292,7 +292,8 @@ async function giveBack(): Promise<void> {
       }
     })
     const [next] = held
-    if (next instanceof MouseEvent && isMove(next)) continue
+    // What a browser tells of in one go stays together: a busy page draws in between, which can take it seconds.
+    if (next instanceof MouseEvent && !/^pointer(?:down|up)$/.test(next.type)) continue
     // A menu moves its focus only after each key.
     await new Promise((resolve) => setTimeout(resolve))
   }
