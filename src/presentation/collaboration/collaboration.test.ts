@@ -380,6 +380,24 @@ test('nobody waits for a slide that its owner has left, or for the list of slide
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
+test('a new slide stays behind the one that it was made behind, wherever others move that', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, bytes(), name)) as [
+    ReturnType<typeof join>,
+    ReturnType<typeof join>,
+  ]
+  for (let count = 0; count < 2; count++) await ann.run({ type: 'createSlide' }).done
+  await service.settle(ann, bob)
+  const old = slidesOf(ann).map(({ id }) => id)
+  service.disconnect('bob')
+  bob.run({ type: 'createSlide', index: 2 })
+  await ann.run({ type: 'moveSlide', slideId: old.at(-1)!, index: 0 }).done
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  const places = slidesOf(ann).map(({ id }) => old.indexOf(id))
+  expect(places).toEqual([old.length - 1, 0, 1, -1, ...old.slice(2, -1).map((_, index) => index + 2)])
+})
+
 test('a host hears that the service speaks another way', () => {
   const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:3'] })
   expect(() => join(service, bytes(), 'ann')).toThrow(expect.objectContaining({ code: 'NotSupported' }))

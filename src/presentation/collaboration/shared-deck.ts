@@ -23,6 +23,7 @@ import {
   type TakeId,
 } from './created-ids'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
+import { withSlidePlace } from './slide-places'
 import { followActions, followCells, linesAfter, type TableLines } from './table-lines'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
@@ -103,8 +104,10 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
     moved(transaction, madeUpon) {
       const before = states.get(madeUpon)
       if (!before) return transaction
-      const follow = followActions(before.lines, lines)
-      const intents = movedTexts(transaction.intents, before.deck, session.peekDocument(), follow)
+      const deck = session.peekDocument()
+      const followLines = followActions(before.lines, lines)
+      const follow = (action: EditorAction) => followLines(withSlidePlace(action, before.deck, deck))
+      const intents = movedTexts(transaction.intents, before.deck, deck, follow)
       if (intents === transaction.intents) return transaction
       return intents && { ...transaction, intents: prepare(intents, takeNothing) }
     },

@@ -107,7 +107,8 @@ export type ReadingPictures = <T>(reading: Promise<T>) => Promise<T>
 /** In milliseconds. What is read by then needs no words. */
 const MOMENT = 500
 
-export type NoticeTone = 'info' | 'success' | 'warning'
+/** Notices of what is lost, and of what still goes on, stay. */
+export type NoticeTone = 'info' | 'success' | 'warning' | 'danger'
 
 export interface SaveStatus {
   readonly label: string

@@ -94,7 +94,7 @@ export function useSharedDocument<
   )
   let onSelection: SharingEvents<Place>['onSelection']
   const tellGone = tellingTogether<string>((texts) =>
-    ports.frame().tell(i18n.value.t('document.typingGone', { text: quotedTogether(texts) })),
+    ports.frame().tell(i18n.value.t('document.typingGone', { text: quotedTogether(texts) }), 'danger'),
   )
   /** What was refused and comes in again by itself. */
   const postponed = new WeakSet<Rejection>()
