@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { strFromU8, unzipSync } from 'fflate'
-import { h, shallowRef } from 'vue'
+import { h, shallowReactive, shallowRef } from 'vue'
 import { createMemoryAiHost } from '@/core/ai'
 import { UiArtifactFormatRegistry, type EditorBindingContext } from '@/core/artifacts'
 import { registerFileDelivery, type FileDeliveryRequest } from '@/core/host'
@@ -363,7 +363,9 @@ test('a line that was begun in one view is written on in the other', async () =>
 })
 
 test('each view goes on where the last one was read', async () => {
-  const { press, find } = await open(Array.from({ length: 300 }, (_, index) => `Paragraph ${index}.`).join('\n\n'))
+  const props = shallowReactive<{ viewMode?: 'source' }>({})
+  const text = Array.from({ length: 300 }, (_, index) => `Paragraph ${index}.`).join('\n\n')
+  const { press, find } = await open(text, {}, props)
   /** The first paragraph in view. */
   const read = (scroller: string) => () => {
     const { top } = find(scroller).getBoundingClientRect()
@@ -388,6 +390,9 @@ test('each view goes on where the last one was read', async () => {
     await press(view, 'tab')
     await expect.poll(() => Math.abs(read(scroller)() - line), { message: view, timeout: 20_000 }).toBeLessThan(8)
   }
+  // Phones change it so, when somebody begins to write.
+  props.viewMode = 'source'
+  await expect.poll(() => Math.abs(read('.cm-scroller')() - line)).toBeLessThan(8)
 })
 
 test('a picture that is clicked on the page is what Delete removes', async () => {

@@ -93,6 +93,15 @@ it.each([
 })
 
 it.each([
+  ['new\n- [ ] a\n- [ ] b', 'new\n- [ ] a\n- [x] b'],
+  ['- [ ] a\n- [ ] b, c', '- [ ] a\n- [x] b, c'],
+  ['- [ ] a\n', undefined],
+])('marks the task that was shown before the text became %j', (text, expected) => {
+  const action = toggleTaskAction(text, 2, '- [ ] a\n- [ ] b')
+  expect(action && after(text, { action })).toBe(expected)
+})
+
+it.each([
   ['a [b]', 'bold', 'a **[b]**'],
   ['a **[b]** c', 'bold', 'a [b] c'],
   ['a [**b**] c', 'bold', 'a [b] c'],
@@ -140,6 +149,10 @@ describe('pasting', () => {
     ['one\r\n# two', 5, 'one\r\n\r\na\r\nb\r\n\r\n# two'],
   ])('into %j at %i', (text, at, expected) => {
     expect(after(text, pasteCommand(text, { start: at, end: at }, 'a\nb'))).toBe(expected)
+  })
+
+  it('leaves the end of a whole line', () => {
+    expect(after('a\n\nb', pasteCommand('a\n\nb', { start: 0, end: 2 }, 'x'))).toBe('x\n\nb')
   })
 
   it.each(['| a |\n| --- |\n| b |', '```\na\n```', '$$a$$'])('goes on below %j', (pasted) => {

@@ -1,6 +1,7 @@
 import {
   lineBreakOf,
   lineOffset,
+  smallestChange,
   splitFrontMatter,
   writeBetween,
   writeDestination,
@@ -231,11 +232,19 @@ export function markCommand(
 
 const fenceAtEnd = /(?:^|\n)[ \t]*(?:`{3,}|~{3,}|\$\$)[ \t]*$|\$\$[ \t]*$/
 
+/** Of whole lines all but the end of the last one. */
+function withoutLineEnd(text: string, range: SourceRange): SourceRange {
+  const isWhole = range.end > range.start && range.start === lineStart(text, range.start)
+  const [lineBreak = ''] = (isWhole && /\r?\n$/.exec(text.slice(range.start, range.end))) || []
+  return { start: range.start, end: range.end - lineBreak.length }
+}
+
 /**
  * Pasted text in the place of the selection, several lines as paragraphs of their own. Below a table, code or a formula one
  * goes on in a new paragraph: words in their last line would be lost.
  */
-export function pasteCommand(text: string, range: SourceRange, pasted: string): TextCommand {
+export function pasteCommand(text: string, selection: SourceRange, pasted: string): TextCommand {
+  const range = withoutLineEnd(text, selection)
   const written = writeBetween(text, range, pasted)
   const isAtLineEnd = /^[ \t]*(?:\r?\n|$)/.test(text.slice(range.end))
   const isClosed = isAtLineEnd && (isInTable(written, written.length) || fenceAtEnd.test(written))
@@ -297,11 +306,17 @@ export function addFrontMatterCommand(text: string, fileName: string): TextComma
 
 const taskStart = /(?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t])*\[(?=([ xX])\])/y
 
-/** Marks the task on a line, counted from 1, as done or not done; nothing when the line holds none. */
-export function toggleTaskAction(text: string, line: number): MarkdownAction | undefined {
-  taskStart.lastIndex = lineOffset(text, line)
-  const match = taskStart.exec(text)
+/**
+ * Marks the task on a line, counted from 1, as done or not done; nothing when the line holds none. The line is that of the
+ * text as it was `shown`: what was typed since may have moved the task, or be the task itself.
+ */
+export function toggleTaskAction(text: string, line: number, shown = text): MarkdownAction | undefined {
+  taskStart.lastIndex = lineOffset(shown, line)
+  const match = taskStart.exec(shown)
   if (!match) return undefined
-  const start = taskStart.lastIndex
+  const change = smallestChange(shown, text)
+  const place = taskStart.lastIndex
+  if (place >= change.start && place < change.end) return undefined
+  const start = place < change.start ? place : place + text.length - shown.length
   return { type: 'replaceText', range: { start, end: start + 1 }, text: match[1] === ' ' ? 'x' : ' ' }
 }

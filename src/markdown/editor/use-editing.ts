@@ -208,9 +208,9 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       select({ ...splitFrontMatter(content())!.contentRange, direction: 'forward' }, true)
       sourceEditor.value?.focus()
     },
-    /** False when the preview lags behind the text, so that the line may be another by now. */
+    /** `line` is that of the preview, which follows the text after a pause. False when the task is gone by now. */
     toggleTask(line: number): boolean {
-      const action = structure.value?.source === content() ? toggleTaskAction(content(), line) : undefined
+      const action = structure.value && toggleTaskAction(content(), line, structure.value.source)
       if (action) state.apply(action)
       return !!action
     },

@@ -221,6 +221,21 @@ function closeFence(view: EditorView, from: number, to: number, text: string): b
   return true
 }
 
+/** What is written over whole lines leaves the end of the last one, or the next would go on in the same line. */
+function leaveLineEnd(view: EditorView): false {
+  const { doc, selection } = view.state
+  const { from, to, empty } = selection.main
+  const isWhole = !empty && [from, to].every((place) => doc.lineAt(place).from === place)
+  if (isWhole && to < doc.length) view.dispatch({ selection: { anchor: from, head: to - 1 } })
+  return false
+}
+const lineEndsStay = EditorView.domEventHandlers({
+  beforeinput: ({ inputType }, view) => inputType === 'insertText' && leaveLineEnd(view),
+  // An input method takes what is selected away before it says anything else.
+  keydown: ({ keyCode }, view) => keyCode === 229 && leaveLineEnd(view),
+  paste: ({ clipboardData }, view) => !clipboardData?.getData('text/plain').endsWith('\n') && leaveLineEnd(view),
+})
+
 const fromRight = Decoration.line({ attributes: { dir: 'rtl' } })
 function linesFromRight({ state: { doc }, visibleRanges }: EditorView) {
   const lines = []
@@ -273,6 +288,7 @@ export class SourceView {
           lineNumbers(),
           shortData,
           languageOf(options.language),
+          lineEndsStay,
           indentOnInput(),
           syntaxHighlighting(highlightStyle),
           drawSelection(),

@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { TextBuffer } from '../model'
 import MarkdownSourceEditor from './MarkdownSourceEditor.vue'
@@ -63,6 +63,21 @@ describe('typing', () => {
     await userEvent.dblClick(line, { position: { x: right - 3 - box.left, y: top + height / 2 - box.top } })
     await type('新')
     expect(text()).toBe('Old 合规新流程 here')
+  })
+
+  it('what is typed over a line that a triple click chose stays a line of its own', async () => {
+    const { text, type, wrapper, selection } = open('One\r\n\r\ntwo')
+    const choose = () => userEvent.tripleClick(wrapper.element.querySelector('.cm-line')!)
+    await choose()
+    await type('new')
+    expect(text()).toBe('new\r\n\r\ntwo')
+    await choose()
+    await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+    await cdp().send('Input.imeSetComposition', { text: 'ほん', selectionStart: 2, selectionEnd: 2 })
+    await cdp().send('Input.insertText', { text: '本' })
+    await type('!')
+    expect(text()).toBe('本!\r\n\r\ntwo')
+    expect(selection()).toEqual([2, 2])
   })
 
   it('shows each line from the side of its first letter', async () => {
