@@ -684,11 +684,13 @@ test('two lines that change sides between the same rows cross where people see i
   ])
 })
 
-test('lines between steps of a row keep off labels, and none winds itself between two steps', () => {
+test('lines between steps keep off labels, turn off no more often than they have to, and don’t meet head on', () => {
   const drawing = open()
   const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
   const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 144, height: 108, zIndex: 0 }
-  for (const i of [0, 1, 2, 3, 4]) add({ ...look, x: i * 224, y: 100, id: `step-${i}`, sourceShapeId: -1 - i })
+  const row = [0, 224, 448, 672, 896].map((x) => [x, 100])
+  for (const [i, [x, y]] of [...row, [0, 400], [0, 565], [224, 565], [0, 800]].entries())
+    add({ ...look, x, y, id: `step-${i}`, sourceShapeId: -1 - i })
   const link = (from: number, to: number, text?: string) => {
     const id = `${from}-${to}`
     const ends = { fromShapeId: -1 - from, toShapeId: -1 - to, connectorType: 'elbow' }
@@ -697,11 +699,16 @@ test('lines between steps of a row keep off labels, and none winds itself betwee
     return (lineOf(drawing.page, id) as VsdxConnector).path
   }
   for (const from of [0, 1, 2, 3]) link(from, from + 1)
-  expect(link(1, 3, 'part in the drawer')).toBe('M 296 208 L 296 232 L 632 232 L 632 154 L 672 154')
+  expect(link(1, 3, 'part in the drawer')).toBe('M 296 208 L 296 236 L 744 236 L 744 208')
   // Below the label, not through it.
-  expect(link(0, 3, 'no')).toBe('M 72 208 L 72 248 L 632 248 L 632 154 L 672 154')
+  expect(link(0, 3, 'no')).toBe('M 72 208 L 72 252 L 744 252 L 744 208')
   // Above the row, for the line before leaves the step below it.
   expect(link(4, 1)).toBe('M 968 100 L 968 72 L 296 72 L 296 100')
+  expect(link(5, 7)).toBe('M 72 508 L 72 536.5 L 296 536.5 L 296 565')
+  link(7, 6)
+  link(6, 8)
+  // On one level they would look like a line from the upper step to the lower one.
+  expect(link(6, 7)).toBe('M 72 565 L 72 552.5 L 296 552.5 L 296 565')
 })
 
 test('where there is no room for two lines between decisions, the other one leaves from the side', () => {

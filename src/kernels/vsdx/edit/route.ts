@@ -342,8 +342,8 @@ function windsBetween(way: readonly Point[]): boolean {
 }
 
 /**
- * A line that finds no way past the shapes between its ends, winds itself between them, or runs on another line for a
- * piece, looks for the shortest one from other sides of its shapes.
+ * A line that finds no way past the shapes between its ends, or runs on another line for a piece, looks for the shortest
+ * one from other sides of its shapes; one that winds itself, or turns off three times, for one with fewer bends.
  */
 function fromOtherSides(
   usual: VsdxConnector,
@@ -364,7 +364,7 @@ function fromOtherSides(
   const way = cornersOf(usual.path)
   const hasNoWay = isBlocked(way)
   const isTroubled = hasNoWay || isShared(way)
-  if (!isTroubled && !windsBetween(way)) return undefined
+  if (!isTroubled && way.length !== 5 && !windsBetween(way)) return undefined
   const ways = SIDES.flatMap((fromSide) =>
     SIDES.flatMap((toSide) => {
       const line = routeAt(fromSide, toSide)
@@ -372,8 +372,15 @@ function fromOtherSides(
       return line && !isBlocked(way) ? { line, way, length: wholeLength(way) } : []
     }),
   ).toSorted((a, b) => a.length - b.length)
-  const isBetter = (way: readonly Point[]) => (isTroubled || way.length < 5) && !isShared(way)
-  return (ways.find(({ way }) => isBetter(way)) ?? (hasNoWay ? ways[0] : undefined))?.line
+  const free = ways.filter((one) => !isShared(one.way))
+  if (isTroubled) return (free[0] ?? (hasNoWay ? ways[0] : undefined))?.line
+  const { words } = boxesIn(around.others())
+  const most = wholeLength(way) + 2 * FARTHEST_BESIDE
+  const plain = free.filter(
+    (one) => one.way.length < 5 && one.length < most && !words.some((box) => runsThrough(one.way, box)),
+  )
+  const leavesAlike = ([start]: readonly Point[]) => start!.x === way[0]!.x && start!.y === way[0]!.y
+  return (plain.find((one) => leavesAlike(one.way)) ?? plain[0])?.line
 }
 
 /** Shapes that were moved on a page, and the page's elements before and after. */
@@ -1028,7 +1035,20 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     )
     if (places.length > 0) points = withPieceAt(points, i, places, kept) ?? points
   }
+  for (const other of kin) if (isSettled(other)) points = besideFacing(points, wayOf(other).corners, kept)
   return points
+}
+
+/** Two lines to one place that come towards each other don't meet: they would look like a line between their shapes. */
+function besideFacing(points: readonly Point[], other: readonly Point[], obstacles: readonly Box[]): readonly Point[] {
+  const [start, bend, from, turn] = [points[0]!, points[1]!, other[0]!, other[1]!]
+  const [across, along] = isLevel([start, bend]) ? (['y', 'x'] as const) : (['x', 'y'] as const)
+  const sign = Math.sign(bend[along] - start[along])
+  const isAhead = Math.abs(from[across] - start[across]) < NEAR_LINE && (from[along] - start[along]) * sign > 0
+  const comesNear = (turn[along] - from[along]) * sign < 0 && (turn[along] - bend[along]) * sign < BESIDE_LINE
+  if (!isAhead || !comesNear) return points
+  const places = [2, 1].map((times) => turn[along] - sign * times * BESIDE_LINE)
+  return withPieceAt(points, 1, places, obstacles, ([, next]) => lengthOf([start, next!]) > NEAR_BORDER) ?? points
 }
 
 /** How far from the level of another line one that crosses it turns off, rather the first. */
