@@ -689,7 +689,7 @@ test('lines between steps keep off labels, turn off no more often than they have
   const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
   const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 144, height: 108, zIndex: 0 }
   const row = [0, 224, 448, 672, 896].map((x) => [x, 100])
-  for (const [i, [x, y]] of [...row, [0, 400], [0, 565], [224, 565], [0, 800]].entries())
+  for (const [i, [x, y]] of [...row, [0, 395], [0, 565], [224, 565], [0, 800]].entries())
     add({ ...look, x, y, id: `step-${i}`, sourceShapeId: -1 - i })
   const link = (from: number, to: number, text?: string) => {
     const id = `${from}-${to}`
@@ -704,11 +704,11 @@ test('lines between steps keep off labels, turn off no more often than they have
   expect(link(0, 3, 'no')).toBe('M 72 208 L 72 252 L 744 252 L 744 208')
   // Above the row, for the line before leaves the step below it.
   expect(link(4, 1)).toBe('M 968 100 L 968 72 L 296 72 L 296 100')
-  expect(link(5, 7)).toBe('M 72 508 L 72 536.5 L 296 536.5 L 296 565')
+  expect(link(5, 7)).toBe('M 72 503 L 72 534 L 296 534 L 296 565')
   link(7, 6)
   link(6, 8)
   // On one level they would look like a line from the upper step to the lower one.
-  expect(link(6, 7)).toBe('M 72 565 L 72 552.5 L 296 552.5 L 296 565')
+  expect(link(6, 7)).toBe('M 72 565 L 72 550 L 296 550 L 296 565')
 })
 
 test('where there is no room for two lines between decisions, the other one leaves from the side', () => {
