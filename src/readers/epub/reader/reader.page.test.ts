@@ -6,17 +6,19 @@ import { loadPreferences, savePreferences } from './preferences'
 
 const story = (id: string) => `<h1 id="${id}">${id}</h1>${'<p>Once upon a time there was a fox.</p>'.repeat(40)}`
 
+const packed = (files: Readonly<Record<string, string>>) =>
+  writeZip(Object.entries(files).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text))))
+
 /** One chapter with two stories, which the contents name. */
 function bookNamed(title: string): Uint8Array {
-  const files = {
+  return packed({
     'b.opf': `<package><metadata><title>${title}</title></metadata><manifest>
       <item id="a" href="a.xhtml" media-type="application/xhtml+xml"/>
       <item id="n" href="n.xhtml" properties="nav" media-type="application/xhtml+xml"/></manifest>
       <spine><itemref idref="a"/></spine></package>`,
     'n.xhtml': `<nav><ol><li><a href="a.xhtml#Fox">Fox</a></li><li><a href="a.xhtml#Hare">Hare</a></li></ol></nav>`,
     'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><body>${story('Fox')}${story('Hare')}</body></html>`,
-  }
-  return writeZip(Object.entries(files).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text))))
+  })
 }
 
 const press = (key: string) => document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
@@ -46,12 +48,36 @@ test('the place in a book is kept when another opens right after a page was turn
   element.remove()
 })
 
+test('a key that is held leads on into the next chapter', async () => {
+  const element = document.createElement('div')
+  element.style.cssText = 'position: fixed; inset: 0; display: flex'
+  document.body.append(element)
+  const names = ['a', 'b']
+  const source = packed({
+    'b.opf': `<package><manifest>${names.map((name) => `<item id="${name}" href="${name}.xhtml" media-type="application/xhtml+xml"/>`).join('')}
+      </manifest><spine>${names.map((name) => `<itemref idref="${name}"/>`).join('')}</spine></package>`,
+    ...Object.fromEntries(
+      names.map((name) => [
+        `${name}.xhtml`,
+        `<html xmlns="http://www.w3.org/1999/xhtml"><body><p>Chapter ${name}</p></body></html>`,
+      ]),
+    ),
+  })
+  const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form: 'desktop' } })
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const held = setInterval(() => press('ArrowRight'), 10)
+  const text = () => element.querySelector('iframe')!.contentDocument!.body.textContent
+  await vi.waitFor(() => expect(text()).toBe('Chapter b'), 5000).finally(() => clearInterval(held))
+  reader.unmount()
+  element.remove()
+})
+
 test('what is copied at night is as dark as the book, with its emphasis, lists and pictures', async () => {
   const element = document.createElement('div')
   element.style.cssText = 'position: fixed; inset: 0; display: flex'
   document.body.append(element)
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/>'
-  const files = {
+  const source = packed({
     'b.opf': `<package><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/>
       <item id="p" href="p.svg" media-type="image/svg+xml"/></manifest><spine><itemref idref="a"/></spine></package>`,
     'p.svg': picture,
@@ -60,10 +86,7 @@ test('what is copied at night is as dark as the book, with its emphasis, lists a
       <h2>Fox</h2><p>A <span class="it">red</span> fox.</p><p><img src="p.svg" alt="Fox"/></p><ol><li>one</li><li>two</li></ol>
       <blockquote><span class="line">O fox,<span class="number">10</span></span><span class="line">O hare</span></blockquote>
       </body></html>`,
-  }
-  const source = writeZip(
-    Object.entries(files).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text))),
-  )
+  })
   savePreferences({ ...loadPreferences(), theme: 'dark' })
   const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form: 'desktop' } })
   await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))

@@ -85,6 +85,8 @@ export class EpubRenderer {
   private annotations: readonly EpubAnnotation[] = []
   private searchHit: Range | undefined
   private generation = 0
+  /** The chapter before or after this one is on its way. */
+  private isLeaving = false
   private isDestroyed = false
   private refreshTimer: ReturnType<typeof setTimeout> | undefined
   private selectionTimer: ReturnType<typeof setTimeout> | undefined
@@ -401,7 +403,11 @@ export class EpubRenderer {
     const from = direction > 0 ? Math.max(...indexes) : Math.min(...indexes)
     const index = this.order.neighbour(from, direction)
     if (index === undefined) return this.bounce(direction)
+    // A key that is held, or pressed once more, would only begin to open it again.
+    if (this.isLeaving) return
+    this.isLeaving = true
     await this.display({ index, ...(atEnd && { atEnd }) })
+    this.isLeaving = false
   }
 
   /** Shows that the book ends here. */
