@@ -41,6 +41,18 @@ test('forms are filled in and stay as they are', () => {
 })
 
 test.each([
+  ['The stone is heavy.', 2],
+  ['(Is it heavy?) ', 2],
+  ['The Two Seas', 1],
+  ['Vol. 2.', 1],
+  ['He said شكرا to them.', 1],
+])('Enter behind "%s" in a line from right to left', (text, count) => {
+  const blocks = [{ ...createParagraph('p', text), format: { rightToLeft: true } }]
+  const split: DocxCommand = { type: 'paragraph.split', at: { blockId: 'p', offset: text.length } }
+  expect(withDirection({ ...createBlankDocument('Test'), blocks }, [split])).toHaveLength(count)
+})
+
+test.each([
   ['شكرا (Tea)|Tea and rice', true],
   ['شكرا means thanks.|And so on', undefined],
   ['شكرا|شكرا', undefined],

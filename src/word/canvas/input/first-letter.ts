@@ -23,6 +23,10 @@ function partedDirection(text: string, offset: number): boolean | undefined {
   return isMostly === isRightToLeft ? isRightToLeft : undefined
 }
 
+/** Names and titles may stand in a line that runs from right to left. A whole sentence would have its stop at the wrong end. */
+const isLatinSentence = (line: string): boolean =>
+  !RIGHT_TO_LEFT.test(line) && /\p{L}.*\s.*\s.*[.!?…]["”’)]?\s*$/u.test(line)
+
 /**
  * What typing writes, with the direction that the first letter gives to its paragraph. A letter that others stand beside
  * changes nothing, and neither does a Latin one.
@@ -34,8 +38,13 @@ export function withDirection(
   const split = commands.find((command) => command.type === 'paragraph.split')
   const parted = split && document && findParagraph(document, split.at.blockId)
   if (parted && !keepsItsLook(document, parted.id)) {
-    const rightToLeft = partedDirection(paragraphText(parted), split.at.offset)
+    const text = paragraphText(parted)
     const { paragraphFormat } = resolveParagraphFormats(document.styles, parted)
+    if (paragraphFormat.rightToLeft && split.at.offset === text.length && isLatinSentence(text)) {
+      // What comes next is begun in the same language.
+      return [{ type: 'paragraph.format', blockIds: [parted.id], format: { rightToLeft: false } }, ...commands]
+    }
+    const rightToLeft = partedDirection(text, split.at.offset)
     if (rightToLeft === undefined || rightToLeft === (paragraphFormat.rightToLeft === true)) return commands
     return [...commands, { type: 'paragraph.format', blockIds: [parted.id], format: { rightToLeft } }]
   }
