@@ -63,6 +63,7 @@ const fieldsOfKind: Readonly<Record<string, Rule>> = {
     textFormat: optional(textFormat),
     textAlignment: optional(oneOf('left', 'center', 'right')),
     verticalAlignment: optional(oneOf('top', 'middle', 'bottom')),
+    lineSpacing: optional(finite(0.1, 100)),
     rotation: optional(finite(-Infinity, 100_000)),
   }),
   connector: partial({

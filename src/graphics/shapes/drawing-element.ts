@@ -189,6 +189,8 @@ export interface DrawingElement {
   readonly textMargins?: TextMargins
   readonly textAlignment?: TextAlignment
   readonly verticalAlignment?: 'top' | 'middle' | 'bottom'
+  /** How far the lines of a text stand apart, as a share of what its font has; 1 unless given. */
+  readonly lineSpacing?: number
   /** "horizontal" (default), "vertical270"; any other value is vertical text. */
   readonly textDirection?: string
   readonly textFit?: 'shrink'

@@ -624,12 +624,14 @@ export function useDeckClipboard(
     const top = (isAlone ? margin : belowTitle()) + above
     const room = { width: width * (isAlone ? 0.8 : 0.425), height: (height - margin - top) / pictures.length }
     const actions: EditorAction[] = []
+    let end = top
     for (const [index, { src, description, size }] of pictures.entries()) {
       const own = size ?? (await pictureSize(await (await fetch(src)).blob())) ?? { width: 360, height: 270 }
       const factor = Math.min(1, room.width / own.width, (room.height - STEP / 2) / own.height)
       const box = { width: own.width * factor, height: own.height * factor }
       const x = isAlone ? (width - box.width) / 2 : width - margin - room.width
-      const y = isAlone ? top + room.height * index + (room.height - box.height) / 2 : top + room.height * index
+      const y = isAlone ? top + room.height * index + (room.height - box.height) / 2 : end
+      end += box.height + STEP / 2
       actions.push({ type: 'addImage', slideId, src, ...(description && { description }), x, y, ...box })
     }
     return actions

@@ -107,7 +107,7 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
   const paragraph = (text: string, more = {}) => ({ runs: [{ text, fontSize: 20 }], bullet: true, ...more })
   const numbered = { autoNumber: 'arabicPeriod' }
   const paragraphs = [
-    { runs: [{ text: 'Pack', fontSize: 20, bold: true }] },
+    { runs: [{ text: 'Pack', fontSize: 20, bold: true }], lineSpacing: { unit: 'percent', value: 90 } },
     paragraph('Tent', numbered),
     paragraph('Stove', numbered),
     paragraph('Gas', { level: 1, bulletChar: '–' }),
@@ -120,6 +120,7 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
   expect(shown).toMatchObject({
     text: 'Pack\n1. Tent\n2. Stove\n    – Gas',
     textRuns: [{ text: 'Pack', format: { bold: true } }, {}, {}, {}, {}, {}, {}],
+    lineSpacing: 0.9,
   })
   expect(shown!.height).toBeGreaterThan(4 * 26)
   expect(shown!.y + shown!.height).toBeCloseTo(230)

@@ -132,6 +132,8 @@ function textOf({
   const textRuns = runs.filter(({ text }) => text !== '')
   const looks = new Set(textRuns.filter(({ text }) => text.trim()).map(({ format }) => JSON.stringify(format)))
   const isMoreThanText = textRuns.some((run) => 'hyperlink' in run || 'equation' in run)
+  const { lineSpacing: { unit, value: spacing } = { unit: 'percent', value: 100 } } = first ?? {}
+  const lines = unit === 'pt' ? 100 : Math.max(10, spacing - (fit.autoFit?.lineSpacingReduction ?? 0))
   const alignment = { l: 'left', left: 'left', ctr: 'center', center: 'center', r: 'right', right: 'right' } as const
   return defined({
     text: textRuns.map(({ text }) => text).join(''),
@@ -139,6 +141,7 @@ function textOf({
     textFormat: textFormat(first?.runs[0] ?? {}),
     textAlignment: alignment[(first?.align ?? 'l') as keyof typeof alignment],
     verticalAlignment: verticalAlign === 'ctr' ? 'middle' : verticalAlign === 'b' ? 'bottom' : 'top',
+    lineSpacing: lines === 100 ? undefined : lines / 100,
   } as const)
 }
 

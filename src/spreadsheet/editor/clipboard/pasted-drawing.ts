@@ -293,7 +293,15 @@ export function pastedDrawingActions(
   start: CellPosition,
   free: FreePlace,
 ): SpreadsheetAction[] {
-  const boxes = [...elements, ...diagrams]
+  const illustrations = diagrams.map((diagram) => {
+    const { x, y, width, height, shapes, elementsBelow } = diagram
+    const parts: readonly PastedElement[] = shapes?.length
+      ? translateElements(shapes, x, y)
+      : elementsOfPortableSmartArt(diagram, width, height).map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
+    return { elementsBelow, parts }
+  })
+  // Turned labels may reach over the side of their diagram, and nothing can stand left of column A.
+  const boxes = [...elements, ...diagrams, ...illustrations.flatMap(({ parts }) => parts)]
   const left = Math.min(...boxes.map(({ x, width }) => Math.min(x, x + width)))
   const top = Math.min(...boxes.map(({ y, height }) => Math.min(y, y + height)))
   const bottom = Math.max(...boxes.map(({ y, height }) => Math.max(y, y + height)))
@@ -312,14 +320,9 @@ export function pastedDrawingActions(
     return parts.map((part) => elementAction(part, sheet, group, place))
   }
   const shapes = elements.map((element) => actionsOf(element, whole))
-  const drawn = diagrams.map((diagram) => {
+  const drawn = illustrations.map(({ elementsBelow, parts }) => {
     const groupId = `pasted-${crypto.randomUUID()}`
-    const { x, y, width, height, shapes } = diagram
-    const parts: readonly PastedElement[] = shapes?.length
-      ? translateElements(shapes, x, y)
-      : elementsOfPortableSmartArt(diagram, width, height).map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
-    const actions = parts.map((element) => actionsOf(element, groupId))
-    return { elementsBelow: diagram.elementsBelow, parts: actions }
+    return { elementsBelow, parts: parts.map((element) => actionsOf(element, groupId)) }
   })
   return [
     ...stackedParts(shapes, drawn)

@@ -18,9 +18,10 @@ test('links of words go with their shape, and the link of a shape becomes that o
 })
 
 test('letters have the size that they will have in the file, and still fit', () => {
-  const small = { id: 'a', kind: 'shape', x: 0, y: 0, width: 9, height: 9, text: 'a', textFormat: { fontSizePt: 4.9 } }
+  const box = { id: 'a', kind: 'shape', x: 0, y: 0, width: 9, height: 9 }
+  const small = { ...box, text: 'a', textFormat: { fontSizePt: 4.9 }, lineSpacing: 0.9 }
   expect(pastedElement(small as WordDrawingElement).textBlocks).toMatchObject([
-    { children: [{ format: { fontSizePt: 4.5 } }] },
+    { format: { lineSpacing: 0.9 }, children: [{ format: { fontSizePt: 4.5 } }] },
   ])
 })
 

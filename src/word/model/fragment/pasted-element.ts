@@ -11,8 +11,8 @@ import type { CustomGeometry, PathCommand, WordDrawingElement } from '../records
 import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { InlineNode } from '../records/inline'
 
-/** Lines stand as close as where they come from, whatever the document's own paragraphs do. */
-const CLOSE: ParagraphFormat = { spaceBeforePt: 0, spaceAfterPt: 0, lineSpacing: 1 }
+/** Paragraphs stand as close as where they come from, whatever the document's own do. */
+const CLOSE: ParagraphFormat = { spaceBeforePt: 0, spaceAfterPt: 0 }
 
 const isDrawn = (line: DrawingTextFormat['underline']) => line !== undefined && line !== false && line !== 'none'
 
@@ -30,7 +30,7 @@ function textFormatOf(given: DrawingTextFormat): TextFormat {
 
 /** The text of a canvas element, with the formats of its parts. */
 function textBlocksOf(element: Partial<DrawingElement> & { readonly id: string }): ParagraphBlock[] {
-  const { id, text = '', textRuns = [], textFormat = {}, textAlignment = 'center' } = element
+  const { id, text = '', textRuns = [], textFormat = {}, textAlignment = 'center', lineSpacing = 1 } = element
   const lines: { alignment: string; parts: InlineNode[] }[] = [{ alignment: textAlignment, parts: [] }]
   for (const run of textRuns.length ? textRuns : [{ text }]) {
     const { format, textAlignment: alignment = textAlignment, hyperlink, equation }: Partial<DrawingTextRun> = run
@@ -67,7 +67,7 @@ function textBlocksOf(element: Partial<DrawingElement> & { readonly id: string }
   return lines.map(({ alignment, parts }, index) => ({
     id: `${id}-text-${index + 1}`,
     type: 'paragraph',
-    format: { ...CLOSE, alignment },
+    format: { ...CLOSE, lineSpacing, alignment },
     children: parts,
   }))
 }
@@ -87,8 +87,12 @@ function outlineOf({ geometry }: WordDrawingElement): CustomGeometry | undefined
 
 /** What another editor's canvas draws, as documents have it: what stands there unsaid is said. */
 export function pastedElement(given: WordDrawingElement): WordDrawingElement {
-  // Links stand in the text here.
-  const { hyperlink: _, ...element } = given as WordDrawingElement & Pick<DrawingElement, 'hyperlink'>
+  // Links and the distance of lines stand in the text here.
+  const {
+    hyperlink: _,
+    lineSpacing: _lines,
+    ...element
+  } = given as WordDrawingElement & Pick<DrawingElement, 'hyperlink' | 'lineSpacing'>
   const { dashPattern } = element as Pick<DrawingElement, 'dashPattern'>
   const dash = dashPattern && dashPattern !== 'solid' && { strokeDash: dashPattern }
   if (element.kind !== 'shape') return { ...element, ...dash }

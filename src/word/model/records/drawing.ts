@@ -15,7 +15,7 @@ export interface CustomGeometry {
 }
 
 /** An element of a drawing in a document: a canvas element and what only documents have. Sizes are CSS pixels. */
-export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textFit' | 'dashPattern'> {
+export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textFit' | 'dashPattern' | 'lineSpacing'> {
   readonly kind: 'shape' | 'text' | 'connector' | 'line' | 'image' | 'group'
   readonly clientKey?: string
   /** Where it was read in the package. */
