@@ -353,6 +353,18 @@ test('an empty paragraph stays as it is when some words of another one come into
   }
 })
 
+test('text from right to left keeps its side in a document whose own text is justified', () => {
+  const withNormal = (properties: string) =>
+    openDocument({
+      body: `<w:p><w:pPr><w:bidi/></w:pPr>${text('يوم')}</w:p>${body('')}`,
+      styles: `<w:style w:type="paragraph" w:styleId="Normal"><w:name w:val="Normal"/><w:pPr>${properties}</w:pPr></w:style>`,
+    })
+  const [there, here] = [withNormal(''), withNormal('<w:jc w:val="both"/>')]
+  const copied = captureClipboardFragment(there.document, rangeIn(there, 0, 0, 3))!
+  paste(here, { ...copied, ...looksOfBlocks(there.document, copied.blocks) }, 1, 0)
+  expect(paragraphsOf(here.document)[1]!.format).toMatchObject({ rightToLeft: true, alignment: 'right' })
+})
+
 test('text of another document looks as it does there, and words in the middle of a text like it', () => {
   const titled = (look: string) => {
     const style = (id: string, name: string, properties: string) =>

@@ -29,7 +29,7 @@ const PLAIN_TEXT = {
 } as const satisfies TextFormat
 
 const PLAIN_PARAGRAPH = {
-  alignment: 'left',
+  rightToLeft: false,
   spaceBeforePt: 0,
   spaceAfterPt: 0,
   lineSpacing: 1,
@@ -102,6 +102,7 @@ export function withSourceLook(
   const hasIndents = isListed === undefined && resolveStyle(here, placed.styleId)?.listId === undefined
   const { lineSpacing, ...changes } = differences(source.paragraphFormat, own.paragraphFormat, {
     ...PLAIN_PARAGRAPH,
+    alignment: source.paragraphFormat.rightToLeft ? 'right' : 'left',
     ...(hasIndents && PLAIN_INDENTS),
   }) as ParagraphFormat
   const { __docxStyleLineHeightRule: rule } = source.paragraphFormat
