@@ -81,12 +81,13 @@ describe('fonts', () => {
 
   test('East Asian letters and symbols are never drawn by a font without them', () => {
     const slots = { ascii: 'Arial', eastAsia: 'Arial' }
-    const families = (language?: string) =>
-      fontRuns('a日本', { fontSlots: slots, ...(language && { __eastAsianLanguage: language }) }, {}).map(
+    const families = (language?: string, written = 'a日本') =>
+      fontRuns(written, { fontSlots: slots, ...(language && { __eastAsianLanguage: language }) }, {}).map(
         ({ family }) => family,
       )
     expect(families('ja-JP')).toEqual(['Arial', 'MS Mincho'])
     expect(families('zh-CN')).toEqual(['Arial', 'SimSun'])
+    expect([families('zh-CN', '日本の話'), families('zh-CN', '优质商品の店铺')[0]]).toEqual([['MS Mincho'], 'SimSun'])
     const beside = (others: string, settings = {}) =>
       withLayoutSettings(drawnSettings({ settings, blocks: [paragraph([text(others)])] }), () => families())[1]
     expect([

@@ -15,12 +15,20 @@ export function resolveFontSlots(run: TextFormat, paragraph: TextFormat): Requir
   return Object.fromEntries(SLOTS.map((slot) => [slot, family(slot)])) as unknown as Required<FontSlots>
 }
 
-const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/u
+const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/gu
+const HAN = /\p{Script=Han}/gu
+
+/** Chinese texts borrow single kana only. Whatever language a document gives to all of its texts, others are Japanese. */
+function isJapanese(text: string): boolean {
+  const kana = text.match(KANA)?.length ?? 0
+  return kana > 0 && 5 * kana >= (text.match(HAN)?.length ?? 0)
+}
 
 /** The language by which ideographs are read: that of the text, else the document's. */
 function eastAsianLanguage(text: string, run: TextFormat, paragraph: TextFormat, standard: string | undefined): string {
+  if (isJapanese(text)) return 'ja'
   const named = [run.__eastAsianLanguage, run.language, paragraph.__eastAsianLanguage, paragraph.language, standard]
-  return named.find(isEastAsianLanguage) ?? (KANA.test(text) ? 'ja' : '')
+  return named.find(isEastAsianLanguage) ?? ''
 }
 
 /**
