@@ -621,6 +621,30 @@ describe('an inserted document', () => {
   })
 })
 
+test('while a person fills a table, no application puts cells or words where they go next', async () => {
+  let place = at('p2', 0)
+  const { write, controller } = await openForAi(['One'], { personWrites: () => place })
+  await write({
+    type: 'table.insert',
+    at: at('p1', 3),
+    rows: 2,
+    columns: 2,
+    values: [
+      ['Who', 'When'],
+      ['Ann', ''],
+    ],
+  })
+  const [table] = controller.getDocument().blocks.filter((block) => block.type === 'table')
+  const row = { type: 'table.row.insert', tableId: 't1' }
+  const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
+  place = { blockId: table!.rows[1]!.cells[0]!.blocks[0]!.id, offset: 3 }
+  for (const command of [row, { type: 'table.column.insert', tableId: 't1', afterColumn: 0 }]) {
+    await expect(write(command)).rejects.toMatchObject(failure)
+  }
+  place = { blockId: table!.rows[0]!.cells[0]!.blocks[0]!.id, offset: 3 }
+  await write(row)
+})
+
 describe('while a person writes at the end of a paragraph', () => {
   const open = () => openForAi(['One', 'Two words', 'Three'], { personWrites: () => at('p2', 9) })
 

@@ -928,7 +928,11 @@ test('typing without a line where somebody else is at work is told as kept, othe
   const [first, second] = paragraphsOf(ann!.getDocument()).map(({ id }) => id)
   const at = (blockId: string | undefined, offset: number) => ({ blockId: blockId!, offset })
   service.disconnect('bob')
-  bob!.execute({ type: 'text.insert', at: at(first, 3), text: '!' })
+  const typed = { anchor: at(first, 3), focus: at(first, 4) }
+  bob!.transact([
+    { type: 'text.insert', at: at(first, 3), text: '!' },
+    { type: 'text.format', range: typed, format: { bold: true } },
+  ])
   const range = { anchor: at(second, 0), focus: at(second, 1) }
   bob!.execute({ type: 'text.format', range, format: { bold: true } })
   ann!.execute({ type: 'text.insert', at: at(first, 0), text: '+' })

@@ -49,6 +49,9 @@ const TEXTUAL: ReadonlySet<string> = new Set([
   'selection.set',
 ])
 
+/** What puts whole paragraphs between the others, and changes none of them. */
+const ADDS_TEXT: ReadonlySet<string> = new Set(['fragment.insert', 'paragraph.insert'])
+
 /** Changes of tables that name rows, columns and cells: these stay theirs, whatever is written in them meanwhile. */
 const OF_TABLES: ReadonlySet<string> = new Set([
   'table.insert',
@@ -97,10 +100,12 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     TEXTUAL.has(command.type) ||
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
+  const isAdded = mine.intents.every(({ command }) => ADDS_TEXT.has(command.type) || TEXTUAL.has(command.type))
   const isOfTables = mine.intents.every(({ command }) => OF_TABLES.has(command.type) || TEXTUAL.has(command.type))
   const leavesMine = (intent: Intent) => {
     const { command } = intent
     if (TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)) return true
+    if (isAdded && ADDS_TEXT.has(command.type)) return true
     // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
     const keepsCells = KEEPS_CELLS.has(command.type) || (command.type === 'document.restore' && isOfTables)
     return keepsCells && mine.intents.every(findsCells)
@@ -418,8 +423,9 @@ export class MovedPlaces {
    */
   private paragraphFor(intent: Intent, madeUpon: WordDocument, document: WordDocument): Intent | undefined {
     const { command } = intent
-    if (command.type !== 'text.insert' && command.type !== 'paragraph.split') return undefined
-    const { blockId } = command.at
+    const { at } = placesOf(command)
+    if (!at) return undefined
+    const { blockId } = at
     const letters = this.old.get(blockId)
     if (!letters || this.standIns.has(blockId)) return undefined
     if (letters.some((letter) => this.find(letter, blockId))) return undefined

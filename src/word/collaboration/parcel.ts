@@ -24,7 +24,7 @@ const MINUTE = 60_000
 const TYPING: ReadonlySet<string> = new Set(['text.insert', 'text.delete', 'paragraph.split', 'selection.set'])
 
 /** Whether a command gives the letters that the one before it has written the look in which they were typed. */
-function isLookOf(command: DocxCommand, before: DocxCommand | undefined): boolean {
+export function isLookOf(command: DocxCommand, before: DocxCommand | undefined): boolean {
   if (command.type !== 'text.format' || before?.type !== 'text.insert') return false
   const { at, text } = before
   const { anchor, focus } = command.range

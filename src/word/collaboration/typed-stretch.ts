@@ -8,6 +8,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { RemoteTransaction } from '@/word/session'
+import { isLookOf } from './parcel'
 
 /** Between paragraphs; a line feed is a line break within one. */
 export const PARAGRAPH_MARK = '\r'
@@ -29,7 +30,8 @@ export function stretchText(document: WordDocument, blockIds: readonly string[])
 function typedIn({ intents }: RemoteTransaction) {
   const blockIds = new Set<string>()
   const following: string[] = []
-  for (const { command, createdBlockIds = [] } of intents) {
+  for (const [index, { command, createdBlockIds = [] }] of intents.entries()) {
+    if (isLookOf(command, intents[index - 1]?.command)) continue
     if (command.type === 'text.insert' || command.type === 'paragraph.split') blockIds.add(command.at.blockId)
     else if (command.type === 'text.delete') {
       for (const end of [command.range.anchor, command.range.focus]) blockIds.add(end.blockId)

@@ -142,6 +142,24 @@ test('whoever pastes goes on behind it, whatever others write meanwhile', async 
   }
 })
 
+test('what two people paste at one place in the same moment is all there', async () => {
+  const { service, ann, bob } = await writeTogether('Oars', 'Sails', 'Below')
+  const [oars, sails, below] = paragraphsOf(ann!.controller.getDocument())
+  service.disconnect('ann')
+  for (const [{ controller }, copied] of [[ann!, oars!] as const, [bob!, sails!] as const]) {
+    const blocks = [copied, { ...below!, id: 'end', children: [] }]
+    const at = { blockId: below!.id, offset: 0 }
+    controller.execute({ type: 'fragment.insert', at, fragment: { version: 1, blocks } })
+  }
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
+    expect(texts.toSorted()).toEqual(['Below', 'Oars', 'Oars', 'Sails', 'Sails'])
+  }
+})
+
 test('words are replaced everywhere but where somebody writes in them at the same time', async () => {
   const { service, ann, bob } = await writeTogether('The mill', 'A mill and a mill', 'Mill')
   const [, second] = paragraphsOf(ann!.controller.getDocument())

@@ -56,10 +56,30 @@ export function survivingSelection(
 /** As many letters before a caret tell that a person can go on there. */
 const LETTERS_BEFORE = 12
 
-/** Whether a person who writes at a place finds the letters before it in a later version, wherever they have gone. */
+/** The cells that somebody comes to next who fills a table, and whether they are free. */
+function cellsAhead({ blocks }: Pick<WordDocument, 'blocks'>, paragraphId: string): readonly string[] {
+  const holds = (one: Pick<WordDocument, 'blocks'>) => paragraphsOf(one).some(({ id }) => id === paragraphId)
+  for (const block of blocks) {
+    if (block.type !== 'table' || !holds({ blocks: [block] })) continue
+    const row = block.rows.findIndex(({ cells }) => cells.some(holds))
+    const { cells } = block.rows[row]!
+    const place = cells.findIndex(holds)
+    const next = [...cells.slice(place + 1), ...(block.rows[row + 1]?.cells ?? [])]
+    const ahead = next.map((cell) => `${cell.id} ${paragraphsOf(cell).some(paragraphText)}`)
+    return [...cellsAhead(cells[place]!, paragraphId), ...ahead]
+  }
+  return []
+}
+
+/**
+ * Whether a person who writes at a place finds the letters before it in a later version, wherever they have gone, and in a
+ * table the same cells behind it.
+ */
 export function canWriteOn(place: WordPosition, before: WordDocument, after: WordDocument): boolean {
   const old = findParagraph(before, place.blockId)
   if (!old) return true
+  const [ahead, aheadNow] = [before, after].map((document) => cellsAhead(document, place.blockId).join())
+  if (ahead !== aheadNow && findParagraph(after, place.blockId)) return false
   const written = paragraphText(old).slice(Math.max(0, place.offset - LETTERS_BEFORE), place.offset)
   if (!written && !findParagraph(after, place.blockId)) return false
   const now = survivingSelection({ anchor: place, focus: place, kind: 'text' }, before, after, { followsText: true })
