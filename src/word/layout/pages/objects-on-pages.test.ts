@@ -55,6 +55,32 @@ test.each([
   expect(page!.estimatedContentHeightPx).toBe(height)
 })
 
+test('a wide table stands above a picture that hangs down from the paragraph before it', () => {
+  const picture = {
+    id: 'picture',
+    type: 'inlinePicture',
+    wrap: 'square',
+    widthPx: 260,
+    heightPx: 40,
+    horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: 100 },
+  } as InlineNode
+  const paragraph = (id: string, ...objects: InlineNode[]): WordBlock => {
+    const { children, ...rest } = createParagraph(id, 'Text')
+    const lineHeightRule = { rule: 'exact', pt: 15 } as const
+    return { ...rest, lineHeightRule, format: { spaceAfterPt: 0 }, children: [...objects, ...children] }
+  }
+  const blocks = [paragraph('anchor', picture), table(250), paragraph('above'), paragraph('below')]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  // The browser would lead the table below it if it hung from its paragraph.
+  const [anchor] = page!.blocks as ParagraphBlock[]
+  expect(anchor!.children[0]).toMatchObject({ verticalPosition: { relativeTo: 'page', offsetPx: 120 } })
+  const told = page!.blocks.map((block) => (block as LayoutPiece).__layoutPageExclusions?.length ?? 0)
+  expect([told, page!.estimatedContentHeightPx]).toEqual([[0, 0, 0, 1], 160])
+})
+
 test('a picture keeps its place below a text box that lies on it', () => {
   const picture = (id: string, offsetPx: number) =>
     ({

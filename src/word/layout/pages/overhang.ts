@@ -1,6 +1,7 @@
 import { isFull, LEAST_BESIDE, type ObjectBox } from '../lines/exclusions'
 import type { PageGeometry } from '../page'
 import type { Exclusion } from '../piece'
+import type { PageFlow } from './page-flow'
 
 type Column = PageGeometry['columns'][number]
 
@@ -46,21 +47,27 @@ export const reachingObjects = (
 
 /**
  * Objects that the page couldn't draw where they belong if each kept its room free from the top of its own paragraph on:
- * one that hangs down from a paragraph leaves no room for those of the next ones. All of them are told with the first.
+ * one that hangs down from a paragraph leaves no room for those of the next ones, nor for a table above it. All of them
+ * are told with the first.
  */
 export function objectsInTheWay(
   objects: readonly PlacedBox[],
   columns: readonly Column[],
+  tables: PageFlow['tables'],
 ): readonly (Overhang & PlacedBox)[] {
+  const hangsBelowTable = ({ column, text, top }: PlacedBox) =>
+    tables.some((table) => table.column === column && table.bottom > text && table.bottom <= top)
   return columns.flatMap(({ left, width }, column) => {
     // Text above its paragraph and in other columns knows an object where that begins.
     const here = objects
       .filter((box) => box.allowsOverlap && box.left < left + width && box.right > left)
       .map((box) => {
         const top = Math.max(0, box.top)
-        return { ...box, top, column, text: box.column === column ? Math.min(box.text, top) : top }
+        const isBelowTable = hangsBelowTable(box)
+        const text = box.column === column && !isBelowTable ? Math.min(box.text, top) : top
+        return { ...box, top, column, text, isBelowTable }
       })
-    const groups: { readonly from: number; bottom: number; readonly boxes: PlacedBox[] }[] = []
+    const groups: { readonly from: number; bottom: number; readonly boxes: typeof here }[] = []
     for (const box of here.toSorted((a, b) => a.text - b.text)) {
       const last = groups.at(-1)
       if (!last || last.bottom <= box.text) groups.push({ from: box.text, bottom: box.bottom, boxes: [box] })
@@ -79,7 +86,7 @@ export function objectsInTheWay(
       return one.text < other.text && one.bottom > other.text && (a.isLeft === b.isLeft || a.width + b.width > width)
     }
     return groups
-      .filter(({ boxes }) => boxes.some((one) => boxes.some((other) => areInTheWay(one, other))))
+      .filter(({ boxes }) => boxes.some((one) => one.isBelowTable || boxes.some((other) => areInTheWay(one, other))))
       .flatMap(({ from, boxes }) => boxes.map((box) => ({ ...box, from })))
   })
 }
@@ -96,25 +103,23 @@ export const isSameReach = (one: readonly Overhang[], other: readonly Overhang[]
 
 /** What reaches out of a section of some height: objects of its columns, and of sections above. */
 export function overhangBelow(
-  flow: {
-    /** Of the last column. */
-    readonly exclusions: readonly Exclusion[]
-    readonly column: number
-    readonly objects: readonly PlacedBox[]
-    readonly overhang: readonly Overhang[]
-  },
+  /** In its last column. */
+  flow: Pick<PageFlow, 'exclusions' | 'column' | 'objects' | 'reaching' | 'knownTo' | 'overhang'>,
   { left, width }: Column,
   height: number,
 ): readonly Overhang[] {
   const { exclusions, overhang } = flow
-  const others = flow.objects.flatMap(({ column, left, right, top, bottom, isBand }) =>
-    column === flow.column ? [] : [{ left, right, top, bottom, ...(isBand && { isBand }) }],
-  )
+  const others = flow.objects.filter(({ column }) => column !== flow.column)
+  // No text of the column has come to them.
+  const unmet = flow.reaching.filter(({ column, from = -Infinity }) => column === flow.column && from >= flow.knownTo)
+  const objects = [...others, ...unmet].map(({ left, right, top, bottom, isBand }): Overhang => {
+    return { left, right, top, bottom, ...(isBand && { isBand }) }
+  })
   const own = exclusions.map((one) => {
     const from = left + (one.side === 'right' ? width - one.width : (one.left ?? 0))
     return { left: from, right: from + one.width, top: one.top, bottom: one.bottom }
   })
-  return [...overhang, ...others, ...own].flatMap((one) =>
+  return [...overhang, ...objects, ...own].flatMap((one) =>
     one.bottom > height ? [{ ...one, top: Math.max(0, one.top - height), bottom: one.bottom - height }] : [],
   )
 }

@@ -431,14 +431,14 @@ export class PageAssembler {
 
   /** Asks for the current section once more if its objects reach into text that was placed before them. */
   private findReaching(): void {
-    const { objects, reaching, repeats, pinned, lastSeen } = this.flow
+    const { objects, tables, reaching, repeats, pinned, lastSeen } = this.flow
     if (this.repeat || repeats === MOST_REPEATS || objects.length + reaching.length === 0) return
     const { columns } = this.geometry()
     const others = reachingObjects(objects, columns)
     const before = reaching.filter(({ from }) => from === undefined)
     // First, text makes way for what reaches into it.
     const isStill = before.length < reaching.length || isSameReach(others, before)
-    const together = isStill ? objectsInTheWay(objects, columns) : []
+    const together = isStill ? objectsInTheWay(objects, columns, tables) : []
     const isTogether = (one: (typeof others)[number]) =>
       together.some(({ nodeId, column, top }) => nodeId === one.nodeId && column === one.column && top === one.top)
     const found = [...others.filter((one) => !isTogether(one)), ...together]
@@ -561,6 +561,7 @@ export class PageAssembler {
   private put(piece: LayoutPiece, bottom: number, after: number): void {
     const { flow } = this
     this.add(piece)
+    if (piece.type === 'table') flow.tables = [...flow.tables, { column: flow.column, bottom }]
     flow.y = bottom
     flow.after = after
     flow.previous = piece
@@ -863,6 +864,7 @@ export class PageAssembler {
       tallest: 0,
       tallestWithSpace: 0,
       objects: [],
+      tables: [],
       reaching: [],
       repeats: 0,
       pinned: new Map(),

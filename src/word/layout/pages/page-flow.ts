@@ -50,6 +50,8 @@ export interface PageFlow {
   overhang: readonly Overhang[]
   /** Objects of the current section on this page. */
   objects: readonly PlacedBox[]
+  /** Where its tables end in their columns. */
+  tables: readonly { readonly column: number; readonly bottom: number }[]
   /** What is known to reach from them into other columns and into text above, once the section is laid out again. */
   reaching: readonly (Overhang & PlacedBox)[]
   /** How often it was. */
@@ -92,6 +94,7 @@ export const beginPage = (start: PageStart): PageFlow => ({
   exclusions: [],
   overhang: [],
   objects: [],
+  tables: [],
   reaching: [],
   repeats: 0,
   pinned: new Map(),
