@@ -211,16 +211,18 @@ export function useTextRegion(ports: TextRegionPorts) {
   onBeforeUnmount(() => document.removeEventListener('focusin', leave))
   return {
     /** The text may have opened between two presses and not be drawn yet: the browser finds no word then. */
-    onDoubleClick() {
+    onDoubleClick({ detail }: MouseEvent) {
       const pressed = snapshot.value?.document
       // Until the press is over, the browser's own caret holds.
       setTimeout(() => {
         const { document, selection } = snapshot.value ?? {}
         const { blockId, offset } = selection?.focus ?? {}
         const paragraph = document === pressed && blockId !== undefined && findParagraph(document!, blockId)
-        if (!paragraph || selection!.anchor.blockId !== blockId || selection!.anchor.offset !== offset) return
+        const hasWord = selection?.anchor.blockId !== blockId || selection?.anchor.offset !== offset
+        if (!paragraph || (hasWord && detail <= 2)) return
+        const clicks = Math.max(2, detail)
         const fromEnd = inlineLength(paragraph.children) - offset!
-        session.select({ kind: 'text', ...beginning(document!, { blockId: paragraph.id, fromEnd, clicks: 2 })! })
+        session.select({ kind: 'text', ...beginning(document!, { blockId: paragraph.id, fromEnd, clicks })! })
       })
     },
     onKeydown(event: KeyboardEvent) {

@@ -65,6 +65,11 @@ test('three quick presses take a paragraph of a text box, also while its letters
     met.add(pressed().className)
     await new Promise(requestAnimationFrame)
   }
+  await userEvent.keyboard('{End}')
+  // The last press may have begun on the page and ended on the text.
+  const stage = document.querySelector('.qrn-kit-docx-office-editor__stage')!
+  stage.dispatchEvent(new MouseEvent('click', { clientX, clientY, detail: 3, bubbles: true }))
+  await expect.poll(() => getSelection()!.toString()).toBe('and out')
   // A press on the frame itself would mean the box, and close its text.
   expect([...met].filter((name) => name.includes('shape-text'))).toEqual([])
 })
