@@ -95,6 +95,11 @@ test.each([
   ['its column', { type: 'column.delete', sheet: 'sheet-1', index: 1, count: 1 }],
   ['its sheet', { type: 'sheet.delete', sheet: 'sheet-1' }],
   ['it', { type: 'range.deleteCells', sheet: 'sheet-1', range: 'A4:C5', shift: 'up' }],
+  [
+    'it by writing there',
+    { type: 'range.setCells', sheet: 'Sheet1', range: 'A5', cells: [[{ value: 1 }, { value: 2 }]] },
+  ],
+  ['the place behind it', { type: 'column.insert', sheet: 'sheet-1', index: 2, count: 1 }],
   ['its place for totals', { type: 'table.create', sheet: 'Sheet1', range: 'A1:C4', options: { totalsRow: true } }],
   ['its row, once that has moved', { type: 'row.delete', sheet: 'sheet-1', index: 6, count: 1 }, 2],
 ])('while a person types into a cell, nobody else takes %s', async (_, command, rowsBefore = 0) => {
