@@ -25,7 +25,7 @@ import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
 import { duplicateElements, moveToPage, noteSource, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
 import { labelsOnGround } from './label-grounds'
-import { beneathLabels, withFreeLabel } from './labels'
+import { beneathLabels, isStruckThrough, withFreeLabel } from './labels'
 import { isObstacle, type Moves, movesOf, onlyNewShape, pastMovedShapes, routeConnector } from './route'
 import { followPages } from './shown-fields'
 
@@ -495,7 +495,7 @@ function routeConnectors(page: PageDraft): void {
   // The first of them couldn't know yet where the others would end.
   const settled = { ...around, isSettled: () => true }
   if (lines.length > 1) for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
-  placeLabels(page, known, lines)
+  placeLabels(page, known, lines, settled)
 }
 
 function groundLabels(page: PageDraft): void {
@@ -506,7 +506,12 @@ function groundLabels(page: PageDraft): void {
 }
 
 /** Labels make way for shapes that are new or went elsewhere, for such lines, and for others when they are typed. */
-function placeLabels(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, lines: readonly VsdxConnector[]): void {
+function placeLabels(
+  page: PageDraft,
+  known: ReadonlyMap<string, VsdxElement>,
+  lines: readonly VsdxConnector[],
+  around: Surroundings,
+): void {
   const before = page.before?.elements
   if (!before) return
   const changed = page.elements.filter((element) => element !== known.get(element.id))
@@ -521,7 +526,14 @@ function placeLabels(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, l
     const old = known.get(element.id)
     if (element.kind !== 'connector' || old?.kind !== 'connector') continue
     if (!isAnyInWay && element.text === old.text) continue
-    const next = withFreeLabel(element, page.elements, { line: old, elements: before }, changed)
+    const labelled = (line: VsdxConnector) =>
+      withFreeLabel(line, page.elements, { line: old, elements: before }, changed)
+    let next = labelled(element)
+    // A line that shares its way with others had no label yet when it found that.
+    if (!old.text && isStruckThrough(next, page.elements)) {
+      const apart = labelled(anew(element, around))
+      if (!isStruckThrough(apart, page.elements)) next = apart
+    }
     if (next !== element) page.set(next)
   }
   for (const { id } of lines) {
@@ -530,6 +542,14 @@ function placeLabels(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, l
     const next = beneathLabels(line, page.elements)
     if (next !== line) page.set(next)
   }
+}
+
+/** A line that found its way by itself, on the one that it would find now. */
+function anew(line: VsdxConnector, { shapeOf, all, isSettled }: Surroundings): VsdxConnector {
+  const [from, to] = [shapeOf(line.fromShapeId), shapeOf(line.toShapeId)]
+  const isHeld = from && to && from.kind !== 'connector' && to.kind !== 'connector'
+  if (!isHeld || line.connectorType !== 'elbow' || line.routePoints) return line
+  return routeConnector({ ...line, path: '' }, from, to, line, all, isSettled)
 }
 
 /** More than people move by hand: finding all their ways twice would take too long. */

@@ -47,6 +47,17 @@ test('labels of lines that lead to one shape stand where the other line doesn’
   expect(movedLabels(drawing.page)).toEqual([])
 })
 
+test('a line that runs on another one to the same shape leaves that when it gets a label', () => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 0]), shape(2, [150, 0]), shape(3, [450, 0]))
+  drawing.apply(line(4, [1, BOTTOM], [3, BOTTOM]))
+  drawing.apply(line(5, [2, BOTTOM], [3, BOTTOM]))
+  expect(find(drawing.page, 5).path).toBe('M 200 50 L 200 78 L 500 78 L 500 50')
+  drawing.apply(write(5, 'yes'))
+  expect(find(drawing.page, 5)).toHaveProperty('path', 'M 200 50 L 200 94 L 500 94 L 500 50')
+  expect(movedLabels(drawing.page)).toEqual([])
+})
+
 test('a label makes way for a line that is drawn across its own, and stays when both are copied or moved', () => {
   const drawing = open()
   drawing.apply(shape(1, [0, 0]), shape(2, [400, 0]), shape(3, [200, 0]), shape(4, [200, 200]))

@@ -293,6 +293,17 @@ export function withFreeLabel(
   return { ...line, textBox: { ...line.textBox, x: roundLength(best.x), y: roundLength(best.y) } }
 }
 
+/** Whether another line runs through the label. */
+export const isStruckThrough = (line: VsdxConnector, elements: readonly VsdxElement[]): boolean =>
+  isLabelled(line) &&
+  elements.some(
+    (one) =>
+      one.kind === 'connector' &&
+      one.id !== line.id &&
+      !one.hidden &&
+      isRunThrough(labelBox(line, placeOf(line)), traceOf(one).corners),
+  )
+
 /** A new line beneath those whose labels it would strike through, unless it has one of its own. */
 export function beneathLabels(line: VsdxConnector, elements: readonly VsdxElement[]): VsdxConnector {
   if (line.text) return line

@@ -584,9 +584,11 @@ function newRoute(
     return pastLines(wayPast(), connector, around, (lines) => wayPast(lines).way)
   }
   const points = isAutomatic ? automatically() : usual
-  const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
-  return { ...rest, ...(bends && { routePoints: bends }), path }
+  return { ...rest, ...(bends && { routePoints: bends }), path: pathOf(points) }
 }
+
+const pathOf = (points: readonly Point[]) =>
+  points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
 
 /** Drawn devices and people have the colours in their outlines, and no fill of their own. */
 const isFilled = ({ fill, geometry }: VsdxShape): boolean =>
@@ -1035,8 +1037,32 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
     )
     if (places.length > 0) points = withPieceAt(points, i, places, kept) ?? points
   }
-  for (const other of kin) if (isSettled(other)) points = besideFacing(points, wayOf(other).corners, kept)
-  return points
+  const settled = kin.filter(isSettled).map((other) => wayOf(other).corners)
+  for (const other of settled) points = besideFacing(points, other, kept)
+  const isFree = (piece: Piece) => isApart(piece) && borderAt(piece, borders) === undefined
+  return line.text ? withRoomForLabel(points, line, settled, kept, isFree) : points
+}
+
+/** Where lines to one place share their way, a label would seem to be that of both: its line runs beside the others. */
+function withRoomForLabel(
+  points: readonly Point[],
+  line: VsdxConnector,
+  others: readonly (readonly Point[])[],
+  obstacles: readonly Box[],
+  isFree: (piece: Piece) => boolean,
+): readonly Point[] {
+  const lengths = piecesOf(points).slice(1, -1).map(lengthOf)
+  const bend = 1 + lengths.indexOf(Math.max(...lengths))
+  const pieceOf = (way: readonly Point[]): Piece => [way[bend]!, way[bend + 1]!]
+  const isReadable = (way: readonly Point[]) => {
+    const [a, b] = pieceOf(way)
+    const label = labelBox({ ...line, path: pathOf(way) }, { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
+    return !others.some((other) => isRunThrough(label, other))
+  }
+  if (isReadable(points)) return points
+  const place = points[bend]![isLevel(pieceOf(points)) ? 'y' : 'x']
+  const places = [1, -1, 2, -2, 3, -3, 4, -4, 5, -5].map((step) => place + step * BESIDE_LINE)
+  return withPieceAt(points, bend, places, obstacles, (way) => isReadable(way) && isFree(pieceOf(way))) ?? points
 }
 
 /** Two lines to one place that come towards each other don't meet: they would look like a line between their shapes. */
