@@ -90,11 +90,13 @@ it('frames nodes that were named before their group', () => {
 })
 
 it('writes labels beside the boxes, not over them', () => {
-  const { svg } = renderFlowchartSvg('graph LR\nA-- below the freezing point -->B\nA-->C')!
+  const { svg } = renderFlowchartSvg('graph LR\nA-- below the freezing point -->B\nA-->C-->D')!
   const boxes = [...svg.matchAll(/<rect x="([^"]+)"[^>]* width="([^"]+)"/g)].map(([, x, width]) => [+x!, +x! + +width!])
-  const [from, , to, label] = boxes
+  const [from, , to, next, label] = boxes
   expect(label![0]).toBeGreaterThan(from![1]!)
   expect(label![1]).toBeLessThan(to![0]!)
+  // Where there is none, boxes stay close together.
+  expect(next![0]! - to![1]!).toBeLessThan(60)
 })
 
 it.each([

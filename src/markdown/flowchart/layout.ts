@@ -64,9 +64,16 @@ export function layoutFlowchart(
   const mainSize = (node: Pick<Box, 'width' | 'height'>) => (vertical ? node.height : node.width)
   const crossSize = (node: Pick<Box, 'width' | 'height'>) => (vertical ? node.width : node.height)
 
-  // Labels stand between the ranks, beside each other when these go to the right.
-  const labels = vertical ? [] : chart.edges.map(({ label = '' }) => textWidth(label, fontSizePx) + 44)
-  const gap = Math.max(rankGap, ...labels)
+  // Labels stand between the ranks, beside each other when these go to the right: at one end of their edge.
+  const gaps = new Map<number, number>()
+  for (const edge of vertical ? [] : chart.edges) {
+    const { from, to } = linkOf(edge, chart.groups)
+    const [start = 0, end = 0] = [ranks.get(from), ranks.get(to)]
+    const room = textWidth(edge.label ?? '', fontSizePx) + 44
+    for (const rank of [Math.min(start, end), Math.max(start, end) - 1]) {
+      gaps.set(rank, Math.max(gaps.get(rank) ?? rankGap, room))
+    }
+  }
   const rooms = new Map<string, number>()
   for (const edge of vertical ? chart.edges : []) {
     const end = ownEnd(edge, chart.edges)
@@ -98,7 +105,7 @@ export function layoutFlowchart(
       cross += room
     }
     crossEnds.set(rank, cross)
-    main += extent + gap
+    main += extent + (gaps.get(rank) ?? rankGap)
   }
   const widest = Math.max(...crossEnds.values())
   for (const entry of placed) entry.cross += (widest - crossEnds.get(entry.node.rank)!) / 2
@@ -119,10 +126,8 @@ export function rankFlowchartNodes({
   groups,
 }: Pick<Flowchart, 'nodes' | 'edges' | 'groups'>): Map<string, number> {
   const ranks = new Map(nodes.map(({ id }) => [id, 0]))
-  const members = new Map(groups.map((group) => [group.id, group.nodes]))
-  // An edge at a group is one at its last or first node.
   const links = edges
-    .map(({ from, to }) => ({ from: members.get(from)?.at(-1) ?? from, to: members.get(to)?.[0] ?? to }))
+    .map((edge) => linkOf(edge, groups))
     .filter(({ from, to }) => from !== to && ranks.has(from) && ranks.has(to))
   const forward = withoutCycles([...ranks.keys()], links)
   for (let round = 0; round < nodes.length; round++) {
@@ -141,6 +146,12 @@ export function rankFlowchartNodes({
 interface Link {
   readonly from: string
   readonly to: string
+}
+
+/** An edge at a group is one at its last or first node. */
+function linkOf({ from, to }: Link, groups: readonly FlowchartGroup[]): Link {
+  const membersOf = (id: string) => groups.find((group) => group.id === id)?.nodes
+  return { from: membersOf(from)?.at(-1) ?? from, to: membersOf(to)?.[0] ?? to }
 }
 
 function withoutCycles(ids: readonly string[], links: readonly Link[]): Link[] {
