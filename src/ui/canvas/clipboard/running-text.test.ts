@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { copyRunningText, runningText } from './running-text'
 
-/** Lines of letters that are 5 wide and 10 high, 12 apart. */
-const copied = (...lines: readonly (readonly [text: string, left?: number])[]) =>
+/** Lines of letters that are 5 wide and 10 high, 12 apart or farther. */
+const copied = (...lines: readonly (readonly [text: string, left?: number, lower?: number])[]) =>
   runningText(
-    lines.map(([text, left = 0], index) => ({
+    lines.map(([text, left = 0, lower = 0], index) => ({
       text,
-      box: { left, right: left + 5 * text.length, top: 12 * index, height: 10 },
+      box: { left, right: left + 5 * text.length, top: 12 * index + lower, height: 10 },
     })),
   )
 
@@ -25,6 +25,15 @@ test.each([
       ['The third one', 10],
     ],
     'The first paragraph fills one whole line and ends here, in the middle of the column.\nA second one comes, which has a whole line, too\nThe third one',
+  ],
+  [
+    'a paragraph begins below more room',
+    [
+      ['Terms: the words that are used for all of the'],
+      ['balloons and their baskets, and for the burners.'],
+      ['Keywords of the text are such as', 0, 5],
+    ],
+    'Terms: the words that are used for all of the balloons and their baskets, and for the burners.\nKeywords of the text are such as',
   ],
   [
     'half as many Han characters make a line',

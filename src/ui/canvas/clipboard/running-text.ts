@@ -23,6 +23,12 @@ function followsClosely({ box: above }: CopiedLine, { box: below }: CopiedLine):
   return overlaps && step > 0.7 && step < 1.9 && Math.abs(below.height / above.height - 1) < 0.2
 }
 
+const stepOf = ({ box: above }: CopiedLine, { box: below }: CopiedLine) => below.top - above.top
+
+/** Whether more room parts a line from the next than from the one before. */
+const standsApart = (before: CopiedLine | undefined, line: CopiedLine, next: CopiedLine): boolean =>
+  before !== undefined && followsClosely(before, line) && stepOf(line, next) > 1.25 * stepOf(before, line)
+
 function isSameParagraph(line: CopiedLine, next: CopiedLine, end: number): boolean {
   const { box } = line
   if (lettersOf(line.text) < SHORTEST || BEGINS_ITEM.test(next.text) || LEADER.test(line.text)) return false
@@ -50,7 +56,10 @@ export function runningText(lines: readonly CopiedLine[]): string {
       const apart = lines.findIndex((one, at) => at > index && !followsClosely(lines[at - 1]!, one))
       end = Math.max(...lines.slice(index, apart < 0 ? undefined : apart).map(({ box }) => box.right))
       text += (last ? '\n' : '') + line.text
-    } else text = isSameParagraph(last, line, end) ? joined(text, line.text) : `${text}\n${line.text}`
+      continue
+    }
+    const runsOn = isSameParagraph(last, line, end) && !standsApart(lines[index - 2], last, line)
+    text = runsOn ? joined(text, line.text) : `${text}\n${line.text}`
   }
   return text
 }
