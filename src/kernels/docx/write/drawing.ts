@@ -59,7 +59,8 @@ function pageShares({ widthPx, heightPx }: ObjectLike, source: SourceNode | unde
   const frame = source?.xml.slice(source.xml.lastIndexOf('</a:graphic>')) ?? ''
   const share = (side: 'H' | 'V', isSame: boolean) => {
     const [element] = (isSame && new RegExp(`<wp14:sizeRel${side}\\b.*?</wp14:sizeRel${side}>`, 's').exec(frame)) || []
-    return element?.replace(/^<[^\s>]+/, `$&${declaredPrefixes('wp14')}`) ?? ''
+    // What was saved before declares it.
+    return element?.replace(/^<[^\s>]+(?![^>]*\sxmlns:wp14=)/, `$&${declaredPrefixes('wp14')}`) ?? ''
   }
   return share('H', before?.widthPx === widthPx) + share('V', before?.heightPx === heightPx)
 }

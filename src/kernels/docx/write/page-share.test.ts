@@ -28,6 +28,10 @@ test.each<[name: string, format: DocxCommand<'drawing.format'>['format'], left: 
   const again = new WordKernel()
   again.open(bytes)
   expect(drawingOf(again.document)).toMatchObject({ heightPx: 400, widthPx: 500, ...format })
+  run(again, { type: 'drawing.format', drawingId: drawingOf(again.document).id, format: { altText: 'Box' } })
+  const next = new OpenXmlPackage(again.save()).load('word/document.xml')
+  // No tag may declare a name twice.
+  expect(next).not.toMatch(/<[^>]*\sxmlns:wp14=[^>]*\sxmlns:wp14=/)
 })
 
 test('pages whose size is written with units are as large as others', () => {
