@@ -3,7 +3,7 @@ import { createParagraph, type ParagraphBlock, type TableBlock, type WordBlock, 
 import { body, ids, openDocument, outline, run, texts } from '../document.fixture'
 import { createPackage } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
-import { documentAsText } from './export'
+import { documentAsHtml, documentAsText } from './export'
 import { cleanHtml } from './html-clean'
 
 const chunk = (text: string, type = 'text/html') => ({
@@ -149,6 +149,19 @@ test('documents leave as pages, texts and Markdown', () => {
   expect(written('text')).toBe('A < b\n1)\titem\n2)\titem\n\n[1] Note\n')
   expect(written('markdown')).toBe('A[^1] \\< b\n\n1. item\n2. item\n\n[^1]: Note\n')
   expect(written('html')).toMatch(/<ol><li style="list-style-type:&quot;1\) &quot;">.*item.*<\/li><li/)
+})
+
+test('Arabic paragraphs and lists of a page run from right to left', () => {
+  const list = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>'
+  const { document } = openDocument({
+    body: ['', list]
+      .map((more) => `<w:p><w:pPr>${more}<w:bidi/></w:pPr><w:r><w:rPr><w:rtl/></w:rPr><w:t>يوم</w:t></w:r></w:p>`)
+      .join(''),
+    numbering:
+      '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="-"/></w:lvl></w:abstractNum>' +
+      '<w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
+  })
+  expect(documentAsHtml(document)).toMatch(/<p style="[^"]*direction:rtl[^"]*">يوم<\/p><ul dir="rtl"><li><p/)
 })
 
 test('hidden text stays out of a plain text, as out of the pages', () => {

@@ -127,7 +127,6 @@ function textStyle(format: TextFormat): Declarations {
     'font-variant': format.smallCaps && 'small-caps',
     'letter-spacing': format.characterSpacingPt ? pt(format.characterSpacingPt) : undefined,
     'vertical-align': format.superscript ? 'super' : format.subscript && 'sub',
-    direction: format.rightToLeft && 'rtl',
   }
 }
 
@@ -176,10 +175,12 @@ class PageWriter {
         close(depth)
         out += '</li>'
       }
+      const { paragraphFormat } = resolveParagraphFormats(this.document.styles, block)
       while (open.length < depth) {
         const tag = numbering.format === 'bullet' ? 'ul' : 'ol'
         open.push(tag)
-        out += open.length < depth ? `<${tag}><li style="list-style-type:none">` : `<${tag}>`
+        out += `<${tag}${paragraphFormat.rightToLeft ? ' dir="rtl"' : ''}>`
+        if (open.length < depth) out += '<li style="list-style-type:none">'
       }
       const marker = numbering.format === 'bullet' ? undefined : JSON.stringify(`${numbering.marker} `)
       out += `<li${marker ? ` style="${escapeHtml(`list-style-type:${marker.replaceAll('\\', '')}`)}"` : ''}>${this.paragraph(block)}`
@@ -315,7 +316,7 @@ export function documentAsHtml(document: WordDocument): string {
   const writer = new PageWriter(document, numberOf)
   const notes = notesInOrder(document).map(({ kind, note }) => {
     const number = numberOf(kind, note.id) ?? '*'
-    return `<p id="${escapeHtml(note.id)}"><sup>${escapeHtml(number)}</sup> ${escapeHtml(note.text)}</p>`
+    return `<p id="${escapeHtml(note.id)}" dir="auto"><sup>${escapeHtml(number)}</sup> ${escapeHtml(note.text)}</p>`
   })
   const { Title } = document.documentProperties ?? {}
   const title = typeof Title === 'string' && Title ? Title : (document.metadata.documentName ?? '')
