@@ -41,6 +41,13 @@ type DeckAi = PresentationAi & {
   findText(query: string, options?: SearchOptions): readonly TextHit[]
 }
 
+/** Whether new rows or columns come right behind a cell. */
+function isPutBehind(action: EditorAction, place: DeckTextPlace): boolean {
+  if (action.type !== 'insertTableRows' && action.type !== 'insertTableColumns') return false
+  const cell = 'elementId' in place && place.elementId === action.elementId ? place.cell : undefined
+  return cell !== undefined && action.index === (action.type === 'insertTableRows' ? cell.row : cell.column) + 1
+}
+
 /** The commands by which connected applications work on the open presentation. */
 export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | undefined>> {
   const { deck, selection, clipboard, fileName, finishTyping } = options
@@ -64,7 +71,10 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
       const sources = aiSourcesOf(session)
       const assertTypingStays = (actions: readonly EditorAction[]) => {
         const textAfter = (place: DeckTextPlace) =>
-          textAround(session.planActionsOnDocument(session.peekDocument(), actions).document, place)
+          // Who fills a table would go on in the new cells.
+          actions.some((action) => isPutBehind(action, place))
+            ? ''
+            : textAround(session.planActionsOnDocument(session.peekDocument(), actions).document, place)
         if (options.typedTexts.isTakenAway(textAfter)) throw personWritingConflict(aiError)
       }
       const api = createPresentationAi(

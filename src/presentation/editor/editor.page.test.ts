@@ -170,6 +170,22 @@ test('one types on in the last cell after a row too many is taken back', async (
   await expect.poll(texts).toEqual([['Ship', 'Crews']])
 })
 
+test('while one fills a table, no application puts a column where one types next', async () => {
+  const { wrapper } = await open()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await button('Table').click()
+  await page.getByLabelText('2 × 1 table', { exact: true }).click()
+  await userEvent.keyboard('Ship')
+  const { id: elementId } = wrapper.vm.getDocument()!.slides[0]!.elements.find(({ type }) => type === 'table')!
+  const insert = (index: number) => {
+    const { api } = wrapper.vm
+    const command = { type: 'insertTableColumns', slideId: '256', elementId, index }
+    return api!.executeCommands([command], { baseRevision: wrapper.vm.getRevision() })
+  }
+  await expect(insert(1)).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  await insert(0)
+})
+
 test('Tab before a title moves its words, and makes no small point of it', async () => {
   const { wrapper, text } = await open()
   await text.click()
