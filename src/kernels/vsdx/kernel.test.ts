@@ -434,14 +434,17 @@ test('a new line leaves the name beneath a device free where it can leave from a
     const drawing = open()
     const element = { ...LINK, sourceShapeId: -9, connectorType: 'elbow', fromShapeId: -1, toShapeId: -2 }
     const another = { ...element, id: 'another', sourceShapeId: -8, toShapeId: -3 }
-    drawing.apply(device(1, 0, 0), device(2, x, 200), device(3, 200, 10))
-    if (hasAnother) drawing.apply({ type: 'element.add', pageId: 0, element: another })
+    const arriving = { ...element, id: 'arriving', sourceShapeId: -7, fromShapeId: -4, toShapeId: -1 }
+    drawing.apply(device(1, 0, 0), device(2, x, 200), device(3, 200, 10), device(4, -200, 0))
+    for (const element of hasAnother ? [another, arriving] : [])
+      drawing.apply({ type: 'element.add', pageId: 0, element })
     drawing.apply({ type: 'element.add', pageId: 0, element })
     return lineOf(drawing.page)
   }
   expect(startOf(200)).toMatchObject({ x: 100, y: 25 })
   expect(startOf(200, true)).toMatchObject({ x: 100, y: 25 })
   expect(startOf(0)).toMatchObject({ x: 100, y: 25, width: 0 })
+  expect(startOf(0, true)).toMatchObject({ x: 100, y: 25, width: 0 })
 })
 
 test('a line comes to a device from above, though its words stand there beside the box that has no height', () => {

@@ -44,6 +44,10 @@ test('a line that begins in a picture holds on to all of it, not to a line withi
   const towers = ['M 0 0 H 97 V 200 H 0 Z', 'M 103 0 H 200 V 200 H 103 Z'].map((d) => ({ d, noLine: true }))
   const skyline = { ...element, geometry: { width: 200, height: 200, paths: towers } } as VsdxElement
   expect(endNear([skyline], { x: 100, y: 100 }, 1).element).toBe(skyline)
+  // A server whose shield makes its box wider than what holds its connection points.
+  const server = { ...element, width: 72, height: 79, connectionPoints: [{ x: 0.775, y: 0.5 }] } as VsdxElement
+  expect(endNear([server], { x: 37, y: 40 }, 0.5)).toEqual({ x: 36, y: 39.5, element: server })
+  expect(endNear([server], { x: 50, y: 40 }, 0.5)).toMatchObject({ position: { x: 0.775 } })
 })
 
 test('in a plan that is one group, a line holds on to the shape at which it is let go, or ends on free ground', () => {

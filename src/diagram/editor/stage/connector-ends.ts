@@ -97,7 +97,9 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
   // Small members, such as the devices in a cabinet, have all their points near.
   if (whole?.member && isInMiddle(whole.member, point)) return whole
   const best = gluePointNear(holds, point, reach)
-  if (best) return best
+  const distance = (end: ConnectorEnd) => Math.hypot(end.x - point.x, end.y - point.y)
+  const isWhole = best && whole?.element && isInMiddle(whole.element, point) && distance(whole) < distance(best)
+  if (best) return isWhole ? whole : best
   // What lies on top is meant.
   for (const hold of holds.toReversed()) {
     if (isInMiddle(hold.shape, point)) continue

@@ -154,8 +154,11 @@ function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named:
   return placeAt(free === undefined || free === named ? first : free)
 }
 
-/** Whether another line is there; with `mayBranch` not one that leaves there, too, and turns off to another shape. */
-type IsTaken = (point: Point, mayBranch?: boolean) => boolean
+/**
+ * Whether another line is there; with `mayBranch` not one that leaves there, too, and turns off to another shape, and
+ * with "aside", for a line that turns off itself, none that leaves for another one.
+ */
+type IsTaken = (point: Point, mayBranch?: boolean | 'aside') => boolean
 
 /** Lines that hold on to the same point can't be told apart, unless they both arrive there. */
 function isSharedBy(line: VsdxConnector, end: 'from' | 'to', { others, isSettled }: Around): IsTaken {
@@ -167,7 +170,7 @@ function isSharedBy(line: VsdxConnector, end: 'from' | 'to', { others, isSettled
     held ??= others().filter((one) => isHeld(one) && one.id !== line.id && isSettled(one)) as VsdxConnector[]
     return held.some((one) => {
       const isAt = (dx: number, dy: number) => Math.abs(one.x + dx - x) < 1 && Math.abs(one.y + dy - y) < 1
-      const turnsOff = Math.min(Math.abs(one.width), Math.abs(one.height)) >= LEEWAY
+      const turnsOff = mayBranch === 'aside' || Math.min(Math.abs(one.width), Math.abs(one.height)) >= LEEWAY
       const isBranch = mayBranch && turnsOff && end === 'from' && one.toShapeId !== line.toShapeId
       const leaves = one.fromShapeId === shapeId && isAt(0, 0) && !isBranch
       return leaves || (end === 'from' && one.toShapeId === shapeId && isAt(one.width, one.height))
@@ -275,13 +278,13 @@ export function routeConnector(
     }
   }
   const usual = newRoute(placed, before, start, end, around)
-  const routeAt: RouteAt = (fromSide, toSide) => {
+  const routeAt: RouteAt = (fromSide, toSide, mayBranch) => {
     if (!from || !to) return undefined
     const [first, last] = [
       attach(from, {}, middleOf(to), fromSide, isStartTaken),
       attach(to, {}, middleOf(from), toSide, isEndTaken),
     ]
-    if (isStartTaken(first.point) || isEndTaken(last.point)) return undefined
+    if (isStartTaken(first.point, mayBranch) || isEndTaken(last.point)) return undefined
     return newRoute(withEnds(connector, first.point, last.point), before, first, last, around)
   }
   const hasFreeEnds = from && to && !from.rotation && !to.rotation && mayTurn(usual)
@@ -296,7 +299,7 @@ export function routeConnector(
 }
 
 /** The line as it would leave and come from these sides; nothing where others are there. */
-type RouteAt = (fromSide: Point, toSide: Point) => VsdxConnector | undefined
+type RouteAt = (fromSide: Point, toSide: Point, mayBranch?: 'aside') => VsdxConnector | undefined
 
 /** Whether a line found its way by itself, and people didn't choose where it holds on to shapes either. */
 const mayTurn = (line: VsdxConnector): boolean =>
@@ -323,13 +326,17 @@ function roundName(
   const between = spanned(corners[0]!, corners.at(-1)!, 1)
   if (!words.some((box) => isTouching(box, between))) return undefined
   const isUpright = corners[0]!.x === corners[1]!.x
-  const ways = (isUpright ? [1, 3] : [0, 2]).flatMap((side) => {
-    const line = routeAt(SIDES[side]!, SIDES[side]!)
-    const way = line ? cornersOf(line.path) : []
-    const isPlain = way.length === 4 && !words.some((box) => runsThrough(way, box))
-    return line && isPlain ? { line, length: wholeLength(way) } : []
-  })
-  return ways.toSorted((a, b) => a.length - b.length)[0]?.line
+  const shortest = (mayBranch?: 'aside') => {
+    const ways = (isUpright ? [1, 3] : [0, 2]).flatMap((side) => {
+      const line = routeAt(SIDES[side]!, SIDES[side]!, mayBranch)
+      const way = line ? cornersOf(line.path) : []
+      const isPlain = way.length === 4 && !words.some((box) => runsThrough(way, box))
+      return line && isPlain ? { line, length: wholeLength(way) } : []
+    })
+    return ways.toSorted((a, b) => a.length - b.length)[0]?.line
+  }
+  // Better beside another line than through the name.
+  return shortest() ?? shortest('aside')
 }
 
 /** Whether a line leaves downwards for the top of a shape that isn't below its own, or alike elsewhere. */
