@@ -11,6 +11,7 @@ import {
   type WordBlock,
   type WordSection,
 } from '@/word/model'
+import { OFFICE_TABLE_MIME_TYPE } from '@/graphics/payloads'
 import { createMathNode, createMathRoot } from '@/text/equations'
 import { holdKeys } from '@/ui/base'
 import { WordEditorController } from '@/word/session'
@@ -964,6 +965,18 @@ test('a table of a web page can look like the text around it', async () => {
   await userEvent.click(page.getByText('Match the text around it'))
   await expect.poll(letters).toMatchObject([{ text: 'A', format: { bold: true } }])
   expect(letters()).not.toMatchObject([{ format: { fontFamily: 'Georgia' } }])
+})
+
+test('cells of a sheet fill those of a table from the caret on', async () => {
+  const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const { caret, host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
+  await caret('in-b', 0)
+  const clipboardData = new DataTransfer()
+  const rows = [[{ text: '1' }, { text: '2' }]]
+  clipboardData.setData(OFFICE_TABLE_MIME_TYPE, JSON.stringify({ kind: 'office-table', version: 1, rows }))
+  clipboardData.setData('text/plain', '1\t2')
+  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(texts).toEqual(['a', '1', '2'])
 })
 
 test('what was pasted first can look like the text that was there before it', async () => {

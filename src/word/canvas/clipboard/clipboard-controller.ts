@@ -33,6 +33,7 @@ import {
   type EquationNode,
   findInlineNode,
   findParagraph,
+  findTopLevelBlock,
   holdsOnlyObjects,
   type InlineNode,
   isEmptyInlines,
@@ -324,14 +325,18 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         const cells = isMatching ? matchingFragment(pasted, document, chosen) : pasted
         return write([{ type: 'fragment.insert', at: chosen, fragment: { ...cells, part: 'cells' } }])
       }
+      // Cells of sheets fill those from the caret on, as a document's own do.
+      const isInCells =
+        table !== undefined && isOnlyTable(pasted) && findTopLevelBlock(document, at.blockId)?.type === 'table'
+      const placed = (one: ClipboardFragment) => (isInCells ? { ...one, part: 'cells' as const } : one)
       const text = article ? plain(plainText).replace(/\n*$/, '\n') : plain(plainText)
       offerChoice(text, range ?? { anchor: at, focus: at }, gone, (now, place) => ({
         type: 'fragment.insert',
         at: place,
-        fragment: withFittingTables(matchingFragment(pasted, now, place), now, place.blockId),
+        fragment: placed(withFittingTables(matchingFragment(pasted, now, place), now, place.blockId)),
       }))
       const wanted = isMatching ? matchingFragment(pasted, document, at) : pasted
-      const fragment = withFittingTables(wanted, document, at.blockId)
+      const fragment = placed(withFittingTables(wanted, document, at.blockId))
       return write([...gone.commands, { type: 'fragment.insert', at: gone.at, fragment }])
     }
     if (files.length > 0 || images) {
