@@ -59,8 +59,9 @@ function pageShares({ widthPx, heightPx }: ObjectLike, source: SourceNode | unde
   const frame = source?.xml.slice(source.xml.lastIndexOf('</a:graphic>')) ?? ''
   const share = (side: 'H' | 'V', isSame: boolean) => {
     const [element] = (isSame && new RegExp(`<wp14:sizeRel${side}\\b.*?</wp14:sizeRel${side}>`, 's').exec(frame)) || []
-    // What was saved before declares it.
-    return element?.replace(/^<[^\s>]+(?![^>]*\sxmlns:wp14=)/, `$&${declaredPrefixes('wp14')}`) ?? ''
+    // What was saved before declares it already.
+    const bare = element?.replaceAll(/\sxmlns:wp14=(["']).*?\1/g, '')
+    return bare?.replace(/^<[^\s>]+/, `$&${declaredPrefixes('wp14')}`) ?? ''
   }
   return share('H', before?.widthPx === widthPx) + share('V', before?.heightPx === heightPx)
 }
