@@ -298,6 +298,8 @@ export class SourceView {
           highlightActiveLineGutter(),
           placeholder(options.placeholder),
           EditorView.lineWrapping,
+          // With the first line comes the room above it.
+          EditorView.scrollMargins.of(() => ({ top: 16 })),
           EditorView.contentAttributes.of({ 'aria-label': options.label, spellcheck: 'true', tabindex: '0' }),
           this.keys(),
         ],

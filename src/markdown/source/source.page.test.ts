@@ -256,6 +256,10 @@ it('leaves the view where it is when the place to be shown is in sight', async (
   show(152)
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
   expect(scroller.scrollTop).toBe(before)
+  // The room above the first line comes with it.
+  wrapper.vm.focus()
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  await expect.poll(() => scroller.scrollTop).toBe(0)
 })
 
 it('shows the data of a picture as one sign, so that what follows is written where it is clicked', async () => {

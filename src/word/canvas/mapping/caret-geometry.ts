@@ -248,6 +248,8 @@ export function isCaretSeen(
 }
 
 const MARGIN = 8
+/** No higher than this above a document's first line, as a rule. */
+const FIRST_MARGIN = 130
 
 /** The caret beside an object is as high as that, so that what was pasted is seen. */
 function caretBesideObject(host: Element, position: WordPosition): DOMRect | undefined {
@@ -283,7 +285,9 @@ export function scrollCaretIntoView(root: HTMLElement, host: Element, selection:
   const [dx, dy] = [shift(caret.left, caret.right, left, right), shift(caretTop, caret.bottom, top, bottom)]
   if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5) return false
   root.scrollLeft += dx
-  root.scrollTop += dy
+  const next = root.scrollTop + dy
+  // The margin above the first line comes into view with it.
+  root.scrollTop = dy < 0 && next < Math.min(FIRST_MARGIN, root.clientHeight / 3) ? 0 : next
   return true
 }
 
