@@ -115,10 +115,20 @@ function beginsStruck({ children }: { readonly children: Nodes }): boolean {
   )
 }
 
+/** Text of another look than the letters beside it stays a piece of its own. */
 function insertInto(nodes: Nodes, offset: number, inserted: Nodes): Nodes {
   const [only] = inserted
   const typed = inserted.length === 1 && only!.type === 'text' ? typeText(nodes, offset, only.text) : undefined
-  return typed ?? insertNodes(nodes, offset, inserted)
+  return typed && isSameFormat(formatOf(changedText(nodes, typed)), formatOf(only!))
+    ? typed
+    : insertNodes(nodes, offset, inserted)
+}
+
+/** The text that differs between two versions of the same nodes. */
+function changedText(before: Nodes, after: Nodes): InlineNode {
+  const index = after.findIndex((node, at) => node !== before[at])
+  const [old, now] = [before[index]!, after[index]!]
+  return now.type === 'text' ? now : changedText(childrenOf(old)!, childrenOf(now)!)
 }
 
 /** Whether a content control goes with its text; `isOwnText` where nothing round it goes. */

@@ -640,6 +640,24 @@ test.each(outsideOfBody)('in %s, other words come and go whole', (_, make) => {
   ])
 })
 
+test('Latin letters behind Arabic ones are in their own size, also within one tracked insertion', () => {
+  const kernel = openDocument({
+    body: '<w:p><w:pPr><w:bidi/></w:pPr><w:r><w:rPr><w:rtl/></w:rPr><w:t>يوم</w:t></w:r></w:p>',
+    styles:
+      '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:rPr><w:sz w:val="22"/><w:szCs w:val="30"/></w:rPr></w:style>',
+  })
+  for (const [index, text] of [' ', 'م', ' ', 'A', 'B'].entries()) {
+    run(kernel, { type: 'text.insert', at: at(kernel, 0, 3 + index), text }, { intents: [{ tracked: true }] })
+  }
+  const spans = collectTextSpans((kernel.document.blocks[0] as ParagraphBlock).children)
+  expect(spans.map(({ text, format }) => [text, format.rightToLeft])).toEqual([
+    ['يوم', true],
+    [' م ', true],
+    ['AB', undefined],
+  ])
+  expect(kernel.document.revisions).toHaveLength(1)
+})
+
 test('a new clause is one change with the end that it brings, until somebody else writes there', () => {
   const kernel = openDocument(body('One.', 'Two.'))
   const tracked = { intents: [{ tracked: true }] }
