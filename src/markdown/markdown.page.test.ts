@@ -234,6 +234,13 @@ test.each([
   expect(xml.match(/(?<=w:anchor=")[^"]+/g)).toEqual([/(?<=<w:bookmarkStart[^>]*w:name=")[^"]+/.exec(xml)?.[0], 'no'])
 })
 
+test('in exported documents an equation on a line of its own is a paragraph, so that no program puts words beside it', async () => {
+  const { editor } = await open('so that\n$$\nx\n$$\nis left')
+  const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
+  const paragraphs = strFromU8(docx['word/document.xml']!).match(/<w:p[ >].*?<\/w:p>/g)!
+  expect(paragraphs.map((xml) => xml.replaceAll(/<[^>]+>/g, '').trim())).toEqual(['so that', 'x', 'is left'])
+})
+
 test('a word is replaced in hundreds of places, and hundreds of lines are moved in, as one step each', async () => {
   const source = '- tea\n'.repeat(150)
   const { content, find, press } = await open(source)

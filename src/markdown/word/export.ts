@@ -22,7 +22,7 @@ import type { ResourceResolver } from '../render/references'
 import { withCodeColors } from './code-colors'
 import { htmlPictureSize, htmlPictureType } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
-import { headingLevel, looseItem } from './styles'
+import { headingLevel, looseItem, tightItem } from './styles'
 import { pictureAddress } from './word-document'
 
 export interface MarkdownExportSettings extends ExportOptions {
@@ -126,6 +126,30 @@ const withTablesApart = (document: WordDocument): WordDocument => ({
   }),
 })
 
+const isEquationLine = (node: InlineNode) => node.type === 'math' && node.display === true
+const isBlank = (node: InlineNode) => node.type === 'break' || (node.type === 'text' && !node.text.trim())
+
+/** Other programs put an equation that has a line of its own between the words of its paragraph: it becomes one. */
+const withEquationsApart = (document: WordDocument): WordDocument => ({
+  ...document,
+  blocks: document.blocks.flatMap((block): WordBlock[] => {
+    if (block.type !== 'paragraph' || block.format.listType || !block.children.some(isEquationLine)) return [block]
+    const parts: InlineNode[][] = [[]]
+    for (const node of block.children) {
+      if (isEquationLine(node)) parts.push([node], [])
+      else if (parts.at(-1)!.length || !isBlank(node)) parts.at(-1)!.push(node)
+    }
+    const ended = parts.map((part) => part.slice(0, part.findLastIndex((node) => !isBlank(node)) + 1))
+    const lines = ended.filter((part) => part.length > 0)
+    return lines.map((children, index) => ({
+      ...block,
+      id: index ? `${block.id}-${index}` : block.id,
+      children,
+      format: { ...block.format, ...(index < lines.length - 1 && tightItem) },
+    }))
+  }),
+})
+
 /** The place in the document that a link leads to; nothing for other addresses. */
 function placeOf(node: InlineNode): string | undefined {
   if (node.type !== 'hyperlink' || !node.url?.startsWith('#')) return undefined
@@ -191,7 +215,7 @@ function withUsualPaper(document: WordDocument): WordDocument {
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
   const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
-  const readable = withCodeColors(withNamedPlaces(withTablesApart(withUsualPaper(document))))
+  const readable = withCodeColors(withNamedPlaces(withTablesApart(withEquationsApart(withUsualPaper(document)))))
   const complete = withColumnWidths(await withPictures(readable, settings))
   const controller = createWordEditorController({ document: complete, documentName })
   try {
