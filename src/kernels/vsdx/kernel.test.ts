@@ -445,6 +445,7 @@ test('a new line leaves the name beneath a device free where it can leave from a
   expect(startOf(200, true)).toMatchObject({ x: 100, y: 25 })
   expect(startOf(0)).toMatchObject({ x: 100, y: 25, width: 0 })
   expect(startOf(0, true)).toMatchObject({ x: 100, y: 25, width: 0 })
+  expect(startOf(-300, true)).toMatchObject({ x: 50, y: 0 })
 })
 
 test('a line comes to a device from above, though its words stand there beside the box that has no height', () => {

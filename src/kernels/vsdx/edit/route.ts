@@ -372,20 +372,26 @@ function fromOtherSides(
   const hasNoWay = isBlocked(way)
   const isTroubled = hasNoWay || isShared(way)
   if (!isTroubled && way.length !== 5 && !windsBetween(way)) return undefined
-  const ways = SIDES.flatMap((fromSide) =>
-    SIDES.flatMap((toSide) => {
-      const line = routeAt(fromSide, toSide)
-      const way = line ? cornersOf(line.path) : []
-      return line && !isBlocked(way) ? { line, way, length: wholeLength(way) } : []
-    }),
-  ).toSorted((a, b) => a.length - b.length)
-  const free = ways.filter((one) => !isShared(one.way))
-  if (isTroubled) return (free[0] ?? (hasNoWay ? ways[0] : undefined))?.line
+  const waysFrom = (mayBranch?: 'aside') =>
+    SIDES.flatMap((fromSide) =>
+      SIDES.flatMap((toSide) => {
+        const line = routeAt(fromSide, toSide, mayBranch)
+        const way = line ? cornersOf(line.path) : []
+        return line && !isBlocked(way) ? { line, way, length: wholeLength(way) } : []
+      }),
+    ).toSorted((a, b) => a.length - b.length)
   const { words } = boxesIn(around.others())
+  const isReadable = ({ way }: { readonly way: readonly Point[] }) => !words.some((box) => runsThrough(way, box))
+  const ways = waysFrom()
+  const free = ways.filter((one) => !isShared(one.way))
+  if (isTroubled) {
+    const [shortest = hasNoWay ? ways[0] : undefined] = free
+    if (!shortest || isReadable(shortest)) return shortest?.line
+    // Better beside another line than through a name.
+    return (waysFrom('aside').find((one) => isReadable(one) && !isShared(one.way)) ?? shortest).line
+  }
   const most = wholeLength(way) + 2 * FARTHEST_BESIDE
-  const plain = free.filter(
-    (one) => one.way.length < 5 && one.length < most && !words.some((box) => runsThrough(one.way, box)),
-  )
+  const plain = free.filter((one) => one.way.length < 5 && one.length < most && isReadable(one))
   const leavesAlike = ([start]: readonly Point[]) => start!.x === way[0]!.x && start!.y === way[0]!.y
   return (plain.find((one) => leavesAlike(one.way)) ?? plain[0])?.line
 }
