@@ -90,7 +90,7 @@ test('the parts of a drawing move together, shapes beside one another by themsel
   expect(others).toEqual([first, first])
 })
 
-test('what reaches over the side of its diagram stays beside the rest', () => {
+test('what reaches over the side of its diagram stays beside the rest, and turned shapes have room above', () => {
   const box = { kind: 'shape', shapeType: 'rect', y: 0, width: 60, height: 10 }
   const shapes = [
     { ...box, id: 'a', x: -30, rotation: 270 },
@@ -99,7 +99,7 @@ test('what reaches over the side of its diagram stays beside the rest', () => {
   const diagrams = [{ id: 'd', x: 5, y: 0, width: 100, height: 50, shapes }] as never
   const place = { row: 0, column: 0 }
   const drawing = { kind: 'office-drawing', version: 1, elements: [], diagrams } as const
-  const anchors = [{ offsetX: 0 }, { offsetX: 50 }].map((anchor) => ({ options: { anchor } }))
+  const anchors = [{ offsetX: 0, offsetY: 25 }, { offsetX: 50 }].map((anchor) => ({ options: { anchor } }))
   expect(pastedDrawingActions(drawing, 'Sheet1', place, () => place)).toMatchObject(anchors)
 })
 

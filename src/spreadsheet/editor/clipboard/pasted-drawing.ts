@@ -286,6 +286,13 @@ function chartActions(
   ]
 }
 
+/** What a turned shape covers. */
+function turnedBox({ x, y, width, height, rotation = 0 }: PastedElement): Box {
+  const [cos, sin] = [Math.cos, Math.sin].map((of) => Math.abs(of((rotation * Math.PI) / 180)))
+  const [across, down] = [width * cos! + height * sin!, width * sin! + height * cos!]
+  return { x: x + (width - across) / 2, y: y + (height - down) / 2, width: across, height: down }
+}
+
 /** What brings a drawing to the cell that is selected. */
 export function pastedDrawingActions(
   { source, elements, diagrams = [], charts = [] }: OfficeDrawingPayload,
@@ -300,8 +307,9 @@ export function pastedDrawingActions(
       : elementsOfPortableSmartArt(diagram, width, height).map((one) => ({ ...one, x: one.x + x, y: one.y + y }))
     return { elementsBelow, parts }
   })
-  // Turned labels may reach over the side of their diagram, and nothing can stand left of column A.
-  const boxes = [...elements, ...diagrams, ...illustrations.flatMap(({ parts }) => parts)]
+  // Labels may reach over the side of their diagram, and nothing can stand left of column A.
+  const parts = [...elements, ...illustrations.flatMap((one) => one.parts)]
+  const boxes = [...parts, ...diagrams, ...parts.map(turnedBox)]
   const left = Math.min(...boxes.map(({ x, width }) => Math.min(x, x + width)))
   const top = Math.min(...boxes.map(({ y, height }) => Math.min(y, y + height)))
   const bottom = Math.max(...boxes.map(({ y, height }) => Math.max(y, y + height)))
