@@ -16,8 +16,8 @@ export interface EpubSearchResult {
 
 export interface SearchBookOptions {
   readonly limit?: number
-  /** The chapter from which the search begins; those before it come last. */
-  readonly from?: number
+  /** Where the search begins; what stands before it comes last. */
+  readonly from?: Pick<EpubSearchResult, 'index' | 'fraction'>
   readonly signal?: AbortSignal
   /** After each chapter. */
   readonly onProgress?: (done: number, total: number) => void
@@ -30,16 +30,19 @@ const textOf = (nodes: readonly Text[]): string => nodes.map(({ data }) => data)
 export async function* searchEpubBook(
   book: EpubBook,
   query: string,
-  { limit = 500, from: start = 0, signal, onProgress }: SearchBookOptions = {},
+  { limit = 500, from: start = { index: 0, fraction: 0 }, signal, onProgress }: SearchBookOptions = {},
 ): AsyncGenerator<EpubSearchResult, void> {
   if (!query.trim()) return
   let count = 0
-  const chapters = [...book.spine.slice(start), ...book.spine.slice(0, start)]
+  // The first one comes again, for what stands before the place in it.
+  const chapters = [...book.spine.slice(start.index), ...book.spine.slice(0, start.index + 1)]
   for (const [done, item] of chapters.entries()) {
     throwIfEditorTaskAborted(signal)
     const text = textOf(collectTextNodes(loadChapterDocument(book, item).body))
-    const matches = searchFormatsText(text, query, Math.min(mostMatches, limit - count))
+    const matches = searchFormatsText(text, query, mostMatches)
     for (const [occurrence, { from, to }] of matches.entries()) {
+      const isBehind = from / text.length >= start.fraction
+      if (item.index === start.index && isBehind !== (done === 0)) continue
       yield {
         index: item.index,
         occurrence,

@@ -46,7 +46,7 @@ export function useBookSearch({ book, location, go, clearHit, report }: BookSear
     if (!words || !current) return
     Object.assign(state, { running: true, done: 0, total: current.spine.length })
     const found: EpubSearchResult[] = []
-    const show = () => (state.results = found.toSorted((one, other) => one.index - other.index))
+    const show = () => (state.results = found.toSorted((a, b) => a.index - b.index || a.occurrence - b.occurrence))
     const onProgress = (done: number, total: number) => {
       if (run.signal.aborted) return
       Object.assign(state, { done, total })
@@ -54,7 +54,7 @@ export function useBookSearch({ book, location, go, clearHit, report }: BookSear
     }
     try {
       // Of very frequent words only some are found: those that come next.
-      const options = { limit, from: location()?.index, signal: run.signal, onProgress }
+      const options = { limit, from: readFrom(), signal: run.signal, onProgress }
       for await (const result of searchEpubBook(current, words, options)) found.push(result)
       if (run.signal.aborted) return
       show()
@@ -66,14 +66,16 @@ export function useBookSearch({ book, location, go, clearHit, report }: BookSear
     }
   }
 
+  function readFrom() {
+    const { index = 0, chapterFraction = 0, pages = 1 } = location() ?? {}
+    // Letters aren't spread evenly over the pages of a chapter.
+    return { index, fraction: Math.max(0, chapterFraction - 2 / pages) }
+  }
   /** The match from which one goes on reading; after the last one, the first. */
   function nearest() {
-    const place = location()
-    if (!place) return 0
-    // Letters aren't spread evenly over the pages of a chapter.
-    const start = place.chapterFraction - 2 / place.pages
+    const place = readFrom()
     const isAhead = ({ index, fraction }: EpubSearchResult) =>
-      index > place.index || (index === place.index && fraction >= start)
+      index > place.index || (index === place.index && fraction >= place.fraction)
     return Math.max(0, state.results.findIndex(isAhead))
   }
 
