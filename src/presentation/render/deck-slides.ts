@@ -37,15 +37,18 @@ function languageOfElement(element: PptxElement): string | undefined {
   return cells.map(({ text }) => languageOfText(text)).reduce(commonEastAsianLanguage, undefined)
 }
 
+function languageOfSlide({ elements }: PptxSlide): string | undefined {
+  try {
+    return elements.map((element) => remembered(element, languageOfElement)).reduce(commonEastAsianLanguage, undefined)
+  } catch {
+    // A slide with unsound records says so where it is drawn; the others don't suffer from it.
+    return undefined
+  }
+}
+
 /** The East Asian language that the letters of a deck show, for ideographs of texts that name none. */
 const languageOfDeck = (slides: readonly PptxSlide[]): string | undefined =>
-  slides
-    .map((slide) =>
-      remembered(slide, ({ elements }) =>
-        elements.map((element) => remembered(element, languageOfElement)).reduce(commonEastAsianLanguage, undefined),
-      ),
-    )
-    .reduce(commonEastAsianLanguage, undefined)
+  slides.map((slide) => remembered(slide, languageOfSlide)).reduce(commonEastAsianLanguage, undefined)
 
 type Shown = Pick<PptxDocument, 'slides' | 'slideSize' | 'properties' | 'layouts'>
 
