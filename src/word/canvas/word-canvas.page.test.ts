@@ -1522,6 +1522,18 @@ test('a double click on a blank to fill in chooses it, not the word before', asy
   await expect.poll(texts).toEqual(['Signed Ann on 4 May'])
 })
 
+test('a double click on a number written on a line of underscores leaves the line, and one on the line the number', async () => {
+  const { host, texts } = await mountCanvas(paragraphs('114________'))
+  const press = (x: number) =>
+    userEvent.dblClick(host.querySelector('.qrn-kit-docx-word-inline--text')!, { position: { x, y: 8 } })
+  await press(4)
+  await userEvent.keyboard('115')
+  await expect.poll(texts).toEqual(['115________'])
+  await press(60)
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(texts).toEqual(['115'])
+})
+
 test('vertical text begins at the right margin, however little there is of it', async () => {
   const blank = createBlankDocument('')
   const sections = [{ ...blank.sections[0]!, textDirection: 'vertical-rl' as const }]
@@ -1590,23 +1602,25 @@ test('where two content controls touch, one writes in the one that is pressed, o
   await expect.poll(said).toEqual(['Ida', 'Eve'])
 })
 
-test('Tab and Enter leave the choice of a list as it is, and one writes right behind it', async () => {
+test('Tab and Enter leave the choice of a list and a text with formats as they are, and one writes right behind a list', async () => {
   const field = (id: string, text: string) =>
     ({ id, type: 'inlineGroup', contentControlId: id, children: createParagraph(id, text).children }) as const
   const choices = ['Noon', 'Night'].map((text) => ({ text, value: text }))
   const controls = [
     { id: 'time', type: 'dropDownList', choices },
     { id: 'name', type: 'text' },
+    { id: 'note', type: 'richText' },
   ].map((control) => ({ ...control, inlineNodeId: control.id, blockIds: ['a'] }))
-  const children = [field('time', 'Noon'), ...createParagraph('by', ' by ').children, field('name', 'Ida')]
+  const by = createParagraph('by', ' by ').children
+  const children = [field('time', 'Noon'), ...by, field('name', 'Ida'), field('note', ' again')]
   const blank = { ...createBlankDocument(''), contentControls: controls }
   const { caret, texts } = await mountCanvas([{ ...createParagraph('a'), children }], {}, blank)
   await caret('a', 0, 4)
-  await userEvent.keyboard('{Enter}{Tab}Eve{Tab}{Tab}Ann')
-  await expect.poll(texts).toEqual(['Noon by Ann'])
+  await userEvent.keyboard('{Enter}{Tab}Eve{Tab}{Tab}{Tab}Ann')
+  await expect.poll(texts).toEqual(['Noon by Ann again'])
   await caret('a', 4)
   await userEvent.keyboard('ish')
-  await expect.poll(texts).toEqual(['Noonish by Ann'])
+  await expect.poll(texts).toEqual(['Noonish by Ann again'])
 })
 
 test('the end of a text is shown where it is a picture, too', async () => {

@@ -25,7 +25,13 @@ import type { CanvasPorts, MathOperation } from '../canvas-props'
 import { elementOf } from '../mapping/inline-places'
 import { domPointToPosition } from '../mapping/dom-positions'
 import type { ChosenParagraph } from '../selection/chosen-paragraph'
-import { caretAt, type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
+import {
+  caretAt,
+  type DocumentRanges,
+  isCollapsed,
+  isSamePosition,
+  isTextSelection,
+} from '../selection/document-ranges'
 import type { DomSelection } from '../selection/dom-selection'
 import type { KeyboardNavigation } from '../selection/keyboard-navigation'
 import { selectionDeleteCommands, toggledInlineFormat } from '../selection/selection-edits'
@@ -225,10 +231,21 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     } else if (!shiftKey) typing.replaceSelection('\t')
   }
 
-  /** From a field that takes no tab to the next one: people fill them in one after the other. Answers whether there is one. */
+  /** Whether a field is selected as a whole, as it is once Tab has led there. */
+  function isFieldChosen(document: WordDocument, selection: WordSelection): boolean {
+    const field = isCollapsed(selection) ? undefined : fieldAround(document, selection)
+    return !!field && isSamePosition(field.anchor, selection.anchor) && isSamePosition(field.focus, selection.focus)
+  }
+
+  /**
+   * From a field that takes no tab, or that is to stay as it is, to the next one: people fill them in one after the other.
+   * Answers whether there is one.
+   */
   function leadsToField({ shiftKey }: KeyboardEvent, selection: WordSelection): boolean {
     const { document } = props
-    const isInField = document && (takesWordsOnly(document, selection) || ports.placeBehindCheckBox())
+    const isInField =
+      document &&
+      (takesWordsOnly(document, selection) || isFieldChosen(document, selection) || ports.placeBehindCheckBox())
     const field = isInField ? fieldBeside(document, selection, shiftKey ? -1 : 1) : undefined
     if (field) select({ kind: 'text', ...field })
     return field !== undefined

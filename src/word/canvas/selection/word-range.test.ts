@@ -6,6 +6,7 @@ test.each([
   ['Soup at 12.30 today', 10, 8, 14],
   ['我们今天下午在会议室讨论', 6, 4, 7],
   ['预算2027年，共3项', 6, 2, 7],
+  ['Name: ___Ida_____', 12, 9, 17],
 ])('jumps by words in "%s"', (text, from, back, forth) => {
   expect([previousWordBoundary(text, from), nextWordBoundary(text, from)]).toEqual([back, forth])
 })

@@ -34,11 +34,17 @@ export function wordRangeAt(text: string, offset: number): { readonly start: num
 
 /**
  * What a double click on a character means, or a key that goes by words: like browsers, they take numbers with their
- * points and words with their apostrophes.
+ * points and words with their apostrophes. A line of underscores to write on is no part of the word beside it.
  */
 export function pressedWordAt(text: string, offset: number): { readonly start: number; readonly end: number } {
   const part = wordRangeAt(text, offset)
-  return wholeWordAt(text, part.start) ?? part
+  const word = wholeWordAt(text, part.start) ?? part
+  for (const { index, 0: piece } of text.slice(word.start, word.end).matchAll(/_{3,}|.+?(?=_{3}|$)/gsu)) {
+    const start = word.start + index
+    const end = start + piece.length
+    if (offset < end || end === word.end) return { start, end }
+  }
+  return word
 }
 
 /** The blank to fill in that a character belongs to: underlined tabs or spaces, more than the one between two words. */
