@@ -210,7 +210,10 @@ export function useTextRegion(ports: TextRegionPorts) {
   onMounted(() => document.addEventListener('focusin', leave))
   onBeforeUnmount(() => document.removeEventListener('focusin', leave))
   return {
-    /** The text may have opened between two presses and not be drawn yet: the browser finds no word then. */
+    /**
+     * The text may have opened between two presses and not be drawn yet: the browser finds no word then. A third one means
+     * the paragraph.
+     */
     onDoubleClick({ detail }: MouseEvent) {
       const pressed = snapshot.value?.document
       // Until the press is over, the browser's own caret holds.

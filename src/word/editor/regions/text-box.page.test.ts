@@ -70,6 +70,10 @@ test('three quick presses take a paragraph of a text box, also while its letters
   const stage = document.querySelector('.qrn-kit-docx-office-editor__stage')!
   stage.dispatchEvent(new MouseEvent('click', { clientX, clientY, detail: 3, bubbles: true }))
   await expect.poll(() => getSelection()!.toString()).toBe('and out')
+  // Or on the text alone, whose word is still to be chosen.
+  await userEvent.keyboard('{End}')
+  pressed().dispatchEvent(new MouseEvent('click', { clientX, clientY, detail: 3, bubbles: true }))
+  await expect.poll(() => getSelection()!.toString()).toBe('and out')
   // A press on the frame itself would mean the box, and close its text.
   expect([...met].filter((name) => name.includes('shape-text'))).toEqual([])
 })
