@@ -1995,6 +1995,16 @@ test('merged cells keep what they show when their first column or row goes', () 
   expect(state.cells.C2).toMatchObject({ value: 'Title', style: { font: { bold: true } } })
 })
 
+test('a title above all columns stays one when a column is copied below it, unless words come into it', () => {
+  const workbook = workbookOf({ A1: 'Budget', A2: 'Item', C2: 'May', D2: 'June' })
+  const copied = (sourceRange: string) => {
+    change(workbook, { type: 'range.copy', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetRange: 'D1' })
+    return workbook.introduce().model.worksheets[0]!.merges
+  }
+  change(workbook, { type: 'range.merge', sheet, range: 'A1:F1' })
+  expect([copied('C1:C2'), copied('A1:A2')]).toEqual([['A1:F1'], []])
+})
+
 test('references turn with rows that become columns', () => {
   const workbook = workbookOf({ H10: 2, H11: 3, H12: '=H10*H11+$A$1' })
   const copy = {

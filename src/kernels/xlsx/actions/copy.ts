@@ -307,12 +307,30 @@ function copyArrays(context: ActionContext, from: Sheet, source: Area, to: Sheet
   }
 }
 
-/** Merges that lie wholly in the source stand in each repetition of it. */
+/**
+ * Merges that lie wholly in the source stand in each repetition of it. One that begins before the target, such as a title
+ * above all columns, stays as long as only blank cells come into it.
+ */
 function copyMerges(from: Sheet, source: Area, to: Sheet, target: Area): void {
   const inside = from.merges.filter((merge) => isInside(merge, source))
-  const kept = to.merges.filter((merge) => !intersection(merge, target))
-  if (!inside.length && kept.length === to.merges.length) return
-  to.merges = [...kept, ...repeated(inside, source, target)]
+  const copies = [...repeated(inside, source, target)]
+  const kept = to.merges.filter((merge) => {
+    const part = intersection(merge, target)
+    if (!part) return true
+    if (contains(target, merge.top, merge.left) || copies.some((copy) => intersection(copy, merge))) return false
+    return isBlank(to, part)
+  })
+  if (!copies.length && kept.length === to.merges.length) return
+  to.merges = [...kept, ...copies]
+}
+
+function isBlank({ cells }: Sheet, { top, left, bottom, right }: Area): boolean {
+  for (let row = top; row <= bottom; row++) {
+    for (let column = left; column <= right; column++) {
+      if (cells.value(row, column) !== null || cells.formula(row, column)) return false
+    }
+  }
+  return true
 }
 
 export function moved({ top, left, bottom, right }: Area, rows: number, columns: number): Area {

@@ -40,6 +40,19 @@ test.each([
   expect(contents('A1', 'A2', 'A3', 'A4', 'B3')).toEqual([1, 2, 3, null, '=A3*2'])
 })
 
+test('a merged heading beside copied rows goes on beside their copies', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  session.apply({ actions: [{ type: 'range.merge', sheet: 'sheet-1', range: 'C1:C3' }] })
+  await select('A1:Z1')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await select('A2')
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}')
+  await page.getByRole('menuitem', { name: 'Insert copied rows' }).click()
+  await expect.poll(() => contents('A2', 'C1', 'C2')).toEqual([1, 'x', null])
+  expect(session.getSnapshot().workbook.worksheets[0]!.merges).toEqual(['C1:C4'])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test.each([
   ['copied', 'c', '=A$2'],
   ['cut', 'x', null],

@@ -967,7 +967,15 @@ export function useGridClipboard(
       ]
     })
     const room = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
-    if (!(await workbook.run([room, ...copies]))) return
+    // A heading that the copied ones have part in, and that the new ones lie in, is one heading above all of them.
+    const merges = sheet.value.merges.flatMap((merge): SpreadsheetAction[] => {
+      const { start: first, end: last } = parseRangeAddress(merge)
+      const isThrough = first[axis] < index && last[axis] >= index
+      if (!isHere || !isThrough || first[axis] > end[axis] || last[axis] < start[axis]) return []
+      const widened = formatRangeAddress({ start: first, end: { ...last, [axis]: last[axis] + count } })
+      return [{ type: 'range.merge', sheet: sheetId, range: widened }]
+    })
+    if (!(await workbook.run([room, ...copies, ...merges]))) return
     const kept = { sheetId, range: moved(start[axis], end[axis]), isCut: false }
     source.value = isParted ? undefined : { ...kept, sheet: sheetOf(kept) }
     selectLines(axis, index, count)
