@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
-import { blockPlainText } from '@/word/model'
+import { blockPlainText, type DrawingNode, type ParagraphBlock } from '@/word/model'
 import { body } from '../document.fixture'
 import { createPackage } from '../package/new-package'
 import { run } from '../document.fixture'
@@ -115,4 +115,21 @@ test('titles and companies on cover pages become those of the document', () => {
     expect(kernel.document.blocks.map(blockPlainText)).toEqual(['Survey', 'Old'])
   })
   expect(titleOf(renamed)).toContain('<dc:title>Survey</dc:title>')
+})
+
+test('what is typed over a question in a text box is text, also where it is bound', () => {
+  const box =
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="2000000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
+    '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/>' +
+    `<wps:txbx><w:txbxContent>${control('Title?', '/a[1]', hint)}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>` +
+    '</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
+  const file = saved([box], '<a/>', [], (kernel) => {
+    const { id: drawingId, elements } = (kernel.document.blocks[0] as ParagraphBlock).children[0] as DrawingNode
+    const { id: elementId, textBlocks } = elements[0]!
+    const typed = JSON.parse(JSON.stringify(textBlocks).replaceAll('Title?', 'Spring')) as typeof textBlocks
+    const changes = { text: 'Spring', textBlocks: typed! }
+    run(kernel, { type: 'drawing.element.update', drawingId, elementId, changes })
+  })
+  expect(file.load('word/document.xml')).not.toContain('showingPlcHdr')
+  expect(file.load('customXml/item1.xml')).toBe('<a>Spring</a>')
 })

@@ -35,8 +35,14 @@ export function withTypedFacts(now: WordDocument, before: WordDocument): readonl
   const changed = changedControls(now, before)
   const known = new Map(before.contentControls.map((control) => [control.id, control]))
   return now.contentControls.map((control) => {
-    const { importedShowingPlaceholder: _, date, ...rest } = control
-    if (known.get(control.id) !== control || !changed.get(control.id)) return control
+    const { importedShowingPlaceholder: isAsking, date, ...rest } = control
+    const old = known.get(control.id)
+    // Commands that fill in a control, or ask for another text, say so themselves.
+    const saysSo =
+      old?.importedShowingPlaceholder !== isAsking ||
+      old?.placeholder !== control.placeholder ||
+      old?.date?.value !== date?.value
+    if (saysSo || !changed.get(control.id)) return control
     const { value: __, ...looks } = date ?? {}
     return { ...rest, ...(date && { date: looks }) }
   })
@@ -44,7 +50,8 @@ export function withTypedFacts(now: WordDocument, before: WordDocument): readonl
 
 /** Writes what was typed in bound controls to where they are bound. */
 export function writeBoundValues(save: SaveContext, document: WordDocument, original: WordDocument): void {
-  const bound = document.contentControls.filter(({ binding, type }) => binding?.xpath && TEXTUAL.has(type))
+  const controls = withTypedFacts(document, original)
+  const bound = controls.filter(({ binding, type }) => binding?.xpath && TEXTUAL.has(type))
   if (bound.length === 0) return
   const changed = changedControls(document, original)
   for (const control of bound) {
