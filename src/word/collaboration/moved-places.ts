@@ -186,6 +186,7 @@ function carryOut(
     if (firstId !== lastId) version.delete(lastId)
   }
   if (command.type === 'text.insert') version.get(command.at.blockId)?.splice(command.at.offset, 0, ...written)
+  else if (command.type === 'paragraph.insert' && !command.text) for (const id of createdBlockIds) version.set(id, [])
   else if (command.type === 'paragraph.split') {
     const rest = version.get(command.at.blockId)?.splice(command.at.offset)
     if (rest && createdBlockIds[0] !== undefined) version.set(createdBlockIds[0], rest)
@@ -417,20 +418,25 @@ export class MovedPlaces {
       : { ...transaction, intents }
   }
 
+  /** Whether a paragraph went with all of its letters and its end, so that its place leads into the next text. */
+  private isRemoved(blockId: string): boolean {
+    const letters = this.old.get(blockId)
+    if (!letters || this.standIns.has(blockId)) return false
+    if (letters.some((letter) => this.find(letter, blockId))) return false
+    const isOfOther = (letter: Letter) => [...this.old].some(([id, old]) => id !== blockId && old.includes(letter))
+    return this.now.get(blockId)?.some(isOfOther) !== false
+  }
+
   /**
    * What is written in a paragraph that somebody has removed with its end gets one of its own, instead of running into
    * the next text. Gives the change that makes it; a new paragraph begun there is one already.
    */
   private paragraphFor(intent: Intent, madeUpon: WordDocument, document: WordDocument): Intent | undefined {
     const { command } = intent
-    const { at } = placesOf(command)
-    if (!at) return undefined
-    const { blockId } = at
-    const letters = this.old.get(blockId)
-    if (!letters || this.standIns.has(blockId)) return undefined
-    if (letters.some((letter) => this.find(letter, blockId))) return undefined
-    const isOfOther = (letter: Letter) => [...this.old].some(([id, old]) => id !== blockId && old.includes(letter))
-    if (this.now.get(blockId)?.some(isOfOther) === false) return undefined
+    const beside = command.type === 'paragraph.insert' ? (command.before ?? command.after) : undefined
+    const blockId = beside ?? placesOf(command).at?.blockId
+    if (blockId === undefined) return undefined
+    if (beside === undefined ? !this.isRemoved(blockId) : findBlock(document, beside)) return undefined
     const siblings = siblingsOf(this.before.blocks, blockId)
     const place = siblings.findIndex(({ id }) => id === blockId)
     const start = siblings.slice(0, place).findLastIndex(({ type }) => type !== 'paragraph') + 1
@@ -445,6 +451,10 @@ export class MovedPlaces {
     const previous = siblings.slice(start, place).findLast((block) => isThere(block) && keepsText(block))
     const next = siblings.slice(start).find(isThere)
     if (!previous && !next) return undefined
+    if (command.type === 'paragraph.insert') {
+      const { before: _, after: __, ...rest } = command
+      return { ...intent, command: { ...rest, ...(previous ? { after: previous.id } : { before: next!.id }) } }
+    }
     const opening = resolveWriteCapabilities<DocxCommand>(
       previous
         ? { type: 'paragraph.split', at: { blockId: previous.id, offset: this.now.get(previous.id)!.length } }

@@ -221,24 +221,34 @@ test.each<[string, (at: (offset: number) => WordPosition) => readonly DocxComman
 
 type Places = (paragraph: number, offset: number) => WordPosition
 
-test.each<[string, (at: Places) => DocxCommand, number, string, readonly string[]]>([
+test.each<[string, (at: Places) => readonly DocxCommand[], number, string, readonly string[]]>([
   [
     'cuts',
-    (at) => ({ type: 'text.delete', range: { anchor: at(1, 0), focus: at(2, 0) } }),
+    (at) => [{ type: 'text.delete', range: { anchor: at(1, 0), focus: at(2, 0) } }],
     1,
     '\rOne\rTwo',
     ['Bags', 'One', 'Two', 'Boxes', ''],
   ],
   [
     'cuts with all before it',
-    (at) => ({ type: 'text.delete', range: { anchor: at(0, 0), focus: at(2, 0) } }),
+    (at) => [{ type: 'text.delete', range: { anchor: at(0, 0), focus: at(2, 0) } }],
     1,
     ' one',
     [' one', 'Boxes', ''],
   ],
   [
+    'cuts with all before it, and then the next one',
+    (at) => [
+      { type: 'text.delete', range: { anchor: at(0, 0), focus: at(2, 0) } },
+      { type: 'paragraph.delete', blockIds: [at(0, 0).blockId] },
+    ],
+    1,
+    ' one',
+    [' one', ''],
+  ],
+  [
     'joins, empty, to the one before it',
-    (at) => ({ type: 'paragraph.merge', firstBlockId: at(2, 0).blockId, secondBlockId: at(3, 0).blockId }),
+    (at) => [{ type: 'paragraph.merge', firstBlockId: at(2, 0).blockId, secondBlockId: at(3, 0).blockId }],
     3,
     'one',
     ['Bags', 'Bikes', 'Boxes', 'one'],
@@ -250,7 +260,7 @@ test.each<[string, (at: Places) => DocxCommand, number, string, readonly string[
   const at: Places = (paragraph, offset) => ({ blockId: paragraphs[paragraph]!.id, offset })
   const end = at(place, paragraphText(paragraphs[place]!).length)
   service.disconnect('bob')
-  ann!.controller.execute(remove(at))
+  for (const command of remove(at)) ann!.controller.execute(command)
   bob!.controller.execute({ type: 'selection.set', selection: { anchor: end, focus: end } })
   for (const key of keys) press(bob!.controller, key)
   await service.settle(ann!)
@@ -260,11 +270,11 @@ test.each<[string, (at: Places) => DocxCommand, number, string, readonly string[
     return [ann!, bob!].map(({ controller }) => paragraphsOf(controller.getDocument()).map(paragraphText))
   }
   expect(await textsNow()).toEqual([texts, texts])
-  ann!.controller.undo()
-  await textsNow()
-  while (bob!.controller.getSnapshot().history.canUndo) {
-    bob!.controller.undo()
-    await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    while (controller.getSnapshot().history.canUndo) {
+      controller.undo()
+      await service.settle(ann!, bob!)
+    }
   }
   const first = ['Bags', 'Bikes', 'Boxes', '']
   expect(await textsNow()).toEqual([first, first])
