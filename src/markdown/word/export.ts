@@ -252,6 +252,8 @@ async function writePdf(docx: Blob, settings: MarkdownExportSettings): Promise<B
   let app: App | undefined
   try {
     app = createApp({ render: () => h(component, { ...props, ref: exposed }) })
+    // Its gradients aren't those of documents that are open.
+    app.config.idPrefix = 'export'
     app.mount(host)
     const editor = docxContribution.adaptExposed(exposed.value, context)
     if (!editor?.export) throw new Error('The pages could not be made.')

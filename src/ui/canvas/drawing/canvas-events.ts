@@ -25,8 +25,6 @@ export interface DrawingCanvasProps {
   showConnectionPoints?: boolean
   /** The host has something to paste, whatever the system's clipboard says. */
   hasClipboardContent?: boolean
-  /** Begins the ids of gradients and clips; needed only where ids must be the same each time. */
-  markerIdPrefix?: string
 }
 
 export interface NewConnector extends Pick<

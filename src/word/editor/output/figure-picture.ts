@@ -38,6 +38,7 @@ export async function figurePicture(
       return () => h('div', { style }, h(WordBlocks, { blocks, widthPx }))
     }),
   )
+  app.config.idPrefix = 'figure'
   app.mount(place)
   try {
     await nextTick()

@@ -89,8 +89,9 @@ function rules(
     return {}
   const [upper, lower] = [above ?? below, below ?? above].map((border) => lineColor(border!))
   const hanging = 1.5 - Math.min(0, firstLineIndentPt)
+  // Browsers draw nothing of an image that is thinner than a pixel of the page, on dense screens neither.
   const width = (border: ParagraphBorder | undefined) =>
-    border ? px(drawnWidth(borderWidth(border) * PX_PER_PT)) : '0'
+    border ? px(Math.max(1, drawnWidth(borderWidth(border) * PX_PER_PT))) : '0'
   return {
     'border-image-source': `linear-gradient(${upper} 0 50%, ${lower} 50% 100%)`,
     'border-image-slice': 1,
