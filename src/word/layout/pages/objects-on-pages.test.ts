@@ -30,55 +30,46 @@ const table = (widthPx: number): TableBlock => ({
   })),
 })
 
+const picture = (widthPx: number, right: number, down: number) =>
+  ({
+    id: 'picture',
+    type: 'inlinePicture',
+    wrap: 'square',
+    widthPx,
+    heightPx: 40,
+    horizontalPosition: { relativeTo: 'column', offsetPx: right },
+    verticalPosition: { relativeTo: 'paragraph', offsetPx: down },
+  }) as InlineNode
+
+/** A line 20 pixels high, with objects that hang on it. */
+const lineOfText = (id: string, ...objects: InlineNode[]): WordBlock => {
+  const { children, ...rest } = createParagraph(id, 'Text')
+  const lineHeightRule = { rule: 'exact', pt: 15 } as const
+  return { ...rest, lineHeightRule, format: { spaceAfterPt: 0 }, children: [...objects, ...children] }
+}
+
+function pageOf(blocks: readonly WordBlock[]) {
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
+  return new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })[0]!
+}
+
 test.each([
   ['a narrow one stands beside it', 100, 80],
   ['a wide one stands below it as a whole', 250, 140],
 ])('a picture reaches the second row of the table below its paragraph: %s', (_, widthPx, height) => {
-  const picture = {
-    id: 'picture',
-    type: 'inlinePicture',
-    wrap: 'square',
-    widthPx: 100,
-    heightPx: 40,
-    horizontalPosition: { relativeTo: 'column', offsetPx: 160 },
-    verticalPosition: { relativeTo: 'paragraph', offsetPx: 40 },
-  } as InlineNode
-  const anchor = createParagraph('anchor', 'Text')
-  const lineHeightRule = { rule: 'exact', pt: 15 } as const
-  const blocks: WordBlock[] = [
-    { ...anchor, lineHeightRule, format: { spaceAfterPt: 0 }, children: [picture, ...anchor.children] },
-    table(widthPx),
-  ]
-  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
-  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
-  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
-  expect(page!.estimatedContentHeightPx).toBe(height)
+  const page = pageOf([lineOfText('anchor', picture(100, 160, 40)), table(widthPx)])
+  expect(page.estimatedContentHeightPx).toBe(height)
 })
 
 test('a wide table stands above a picture that hangs down from the paragraph before it', () => {
-  const picture = {
-    id: 'picture',
-    type: 'inlinePicture',
-    wrap: 'square',
-    widthPx: 260,
-    heightPx: 40,
-    horizontalPosition: { relativeTo: 'column', offsetPx: 0 },
-    verticalPosition: { relativeTo: 'paragraph', offsetPx: 100 },
-  } as InlineNode
-  const paragraph = (id: string, ...objects: InlineNode[]): WordBlock => {
-    const { children, ...rest } = createParagraph(id, 'Text')
-    const lineHeightRule = { rule: 'exact', pt: 15 } as const
-    return { ...rest, lineHeightRule, format: { spaceAfterPt: 0 }, children: [...objects, ...children] }
-  }
-  const blocks = [paragraph('anchor', picture), table(250), paragraph('above'), paragraph('below')]
-  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
-  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
-  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  const anchor = lineOfText('anchor', picture(260, 0, 100))
+  const page = pageOf([anchor, table(250), lineOfText('above'), lineOfText('below')])
   // The browser would lead the table below it if it hung from its paragraph.
-  const [anchor] = page!.blocks as ParagraphBlock[]
-  expect(anchor!.children[0]).toMatchObject({ verticalPosition: { relativeTo: 'page', offsetPx: 120 } })
-  const told = page!.blocks.map((block) => (block as LayoutPiece).__layoutPageExclusions?.length ?? 0)
-  expect([told, page!.estimatedContentHeightPx]).toEqual([[0, 0, 0, 1], 160])
+  const [shown] = page.blocks as ParagraphBlock[]
+  expect(shown!.children[0]).toMatchObject({ verticalPosition: { relativeTo: 'page', offsetPx: 120 } })
+  const told = page.blocks.map((block) => (block as LayoutPiece).__layoutPageExclusions?.length ?? 0)
+  expect([told, page.estimatedContentHeightPx]).toEqual([[0, 0, 0, 1], 160])
 })
 
 test('a picture keeps its place below a text box that lies on it', () => {
