@@ -161,6 +161,7 @@ test.for([
     move: { type: 'nudgeSelection', slideId: '256', elementIds: ['a'], dx: 300, dy: 0 },
     read: { type: 'slide.geometry.get', reference: '256' },
     grip: (page: Page) => page.getByRole('application').getByText('Harbour').first(),
+    panel: '.editor-thumbnail-preview',
   },
   {
     name: 'plan.vsdx',
@@ -169,14 +170,16 @@ test.for([
     move: { type: 'elements.move', pageId: 0, elementIds: ['shape-new-1'], dx: 300, dy: 0 },
     read: { type: 'elements.get', pageId: 0 },
     grip: (page: Page) => page.locator('.qrn-kit-vsdx-viewer__page:visible'),
+    panel: '.qrn-kit-vsdx-editor__stencil-content',
   },
 ])('$name: what a person drags stays with the pointer when an application moves it', async (format, { openPage }) => {
   const page = await openPage({ locale: 'en' })
   const buffer = Buffer.from(format.bytes())
   await page.locator('input[type=file]').first().setInputFiles({ name: format.name, mimeType: '', buffer })
   await expect.poll(() => runIn(page, format.add, true)).toBeDefined()
-  let [x, y] = [Number.NaN, Number.NaN]
   // On a slow machine panels still come and push the page aside.
+  await page.locator(format.panel).first().waitFor()
+  let [x, y] = [Number.NaN, Number.NaN]
   const staysInPlace = async () => {
     const last = [x, y]
     const box = (await format.grip(page).boundingBox())!
