@@ -1449,8 +1449,11 @@ test('what is typed beside a line that goes on below belongs to its last word, a
   await userEvent.click(paragraph, { position: { x: 1, y: height - 8 } })
   await userEvent.keyboard('Y')
   await expect.poll(texts).toEqual([expect.stringMatching(/ \w+X( \w+)* Y\w/)])
-  await userEvent.dblClick(paragraph, { position: { x: width - 1, y: 8 } })
-  await expect.poll(() => getSelection()!.toString()).toMatch(/^\w+X$/)
+  for (const x of [width - 1, width + 20]) {
+    await userEvent.click(paragraph, { position: { x: 1, y: 8 } })
+    await userEvent.dblClick(paragraph, { position: { x, y: 8 }, force: true })
+    await expect.poll(() => getSelection()!.toString()).toMatch(/^\w+X$/)
+  }
 })
 
 test('what is typed at the left of a line from right to left that goes on below belongs to its last word', async () => {

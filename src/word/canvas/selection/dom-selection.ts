@@ -34,9 +34,9 @@ export interface DomSelection {
   setDragging(dragging: boolean): void
   /**
    * The pointer was pressed where the browser selects nothing, or beside a line, where it puts the caret at the beginning
-   * of a paragraph. From here it selects.
+   * of a paragraph. From here it selects; from nowhere, where the press is the second of a double click and means a word.
    */
-  dragFrom(position: WordPosition, isBesideLine: boolean): void
+  dragFrom(position: WordPosition | undefined, isBesideLine?: boolean): void
   /** The pages are about to show this document, which may not be the latest. */
   beforeDrawing(document: WordDocument | undefined): void
   /** Puts the selection back whenever drawing the pages takes its place away. Returns what ends that. */
@@ -241,7 +241,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         this.write()
       })
     },
-    dragFrom(position, isBeside) {
+    dragFrom(position, isBeside = false) {
       pressed = position
       isBesideLine = isBeside
     },
