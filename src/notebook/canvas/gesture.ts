@@ -4,6 +4,7 @@ import {
   elementBounds,
   elementsBounds,
   getBrushPlugin,
+  growBox,
   type Guide,
   isConnectableShape,
   isConnector,
@@ -60,12 +61,15 @@ export function elementAt(page: NotebookPage, point: Point, tolerance: number): 
   )
 }
 
-/** The topmost shape there to which an arrow can go. */
-export const shapeAt = (page: NotebookPage, point: Point, except?: string): StrokeElement | undefined =>
-  visibleElements(page).findLast(
-    (element): element is StrokeElement =>
-      isConnectableShape(element) && element.id !== except && pointInRect(point, elementBounds(element)),
+/** The topmost shape to which an arrow can go there, or else one whose edge the point misses by no more than `reach`. */
+export function shapeAt(page: NotebookPage, point: Point, reach: number, except: string): StrokeElement | undefined {
+  const shapes = visibleElements(page).filter(
+    (element): element is StrokeElement => isConnectableShape(element) && element.id !== except,
   )
+  const within = (margin: number) =>
+    shapes.findLast((shape) => pointInRect(point, growBox(elementBounds(shape), margin)))
+  return within(0) ?? within(reach)
+}
 
 export const selectedElements = ({ page, selected }: Pick<NoteCanvasSettings, 'page' | 'selected'>) => {
   if (!selected.length) return []

@@ -65,6 +65,8 @@ const HOLD_TIME = 650
 const HOLD_REACH = 5
 /** Pixels that a finger may slip during a tap. */
 const TAP_REACH = 10
+/** Pixels by which an arrow's end may miss a shape. */
+const AIM = 10
 const ERASER_BUTTON = 32
 
 const isDrawing = (kind: string): kind is DrawingKind =>
@@ -310,7 +312,7 @@ export class InkInput {
       return
     }
     if (kind === 'connect') {
-      const target = shapeAt(settings.page, point, gesture.source!.id)
+      const target = shapeAt(settings.page, point, AIM / settings.zoom, gesture.source!.id)
       const end = target
         ? connectorAnchor(target, nearestConnectorSide(target, point))
         : snaps
