@@ -19,7 +19,14 @@ const TRAY_ROOM = 72
 export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly, isCompact }: ViewSettings) {
   const zoom = ref(1)
   const rotation = ref(0)
-  const options = ref({ snapGrid: false, alignGuides: true, fingerDraw: true, holdMenu: true })
+  const hasPen = ref(false)
+  const fingerChoice = ref<boolean>()
+  /** Until somebody decides, fingers draw where no pen does; beside one they move the page, and a resting hand is none. */
+  const fingerDraw = computed({
+    get: () => fingerChoice.value ?? !hasPen.value,
+    set: (draws) => (fingerChoice.value = draws),
+  })
+  const options = ref({ snapGrid: false, alignGuides: true, fingerDraw, holdMenu: true })
   const isBoard = computed(() => !!page.value && isInfiniteBoard(page.value))
   /** What a sheet was last fitted to, for as long as nobody zooms by hand. */
   let fitted: { readonly page: boolean; readonly width: boolean } | undefined
@@ -84,6 +91,7 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     zoom,
     rotation,
     options,
+    notePen: () => (hasPen.value = true),
     isBoard,
     fitNotebookZoom,
     showPage,
