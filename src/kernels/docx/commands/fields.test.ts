@@ -66,6 +66,8 @@ describe('fields', () => {
     run(kernel, { type: 'reference.insert', at: at(kernel, 0, 3), ...reference })
     run(kernel, caption(kernel, 0, 'First'))
     expect(texts(kernel)).toEqual(['OneFigure 2', 'Figure 1: First', 'two', 'Figure 2: Second'])
+    run(kernel, [{ type: 'paragraph.delete', blockIds: [ids(kernel)[1]!] }, { type: 'field.updateAll' }])
+    expect(texts(kernel)).toEqual(['OneFigure 1', 'two', 'Figure 1: Second'])
     const fieldId = fields(kernel).find(({ fieldType }) => fieldType === 'REF')!.id
     run(kernel, { type: 'reference.edit', fieldId, insertAs: 'pageNumber' })
     expect(texts(kernel)[0]).toBe('One1')

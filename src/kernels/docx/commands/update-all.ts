@@ -1,4 +1,4 @@
-import { collectGeneratedLists, type GeneratedList } from '@/word/model'
+import { collectGeneratedLists, type FieldNode, fieldTypeOf, type GeneratedList } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { updateAuthorities } from './authorities'
 import { bibliographies, updateBibliography } from './citations'
@@ -21,7 +21,10 @@ const UPDATES: Readonly<Record<GeneratedList['kind'], Update>> = {
 export const updateCommands = {
   'field.updateAll'(edit, { includeGeneratedLists, markDirty }) {
     edit.isTracked = false
-    updateFields(edit, () => true)
+    // Text that is repeated elsewhere has its new numbers first.
+    const repeatsText = (field: FieldNode) => fieldTypeOf(field) === 'REF'
+    updateFields(edit, (field) => !repeatsText(field))
+    updateFields(edit, repeatsText)
     if (includeGeneratedLists) {
       const own = new Set(bibliographies(edit).map((list) => list.id))
       for (const list of collectGeneratedLists(edit.document)) {
