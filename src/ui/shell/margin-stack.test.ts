@@ -15,7 +15,7 @@ const layout = (cards: MarginCard[], viewportHeight: number) =>
 
 test.each([
   ['cards that would overlap follow each other', [card('b', 110), card('a', 100)], 900, ['a 100', 'b 188']],
-  ['equal places go by id', [card('b', 100), card('a', 100)], 900, ['a 100', 'b 188']],
+  ['cards at one place stay in their order', [card('b', 100), card('a', 100)], 900, ['b 100', 'a 188']],
   [
     'the lowest card collapses first',
     [card('a', 10), card('b', 100), card('c', 190)],

@@ -29,14 +29,14 @@ export interface MarginStackOptions {
 
 /**
  * Stacks cards close to where they belong without letting them overlap. When they don't fit, the lowest ones that
- * nobody works on are collapsed first; then the whole stack moves up.
+ * nobody works on are collapsed first; then the whole stack moves up. Those that belong to one line stay in their order.
  */
 export function layoutMarginStack(
   cards: readonly MarginCard[],
   { viewportHeight, gap = 8, padding = 10, obstacles = [] }: MarginStackOptions,
 ): PlacedMarginCard[] {
   const limit = Math.max(padding, viewportHeight - padding)
-  const sorted = cards.toSorted((a, b) => a.desiredTop - b.desiredTop || a.id.localeCompare(b.id))
+  const sorted = cards.toSorted((a, b) => a.desiredTop - b.desiredTop)
   const collapsed = new Set(sorted.filter((card) => card.forceCollapsed))
   const inOrder = obstacles.toSorted((a, b) => a.top - b.top)
 

@@ -14,10 +14,11 @@ describe('cards of comments beside the pages', () => {
     ['stays inside the window', [], 1200, 1400, 1102],
     ['stands among balloons where there is room for one column', [box(908, 0, 300, 600)], 900, 1300, 908],
     ['gives way to balloons on its left side', [box(908, 0, 200, 600)], 900, 1130, 614],
+    ['reaches into the margin of the page instead', [box(908, 0, 200, 600)], 900, 1130, 832, 830],
     ['stands beyond balloons where there is room', [box(908, 0, 250, 600)], 900, 1600, 1166],
     ['gives way to balloons on its right side', [box(20, 0, 200, 600)], 60, 700, 228],
-  ])('%s', (_name, areas, pageRight, width, left) => {
-    expect(commentCardLeft(pageRight, areas, width, 286)).toBe(left)
+  ])('%s', (_name, areas, pageRight, width, left, free = pageRight) => {
+    expect(commentCardLeft(pageRight, areas, width, 286, free)).toBe(left)
   })
 
   test.each([

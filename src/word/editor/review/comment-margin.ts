@@ -24,13 +24,14 @@ export function cardWidthFor(width: number): number {
 
 /**
  * Beside the page: beyond its bars and balloons of changes where there is room, else among the balloons, which cards give
- * way to by their height.
+ * way to by their height. A card may reach into the page as far as `free`, where nothing is written.
  */
 export function commentCardLeft(
   pageRight: number,
   areas: readonly MarginBox[],
   containerWidth: number,
   width: number,
+  free = pageRight,
 ): number {
   const last = containerWidth - width - END
   const start = Math.max(GAP, Math.min(pageRight + GAP, last))
@@ -41,7 +42,7 @@ export function commentCardLeft(
   if (start + width + GAP <= left || start >= right + GAP) return start
   // On the other side it would cover the text.
   if (right + GAP <= last) return right + GAP
-  if (start >= pageRight) return start
+  if (start >= free) return start
   return left - GAP - width >= GAP ? left - GAP - width : start
 }
 

@@ -2,6 +2,7 @@ import {
   createBlankDocument,
   type InlineNode,
   type ParagraphBlock,
+  type TableBlock,
   type WordBlock,
   type WordDocument,
   type WordRevision,
@@ -45,7 +46,7 @@ const paragraph: ParagraphBlock = {
     text(' end'),
   ],
 }
-const documentOf = (block: ParagraphBlock): WordDocument => ({ ...createBlankDocument('a'), blocks: [block] })
+const documentOf = (block: WordBlock): WordDocument => ({ ...createBlankDocument('a'), blocks: [block] })
 
 test('tracked changes say their text and where they stand', () => {
   expect([...describeRevisions(documentOf(paragraph), (key) => key)]).toEqual([
@@ -112,7 +113,7 @@ test('a new clause is named by its text, a mere paragraph end by what it did', (
 
 test('changes outside of the text stand where they are read: headers first, notes at their mark, rows at their text', () => {
   const marked = (id: string) => ({ text: id, revision: { id, type: 'insert' as const } })
-  const table: WordBlock = {
+  const table: TableBlock = {
     id: 't',
     type: 'table',
     columns: [],
@@ -161,6 +162,9 @@ test('changes outside of the text stand where they are read: headers first, note
   // What went with the row is said by it.
   const one = JSON.parse(JSON.stringify(whole).replaceAll('"in row"', '"row"')) as WordDocument
   expect(describeRevisions(one, (key) => key).get('row')).toBe('One | two')
+  const [row] = table.rows
+  const struck = { ...row!, revision: { id: 'row', type: 'insert' as const }, cells: row!.cells.slice(1) }
+  expect(describeRevisions(documentOf({ ...table, rows: [struck] }), (key) => key).get('row')).toBe('two')
 })
 
 test('a style and the letters that it changed are one choice', () => {

@@ -68,6 +68,8 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   }
   /** What somebody inserted and somebody else deleted since. */
   const struckTexts = new Map<string, string>()
+  const addStruck = (id: string, text: string, gap = '') =>
+    struckTexts.set(id, [struckTexts.get(id), text].filter(Boolean).join(gap))
   const names = new Map<string, Set<string>>()
   const addName = (id: string, key: TextKey | undefined) => {
     if (key) names.set(id, (names.get(id) ?? new Set()).add(translate(key)))
@@ -121,7 +123,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
         if (changeType !== 'format') {
           const words = wordsOf(children)
           add(revisionId, words, place)
-          if (!words) struckTexts.set(revisionId, (struckTexts.get(revisionId) ?? '') + wordsOf(children, true))
+          if (!words) addStruck(revisionId, wordsOf(children, true))
           walkNodes(children, (one) => addName(revisionId, nameOf(one)))
         } else {
           addFormat(revisionId, describeText(children, previousChildren), describeText(previousChildren, children))
@@ -144,8 +146,12 @@ export function describeRevisions(document: WordDocument, translate: Translate):
             for (const { id, type } of changes) {
               if (said.includes(id)) continue
               // The text of a deleted row is marked as well.
-              const words = paragraphsOf(cell).map(({ children }) => wordsOf(children, type === 'delete'))
-              add(id, words.join(' '), cell)
+              const words = (withDeleted: boolean) =>
+                paragraphsOf(cell)
+                  .map(({ children }) => wordsOf(children, withDeleted))
+                  .join(' ')
+              add(id, words(type === 'delete'), cell)
+              addStruck(id, words(true), SEPARATOR)
               addName(id, 'docx.tabs.table')
             }
             said.push(...changes.map(({ id }) => id))
