@@ -53,15 +53,30 @@ function writeWrap({ wrap, wrapText = 'bothSides', wrapPolygon }: ObjectPlacemen
   return `<${name} wrapText="${wrapText}"><wp:wrapPolygon edited="0">${polygon}</wp:wrapPolygon></${name}>`
 }
 
+/** Markup as it was read, with a name declared that the text around it may not know. What was saved before does so already. */
+const withDeclared = (xml: string, prefix: string): string =>
+  xml
+    .replaceAll(new RegExp(`\\sxmlns:${prefix}=(["']).*?\\1`, 'g'), '')
+    .replace(/^<[^\s>]+/, `$&${declaredPrefixes(prefix)}`)
+
+/** A place that the file gives as a share of the page, as long as nobody moved the object. */
+function placeAsShare(way: 'H' | 'V', node: ObjectLike, source: SourceNode | undefined): string | undefined {
+  const before = source?.node as Partial<ObjectLike> | undefined
+  const name = way === 'H' ? 'horizontalPosition' : 'verticalPosition'
+  if (!source || !before?.[name] || !saysTheSame(before[name], node[name])) return undefined
+  const frame = source.xml.slice(0, source.xml.indexOf('<a:graphic'))
+  const choice = `<mc:AlternateContent(?:\\s[^>]*)?>\\s*<mc:Choice\\b[^>]*>\\s*<wp:position${way}\\b`
+  const [found] = new RegExp(`${choice}.*?</mc:AlternateContent>`, 's').exec(frame) ?? []
+  return found?.includes('<wp14:pctPos') ? withDeclared(found, 'wp14') : undefined
+}
+
 /** What the file says of sizes as shares of the page, for a size that nobody changed. */
 function pageShares({ widthPx, heightPx }: ObjectLike, source: SourceNode | undefined): string {
   const before = source?.node as Partial<ObjectLike> | undefined
   const frame = source?.xml.slice(source.xml.lastIndexOf('</a:graphic>')) ?? ''
   const share = (side: 'H' | 'V', isSame: boolean) => {
     const [element] = (isSame && new RegExp(`<wp14:sizeRel${side}\\b.*?</wp14:sizeRel${side}>`, 's').exec(frame)) || []
-    // What was saved before declares it already.
-    const bare = element?.replaceAll(/\sxmlns:wp14=(["']).*?\1/g, '')
-    return bare?.replace(/^<[^\s>]+/, `$&${declaredPrefixes('wp14')}`) ?? ''
+    return element ? withDeclared(element, 'wp14') : ''
   }
   return share('H', before?.widthPx === widthPx) + share('V', before?.heightPx === heightPx)
 }
@@ -99,8 +114,8 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, source:
   }
   return (
     `<wp:anchor${attributes(flags)}><wp:simplePos x="0" y="0"/>` +
-    writePosition('positionH', node.horizontalPosition, 'column') +
-    writePosition('positionV', node.verticalPosition, 'paragraph') +
+    (placeAsShare('H', node, source) ?? writePosition('positionH', node.horizontalPosition, 'column')) +
+    (placeAsShare('V', node, source) ?? writePosition('positionV', node.verticalPosition, 'paragraph')) +
     `${extent}${writeWrap(node)}${facts}${graphic}${pageShares(node, source)}</wp:anchor>`
   )
 }

@@ -7,24 +7,36 @@ import { WordKernel } from '../word-kernel'
 const section = '<w:sectPr><w:pgSz w:w="15000" w:h="12000"/></w:sectPr>'
 const size = (way: 'H' | 'V', name: string) =>
   `<wp14:sizeRel${way} relativeFrom="page"><wp14:${name}>50%</wp14:${name}></wp14:sizeRel${way}>`
+const place = (way: 'H' | 'V') => {
+  const at = (content: string) => `<wp:position${way} relativeFrom="page">${content}</wp:position${way}>`
+  const share = at(`<wp14:pctPos${way}Offset>45500</wp14:pctPos${way}Offset>`)
+  const worked = at('<wp:posOffset>952500</wp:posOffset>')
+  return (
+    `<mc:AlternateContent><mc:Choice Requires="wp14">${share}</mc:Choice><mc:Fallback>${worked}</mc:Fallback>` +
+    '</mc:AlternateContent>'
+  )
+}
 const box =
   '<w:p><w:r><w:drawing><wp:anchor xmlns:wp14="http://schemas.microsoft.com/office/word/2010/wordprocessingDrawing">' +
-  '<wp:extent cx="900000" cy="900000"/><wp:wrapNone/><wp:docPr id="1" name="Box"/><a:graphic>' +
+  `${place('H')}${place('V')}<wp:extent cx="900000" cy="900000"/><wp:wrapNone/>` +
+  '<wp:docPr id="1" name="Box"/><a:graphic>' +
   '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
   `<wps:spPr/><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>${size('H', 'pctWidth')}${size('V', 'pctHeight')}` +
   '</wp:anchor></w:drawing></w:r></w:p>'
 const drawingOf = ({ blocks }: WordDocument) => (blocks[0] as ParagraphBlock).children[0] as DrawingNode
 
-test.each<[name: string, format: DocxCommand<'drawing.format'>['format'], left: string]>([
-  ['both when only the place changes', { verticalPosition: { relativeTo: 'page', offsetPx: 9 } }, 'HV'],
-  ['the height when somebody sets the width', { widthPx: 300 }, 'V'],
-])('a drawing keeps its size as a share of the page: %s', (_, format, left) => {
+test.each<[name: string, format: DocxCommand<'drawing.format'>['format'], sizes: string, places: string]>([
+  ['both sizes when only the height changes', { verticalPosition: { relativeTo: 'page', offsetPx: 9 } }, 'HV', 'H'],
+  ['its place when somebody sets the width', { widthPx: 300 }, 'V', 'HV'],
+])('a drawing keeps what it has as a share of the page: %s', (_, format, sizes, places) => {
   const kernel = openDocument(box + section)
   expect(drawingOf(kernel.document)).toMatchObject({ widthPx: 500, heightPx: 400 })
   run(kernel, { type: 'drawing.format', drawingId: drawingOf(kernel.document).id, format })
   const bytes = kernel.save()
   const text = new OpenXmlPackage(bytes).load('word/document.xml')!
-  expect([...text.matchAll(/<wp14:sizeRel(\w)/g)].map(([, way]) => way).join('')).toBe(left)
+  const ways = (name: string) =>
+    [...text.matchAll(new RegExp(`<wp14:${name}(\\w)`, 'g'))].map(([, way]) => way).join('')
+  expect([ways('sizeRel'), ways('pctPos')]).toEqual([sizes, places])
   const again = new WordKernel()
   again.open(bytes)
   expect(drawingOf(again.document)).toMatchObject({ heightPx: 400, widthPx: 500, ...format })
