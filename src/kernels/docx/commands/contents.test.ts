@@ -194,7 +194,7 @@ test.each<[name: string, insert: DocxCommand]>([
   ['an index', { type: 'index.insert' }],
   ['an index in columns', { type: 'index.insert', columns: 2 }],
   ['tables of authorities', { type: 'authorities.insert' }],
-])('what is written behind %s stays when the list is made anew', (_name, command) => {
+])('what is written behind and above %s stays when the list is made anew', (_name, command) => {
   const end = '<w:p><w:pPr><w:sectPr><w:pgNumType w:start="5"/></w:sectPr></w:pPr></w:p>'
   for (const body of [heading(1, 'H0'), `${heading(1, 'H0')}${end}${heading(1, 'Later')}`]) {
     const kernel = openDocument({ styles, body })
@@ -204,11 +204,16 @@ test.each<[name: string, insert: DocxCommand]>([
     run(kernel, [
       { type: 'text.insert', at, text: 'Written on' },
       { type: 'paragraph.split', at: { blockId: at.blockId, offset: 10 } } as DocxCommand,
+    ])
+    const top = { blockId: collectGeneratedLists(kernel.document)[0]!.blockIds[0]!, offset: 0 }
+    run(kernel, [
+      { type: 'paragraph.split', at: top },
+      { type: 'text.insert', at: top, text: 'Its title' },
       { type: 'field.updateAll', includeGeneratedLists: true },
     ])
     const again = reopened(kernel)
     run(again, { type: 'field.updateAll', includeGeneratedLists: true })
-    expect(texts(again)).toContain('Written on')
+    expect(texts(again)).toEqual(expect.arrayContaining(['Its title', 'Written on']))
     // Other programs write the entries anew, and what a section says with them.
     const entries = again.document.blocks.flatMap((block, index) =>
       block.type === 'paragraph' && block.generatedList ? [again.document.blocks[index + 1]!.type] : [],

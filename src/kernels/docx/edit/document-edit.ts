@@ -868,15 +868,20 @@ export class DocumentEdit {
   splitParagraph(at: WordPosition): ParagraphBlock {
     const paragraph = this.editable(at)
     const stretch = at.breaks === undefined ? undefined : stretchBetweenBreaks(paragraph.children, at)
-    const [left, right] = stretch
-      ? [paragraph.children.slice(0, stretch.to), paragraph.children.slice(stretch.to)]
-      : keepControlWhole(splitInlines(paragraph.children, at.offset))
+    // A line made above a generated list is none of its entries, which the next update replaces.
+    const isAboveList = !stretch && at.offset === 0 && this.opensGeneratedList(paragraph)
+    const cutAt = isAboveList ? paragraph.children.findIndex(opensField) : stretch?.to
+    const [left, right] =
+      cutAt === undefined
+        ? keepControlWhole(splitInlines(paragraph.children, at.offset))
+        : [paragraph.children.slice(0, cutAt), paragraph.children.slice(cutAt)]
     const isAtEnd = right.length === 0 || inlineLength(right) === 0
     const { markRevision, markFormatRevision: ______, generatedListEnd, sectionBreakCarrier: _, ...kept } = paragraph
     // What others know the text by goes with it.
     const movesAll = !isAtEnd && inlineLength(left) === 0
     const { sourceAnchors, ...rest } = kept
-    const first = movesAll ? rest : kept
+    const { generatedList: _______, ...ordinary } = rest
+    const first = isAboveList ? ordinary : movesAll ? rest : kept
     const id = this.ids.paragraph()
     const behind = () => (closesGeneratedList(paragraph) ? createParagraph(id) : this.following(paragraph))
     const next = isAtEnd ? behind() : paragraph
@@ -906,6 +911,13 @@ export class DocumentEdit {
     this.moveControls(second, id)
     this.select(id, 0)
     return this.paragraph(id)
+  }
+
+  private opensGeneratedList({ id, generatedList, children }: ParagraphBlock): boolean {
+    if (!generatedList || !children.some(opensField)) return false
+    const list = this.listOf(id)
+    const before = list[list.findIndex((block) => block.id === id) - 1]
+    return before?.type !== 'paragraph' || before.generatedList?.id !== generatedList.id
   }
 
   /** What a paragraph begins with that is started at the end of another. */
@@ -1297,6 +1309,9 @@ function withoutOutline(paragraph: ParagraphBlock): ParagraphBlock {
 }
 
 /** Whether the field of a generated list ends in a paragraph: what is written behind it is no part of the list. */
+const opensField = (node: InlineNode): boolean =>
+  node.type === 'field' || (node as MarkerNode).fieldCharType === 'begin'
+
 const closesGeneratedList = ({ generatedList, children }: ParagraphBlock): boolean =>
   generatedList !== undefined &&
   children.some(
