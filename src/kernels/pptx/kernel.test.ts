@@ -1953,6 +1953,26 @@ test('texts go to the places of another layout with the look that they were give
   expect(title()).toEqual({ ...chosen, color: '#000000' })
 })
 
+test('a bullet that was moved nearer to its words stays there in another layout', () => {
+  const deck = Deck.create().saved()
+  const layoutOf = (wanted: string) => deck.model.layouts!.find(({ type }) => type === wanted)!.id
+  const { id: slideId } = deck.model.slides[0]!
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('obj') })
+  const { id: elementId } = deck.model.slides[0]!.elements[1]!
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Harbour' },
+    { type: 'updateParagraphStyle', slideId, elementIds: [elementId], indent: -8 },
+  )
+  const place = () => {
+    const element = deck.model.slides[0]!.elements.find(({ id }) => id === elementId) as PptxTextElement
+    const { marginLeft = 0, indent = 0 } = element.paragraphs[0]!
+    return [marginLeft, indent]
+  }
+  const before = place()
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('title') })
+  expect(place()).toEqual(before)
+})
+
 test('a new bullet has the size and font of its text, whatever the master has for bullets that nobody sees', () => {
   const unseen = '<a:buSzPct val="25000"/><a:buFont typeface="Wingdings"/><a:buNone/>'
   const deck = Deck.create().rewritten({

@@ -10,6 +10,9 @@ const SHAPE =
 /** What it says of the text, rather than what the text says. */
 const TEXT = /^(?!(?:runs|endRunStyle|anchors|level|themeRefs|own|text|fieldType|fieldId|math|language|hyperlink.*)$)/
 
+/** A bullet stands where both together say: one of its own and one of another place would mix up the levels of a list. */
+const INDENTS = ['marginLeft', 'indent']
+
 /** The record with what its new place says, but for what it was given itself. */
 function passedOn<T extends object>(
   record: T,
@@ -19,11 +22,11 @@ function passedOn<T extends object>(
   look = TEXT,
 ): T {
   const [{ own = [], ...given }, before, after] = [record as Fields & Inheriting, old as Fields, next as Fields]
+  const isInherited = (name: string) => !own.includes(name) && isEqual(given[name], before[name])
   const names = [...new Set([...Object.keys(old), ...Object.keys(next)])].filter(
     (name) =>
       look.test(name) &&
-      !own.includes(name) &&
-      isEqual(given[name], before[name]) &&
+      (INDENTS.includes(name) ? INDENTS.every(isInherited) : isInherited(name)) &&
       !isEqual(before[name], after[name]),
   )
   if (names.length === 0) return record

@@ -226,6 +226,26 @@ test('a text that stands where its own layout has it, stands where the layout he
   expect(text).toMatchObject({ x, y })
 })
 
+test('a text that keeps its look stays below the line that its layout has above it, also on narrower slides', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts, slideSize } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'obj')!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const { id: elementId, x, y } = source.peekDocument().slides[0]!.elements[1]!
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Ships' },
+    ...[1, 0].map((by) => ({
+      ...({ type: 'updateElementGeometry', slideId } as const),
+      elements: [{ elementId, x: x + by, y }],
+    })),
+  ])
+  applyEditorActions(target, [{ type: 'updateSlideSize', width: slideSize.width * 0.75, height: slideSize.height }])
+  const found = source.peekDocument()
+  applyEditorActions(target, adoptingActions(foreignSlides(found, [found.slides[0]!]), 'source', target, 1).actions)
+  expect(target.peekDocument().slides[1]!.elements[1]).toMatchObject({ y })
+})
+
 test.each(['source', 'destination'] as const)('the title of an upright slide (%s) stays above its texts', (look) => {
   const [source, target] = [session(), session()]
   const [{ id: slideId, elements } = { id: '', elements: [] }] = source.peekDocument().slides

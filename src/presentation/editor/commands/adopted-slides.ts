@@ -65,12 +65,17 @@ function sharedPart(one: Box, other: Box): number {
 }
 
 /**
- * Titles that were only nudged or widened stand where this presentation has its titles, and so do the texts that stand
- * where their own layout has them, though their slide says it once more.
+ * Texts that stand where their own layout has them go with what is around them there, though their slide says it once more.
+ * In the look here, titles that were only nudged or widened stand where this presentation has its titles.
  */
-function withTextsInPlace(slide: PptxForeignSlide, places: readonly PptxElement[] = []): PptxForeignSlide {
+function withTextsInPlace(
+  slide: PptxForeignSlide,
+  look: SlideLook,
+  places: readonly PptxElement[] = [],
+): PptxForeignSlide {
   const isInPlace = (element: PptxElement): boolean => {
-    if (isHeading(element)) return places.some((one) => isHeading(one) && sharedPart(element, one) > 0.5)
+    if (look === 'destination' && isHeading(element))
+      return places.some((one) => isHeading(one) && sharedPart(element, one) > 0.5)
     const { type, idx } = element.placeholder ?? {}
     return places.some(
       (one) => one.placeholder?.type === type && one.placeholder?.idx === idx && sharedPart(element, one) > 0.98,
@@ -511,11 +516,7 @@ export function adoptingActions(
   const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
   const placesOf = ({ layoutId }: PptxSlide) => foreign.layouts?.find(({ id }) => id === layoutId)?.elements
   const placed = foreign.slides.map((slide) =>
-    isTurned
-      ? withAllPlaces(slide, look, foreign)
-      : look === 'source'
-        ? slide
-        : withTextsInPlace(slide, placesOf(slide)),
+    isTurned ? withAllPlaces(slide, look, foreign) : withTextsInPlace(slide, look, placesOf(slide)),
   )
   const left = foreign.layouts?.map((layout) => ({ ...layout, id: foreignId(layout.id) }))
   // Without masters, slides would stand on the theme's ground.

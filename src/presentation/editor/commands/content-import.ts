@@ -61,20 +61,28 @@ export function useContentImport(
       session?.dispose()
     }
   }
-  const place = () => JSON.stringify([selection.slideIds.value, selection.record.value])
+  const place = () => ({
+    chosen: JSON.stringify([selection.slideIds.value, selection.record.value]),
+    behind: selection.slideIds.value.at(-1),
+  })
   /** Answers the ids that the slides have here, or nothing if they didn't come. */
   async function adopt(
     foreign: ForeignSlides,
     look: SlideLook,
     {
       index,
-      chosenPlace = place(),
+      asked = place(),
       isCurrent,
-    }: { readonly index?: number | undefined; readonly chosenPlace?: string; isCurrent(): boolean },
+    }: { readonly index?: number | undefined; readonly asked?: ReturnType<typeof place>; isCurrent(): boolean },
   ): Promise<readonly string[] | undefined> {
     const { value: session } = deck.session
     if (!session) return undefined
-    const planned = () => adoptingActions(foreign, look, session, index ?? selection.afterSlides.value)
+    const planned = () => {
+      // They belong where they were asked for, though somebody may look at another slide by now.
+      const before = session.peekDocument().slides.findIndex(({ id }) => id === asked.behind)
+      const next = before < 0 ? selection.afterSlides.value : before + 1
+      return adoptingActions(foreign, look, session, index ?? next)
+    }
     if (look === 'destination') {
       // They are measured as they were, and as they will be.
       const elements = [...foreign.slides, ...planned().slides].flatMap((slide) => slide.elements)
@@ -83,7 +91,7 @@ export function useContentImport(
     }
     const { actions, slideIds } = planned()
     // Who went on to something else meanwhile stays there.
-    const isWaiting = place() === chosenPlace
+    const isWaiting = place().chosen === asked.chosen
     if (!deck.run(actions)) return undefined
     if (isWaiting) selection.selectSlides(slideIds)
     return slideIds
@@ -100,7 +108,7 @@ export function useContentImport(
     look,
     async reuseSlides(file, look, { slideIndexes, index, signal } = {}) {
       let added: readonly string[] = []
-      const chosenPlace = place()
+      const asked = place()
       const use = async (other: PptxDocument, session: PptxKernelSession, isCurrent: () => boolean) => {
         const chosen = slideIndexes ? slideIndexes.flatMap((at) => other.slides[at] ?? []) : other.slides
         const { records, problem, pictured } = portableRecords(chosen, session)
@@ -111,7 +119,7 @@ export function useContentImport(
           signal?.throwIfAborted()
           return isCurrent()
         }
-        added = (await adopt(foreign, look, { index, chosenPlace, isCurrent: isWanted })) ?? []
+        added = (await adopt(foreign, look, { index, asked, isCurrent: isWanted })) ?? []
         if (added.length > 0 && pictured.length > 0) onPictured()
       }
       isBusy.value = true
