@@ -117,6 +117,26 @@ test('what a menu opened keeps the keyboard, also when the pointer then leaves t
   opened.remove()
 })
 
+test('a submenu at the left stays open for a pointer that gets there in one move', async () => {
+  const items = [{ id: 'size', label: 'Size', children: sizes }]
+  const menu = mount(UiDropdown, {
+    props: { items, label: 'Format', variant: 'context-menu' },
+    attrs: { style: 'position: fixed; top: 0; right: 0' },
+    attachTo: document.body,
+  })
+  await userEvent.click(menu.get('button').element)
+  await menuShown()
+  await userEvent.click(open()!.querySelector(ITEM)!)
+  const last = () => [...document.querySelectorAll(ITEM)].at(-1)!
+  await vi.waitFor(() => expect(last().textContent).toContain('12'))
+  const item = last()
+  expect(item.getBoundingClientRect().right).toBeLessThan(open()!.getBoundingClientRect().left)
+  await userEvent.hover(item)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await userEvent.click(item)
+  expect(menu.emitted('select')).toEqual([[sizes[2]]])
+})
+
 test('a second press on the trigger closes the menu; disabling does too', async () => {
   const menu = mount(UiDropdown, { props: { items: sizes, label: 'Size', disabled: false }, attachTo: document.body })
   await userEvent.click(menu.get('button').element)
