@@ -80,6 +80,22 @@ test('a filter is set by keys alone: they stay in its menu, and a search begins 
   expect(session.getSnapshot().workbook.worksheets[0]!.cells.B1).toMatchObject({ value: 'Cost' })
 })
 
+test('what looks the same is one line in the menu of a filter, and so is a day whatever the time', async () => {
+  const at = (value: number) => ({ value, style: { numberFormat: 'yyyy-mm-dd hh:mm' } })
+  const source = sessionOf({ A1: 'Sum', B1: 'Sold', A2: 0.3, A3: 0.1 + 0.2, A4: 7, B2: at(45659.25), B3: at(45659.5) })
+  const { wrapper } = await open('A2', { source })
+  await userEvent.keyboard('{Control>}{Shift>}l{/Shift}{/Control}')
+  await button('Filter Sold').click()
+  await vi.waitFor(() => document.querySelector<HTMLElement>('.is-month > button')!.click())
+  await page.getByRole('checkbox', { name: '2025-01-02' }).click()
+  await userEvent.keyboard('{Escape}')
+  await button('Filter Sum').click()
+  await page.getByRole('checkbox', { name: '0.3' }).click()
+  await button('Apply').click()
+  await vi.waitFor(() => expect(wrapper.find('[data-address="A2"]').exists()).toBe(false))
+  expect([...source.view.getFilteredOutRows('sheet-1')]).toEqual([1, 2])
+})
+
 test('in a filtered list whole rows go, unless somebody chooses cells', async () => {
   const { session, wrapper } = await open('A1')
   const action = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:B4', column: 0, criteria: { values: ['ink'] } }
