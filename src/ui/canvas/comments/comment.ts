@@ -20,7 +20,7 @@ export interface CommentItem {
   readonly authorName?: string
   readonly initials?: string
   readonly authorAvatarUrl?: string
-  /** A CSS colour, where the document gives its authors some. Otherwise it follows from their id or name. */
+  /** A CSS colour, where the document gives its authors some. Otherwise it follows from their name. */
   readonly authorColor?: string
   /** "agent" for a connected application. */
   readonly authorKind?: string

@@ -295,6 +295,13 @@ test('nothing can be written where that is forbidden', () => {
   expect(panel.findAll('li').map((item) => item.attributes('data-thread-end'))).toEqual([undefined, 'true'])
 })
 
+test('people have the same colour above the field as at their comments, whatever number a file gives them', () => {
+  const own = { id: 'a', text: 'Mine', authorId: '7', authorName: 'Noor Haddad' }
+  const panel = show({ items: [own], currentUser: { name: 'Noor Haddad' } })
+  const colors = panel.findAll('.qrn-kit-ui-comments-editor__avatar').map((one) => one.attributes('style'))
+  expect(colors).toEqual([colors[0], colors[0]])
+})
+
 test('a mark on the page says what it stands for', () => {
   const marker = mount(UiCommentMarker, { props: { commentId: 'a', label: '2', left: 5, ariaLabel: 'Two comments' } })
   expect(marker.attributes()).toMatchObject({ 'data-done': 'false', 'data-comment-id': 'a', title: 'Two comments' })
