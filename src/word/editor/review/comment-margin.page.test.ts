@@ -45,8 +45,16 @@ test('a comment is written, answered and found beside its page', async () => {
   await expect.element(card.getByText('Which one?')).toBeVisible()
   await expect.element(card.getByText('Ann Lee')).toBeVisible()
 
-  // The thread stays the chosen one when the caret is elsewhere.
-  await page.getByText('The ships').first().click()
+  // The thread stays the chosen one when the caret is elsewhere. An answer that is begun too soon isn't meant for the text.
+  await page.getByText('The ships').first().dblClick()
+  await card.getByText('Which one?').click()
+  await userEvent.keyboard('The')
+  const marker = card.getByRole('button', { name: 'thread' })
+  await marker.click()
+  await marker.click()
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toContain('Which one?'))
+  await userEvent.keyboard('The')
+  expect(JSON.stringify(editor.vm.getDocument().blocks)).toContain('The ships')
   await card.getByRole('button', { name: 'Reply' }).click()
   await userEvent.keyboard('The old one.')
   await card.getByRole('button', { name: 'Reply' }).click()
