@@ -247,6 +247,8 @@ test('a chart made while a pivot table is edited comes with what was changed bef
   const session = await open('A1')
   addPivotTable(session)
   wrapper!.vm.focusRange('A10')
+  await userEvent.keyboard('{F2}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('belongs to a pivot table')
   await page.getByRole('tab', { name: 'Pivot table', exact: true }).click()
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
   await dialog().getByRole('textbox', { name: 'Name', exact: true }).fill('Trade')
@@ -254,6 +256,8 @@ test('a chart made while a pivot table is edited comes with what was changed bef
   const made = () => sheet(session.getSnapshot().workbook)
   await expect.poll(() => made().charts).toHaveLength(1)
   expect(made().pivotTables[0]!.name).toBe('Trade')
+  // What was refused before is over.
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
 test('one undo takes back a slicer’s first choice, not the slicer', async () => {

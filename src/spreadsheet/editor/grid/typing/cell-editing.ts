@@ -189,6 +189,10 @@ export function useCellEditing(
     if (notice.value?.text === workbook.message.value) workbook.message.value = ''
     notice.value = undefined
   })
+  // Whoever did something else since has done with what was refused.
+  watch(workbook.message, (message) => {
+    if (notice.value && !notice.value.isEntered && notice.value.text !== message) notice.value = undefined
+  })
   let original = ''
 
   const locale = computed(() => normalizeLocaleSettings(snapshot.value.workbook.locale))
