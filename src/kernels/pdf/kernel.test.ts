@@ -116,6 +116,22 @@ describe('forms', () => {
     expect(file.name(file.dict(fonts.raw('Text1'))!.raw('BaseFont'))).toBe('Helvetica')
   })
 
+  it('parts the cells of a field for single characters', () => {
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+        '<</Type/Annot/Subtype/Widget/FT/Tx/Ff 16777216/MaxLen 4/T(pin)/MK<</BC[0]>>/Rect[20 50 100 65]>>',
+      ]),
+    )
+    ask('edit', { edits: { fields: [{ name: 'pin', value: '4077' }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const [pin] = file.list(pages[0]!.dict.raw('Annots')).map((one) => file.dict(one)!)
+    const look = latin1((file.get(file.dict(pin!.raw('AP'))!.raw('N')) as PdfStream).data)
+    expect(look.match(/\d+ 0 m/g)).toEqual(['20 0 m', '40 0 m', '60 0 m'])
+  })
+
   it('draws all fields where a form asks other programs to, so that none leaves out what it has no font for', () => {
     const bytes = pdfOf([
       '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R]/NeedAppearances true>>>>',

@@ -51,6 +51,14 @@ test('a new comment has its place among those beside it, and a mark without word
   anchor.value = { pageNumber: 1, rect, quote: 'more' }
   await nextTick()
   await vi.waitFor(() => expect([cards().length, areApart()]).toEqual([3, true]))
+
+  // On a tablet held upright they would push the half of each line out of view.
+  const isList = () => margin.element.hasAttribute('data-narrow')
+  expect(isList()).toBe(false)
+  const orientation = vi.spyOn(screen.orientation, 'type', 'get').mockReturnValue('portrait-primary')
+  viewport.style.width = '800px'
+  await vi.waitFor(() => expect(isList()).toBe(true))
+  orientation.mockRestore()
   margin.unmount()
   viewport.remove()
   place.remove()

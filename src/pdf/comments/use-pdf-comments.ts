@@ -1,4 +1,4 @@
-import type { TextKey } from '@/ui/base'
+import { holdKeys, type TextKey } from '@/ui/base'
 import { computed, nextTick, onScopeDispose, ref, type Ref, shallowRef, watch } from 'vue'
 import {
   buildCommentSubmission,
@@ -102,11 +102,11 @@ export function usePdfComments(ports: PdfCommentsPorts) {
   const busy = ref(false)
   const activeId = ref('')
   const anchor = shallowRef<PdfCommentAnchor>()
-  const composer = shallowRef<{ focusComposer(): void }>()
+  const composer = shallowRef<{ focusComposer(): void | Promise<void> }>()
   const failure = shallowRef<Failure>()
   let lastPoint: PdfCommentAnchor | undefined
-  /** The document whose composer should have the keyboard. */
-  let awaited: PdfViewerDocument | undefined
+  /** The document whose composer should have the keyboard, and what was typed for it meanwhile. */
+  let awaited: { readonly document: PdfViewerDocument; readonly giveKeys: ReturnType<typeof holdKeys> } | undefined
   let generation = 0
 
   const annotations = computed((): readonly PdfComment[] => ports.model()?.annotations.value ?? [])
@@ -152,16 +152,21 @@ export function usePdfComments(ports: PdfCommentsPorts) {
       anchor.value = { pageNumber, rect: { x, y, ...size }, quote, ...(rects && { rects }) }
       ports.reveal(pageNumber, [anchor.value.rect])
     }
+    const giveKeys = holdKeys()
     show(true)
     await ports.model()?.ready()
     await nextTick()
-    awaited = document
-    focusComposer()
+    awaited?.giveKeys()
+    awaited = { document, giveKeys }
+    await focusComposer()
   }
-  function focusComposer() {
+  async function focusComposer() {
     if (!composer.value || !awaited) return
-    if (open.value && ports.document.value === awaited) composer.value.focusComposer()
+    const { document, giveKeys } = awaited
     awaited = undefined
+    const isWanted = open.value && ports.document.value === document
+    if (isWanted) await composer.value.focusComposer()
+    giveKeys(isWanted)
   }
   // The panel loads when somebody first needs it.
   watch(composer, focusComposer, { flush: 'post' })

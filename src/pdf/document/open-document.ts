@@ -103,6 +103,12 @@ function drawFields(
       context.beginPath()
       if (field.radioButton) context.ellipse(width / 2, height / 2, (width - line) / 2, (height - line) / 2, 0, 0, 7)
       else context.rect(line / 2, line / 2, width - line, height - line)
+      const cells = field.comb && field.maxLen * Math.max(1, line) < width ? field.maxLen : 1
+      for (let cell = 1; cell < cells; cell++) {
+        const x = (width / cells) * cell
+        context.moveTo(x, 0)
+        context.lineTo(x, height)
+      }
       if (ground) context.fillStyle = ground
       if (ground) context.fill()
       if (frame) context.strokeStyle = frame

@@ -61,6 +61,28 @@ test('the small pages show what is typed into the form, where it stands', async 
   host.remove()
 })
 
+test('what stands in a form is seen once, also while its page is drawn anew for filling in and after it', async () => {
+  const file = await PDFDocument.create()
+  const field = file.getForm().createTextField('name')
+  field.addToPage(file.addPage([600, 800]), { x: 100, y: 600, width: 300, height: 100 })
+  field.setText('Ada')
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
+  const layer = () => viewer.find<HTMLElement>('.qrn-kit-pdf-viewer__page-frame .qrn-kit-pdf-form-layer')
+  const isSeen = () => layer().exists() && getComputedStyle(layer().element).opacity === '1'
+  await vi.waitFor(() => expect(viewer.find('[data-rendered="true"]').exists()).toBe(true), 60_000)
+  await viewer.setProps({ editable: true })
+  await vi.waitFor(() => expect(layer().exists()).toBe(true), 60_000)
+  expect(isSeen()).toBe(false)
+  await vi.waitFor(() => expect(isSeen()).toBe(true), 60_000)
+  await viewer.setProps({ editable: false })
+  expect(isSeen()).toBe(true)
+  await vi.waitFor(() => expect(layer().exists()).toBe(false), 60_000)
+  viewer.unmount()
+  host.remove()
+})
+
 test('after a click on a check box one goes on with the next field', async () => {
   const file = await PDFDocument.create()
   const [sheet, form] = [file.addPage([600, 800]), file.getForm()]

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { typedAt } from '@/core/host'
-import { holdKeys, putKeysAside } from './held-keys'
+import { focusWhenThere, holdKeys, putKeysAside } from './held-keys'
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
@@ -188,4 +188,16 @@ test('what is typed during long work comes after it, with what was copied, and E
   await userEvent.keyboard('{End}s')
   expect(field.value).toBe('Teas')
   field.remove()
+})
+
+test('what is typed before the field of a panel is there comes into it, not into the document', async () => {
+  const text = document.body.appendChild(document.createElement('input'))
+  text.focus()
+  const field = document.createElement('input')
+  const opened = focusWhenThere(() => (field.isConnected ? field : undefined))
+  await userEvent.keyboard('Which mill?')
+  document.body.append(field)
+  expect(await opened).toBe(true)
+  await vi.waitFor(() => expect([text.value, field.value]).toEqual(['', 'Which mill?']))
+  for (const one of [text, field]) one.remove()
 })

@@ -357,3 +357,30 @@ export function holdKeys(longest = LONGEST, onEscape?: () => void): (hasOpened?:
   const timer = setTimeout(release, longest)
   return release
 }
+
+/** So long a field may take to come, in frames. */
+const LONGEST_COMING = 600
+
+/**
+ * Gives the keyboard to a field that may still be on its way, as in a panel that loads with its first use, and with it
+ * what is typed until then: that would otherwise go into the document. Gives whether the field has the keyboard.
+ */
+export async function focusWhenThere(
+  find: () => HTMLElement | null | undefined,
+  isWanted: () => boolean = () => true,
+  options?: FocusOptions,
+): Promise<boolean> {
+  const giveKeys = holdKeys()
+  const focus = () => {
+    const field = find()
+    field?.focus(options)
+    return !!field && document.activeElement === field
+  }
+  let isThere = focus()
+  for (let frame = 0; frame < LONGEST_COMING && isWanted() && !isThere; frame++) {
+    await new Promise(requestAnimationFrame)
+    isThere = focus()
+  }
+  giveKeys(isThere)
+  return isThere
+}

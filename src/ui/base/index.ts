@@ -33,7 +33,16 @@ export type { RibbonMode } from './ribbon-mode'
 export { announce } from './announcement'
 export { until } from './until'
 export { fetchedAhead, fetchPartsAhead, lazyPart } from './lazy-part'
-export { holdComposed, holdKey, holdKeys, holdText, keepPasted, pasteInto, putKeysAside } from './held-keys'
+export {
+  focusWhenThere,
+  holdComposed,
+  holdKey,
+  holdKeys,
+  holdText,
+  keepPasted,
+  pasteInto,
+  putKeysAside,
+} from './held-keys'
 export { isForDocument } from './document-keys'
 export { leaveNextLine, selectAnew, textPlaceAt } from './text-place'
 export { followSelection } from './followed-selection'

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
-import { personInitials } from '@/ui/base'
+import { focusWhenThere, personInitials } from '@/ui/base'
 import { buildCommentSubmission, type CommentItem, createCommentThreadOperations, type MentionRange } from '@/ui/canvas'
 import type { VsdxComment, VsdxElement } from '../../model'
 import type { DiagramEditor } from '../editor-context'
@@ -158,15 +158,18 @@ export const drawingComments = perEditor((editor): DrawingComments => {
 })
 
 /** Opens the field for a new comment, whose panel loads with its first use. */
-export async function startComment(editor: DiagramEditor): Promise<void> {
-  editor.dock.right.value = 'comments'
-  for (let frames = 0; frames < 60; frames++) {
-    const fields = document.querySelectorAll<HTMLElement>('.qrn-kit-vsdx-dock :is(textarea, [contenteditable="true"])')
-    // Other drawings may be open behind this one.
-    const field = Array.from(fields).find((one) => one.offsetParent)
-    if (field) return field.focus()
-    await new Promise(requestAnimationFrame)
-  }
+export async function startComment({ dock }: DiagramEditor): Promise<void> {
+  dock.right.value = 'comments'
+  await focusWhenThere(
+    () => {
+      const fields = document.querySelectorAll<HTMLElement>(
+        '.qrn-kit-vsdx-dock :is(textarea, [contenteditable="true"])',
+      )
+      // Other drawings may be open behind this one.
+      return Array.from(fields).find((one) => one.offsetParent)
+    },
+    () => dock.right.value === 'comments',
+  )
 }
 
 let made = 0

@@ -40,8 +40,8 @@ const colorOperators = (file: PdfFile, value: unknown, operators: readonly [stri
   return operator ? `${numbers(...parts)} ${operator} ` : ''
 }
 
-/** The field's box as its widget describes it. */
-function frameOf(file: PdfFile, { dict }: FieldNode): Frame {
+/** The field's box as its widget describes it, with lines between the cells of single characters. */
+function frameOf(file: PdfFile, { dict }: FieldNode, cells = 1): Frame {
   const box = readBox(file, dict.raw('Rect')) ?? [0, 0, 0, 0]
   const look = file.dict(dict.raw('MK'))
   const rotation = fieldRotation(file, dict)
@@ -59,9 +59,15 @@ function frameOf(file: PdfFile, { dict }: FieldNode): Frame {
     const dash = isName(style?.raw('S'), 'D') ? '[3] 0 d ' : ''
     const half = border / 2
     const line = isName(style?.raw('S'), 'U')
-      ? `0 ${number(half)} m ${numbers(width, half)} l S`
-      : `${numbers(half, half, width - border, height - border)} re S`
-    content += `${stroke}${dash}${number(border)} w ${line}\n`
+      ? `0 ${number(half)} m ${numbers(width, half)} l`
+      : `${numbers(half, half, width - border, height - border)} re`
+    content += `${stroke}${dash}${number(border)} w ${line}`
+    // Cells narrower than their lines would be all black.
+    for (let cell = 1; cell < cells && cells * Math.max(1, border) < width; cell++) {
+      const x = (width / cells) * cell
+      content += ` ${numbers(x, 0)} m ${numbers(x, height)} l`
+    }
+    content += ' S\n'
   }
   return { width, height, rotation, border, content: content && `q\n${content}Q\n` }
 }
@@ -74,7 +80,10 @@ export function drawTextWidget(
   value: string | readonly string[],
   fonts: EditFonts,
 ): { readonly look: PdfStream; readonly font: PdfValue; readonly first: number } {
-  const frame = frameOf(file, node)
+  const longest = inherited(file, field.nodes[0]!, 'MaxLen')
+  const hasCells = (field.flags & FLAG.comb) !== 0 && !(field.flags & FLAG.multiline)
+  const cells = hasCells && typeof longest === 'number' && longest > 0 ? longest : undefined
+  const frame = frameOf(file, node, cells)
   const look = readDefaultAppearance(file, node)
   const isListBox = field.type === 'choice' && !(field.flags & FLAG.combo)
   const options = field.type === 'choice' ? fieldOptions(file, field) : []
@@ -109,7 +118,6 @@ export function drawTextWidget(
   let size = look.size
   let text = ''
   let first = 0
-  const longest = inherited(file, field.nodes[0]!, 'MaxLen')
   if (isListBox) {
     size ||= largestText
     const room = inner.height / options.length
@@ -138,19 +146,18 @@ export function drawTextWidget(
     }
   } else {
     const line = shown.replaceAll(/\s*[\r\n]+\s*/g, ' ')
-    const isComb = (field.flags & FLAG.comb) !== 0 && typeof longest === 'number' && longest > 0
     if (!size) {
       const width = lineWidth(font, drawnCharacters(line, font.has), 1)
-      const widest = isComb || !width ? largestText : inner.width / width
+      const widest = cells || !width ? largestText : inner.width / width
       size = Math.max(
         smallestText,
         Math.min(largestText, widest, (frame.height - frame.border * 2) / lineHeight(font, 1)),
       )
     }
     const y = (frame.height - lineHeight(font, size)) / 2 - font.descent * size
-    if (isComb) {
-      const cell = frame.width / longest
-      for (const [index, character] of [...line].slice(0, longest).entries()) {
+    if (cells) {
+      const cell = frame.width / cells
+      for (const [index, character] of [...line].slice(0, cells).entries()) {
         const signs = drawnCharacters(character, font.has)
         assertShown(font, signs)
         const left = cell * index + (cell - lineWidth(font, signs, size)) / 2

@@ -1,8 +1,10 @@
+import { focusWhenThere } from '@/ui/base'
+
 /** Puts the caret into a field of the panel beside the slide, which loads with its first use. */
 export async function focusDockField(selector: string): Promise<void> {
-  for (let frames = 0; frames < 60; frames++) {
-    const field = document.querySelector<HTMLElement>(`.qrn-kit-pptx-dock ${selector}`)
-    if (field) return field.focus()
-    await new Promise(requestAnimationFrame)
-  }
+  await focusWhenThere(() => {
+    const fields = document.querySelectorAll<HTMLElement>(`.qrn-kit-pptx-dock ${selector}`)
+    // Other decks may be open behind this one.
+    return Array.from(fields).find((one) => one.offsetParent)
+  })
 }

@@ -1,4 +1,4 @@
-import { holdKeys, type TextKey } from '@/ui/base'
+import { focusWhenThere, holdKeys, type TextKey } from '@/ui/base'
 import { computed, type ComputedRef, nextTick, onMounted, ref, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import type { CommentItem, CommentParagraph, MentionProvider, MentionRange, SuggestionAction } from '@/ui/canvas'
@@ -514,19 +514,10 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
       }
       if (isBeside) commentComposerRange.value = target
       else await showPanel()
-      const focus = () => {
-        const field = editor.editorRoot.value?.querySelector<HTMLElement>(isBeside ? MARGIN_FIELD : PANEL_FIELD)
-        field?.focus({ preventScroll: true })
-        return field !== null && field !== undefined && document.activeElement === field
-      }
       // Panel and cards load when they are first needed, and a card has no place before the next frame.
+      const field = () => editor.editorRoot.value?.querySelector<HTMLElement>(isBeside ? MARGIN_FIELD : PANEL_FIELD)
       const isWanted = () => !isBeside || commentComposerRange.value !== undefined
-      let isOpen = focus()
-      for (let frame = 0; frame < 600 && isWanted() && !isOpen; frame++) {
-        await new Promise(requestAnimationFrame)
-        isOpen = focus()
-      }
-      giveKeys(isOpen)
+      giveKeys(await focusWhenThere(field, isWanted, { preventScroll: true }))
     },
     addComment(text, parentId, richText, mentions, fields) {
       void operations.add({
