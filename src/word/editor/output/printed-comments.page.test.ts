@@ -35,6 +35,14 @@ test('comments stand beside a smaller page, below each other', () => {
   expect(second!.getBoundingClientRect().top).toBeGreaterThan(first!.getBoundingClientRect().bottom)
 })
 
+test('comments on the same words stay in their order, whichever holds the other', () => {
+  const page = pageWith('b', 'a')
+  const [outer, inner] = page.querySelectorAll('[data-comment-id]')
+  outer!.replaceChildren(inner!)
+  const printed = printComments([page], [comment('a', 'One?'), comment('b', 'Two.')], options, words)
+  expect(printed.layerOf(page)!.textContent).toBe('Ann: One?Ann: Two.')
+})
+
 test('a comment too long for the margin goes on over pages at the end, without losing a word', () => {
   const text = Array.from({ length: 3000 }, (_, index) => `w${index}`).join(' ')
   const page = pageWith('a')

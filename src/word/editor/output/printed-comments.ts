@@ -76,7 +76,7 @@ interface Anchored {
   readonly bottom: number
 }
 
-/** The threads whose text is on a page, from top to bottom. */
+/** The threads whose text is on a page, from top to bottom; those about the same words in their own order. */
 function anchorsOn(
   page: HTMLElement,
   threads: ReadonlyMap<string, WordComment>,
@@ -88,7 +88,9 @@ function anchorsOn(
     const box = anchor.getBoundingClientRect()
     if (thread && box.height > 0 && !found.has(thread.id)) found.set(thread.id, { thread, ...placeOf(box) })
   }
-  return [...found.values()].toSorted((a, b) => a.y - b.y)
+  const ranks = new Map([...threads.keys()].map((id, rank) => [id, rank]))
+  const inOrder = (a: Anchored, b: Anchored) => (a.x === b.x ? ranks.get(a.thread.id)! - ranks.get(b.thread.id)! : 0)
+  return [...found.values()].toSorted((a, b) => a.y - b.y || inOrder(a, b))
 }
 
 /** Lays out the comments of drawn pages. Everything that it adds goes with the pages. */
