@@ -231,7 +231,9 @@ function rewriteLines(
 ): readonly HeaderFooterMarkup[] {
   const by = edit.isTracked ? edit.changeAuthorIn({ headerFooter: place }) : undefined
   const textOf = ({ table, runs }: HeaderFooterMarkup) => (table ? `table ${table.id}` : finalText(runs))
-  const rewritten = pairLines(before, after, textOf).flatMap(([old, now], index, pairs) => {
+  // Where there is none yet, its first line is written into the empty one that each has.
+  const lines = before.length > 0 ? before : [{ runs: [] }]
+  const rewritten = pairLines(lines, after, textOf).flatMap(([old, now], index, pairs) => {
     if (now?.table || (old?.table && !now)) return now ? [{ line: now }] : []
     const author = old && textOf(old) === '' ? authorOfEmptyLine(by, pairs[index - 1]?.[0]) : by
     const markup = changeRuns(old && !old.table ? markedRuns(old) : [], now?.runs ?? [], author)

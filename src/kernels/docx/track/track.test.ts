@@ -616,6 +616,15 @@ test.each(outsideOfBody)('in %s, paragraphs come and go with their ends', (_, ma
   ])
 })
 
+test('a new header is one change', () => {
+  const kernel = openDocument(start)
+  const sectionId = kernel.document.sections[0]!.id
+  const header = { type: 'headerFooter.set', sectionId, kind: 'header', text: 'Draft' } as const
+  run(kernel, header, { intents: [{ tracked: true }] })
+  expect(kernel.document.revisions).toMatchObject([{ type: 'insert' }])
+  expect(saved(kernel).document.revisions).toHaveLength(1)
+})
+
 test.each(outsideOfBody)('in %s, other words come and go whole', (_, make) => {
   const kernel = openDocument(start)
   const { rewrite } = make(kernel)
