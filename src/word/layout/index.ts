@@ -24,7 +24,8 @@ export {
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
 export { expandAll } from './blocks/joined-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
-export { drawingAsShown, textFitAfter, withRoomForTexts } from './pages/grown-boxes'
+export { drawingAsShown, textFitAfter, withGrownBoxes, withRoomForTexts } from './pages/grown-boxes'
+export { paragraphInFlow, type TextFlow } from './pages/paragraph-in-flow'
 export { textColumnWidth } from './pages/page-geometry'
 export {
   type FieldText,

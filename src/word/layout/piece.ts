@@ -69,5 +69,11 @@ export interface LayoutKeys {
   readonly __layoutFloatExclusion?: Exclusion
 }
 
+/** The same for an object of such a copy. */
+export interface ObjectKeys {
+  /** Stands below the objects before it that have text on the same side. */
+  readonly __layoutClears?: boolean
+}
+
 /** A block, or a part of one, as it stands on a page. */
 export type LayoutPiece<Block extends WordBlock = WordBlock> = Block & LayoutKeys

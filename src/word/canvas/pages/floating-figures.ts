@@ -33,6 +33,10 @@ const around = (boxes: readonly Box[]): Box => ({
   bottom: Math.max(...boxes.map(({ bottom }) => bottom)),
 })
 
+/** Marks a page, so that its rules are for its own objects: those of other open documents may have the same names. */
+const FIGURES = 'data-word-figures'
+let pageCount = 0
+
 export interface FigurePage {
   /** The page as it is drawn; nothing for printed pages. */
   element(): HTMLElement | null | undefined
@@ -40,16 +44,20 @@ export interface FigurePage {
   /** Another value after each change of its text. */
   content(): unknown
   zoom(): number
+  /** The window leaves the text its lines, or longer ones. */
+  isAsOnPaper(): boolean
   /** Of its text on paper. */
-  columnWidth(): number
+  paperWidth(): number
 }
 
 /**
  * In the view without pages, objects that float over the paper would leave a narrow window and lie on text that has been
  * wrapped anew. Those near to one another become a figure, which is made as small as the window needs and, where it would
  * hide words, stands below its paragraph. The rules have a style sheet of their own: the objects' styles belong to the model.
+ * Answers by what name the page is marked.
  */
-export function useFloatingFigures(page: FigurePage): void {
+export function useFloatingFigures(page: FigurePage): string {
+  const name = String(++pageCount)
   let sheet: CSSStyleSheet | undefined
   let written = ''
   let frame = 0
@@ -83,7 +91,7 @@ export function useFloatingFigures(page: FigurePage): void {
     places = placesOf(objects)
     if (objects.length === 0) return write('')
     write('')
-    write(arrangeFigures(element, content, objects, page, write))
+    write(arrangeFigures(`[${FIGURES}="${name}"]`, content, objects, page, write))
   }
 
   watch(
@@ -107,6 +115,7 @@ export function useFloatingFigures(page: FigurePage): void {
     sizes.disconnect()
     if (sheet) document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet)
   })
+  return name
 }
 
 function floatingObjects(content: HTMLElement): FloatingObject[] {
@@ -156,8 +165,30 @@ function figuresOf(
   return figures
 }
 
+/**
+ * What lies behind all lines of its paragraph on paper, such as a band of colour behind a white title, lies behind them
+ * here as well, however many they are. Nothing for other objects.
+ */
+function groundBehindLines(
+  { element, anchor }: FloatingObject,
+  box: Box,
+  paperWidth: number,
+  boxOf: (rect: DOMRect) => Box,
+): Pick<Box, 'top' | 'bottom'> | undefined {
+  if (!(Number(getComputedStyle(element).zIndex) < 0) || element.textContent.trim()) return undefined
+  const texts = [...textBoxes(anchor as HTMLElement, boxOf)]
+  if (texts.length === 0) return undefined
+  const text = around(texts)
+  const height = Math.max(...texts.map(({ top, bottom }) => bottom - top))
+  const length = texts.reduce((sum, { left, right }) => sum + right - left, 0)
+  const lines = Math.max(1, Math.round((text.bottom - text.top) / height))
+  const paperEnd = text.top + ((text.bottom - text.top) * Math.min(lines, Math.ceil(length / paperWidth))) / lines
+  const isBehind = box.top <= text.top + height / 4 && box.bottom >= paperEnd - height / 4
+  return isBehind ? { top: box.top, bottom: text.bottom + box.bottom - paperEnd } : undefined
+}
+
 function arrangeFigures(
-  element: HTMLElement,
+  scope: string,
   content: HTMLElement,
   objects: readonly FloatingObject[],
   page: FigurePage,
@@ -170,8 +201,8 @@ function arrangeFigures(
     return { left: (left - x) / zoom, top: (top - y) / zoom, right: (right - x) / zoom, bottom: (bottom - y) / zoom }
   }
   const width = content.getBoundingClientRect().width / zoom
-  const isNarrow = width < page.columnWidth() - 1
   // Each by itself gives way to a narrow window; here they do it together.
+  const selectorOf = ({ id }: FloatingObject) => `${scope} ${FLOATING}[${marks.nodeId}="${CSS.escape(id)}"]`
   let rules = `${objects.map(selectorOf).join()}{zoom:1}`
   write(rules)
   let foot = 0
@@ -188,7 +219,19 @@ function arrangeFigures(
         bottom: top + (box.bottom - whole.top) * scale,
       }))
     let top = whole.top
-    if (isNarrow) {
+    const ground =
+      figure.length === 1 && !page.isAsOnPaper()
+        ? groundBehindLines(figure[0]!, whole, page.paperWidth(), boxOf)
+        : undefined
+    if (ground) {
+      const x = left - whole.left - ((whole.right - whole.left) * (1 - scale)) / 2
+      const y = (ground.bottom - whole.bottom) / 2
+      const down = (ground.bottom - ground.top) / (whole.bottom - whole.top)
+      rules += `${selectorOf(figure[0]!)}{translate:${x.toFixed(1)}px ${y.toFixed(1)}px;scale:${scale.toFixed(4)} ${down.toFixed(4)}}`
+      write(rules)
+      continue
+    }
+    if (!page.isAsOnPaper()) {
       const lines = [...textBoxes(content, boxOf)]
       if (placeAt(top).some((box) => lines.some((line) => overlap(box, line)))) {
         const anchor = figure.map((object) => object.anchor).reduce((last, one) => (isAfter(one, last) ? one : last))
@@ -200,7 +243,7 @@ function arrangeFigures(
         const room = Math.ceil(bottom - next)
         // What stands further down goes along.
         if (room > 0 && next < Infinity) {
-          rules += `[${marks.blockId}="${CSS.escape(anchor.getAttribute(marks.blockId)!)}"]::after{content:"";display:block;height:${room}px}`
+          rules += `${scope} [${marks.blockId}="${CSS.escape(anchor.getAttribute(marks.blockId)!)}"]::after{content:"";display:block;height:${room}px}`
         }
       }
     }
@@ -216,14 +259,10 @@ function arrangeFigures(
     write(rules)
     foot = Math.max(foot, ...figure.map((object) => boxOf(object.element.getBoundingClientRect()).bottom))
   }
-  const pageId = element.getAttribute('data-word-page-id')
-  if (pageId && foot > content.getBoundingClientRect().height / zoom) {
-    rules += `[data-word-page-id="${CSS.escape(pageId)}"]{min-height:${Math.ceil(foot)}px!important}`
-  }
+  if (foot > content.getBoundingClientRect().height / zoom)
+    rules += `${scope}{min-height:${Math.ceil(foot)}px!important}`
   return rules
 }
-
-const selectorOf = ({ id }: FloatingObject) => `${FLOATING}[${marks.nodeId}="${CSS.escape(id)}"]`
 
 const isAfter = (one: Element, other: Element) =>
   (other.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0

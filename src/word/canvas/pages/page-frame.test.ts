@@ -12,6 +12,6 @@ test('a section that begins within a page keeps side margins of its own', () => 
   })
   const bands = [band('title', 96, 624), band('columns', 48, 672)]
   const page = { section: bands[0]!.section, geometry: {}, blocks: [], sectionBands: bands }
-  const shown = pageColumnBands(page as unknown as LayoutPage, 'print')
+  const shown = pageColumnBands(page as unknown as LayoutPage)
   expect(shown.map(({ style }) => style!.marginLeft)).toEqual([undefined, '-48px'])
 })

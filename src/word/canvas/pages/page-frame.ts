@@ -142,8 +142,11 @@ function sideMargins(page: LayoutPage, { section }: SectionBand): Style {
   return { marginLeft: px(shift), [wordProperties.contentLeft]: px(left), [wordProperties.contentRight]: px(right) }
 }
 
-/** How the blocks of a page stand in columns, section by section where several share it. */
-export function pageColumnBands(page: LayoutPage, view: PageView): readonly ColumnBand[] {
+/**
+ * How the blocks of a page stand in columns, section by section where several share it. Without pages there are none, and
+ * the text is as wide as the window has it.
+ */
+export function pageColumnBands(page: LayoutPage, windowPx?: number): readonly ColumnBand[] {
   const { geometry, sectionBands, columnFrames, blocks } = page
   const pitch = geometry.gridPitchPx === undefined ? {} : { gridPitchPx: geometry.gridPitchPx }
   const whole = (key: string, widthPx: number, some = blocks): ColumnBand => ({
@@ -151,7 +154,7 @@ export function pageColumnBands(page: LayoutPage, view: PageView): readonly Colu
     groups: [{ key: 'all', blocks: some, widthPx }],
     ...pitch,
   })
-  if (view === 'web') return [whole('body', geometry.contentWidth)]
+  if (windowPx !== undefined) return [whole('body', windowPx)]
   if (sectionBands?.length) {
     return sectionBands.map((band) => ({
       key: band.section.id,

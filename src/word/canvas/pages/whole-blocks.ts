@@ -1,5 +1,13 @@
-import type { WordBlock, WordDocument } from '@/word/model'
-import { type LayoutPiece, sourceOf } from '@/word/layout'
+import type { ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
+import {
+  currentFontEpoch,
+  type LayoutPiece,
+  paragraphInFlow,
+  type RevisionsView,
+  sourceOf,
+  type TextFlow,
+  withGrownBoxes,
+} from '@/word/layout'
 import type { CanvasPage } from './endnotes'
 
 /**
@@ -14,6 +22,20 @@ const isPart = (piece: LayoutPiece): boolean =>
       piece.rows.length < (sourceOf(piece) as typeof piece).rows.length
     : piece.__layoutStartOffset !== undefined || piece.__layoutLineParts !== undefined)
 
+/** Layout has found a place on paper for it, or for its objects. */
+const isPlacedOnPage = (piece: LayoutPiece): boolean =>
+  piece.__layoutInlineParagraphRun === undefined &&
+  (piece.__layoutPageExclusions !== undefined ||
+    piece.__layoutPageTableFloatSide !== undefined ||
+    piece.__layoutPageTableClearancePx !== undefined ||
+    (piece.type === 'paragraph' && piece.children !== (sourceOf(piece) as ParagraphBlock).children))
+
+/** How the text runs in the window; nothing where its lines are those of the paper. */
+function textFlowOf({ geometry }: CanvasPage, widthPx: number): TextFlow | undefined {
+  const { contentWidth: paperPx, columnCount } = geometry
+  return columnCount > 1 || Math.abs(widthPx - paperPx) > 1 ? { widthPx, paperPx } : undefined
+}
+
 /** A row that breaks at the end of the page leaves as many rows as the table has, so the next page tells. */
 const goesOn = (piece: LayoutPiece, next: CanvasPage | undefined): boolean =>
   next?.blocks[0]?.id === piece.id && next.blocks[0].__layoutContinuation === true
@@ -23,8 +45,8 @@ interface Flow {
   /** The last block goes on after the page. */
   readonly isCut: boolean
   readonly blocks: readonly LayoutPiece[]
-  /** Which of them are cut, and stand there as beginnings. */
-  readonly begun: readonly number[]
+  /** Pieces that give way to the document's own blocks. */
+  readonly replaced: ReadonlyMap<LayoutPiece, WordBlock>
   readonly shown: CanvasPage
 }
 
@@ -38,26 +60,51 @@ function currentBlock({ blocks }: WordDocument, page: CanvasPage, piece: LayoutP
   )
 }
 
+interface Window {
+  /** Of the text. Pixels of the page. */
+  readonly widthPx: number
+  readonly view: RevisionsView
+}
+
 /**
- * Pages for a view without them: each block stands whole where it begins. What is left without content goes. Pages that
- * show the same as before are the same objects.
+ * Pages for a view without them: each block stands whole where it begins, and objects where the window has room for them.
+ * What is left without content goes. Pages that show the same as before are the same objects. Asked within a layout step.
  */
 export function createWholeBlocks() {
   let known = new Map<string, Flow>()
+  let facts: readonly unknown[] = []
 
-  function flowOf(page: CanvasPage, isCut: boolean, document: WordDocument): Omit<Flow, 'shown'> {
-    const begun: number[] = []
+  function flowOf(
+    page: CanvasPage,
+    isCut: boolean,
+    document: WordDocument,
+    { widthPx, view }: Window,
+  ): Omit<Flow, 'shown'> {
+    const replaced = new Map<LayoutPiece, WordBlock>()
     const last = page.blocks.at(-1)
-    const blocks = page.blocks.filter((piece) => !(piece.__layoutContinuation && isPart(piece)))
-    const whole = blocks.map((piece, at) => {
-      if (!isPart(piece) && !(isCut && piece === last)) return piece
-      begun.push(at)
-      return currentBlock(document, page, piece)
-    })
-    return { page, isCut, blocks: whole, begun }
+    const flow = textFlowOf(page, widthPx)
+    const context = { styles: document.styles, view }
+    const blocks = page.blocks
+      .filter((piece) => !(piece.__layoutContinuation && isPart(piece)))
+      .map((piece) => {
+        const isWhole = !isPart(piece) && !(isCut && piece === last) && !(flow && isPlacedOnPage(piece))
+        const block = isWhole ? piece : currentBlock(document, page, piece)
+        if (!isWhole) replaced.set(piece, block)
+        if (block.type !== 'paragraph') return block
+        const grown = isWhole ? block : (withGrownBoxes(block, context) as ParagraphBlock)
+        return flow ? paragraphInFlow(grown, flow, context) : grown
+      })
+    return { page, isCut, blocks, replaced }
   }
 
-  return function wholeBlocks(pages: readonly CanvasPage[], document: WordDocument): readonly CanvasPage[] {
+  return function wholeBlocks(
+    pages: readonly CanvasPage[],
+    document: WordDocument,
+    window: Window,
+  ): readonly CanvasPage[] {
+    const now = [window.widthPx, window.view, document.styles, currentFontEpoch()]
+    if (now.some((fact, index) => fact !== facts[index])) known = new Map()
+    facts = now
     const next = new Map<string, Flow>()
     const shown: CanvasPage[] = []
     for (const [at, page] of pages.entries()) {
@@ -68,8 +115,8 @@ export function createWholeBlocks() {
       const isSame =
         before?.page === page &&
         before.isCut === isCut &&
-        before.begun.every((place) => currentBlock(document, page, before.blocks[place]!) === before.blocks[place])
-      const flow = isSame ? before : flowOf(page, isCut, document)
+        [...before.replaced].every(([piece, block]) => currentBlock(document, page, piece) === block)
+      const flow = isSame ? before : flowOf(page, isCut, document, window)
       const { blocks } = flow
       const isEmpty = blocks.length === 0 && !page.footnotes?.length && !page.endnotes?.length
       if (isEmpty && (index > 0 || at < pages.length - 1)) continue

@@ -97,6 +97,21 @@ function grownDrawing(node: DrawingNode, context: FlowContext, heights: number[]
 export const drawingAsShown = ({ settings, styles }: WordDocument, node: DrawingNode): DrawingNode =>
   withLayoutSettings(settings, () => grownDrawing(node, { styles, view: 'markup' }, []))
 
+/** A single text box in less room than it is wide: its text takes more lines instead. Nothing where a node is more. */
+export function boxInWidth(
+  node: DrawingNode,
+  widthPx: number,
+  context: FlowContext,
+): Pick<DrawingNode, 'widthPx' | 'heightPx' | 'elements'> | undefined {
+  const [element, ...others] = node.elements
+  const isBox = others.length === 0 && !!element?.textBlocks?.length && !element.textDirection && !element.rotation
+  if (!isBox || node.advancedObject) return undefined
+  const width = element.width - ((node.widthPx ?? element.width) - widthPx)
+  const height = Math.max(element.height, heightOfText({ ...element, width }, context))
+  const heightPx = (node.heightPx ?? element.height) + height - element.height
+  return { widthPx, heightPx, elements: [{ ...element, width, height }] }
+}
+
 /** How high a text box has to be for its text. */
 function heightOfText(element: WordDrawingElement, context: FlowContext): number {
   const { textBlocks = [], width, height } = element

@@ -7,13 +7,14 @@ import {
   isInline,
   isPlacedByPage,
   isSkipped,
+  type ObjectKeys,
   outlineReach,
   turnedReach,
 } from '../../layout'
 import { type Declarations, px } from '../declarations'
 import { wordProperties } from '../marks'
 
-export type PlacedObject = PictureNode | ShapeNode | DrawingNode
+export type PlacedObject = (PictureNode | ShapeNode | DrawingNode) & ObjectKeys
 
 /** The column that an object's paragraph stands in, and the paragraph's indents in it. Pixels. */
 export interface ObjectColumn {
@@ -86,7 +87,8 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     }
   }
   // Those with the text beside them are stacked with the others.
-  const stacked = { position: 'relative', 'z-index': stackingOf(node) }
+  const clear = node.__layoutClears ? 'both' : undefined
+  const stacked = { position: 'relative', 'z-index': stackingOf(node), clear }
   const { top = 0, right = 0, bottom = 0, left = 0 } = node.distanceFromTextPx ?? {}
   const below = floatTop(node, column.spaceAbovePx)
   if (isBand(node)) {
