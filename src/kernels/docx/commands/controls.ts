@@ -21,6 +21,7 @@ import {
   type WordBlock,
   walkBlocks,
 } from '@/word/model'
+import { answerFormat } from '../edit/answered-prompts'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { findNode, replaceNode, wrapRange } from '../edit/inline-nodes'
@@ -175,12 +176,12 @@ function contentOf(
   value: ControlValue,
   like: ParagraphBlock,
   placeholder: string,
-  isPrompt = false,
+  /** The control whose question it answers. */
+  asking?: ContentControl,
 ): ParagraphBlock[] {
   const { children: _, ...looks } = like
   const shown = typingFormat(like, 0)
-  // What is filled in looks like the text around it, not like the question that it answers.
-  const format = isPrompt ? patchTextFormat(shown, { color: null, characterStyleId: null }) : shown
+  const format = asking ? answerFormat(shown, asking) : shown
   const plain = (lines: readonly (readonly InlineNode[])[]): ParagraphBlock[] =>
     lines.map((children) => ({ ...looks, id: edit.ids.paragraph(), children }))
   switch (value.kind) {
@@ -220,13 +221,13 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   const control = controlOf(edit, id)
   const [first = { kind: 'empty' as const }, ...more] = values
   const placeholder = promptOf(control)
-  const isPrompt = control.importedShowingPlaceholder === true && first.kind !== 'empty'
+  const asking = control.importedShowingPlaceholder && first.kind !== 'empty' ? control : undefined
   if (control.inlineNodeId !== undefined) {
     const { node, paragraph } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')
     const like = { ...paragraph, children: node.children }
     const lines = values.length > 0 ? values : [first]
     const children = lines
-      .flatMap((value) => contentOf(edit, value, like, placeholder, isPrompt))
+      .flatMap((value) => contentOf(edit, value, like, placeholder, asking))
       .flatMap((one, index) => [
         ...(index > 0 ? [{ id: edit.ids.next('insert'), type: 'break', breakType: 'line' } as const] : []),
         ...one.children,
@@ -236,7 +237,7 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   else {
     const roots = (control.rootBlockIds ?? control.blockIds ?? []).map((one) => edit.block(one))
     const like = roots.find((block) => block.type === 'paragraph') ?? createParagraph('')
-    const blocks = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, isPrompt))
+    const blocks = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, asking))
     fillBlocks(edit, control, roots, blocks)
   }
   const { importedShowingPlaceholder: _, date: old, ...rest } = controlOf(edit, id)

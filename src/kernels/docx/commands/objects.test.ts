@@ -129,11 +129,13 @@ test.each([
 })
 
 test.each([
-  ['another text', 'Ann', undefined],
-  ['nothing', '', true],
-])('a control that asked for its text and got %s', (_, text, asks) => {
+  ['another text', 'Ann', undefined, '5B9BD5'],
+  ['nothing', '', true, '808080'],
+])('a control that asked for its text and got %s', (_, text, asks, color) => {
+  const looks = (value: string) => `<w:rPr><w:color w:val="${value}"/></w:rPr>`
   const prompt =
-    '<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:t>Name?</w:t></w:r></w:sdtContent></w:sdt>'
+    `<w:sdt><w:sdtPr>${looks('5B9BD5')}<w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r>${looks('808080')}` +
+    '<w:t>Name?</w:t></w:r></w:sdtContent></w:sdt>'
   const kernel = openDocument(body(`<w:p>${prompt}</w:p>`, 'One'))
   const [blockId] = ids(kernel) as [string]
   const at = { blockId, offset: 5 }
@@ -142,6 +144,8 @@ test.each([
     : [{ type: 'text.insert', at: { blockId: ids(kernel)[1]!, offset: 0 }, text: 'x' }]
   run(kernel, next)
   expect(kernel.document.contentControls[0]!.importedShowingPlaceholder).toBe(asks)
+  const [shown] = collectTextSpans((kernel.document.blocks[0] as ParagraphBlock).children)
+  expect(shown!.format.color).toBe(color)
 })
 
 test.each<[string, (at: WordPosition) => DocxCommand[]]>([

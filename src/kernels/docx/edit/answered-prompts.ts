@@ -42,9 +42,13 @@ function answered(control: ContentControl, text: string): ContentControl {
   }
 }
 
+/** What is filled in looks as its control asks or like the text around it, not like the question that it answers. */
+export const answerFormat = (question: TextFormat, control: ContentControl): TextFormat =>
+  patchTextFormat(question, { color: control.__docxAnswerColor ?? null, characterStyleId: null })
+
 /** An answer that came in among the letters of its question doesn't look like this. */
 function showAsAnswer(edit: DocumentEdit, control: ContentControl, question: TextFormat | undefined): boolean {
-  const plain = question && patchTextFormat(question, { color: null, characterStyleId: null })
+  const plain = question && answerFormat(question, control)
   if (!plain || isSameFormat(plain, question)) return false
   const { inlineNodeId, blockIds = [] } = control
   const restyle = (nodes: readonly InlineNode[], isHeld: boolean): readonly InlineNode[] =>

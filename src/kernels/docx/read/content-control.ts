@@ -7,7 +7,7 @@ import {
 } from '@/word/model'
 import { childOf, childrenNamed, isOn, switchOf, valueOf, type XmlElement } from '../xml/element'
 import type { ReadContext } from './context'
-import { defined } from './formats'
+import { defined, readTextFormat } from './formats'
 
 export type ControlPlace = Pick<ContentControl, 'blockIds' | 'rootBlockIds' | 'rowIds' | 'inlineNodeId'>
 
@@ -43,7 +43,11 @@ export function openControl(
   const id = context.controlId(path, valueOf(properties, 'w:id'))
   const parentId = context.openControls.at(-1)
   const index = context.contentControls.length
-  const record: ContentControl = { id, ...(parentId !== undefined && { parentId }), ...readProperties(properties) }
+  const record: ContentControl = {
+    id,
+    ...(parentId !== undefined && { parentId }),
+    ...readProperties(context, properties),
+  }
   if (context.isFirstReading) {
     context.contentControls.push(record)
     context.controlPaths.set(id, path)
@@ -63,7 +67,7 @@ export function openControl(
   }
 }
 
-function readProperties(properties: XmlElement | undefined): Omit<ContentControl, 'id'> {
+function readProperties({ theme }: ReadContext, properties: XmlElement | undefined): Omit<ContentControl, 'id'> {
   if (!properties) return {}
   const type = properties.children.map((child) => KINDS[child.name]).find((kind) => kind !== undefined)
   const box = childOf(properties, 'w14:checkbox')
@@ -83,6 +87,7 @@ function readProperties(properties: XmlElement | undefined): Omit<ContentControl
     date: readDate(childOf(properties, 'w:date')),
     placeholderDocPart: valueOf(childOf(properties, 'w:placeholder'), 'w:docPart'),
     importedShowingPlaceholder: switchOf(properties, 'w:showingPlcHdr') || undefined,
+    __docxAnswerColor: readTextFormat(theme, childOf(properties, 'w:rPr')).color,
     binding: readBinding(childOf(properties, 'w:dataBinding') ?? childOf(properties, 'w15:dataBinding')),
   })
 }

@@ -165,6 +165,8 @@ export interface ContentControl {
   readonly placeholder?: string
   readonly placeholderDocPart?: string
   readonly importedShowingPlaceholder?: boolean
+  /** That of what is filled in, where the file asks for one. */
+  readonly __docxAnswerColor?: string
   readonly binding?: ContentControlBinding
 }
 
