@@ -88,6 +88,10 @@ test('an update takes new headings and keeps known pages', () => {
   const again = reopened(kernel)
   expect(texts(again).slice(1, 6)).toEqual(['Contents', 'New\t7', 'H0\t1', 'H1\t8', 'New'])
   expect(again.document.contentControls).toMatchObject([{ type: 'docPartObj', blockIds: ids(again).slice(1, 5) }])
+  // A title of the document above it stands outside its frame.
+  run(again, { type: 'paragraph.split', at: { blockId: ids(again)[1]!, offset: 0 } })
+  const titled = reopened(again)
+  expect(titled.document.contentControls).toMatchObject([{ type: 'docPartObj', blockIds: ids(titled).slice(2, 6) }])
 })
 
 test.each(['toc.update', 'toc.delete'] as const)('%s leaves no half of a field that ends behind the list', (type) => {

@@ -909,8 +909,23 @@ export class DocumentEdit {
     this.replace(settled)
     this.placeBlocks(paragraph.id, 'after', [withoutListEnd(settled === cut ? second : withEndOf(second, cut))])
     this.moveControls(second, id)
+    if (movesAll) this.leavePartFrame(paragraph.id)
     this.select(id, 0)
     return this.paragraph(id)
+  }
+
+  /** A line made above a table of contents in its frame stands outside: other programs remove the two together. */
+  private leavePartFrame(id: string): void {
+    const controls = this.units.contentControls
+    const isAbove = ({ type, blockIds }: ContentControl) => type === 'docPartObj' && blockIds?.[0] === id
+    if (!controls.some(isAbove)) return
+    const others = (ids: readonly string[] = []) => ids.filter((one) => one !== id)
+    const next = controls.map((control) => {
+      if (!isAbove(control)) return control
+      const { blockIds, rootBlockIds } = control
+      return { ...control, blockIds: others(blockIds), ...(rootBlockIds && { rootBlockIds: others(rootBlockIds) }) }
+    })
+    this.set('contentControls', next)
   }
 
   private opensGeneratedList({ id, generatedList, children }: ParagraphBlock): boolean {
