@@ -50,22 +50,25 @@ export async function exportForDelivery(tab: DocumentTab, format?: string): Prom
   return tab.editor.export(format ? { format } : undefined)
 }
 
-/** What the editor writes, saved by `deliver`: afterwards the editor knows that nothing is unsaved any more. */
+/**
+ * What the editor writes, saved by `deliver`: afterwards the editor knows that nothing is unsaved any more. Saving may change
+ * the document first; `revision` is then the one that the file holds.
+ */
 async function saveByEditor(
   tab: DocumentTab,
-  deliver: (blob: Blob) => Promise<FileOperationResult>,
+  deliver: (blob: Blob, revision?: string) => Promise<FileOperationResult>,
 ): Promise<FileOperationResult> {
   const { ready, saveFile } = (tab.editor?.exposed ?? {}) as {
     ready?: unknown
-    saveFile?(options: { readonly deliver: (blob: Blob) => Promise<void> }): Promise<Blob>
+    saveFile?(options: { readonly deliver: (blob: Blob, isCurrent?: () => boolean) => Promise<void> }): Promise<Blob>
   }
   if (typeof ready === 'function' && ready() === false) throw new AppFailure('deliver.notLoaded')
   if (!saveFile) return deliver(await exportForDelivery(tab))
   let result: FileOperationResult | undefined
   try {
     await saveFile({
-      async deliver(blob) {
-        result = await deliver(blob)
+      async deliver(blob, isCurrent) {
+        result = await deliver(blob, isCurrent?.() ? revisionOf(tab.editor) : undefined)
         if (result.status === 'cancelled') throw cancelled()
       },
     })
@@ -93,9 +96,10 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
         : tab.fileName
       if (fileName === undefined) return
       await workOf(workspace, tab).saving
-      const revision = revisionOf(tab.editor)!
+      let revision = revisionOf(tab.editor)!
       const ticket = workspace.writer.capture()
-      const result = await saveByEditor(tab, async (blob) => {
+      const result = await saveByEditor(tab, async (blob, saved = revision) => {
+        revision = saved
         await keepBeside(workspace, tab, () => writeDraft(workspace, tab, blob, revision, ticket))
         const deliveredName = nameOfContent(fileName, blob.type)
         const delivered = await deliverFile(blob, deliveredName, 'export', { signal })
@@ -150,9 +154,10 @@ async function deliver(
   const keepsDraft = formatRow(workspace, tab.format).editable
   if (action.intent === 'save' && !tab.sourceRef?.writable) throw new AppFailure('deliver.notWritable')
   if (keepsDraft) await workOf(workspace, tab).saving
-  const revision = revisionOf(tab.editor) ?? '0'
+  let revision = revisionOf(tab.editor) ?? '0'
   const ticket = workspace.writer.capture()
-  const send = async (blob: Blob): Promise<FileOperationResult> => {
+  const send = async (blob: Blob, saved = revision): Promise<FileOperationResult> => {
+    revision = saved
     const ownName = deliveredName(tab, action)
     const fileName = original ? ownName : nameOfContent(ownName, blob.type)
     // A file of another kind never goes over the one that was opened.

@@ -6,8 +6,11 @@ import { useFileDelivery } from './file-delivery'
 import { type ExportOptions, type RunningExport, useRunningExport } from './running-export'
 
 export interface SaveOptions extends ExportOptions {
-  /** Takes the file; what it does is awaited before the document counts as saved. False: it may not have been kept. */
-  readonly deliver?: (file: Blob) => unknown
+  /**
+   * Takes the file; what it does is awaited before the document counts as saved. False: it may not have been kept.
+   * `isCurrent` tells whether the file still holds all that the document does.
+   */
+  readonly deliver?: (file: Blob, isCurrent?: () => boolean) => unknown
 }
 
 /** What a session that saves by itself is asked for. */
@@ -27,6 +30,8 @@ export interface SavingSession {
   isDirty(): boolean
   /** Another one after every change. */
   revision(): number
+  /** Asks and changes what has to be asked and changed before the document is saved. */
+  prepare(): Promise<void>
   /** As `DocumentFiles.saveFile`. */
   save(options: SessionSaveOptions): Promise<Blob>
 }
@@ -116,6 +121,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     signal?: AbortSignal,
   ): Promise<Blob> {
     finishTyping(false)
+    if (session) await session.prepare()
     const isCurrent = rememberContent()
     const take = deliver && ((file: Blob) => deliver(file, isCurrent))
     const check = (file: Blob) =>

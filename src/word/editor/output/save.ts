@@ -51,11 +51,12 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
     if (!(await ports.confirm(action))) throw new DOMException('The issues of the document come first.', 'AbortError')
   }
 
+  const renumber = async () => void (isDirty() && (await ports.renumberBeforeSaving()))
+
   async function save({ signal, check, deliver }: SessionSaveOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     emit('saving')
     try {
-      if (isDirty()) await ports.renumberBeforeSaving()
       const file = await controller.save({
         ...(signal && { signal }),
         ...(check && { check }),
@@ -87,10 +88,11 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
       state: {
         isDirty,
         revision: () => controller.getRevision(),
-        async save(options) {
+        async prepare() {
           await ask('save')
-          return save(options)
+          await renumber()
         },
+        save,
       },
       fileName: ports.fileName,
       openedFile: () => controller.openedFile,
@@ -109,8 +111,9 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
       onDownload: ports.onDownload,
       onFailure: (error) => ports.onFailure(error, reported.has(error)),
     }),
-    saveUnattended() {
+    async saveUnattended() {
       ports.commitPendingInput()
+      await renumber()
       return save()
     },
     isOwnSavedFile: (file) => typeof file === 'object' && file !== null && ownFiles.delete(file),
