@@ -396,6 +396,16 @@ test('notices that are shown at the same moment stand above one another', async 
   second!.unmount()
 })
 
+test('a notice that fades has given the keyboard back', async () => {
+  mount(UiToast, { props: { message: 'Saved' }, attachTo: document.body, global: { stubs: { transition: false } } })
+  await nextTick()
+  const button = document.querySelector<HTMLElement>('.qrn-kit-ui-toast__dismiss')!
+  button.focus()
+  button.click()
+  await nextTick()
+  expect([button.isConnected, document.activeElement]).toEqual([true, document.body])
+})
+
 describe('with a clock', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
