@@ -167,8 +167,10 @@ export class RecoveryController {
       const error = normalizeRecoveryError(cause)
       const isFull = error.code === 'quota-exceeded'
       // Whoever makes room, as they were told, needn't change the document once more.
-      if (isFull && !this.isIdle && !this.state.pending)
+      if (isFull && !this.isIdle) {
+        clearTimeout(this.timer)
         this.timer = setTimeout(() => void this.flush().catch(() => {}), WAIT_FOR_ROOM)
+      }
       if (!isFull || before?.code !== error.code) throw this.report(error, { capturing: false })
       this.update({ capturing: false, error })
       throw error

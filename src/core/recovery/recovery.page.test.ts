@@ -114,7 +114,13 @@ test('work that found no room is kept once there is some, and people are told on
   vi.useFakeTimers()
   const full = Object.assign(new Error('full'), { name: 'QuotaExceededError' })
   const put = vi.fn<RecoveryStore['put']>(async () => {})
-  for (let i = 0; i < 4; i++) put.mockRejectedValueOnce(full)
+  // Somebody goes on typing, and pauses, before the answer comes.
+  put.mockImplementationOnce(async () => {
+    controller.schedule()
+    await new Promise((resolve) => setTimeout(resolve, 5000))
+    throw full
+  })
+  for (let i = 0; i < 3; i++) put.mockRejectedValueOnce(full)
   const onError = vi.fn()
   const rest = { get: async () => undefined, delete: async () => {}, prune: async () => {} }
   const controller = new RecoveryController({ artifact: editor(), store: { put, ...rest }, onError })
