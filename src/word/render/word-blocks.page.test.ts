@@ -464,6 +464,25 @@ test('lines are met where they are seen, and what their box covers can be reache
 })
 
 test.each([
+  ['a fraction', 'fraction', 1],
+  ['a fraction in wider lines', 'fraction', 1.5],
+  ['a power', 'superscript', 1],
+] as const)('a line with %s among its words is as high as laid out', (_, kind, lineSpacing) => {
+  const parts = ['a', 'b'].map((text) => createMathNode('run', [], { text }))
+  const math: InlineNode = {
+    id: 'm',
+    type: 'math',
+    ast: createMathRoot([createMathNode(kind, parts)]),
+    textFallback: 'a',
+  }
+  const words = paragraph('a', 'with ', { lineSpacing, spaceAfterPt: 0 })
+  const block = { ...words, children: [...words.children, math] }
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), blocks: [block] })
+  const { height } = mountBlocks([block]).element.getBoundingClientRect()
+  expect(Math.abs(height - page!.estimatedContentHeightPx)).toBeLessThan(1.2)
+})
+
+test.each([
   ['signs between its terms', 'x' + '+abcdefgh'.repeat(12)],
   ['none', 'abcdefgh'.repeat(12)],
 ])('a long equation keeps within its line, where it has %s', (_, text) => {

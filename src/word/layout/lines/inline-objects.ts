@@ -39,7 +39,8 @@ export function inlineObjects(
         return []
       case 'math': {
         const size = equationSize(node, format, room)
-        return [node.display ? { ...size, isAlone: true } : { ...size, isText: true }]
+        if (node.display) return [{ ...size, isAlone: true }]
+        return [size.depth === undefined ? { ...size, isText: true } : { ...size, height: size.height - size.depth }]
       }
       case 'inlinePicture':
       case 'inlineDrawing':

@@ -7,6 +7,8 @@ import { probe } from './text-width'
 export interface EquationSize {
   readonly width: number
   readonly height: number
+  /** How much of the height is below the line on which the letters stand, where a page can tell. */
+  readonly depth?: number
   /** Where one that is too long for its line goes on in the next, and how much smaller it is drawn if that isn't enough. */
   readonly lineBreaks?: readonly number[]
   readonly scale?: number
@@ -26,19 +28,23 @@ export function equationSize(
   const estimate = { width: textFallback.length * size * 0.5, height: (ast ? mathLineCount(ast) : 1) * size * 1.2 }
   if (!ast || typeof document === 'undefined' || !document.body) return estimate
   const { equations } = measurementState()
-  const measured = <Result>(markup: string, read: (math: Element) => Result): Result => {
+  const measured = <Result>(markup: string, read: (math: Element, foot: number) => Result): Result => {
     const box = document.createElement('span')
     box.style.cssText = 'all: initial; position: absolute; visibility: hidden; white-space: nowrap; line-height: normal'
     box.style.fontFamily = expandFontFamilyStack(fontFamily)
     box.style.fontSize = `${size}px`
     // Made from the equation's tree, in which every text is escaped.
     box.append(new DOMParser().parseFromString(markup, 'text/html').body.firstElementChild ?? '')
-    return probe(box, (element) => read(element.firstElementChild ?? element))
+    const foot = document.createElement('span')
+    foot.style.display = 'inline-block'
+    box.append(foot)
+    return probe(box, (element) => read(element.firstElementChild ?? element, foot.getBoundingClientRect().bottom))
   }
   const sizeOf = (markup: string): EquationSize =>
-    measured(markup, (math) => {
-      const { width, height } = math.getBoundingClientRect()
-      return height > 0 ? { width, height: height + (display ? DISPLAY_LEADING * size : 0) } : estimate
+    measured(markup, (math, foot) => {
+      const { width, height, bottom } = math.getBoundingClientRect()
+      if (height === 0) return estimate
+      return display ? { width, height: height + DISPLAY_LEADING * size } : { width, height, depth: bottom - foot }
     })
   const markup = renderMathAstMathMl(ast)
   const key = JSON.stringify([markup, size, fontFamily, display])
@@ -53,6 +59,7 @@ export function equationSize(
   const fitted = {
     width: broken.width * scale,
     height: broken.height * scale,
+    ...(broken.depth !== undefined && { depth: broken.depth * scale }),
     ...(lineBreaks.length > 0 && { lineBreaks }),
     ...(scale < 1 && { scale }),
   }
