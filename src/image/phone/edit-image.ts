@@ -15,10 +15,12 @@ export interface CropSelection {
 
 export function cropOfSelection({ x, y, width, height }: CropSelection): ImageCrop {
   const isInside = [x, y, width, height].every(Number.isFinite) && x >= 0 && y >= 0 && width > 0 && height > 0
-  if (!isInside || x + width > 100 || y + height > 100) {
+  const [right, bottom] = [100 - x - width, 100 - y - height]
+  // Shares of a picture that reach to its edge may add up to a trifle more than all of it.
+  if (!isInside || Math.min(right, bottom) < -1e-6) {
     throw importFailure('crop', '裁剪范围必须在图片内，宽高须大于零。')
   }
-  return { left: x / 100, top: y / 100, right: (100 - x - width) / 100, bottom: (100 - y - height) / 100 }
+  return { left: x / 100, top: y / 100, right: Math.max(0, right / 100), bottom: Math.max(0, bottom / 100) }
 }
 
 /** A picture of any kind after the commands, as a PNG. */
