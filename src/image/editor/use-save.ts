@@ -2,7 +2,14 @@ import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { type FileDeliveryIntent, whileSaving } from '@/core/host'
 import type { EditorI18nHolder, TextIn } from '@/ui/base'
 import { useFileDelivery } from '@/ui/document'
-import { defaultImageState, fileExtension, imageStateHasEdits, ownOutputFormat, type ImageEditState } from '../model'
+import {
+  defaultImageState,
+  exportedName,
+  fileExtension,
+  imageStateHasEdits,
+  ownOutputFormat,
+  type ImageEditState,
+} from '../model'
 import { renderImage } from '../pipeline'
 import { normalizeImageFormat } from '../session/export'
 import type { ImageSourceController } from '../source/use-image-source'
@@ -31,14 +38,7 @@ interface SavePorts {
   notify(): void
 }
 
-const endings: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
 const pixelFormats = ['png', 'jpeg', 'jpg', 'webp']
-
-/** A name with the ending of what the file holds now. */
-export function exportedName(fileName: string, type: string): string {
-  const name = fileName.trim() || 'Image'
-  return `${name.replace(/\.[^./\\]*$/, '').trim() || 'Image'}.${endings[type] ?? 'png'}`
-}
 
 /** Turns the editor's picture into files. */
 export function useImageSave({ source, history, i18n, askForPixels, notify }: SavePorts) {

@@ -10,6 +10,7 @@ export {
 export { ImageError } from './error'
 export {
   detectImageMimeType,
+  exportedName,
   type EditableImageType,
   fileExtension,
   isAnimation,

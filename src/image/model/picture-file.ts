@@ -22,6 +22,7 @@ const typesByExtension: Readonly<Record<string, string>> = {
   png: 'image/png',
   jpg: 'image/jpeg',
   jpeg: 'image/jpeg',
+  jfif: 'image/jpeg',
   webp: 'image/webp',
   emf: 'image/emf',
   wmf: 'image/wmf',
@@ -46,6 +47,15 @@ export function detectImageMimeType(mimeType: string, fileName: string): string 
   if (type === 'image/jpg') return 'image/jpeg'
   if (type.startsWith('image/')) return type
   return typesByExtension[fileExtension(fileName)]
+}
+
+const endings: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
+
+/** A name with the ending of what the file holds now. One that fits already stays: a saved photo gets no twin. */
+export function exportedName(fileName: string, type: string): string {
+  const name = fileName.trim()
+  const base = name.replace(/\.[^./\\]*$/, '').trim()
+  return base && detectImageMimeType('', name) === type ? name : `${base || 'Image'}.${endings[type] ?? 'png'}`
 }
 
 /** The format in which a picture is written: the one that was chosen, else its own, else PNG. */

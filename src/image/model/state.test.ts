@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { isCutOff, ownOutputFormat } from './picture-file'
+import { exportedName, isCutOff, ownOutputFormat } from './picture-file'
 import { defaultImageState, imageOutputSize, imageStateHasEdits, normalizeImageState, rotationDelta } from './state'
 
 describe('image state', () => {
@@ -57,6 +57,14 @@ it.each([
 ] as const)('of an animation, %s is never written over: %o %j %s', async (name, file, edits, format) => {
   expect(await ownOutputFormat(defaultImageState(edits), name, file)).toBe(format)
 })
+
+it.each([
+  ['IMG_0412.JPG', 'image/jpeg', 'IMG_0412.JPG'],
+  ['pier.jpeg', 'image/jpeg', 'pier.jpeg'],
+  ['pier.heic', 'image/jpeg', 'pier.jpg'],
+  ['old.scan.tiff', 'image/png', 'old.scan.png'],
+  [' .webp', 'image/webp', 'Image.webp'],
+])('%s with %s in it is saved as %s', (name, type, expected) => expect(exportedName(name, type)).toBe(expected))
 
 const letters = (text: string) => Array.from(text, (letter) => letter.charCodeAt(0))
 const photo = [0xff, 0xd8, 0xff, 0xe1, 0, 6, 0xff, 0xd8, 0xff, 0xd9, 0xff, 0xda, 0, 2, 0x12, 0xff, 0, 0x34]
