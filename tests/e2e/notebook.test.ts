@@ -125,7 +125,9 @@ test('a press that closes a panel leaves no ink, and a shape stays chosen when i
   expect(await inkAt(page, 105, 305)).toBe(false)
 })
 
-test('a colour that is chosen while a text is typed is for that text, and typing goes on', async ({ openPage }) => {
+test('a colour that is chosen while a text is typed is for that text, and a double click opens it again', async ({
+  openPage,
+}) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()
   await page.getByRole('button', { name: 'Text', exact: true }).click()
@@ -143,7 +145,8 @@ test('a colour that is chosen while a text is typed is for that text, and typing
     expect(await colorNow()).toBe(color)
     await page.keyboard.press('Escape')
   }
-  await page.mouse.click(x + 215, y + 210)
+  await page.getByRole('button', { name: 'Lasso' }).click()
+  await page.mouse.dblclick(x + 250, y + 220)
   expect(await field.inputValue()).toContain('!')
   expect(await colorNow()).toBe('rgb(37, 99, 235)')
 })

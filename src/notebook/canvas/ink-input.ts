@@ -66,7 +66,7 @@ const HOLD_REACH = 5
 /** Pixels that a finger may slip during a tap. */
 const TAP_REACH = 10
 /** Pixels by which an arrow's end may miss a shape. */
-const AIM = 10
+const AIM = 16
 const ERASER_BUTTON = 32
 
 const isDrawing = (kind: string): kind is DrawingKind =>
@@ -164,6 +164,16 @@ export class InkInput {
       (element): element is TextElement => element.kind === 'text' && pointInRect(point, elementBounds(element)),
     )
     this.emit('text', point, text)
+  }
+
+  /** A double click opens the text that its first press chose. */
+  openChosen({ clientX: x, clientY: y }: MouseEvent): void {
+    const { page, tool, zoom, readonly } = this.settings
+    const point = this.view.toPage({ x, y })
+    const found = elementAt(page, point, 5 / zoom)
+    if (readonly || tool !== 'lasso' || found?.kind !== 'text') return
+    this.emit('select', [])
+    this.emit('text', point, found)
   }
 
   private start(event: PointerEvent, tool: NoteTool, selected: readonly string[]): void {
