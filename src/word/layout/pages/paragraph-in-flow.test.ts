@@ -32,6 +32,11 @@ test.each<[name: string, objects: readonly PictureNode[], shown: readonly object
   ['a wide one becomes smaller', [picture(720, 0, 0)], [{ width: 360, height: 50, right: 0 }]],
   ['its height on the page is forgotten', [picture(100, 0, 700, 'page')], [{ right: 0, down: 0 }]],
   [
+    'what stands before it in the text stands above it, too',
+    [picture(240, 0, 100), picture(240, 360, 0)],
+    [{ down: 0 }, { wrap: 'topBottom', clears: true }],
+  ],
+  [
     'its caption stays below it',
     [picture(240, 360, 0), picture(240, 360, 100)],
     [{ down: 0 }, { wrap: 'topBottom', down: 0, clears: true }],
@@ -40,7 +45,10 @@ test.each<[name: string, objects: readonly PictureNode[], shown: readonly object
   const placed = inWindow(objects).children.slice(0, objects.length) as (PictureNode & { __layoutClears?: boolean })[]
   expect(
     placed.map(({ wrap, widthPx: width, heightPx: height, horizontalPosition, verticalPosition, __layoutClears }) => ({
-      ...{ wrap, width, height, clears: __layoutClears },
+      wrap,
+      width,
+      height,
+      clears: __layoutClears,
       right: horizontalPosition?.offsetPx,
       down: verticalPosition?.offsetPx,
     })),

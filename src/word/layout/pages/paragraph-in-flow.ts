@@ -107,6 +107,10 @@ function withObjectsInFlow(
   }))
 }
 
+/** From the top of its paragraph; those that hang on the page or need no room are in nobody's way. */
+const topOf = (node: Placed): number =>
+  isPlacedByPage(node) || isSkipped(node) ? Infinity : (node.verticalPosition?.offsetPx ?? 0)
+
 function placesInFlow(
   objects: readonly Placed[],
   { widthPx, paperPx }: TextFlow,
@@ -118,7 +122,7 @@ function placesInFlow(
   const isOnFigure = objects.some((node) => isSkipped(node) && isPlacedByPage(node))
   /** Where the objects above end on paper, at each side. */
   const ends = { left: 0, right: 0 }
-  for (const node of objects) {
+  for (const [index, node] of objects.entries()) {
     if (isSkipped(node) || !(isWrapped(node) || node.wrap === 'topBottom')) continue
     if (isOnFigure && isPlacedByPage(node)) {
       changes.set(node.id, { wrap: 'inFrontText' })
@@ -139,7 +143,8 @@ function placesInFlow(
     const isBeside = isWrapped(node) && widthPx - width - gap >= LEAST_BESIDE
     const sides = !isBeside ? (['left', 'right'] as const) : [isLeft ? ('left' as const) : ('right' as const)]
     const above = Math.max(...sides.map((side) => ends[side]))
-    const top = isPlacedByPage(node) ? above : (node.verticalPosition?.offsetPx ?? 0)
+    // The browser places none above those before it in the text: what would have to wait for later ones doesn't.
+    const top = isPlacedByPage(node) ? above : Math.min(...objects.slice(index).map(topOf))
     for (const side of sides) ends[side] = Math.max(ends[side], top + height)
     const room = widthPx - width
     const offsetPx = isBeside && widthPx < paperPx ? (isLeft ? 0 : room) : share * room

@@ -107,6 +107,8 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     return {
       ...stacked,
       display: 'block',
+      // Else its frame would be as wide as the text.
+      width: px(width),
       'margin-left': px(start - column.indentPx),
       'margin-top': px(top + below),
       'margin-bottom': px(bottom),
