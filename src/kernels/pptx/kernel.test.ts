@@ -1245,6 +1245,16 @@ test.each([
     ],
   },
   {
+    name: 'over the end of the hues, where other programs stop',
+    accents: ['00FF00', '0000FF'],
+    offsets: ['<a:hueOff val="7200000"/>', '<a:hueOff val="3600000"/>'],
+    accent1: 'FF0000',
+    fills: [
+      ['#0000FF', '#00FFFF'],
+      ['#0000FF', '#FF00FF'],
+    ],
+  },
+  {
     name: 'with another accent in nearly the same direction',
     accents: ['8064A2', '4F81BD', '4BACC6'],
     offsets: [
@@ -1287,6 +1297,7 @@ test.each([
     expect(fillsOf(deck)).toEqual(fills[0])
     deck.run({ type: 'restyleDeck', theme: { colors: { accent1 } } })
     for (const one of [deck, deck.saved()]) expect(fillsOf(one)).toEqual(fills[1])
+    expect(JSON.stringify(deck.element('diagram', 1))).not.toContain('hueOff-')
   },
 )
 
@@ -1302,6 +1313,33 @@ test('behind a link that fills a cell, and in its place once it is gone, letters
     for (const text of steps) deck.run({ type: 'updateTableCell', ...cell, text, caret: text.length })
     expect(last()).toEqual({ ...before, text: '!' })
   }
+})
+
+test('what is typed in place of a link or behind it has the colour that its letters were given', () => {
+  const made = Deck.create()
+  const { id: slideId, elements } = made.model.slides[0]!
+  const elementId = elements[0]!.id
+  const range = { paragraphIndex: 0, startOffset: 0, endOffset: 3 }
+  const letters = { type: 'updateTextRangeStyle', slideId, elementId, ranges: [range] } as const
+  made.run(
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Map' },
+    { ...letters, color: '#AA0000' },
+    { ...letters, hyperlink: 'https://example.com/' },
+  )
+  for (const steps of [
+    ['', 'Ship'],
+    ['Map\n', 'Map\nShip'],
+  ]) {
+    for (const deck of [made.saved(), made.saved().saved()]) {
+      const { id } = deck.model.slides[0]!.elements[0]!
+      for (const text of steps) deck.run({ type: 'rewriteSlideText', slideId, elementId: id, text, caret: text.length })
+      const { runs } = (deck.model.slides[0]!.elements[0] as PptxTextElement).paragraphs.at(-1)!
+      expect(runs).toMatchObject([{ text: 'Ship', color: '#AA0000' }])
+    }
+  }
+  made.run({ ...letters, hyperlink: null })
+  const { runs } = (made.model.slides[0]!.elements[0] as PptxTextElement).paragraphs[0]!
+  expect(runs).toMatchObject([{ text: 'Map', color: '#AA0000' }])
 })
 
 test('borders from a style of tables follow the theme, and stay out of the cells', () => {

@@ -40,6 +40,8 @@ export interface PptxRunStyle extends Inheriting, PptxLinks, PptxEffects {
   readonly symbolFontFamily?: string
   readonly symbolCharacter?: string
   readonly color?: string
+  /** The colour that a link's letters were given beneath that of links: bullets and what is typed behind it take it. */
+  readonly unlinkedColor?: string
   readonly bold?: boolean
   readonly italic?: boolean
   readonly underline?: boolean

@@ -53,11 +53,20 @@ function withLinkLook(fields: Fields, before: PptxRunStyle, usual: PptxRunStyle)
   if (!('hyperlink' in fields) && !('hyperlinkAction' in fields)) return fields
   const isLink = Boolean(fields.hyperlink ?? fields.hyperlinkAction)
   const wasLink = before.hyperlink !== undefined || before.hyperlinkAction !== undefined
-  if (isLink) return wasLink ? fields : { color: 'theme:hlink', underline: true, underlineStyle: 'solid', ...fields }
-  if (!wasLink) return fields
+  const nameOf = (style: PptxRunStyle) => style.themeRefs?.color ?? style.color
+  if (isLink && !wasLink) {
+    const isOwn = before.color !== undefined && nameOf(before) !== nameOf(usual)
+    const look = { color: 'theme:hlink', underline: true, underlineStyle: 'solid' }
+    return { ...look, ...(isOwn && { unlinkedColor: nameOf(before) }), ...fields }
+  }
+  if (isLink || !wasLink) return fields
   const look =
     before.themeRefs?.color === 'theme:hlink'
-      ? { color: usual.themeRefs?.color ?? usual.color ?? null, underline: null, underlineStyle: null }
+      ? {
+          color: before.themeRefs?.unlinkedColor ?? before.unlinkedColor ?? nameOf(usual) ?? null,
+          underline: null,
+          underlineStyle: null,
+        }
       : {}
   return { ...look, hyperlinkAction: null, hyperlinkTooltip: null, ...fields }
 }

@@ -94,7 +94,7 @@ const LINK = [
   ...(['hyperlink', 'hyperlinkAction', 'hyperlinkTooltip'] as const),
   ...(['hoverHyperlink', 'hoverHyperlinkAction', 'hoverHyperlinkTooltip'] as const),
 ] satisfies readonly (keyof PptxLinks)[]
-const LINK_LOOK = ['color', 'underline', 'underlineStyle'] as const
+const LINK_LOOK = ['color', 'unlinkedColor', 'underline', 'underlineStyle'] as const
 
 const isPlain = (style: PptxRunStyle) => LINK.every((name) => style[name] === undefined)
 
@@ -114,6 +114,18 @@ function withFieldsOf(style: PptxRunStyle, other: PptxRunStyle, names: readonly 
   return next
 }
 
+/** The style in the colour and with the underline of the next letters that are no link, or as it was before it was one. */
+function withoutLink(
+  style: PptxRunStyle,
+  runs: readonly PptxRun[],
+  end: readonly (PptxRunStyle | undefined)[],
+): PptxRunStyle {
+  const { unlinkedColor: color, themeRefs: { unlinkedColor: ref } = {} } = style
+  const own = color === undefined ? undefined : { color, ...(ref !== undefined && { themeRefs: { color: ref } }) }
+  const plain = [...runs, own, ...end].find((one) => one && isPlain(one))
+  return withFieldsOf(style, plain ?? {}, [...LINK, ...LINK_LOOK])
+}
+
 /** The style that new text takes: that of the letter before it. Only between two letters of a link it joins that. */
 function typedStyleAt(paragraph: PptxParagraph, offset: number, fallback: PptxRunStyle = {}): PptxRunStyle {
   const style = styleAt(paragraph, offset, fallback)
@@ -121,9 +133,7 @@ function typedStyleAt(paragraph: PptxParagraph, offset: number, fallback: PptxRu
   const [before, after] = [sliceRuns(paragraph.runs, 0, offset), sliceRuns(paragraph.runs, offset)]
   const [last, next] = [before.at(-1), after[0]]
   if (last && next && LINK.every((name) => last[name] === next[name])) return style
-  const around = [...before.toReversed(), ...after, paragraph.endRunStyle ?? fallback, fallback]
-  // In the colour and with the underline of what is no link.
-  return withFieldsOf(style, around.find(isPlain) ?? {}, [...LINK, ...LINK_LOOK])
+  return withoutLink(style, [...before.toReversed(), ...after], [paragraph.endRunStyle ?? fallback, fallback])
 }
 
 /** Runs of plain text; tabs and breaks are runs of their own. */
@@ -149,9 +159,13 @@ export function deleteRange(
   return paragraphs.toSpliced(from.paragraph, to.paragraph - from.paragraph + 1, merged)
 }
 
-/** A paragraph that lost its text remembers how the text looked. */
-const emptyStyle = (before: PptxParagraph, runs: readonly PptxRun[]): Partial<PptxParagraph> =>
-  runs.length === 0 && before.runs.length > 0 ? { endRunStyle: styleAt(before, 1) } : {}
+/** A paragraph that lost its text remembers how the text looked, and how it looks behind a link. */
+function emptyStyle(before: PptxParagraph, runs: readonly PptxRun[]): Partial<PptxParagraph> {
+  if (runs.length > 0 || before.runs.length === 0) return {}
+  const style = styleAt(before, 1)
+  const isKnown = [...before.runs, before.endRunStyle].some((one) => one && (isPlain(one) || one.unlinkedColor))
+  return { endRunStyle: isKnown && !isPlain(style) ? withoutLink(style, before.runs, [before.endRunStyle]) : style }
+}
 
 /** Inside a field or an equation there is no room for letters: the next place is behind it. */
 function behindWhole({ runs }: PptxParagraph, offset: number): number {

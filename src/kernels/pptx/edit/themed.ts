@@ -76,12 +76,15 @@ const carriedRefs = ({ themeRefs, ...fields }: Fields, theme: PptxTheme | undefi
  */
 export function withFields<T extends object>(record: T, fields: Fields, theme: PptxTheme | undefined): T {
   const next: Record<string, unknown> = { ...(record as Fields) }
-  const names = Object.keys(fields)
+  const names = [...Object.keys(fields), ...('color' in fields ? ['unlinkedColor'] : [])]
   const old = (record as { readonly themeRefs?: ThemeRefs }).themeRefs ?? {}
   const refs: Record<string, string> = Object.fromEntries(
     Object.entries(old).filter(([path]) => !names.some((name) => path === name || path.startsWith(`${name}.`))),
   )
-  if ('color' in fields) delete next.wantedPaint
+  if ('color' in fields) {
+    delete next.wantedPaint
+    delete next.unlinkedColor
+  }
   if ('bulletColor' in fields) delete next.wantedBulletPaint
   if ('themeRefs' in fields) Object.assign(refs, Object.fromEntries(carriedRefs(fields, theme)))
   for (const [name, value] of Object.entries(fields)) {

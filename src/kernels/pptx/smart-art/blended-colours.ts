@@ -5,17 +5,23 @@ import { retheme } from '../edit/themed'
 const ACCENTS = [1, 2, 3, 4, 5, 6].map((number) => `accent${number}`)
 const OFFSETS = ['hueOff', 'satOff', 'lumOff'] as const
 
+/** Once round the hues, in hundredths of a degree. */
+const ROUND = 36_000
+const shorterWay = (hue: number) => hue - Math.round(hue / ROUND) * ROUND
+const hslIn = (theme: PptxTheme, name: string) => hslOf(opaque(themeColorDigits(theme, name)).rgb)
+
 /** How far it is from one colour to another, as references say it. The hue takes the shorter way. */
 function wayBetween(theme: PptxTheme, from: string, to: string): readonly number[] {
-  const [one, other] = [from, to].map((name) => hslOf(opaque(themeColorDigits(theme, name)).rgb))
-  const [hue, saturation, lightness] = other!.map((value, index) => (value - one![index]!) * 100)
-  return [hue! - Math.round(hue! / 36_000) * 36_000, saturation!, lightness!]
+  const [one, other] = [hslIn(theme, from), hslIn(theme, to)]
+  const [hue, saturation, lightness] = other.map((value, index) => (value - one[index]!) * 100)
+  return [shorterWay(hue!), saturation!, lightness!]
 }
 
 /** The reference in the new theme, if it means a colour on the way from one accent to another. */
 function blended(reference: string, before: PptxTheme, now: PptxTheme): string {
   const { scheme, ...changes } = parseThemeColorReference(reference)!
-  const offsets = OFFSETS.map((name) => changes[name] ?? 0)
+  const [hueOff = 0, ...others] = OFFSETS.map((name) => changes[name] ?? 0)
+  const offsets = [shorterWay(hueOff), ...others]
   if (!ACCENTS.includes(scheme) || offsets.every((one) => one === 0)) return reference
   // Other accents may lie in nearly the same direction: the way that fits best is meant.
   const [way] = ACCENTS.flatMap((to) => {
@@ -30,7 +36,11 @@ function blended(reference: string, before: PptxTheme, now: PptxTheme): string {
   const next = wayBetween(now, scheme, way.to)
   if (next.every((one, index) => one === way.old[index])) return reference
   const plain = reference.replaceAll(/\+(?:hue|sat|lum)Off[-\d.]+/g, '')
-  return plain + OFFSETS.map((name, index) => `+${name}${Math.round(way.share * next[index]! * 1000) / 1000}`).join('')
+  const [hue = 0, ...rest] = next.map((one) => one * way.share)
+  // Some programs don't go on beyond either end of the hues.
+  const from = hslIn(now, scheme)[0] * 100
+  const within = hue - Math.floor((from + hue) / ROUND) * ROUND
+  return plain + [within, ...rest].map((one, index) => `+${OFFSETS[index]}${Math.round(one * 1000) / 1000}`).join('')
 }
 
 function withReferences<T>(value: T, change: (reference: string) => string): T {

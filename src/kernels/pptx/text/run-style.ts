@@ -15,7 +15,11 @@ type Mutable<T> = { -readonly [Key in keyof T]: T[Key] }
 type Style = Mutable<PptxRunStyle>
 
 const rules = new Map(RUN_ATTRIBUTES.map((rule) => [rule.attribute, rule]))
-const ownFields = [...RUN_ATTRIBUTES.filter(({ isOwn }) => isOwn).map(({ field }) => field), 'wantedPaint']
+const ownFields = [
+  ...RUN_ATTRIBUTES.filter(({ isOwn }) => isOwn).map(({ field }) => field),
+  'wantedPaint',
+  'unlinkedColor',
+]
 
 /** The typeface that a name such as "+mn-lt" means. */
 export function themeTypeface(
@@ -122,6 +126,7 @@ export function readRunStyle(properties: XmlElement | undefined, base: PptxRunSt
   const style: Style = { ...base }
   const fields = style as Record<string, unknown>
   for (const field of ownFields) delete fields[field]
+  refer(style, 'unlinkedColor', undefined)
   for (const [name, value] of Object.entries(properties.attributes)) {
     const rule = rules.get(name)
     if (rule) fields[rule.field] = rule.read(value)
@@ -175,7 +180,13 @@ export function readRunStyle(properties: XmlElement | undefined, base: PptxRunSt
     Object.assign(style, readLinks(click, hover, scope.part))
     if (click && (style.hyperlink ?? style.hyperlinkAction)) {
       const keepsColor = extensionOf(click, 'ahyp:hlinkClr')?.attributes.val === 'tx'
-      if (!keepsColor) paint(style, linkColor(scope))
+      if (!keepsColor) {
+        if (fill?.type === 'solid') {
+          style.unlinkedColor = style.color
+          refer(style, 'unlinkedColor', style.themeRefs?.color)
+        }
+        paint(style, linkColor(scope))
+      }
       if (properties.attributes.u === undefined) {
         style.underline = true
         style.underlineStyle = 'solid'

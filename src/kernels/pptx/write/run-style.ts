@@ -133,9 +133,16 @@ function writeRunFill(node: EditableElement, wanted: PptxRunStyle, now: PptxRunS
     one.color === wanted.color &&
     refOf(one, 'color') === refOf(wanted, 'color') &&
     isEqual(one.fillGradient, wanted.fillGradient)
-  if (isSame(now)) return
-  node.remove(...FILLS)
   const isLink = wanted.hyperlink !== undefined || wanted.hyperlinkAction !== undefined
+  if (isSame(now)) {
+    const { unlinkedColor: color } = wanted
+    if (!isLink || color === undefined || color === now.unlinkedColor) return
+    node.remove(...FILLS)
+    const ref = refOf(wanted, 'unlinkedColor')
+    node.insert(letterFill({ color, ...(ref !== undefined && { themeRefs: { color: ref } }) }))
+    return
+  }
+  node.remove(...FILLS)
   if ((isSame(below) && !isLink) || wanted.color === undefined) return
   const { name } = node.insert(letterFill(wanted))
   // Links are painted in the theme's colour unless they say that they aren't.

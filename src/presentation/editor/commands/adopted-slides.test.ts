@@ -388,6 +388,8 @@ test('words that stand out from their text do so in the look here, too', () => {
     { ...letters(0, 5), color: 'theme:accent2' },
     { ...letters(6, 11), strike: true, underline: true },
     { ...letters(15, 16), baseline: 30 },
+    // It looks like the others, though it says so itself.
+    { ...letters(12, 13), fontFamily: source.peekDocument().theme!.minorFont!.latin! },
   ])
   const found = source.peekDocument()
   const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
@@ -399,7 +401,9 @@ test('words that stand out from their text do so in the look here, too', () => {
     { text: 'Never', color: `#${theme!.colors!.accent2}`, themeRefs: { color: 'theme:accent2' } },
     { text: ' ' },
     { text: 'drink', strike: true, underline: true },
-    { text: ' 5 m' },
+    { text: ' ' },
+    { text: '5', themeRefs: { fontFamily: '+mn-lt' } },
+    { text: ' m' },
     { text: '3', baseline: 30 },
     { text: ' of H2O' },
   ])

@@ -11,15 +11,12 @@ const LIST = [
 
 const nameOf = (run: PptxRunStyle, field: keyof Letters) => run.themeRefs?.[field] ?? run[field]
 
-/** What most letters of a level have. */
+/** What most letters of a level are seen with, whether it is theirs or the theme's. */
 function usual({ paragraphs }: PptxTextElement, ofLevel: number, field: keyof Letters): string | number | undefined {
   const counts = new Map<string | number | undefined, number>()
   for (const { level = 0, runs } of paragraphs) {
     if (level !== ofLevel) continue
-    for (const run of runs) {
-      const name = nameOf(run, field)
-      counts.set(name, (counts.get(name) ?? 0) + run.text.length)
-    }
+    for (const run of runs) counts.set(run[field], (counts.get(run[field]) ?? 0) + run.text.length)
   }
   return [...counts].toSorted(([, one], [, other]) => other - one)[0]?.[0]
 }
@@ -88,9 +85,8 @@ export function lookOnTheWay(text: PptxTextElement, place: PptxElement | undefin
     const model = levelOf(place, level)
     const restyled = runs.map((run) => {
       const left = LETTERS.filter((field) => {
-        const name = nameOf(run, field)
-        if (name !== usual(text, level, field)) return false
-        return field !== 'color' || (isPlainColor(name) && !run.hyperlink && !run.hyperlinkAction)
+        if (run[field] !== usual(text, level, field)) return false
+        return field !== 'color' || (isPlainColor(nameOf(run, field)) && !run.hyperlink && !run.hyperlinkAction)
       })
       const sized = withLettersOf(
         run,

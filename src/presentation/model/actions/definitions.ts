@@ -211,6 +211,7 @@ export const runFields = {
 /** What runs of a deck have beside, and keep where a whole text is written anew. */
 const keptRunFields = {
   ...inheriting,
+  unlinkedColor: internal(color),
   wantedPaint: internal(letterPaint),
   innerShadow: internal(shadow),
   hoverHyperlink: internal(text),

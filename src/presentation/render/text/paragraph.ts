@@ -161,7 +161,11 @@ function renderBullet(
     bulletSize?.unit === 'pt' ? (bulletSize.value * 4 * scale) / 3 : (fontSize * (bulletSize?.value ?? 100)) / 100
   // Links have a colour of their own, which their bullets don't take.
   const text = style.hyperlink
-    ? (paragraph.runs.find((run) => run.text !== '' && !run.hyperlink) ?? { ...defaultRunStyle, ...endRunStyle })
+    ? (paragraph.runs.find((run) => run.text !== '' && !run.hyperlink) ?? {
+        ...defaultRunStyle,
+        ...endRunStyle,
+        ...(style.unlinkedColor !== undefined && { color: style.unlinkedColor }),
+      })
     : style
   const color = bulletColor ?? text.color
   mark.textContent = symbols?.text ?? glyph
