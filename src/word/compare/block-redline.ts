@@ -19,6 +19,7 @@ import { Neighbours } from './join-neighbours'
 import type { OriginalContent } from './original-content'
 import { markParagraph, paragraphFormatKey, redlineParagraph } from './paragraph-redline'
 import { type HalfStep, regroupParagraphs } from './regroup-paragraphs'
+import type { SeenDocuments } from './seen-looks'
 import { similarity, type Token } from './tokens'
 
 /** From here on, a paragraph passes for a changed form of another. */
@@ -30,6 +31,8 @@ const SAME_PLACE = 0.1
 
 export interface BlockComparison extends InlineComparison {
   readonly originals: OriginalContent
+  /** Formats that look the same in both documents are no change, whoever states them. */
+  readonly looks?: SeenDocuments
 }
 
 /** Cells that are merged over rows of two tables, of which one table is made. */

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import {
   createBlankDocument,
   type ParagraphBlock,
+  type ParagraphFormat,
   type TableBlock,
+  type TextFormat,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
@@ -175,4 +177,23 @@ test('hosts read what differs, in the order of the text', () => {
     afterText: 'The end of it all',
     summaryParts: { key: 'textEdited', text: 'The end of it all' },
   })
+})
+
+test('what a paragraph says of itself as its style does changes nothing', () => {
+  const heading = (format: ParagraphFormat, text: TextFormat = {}) => {
+    const { children, ...rest } = paragraph('Title')
+    return documentOf({
+      ...rest,
+      styleId: 'Heading1',
+      format,
+      children: children.map((node) => (node.type === 'text' ? { ...node, format: text } : node)),
+    })
+  }
+  const { paragraphFormat, textFormat } = createBlankDocument('a').styles.find(({ id: style }) => style === 'Heading1')!
+  const stated = { ...paragraphFormat, alignment: 'left', widowControl: true }
+  expect([
+    show(heading({}), heading(stated, { ...textFormat, bold: false })),
+    show(heading({}), heading({ ...stated, spaceAfterPt: 30 })),
+    show(heading({}), heading(stated, { fontSizePt: 7 })),
+  ]).toEqual([[], ['format modify: [] []'], ['format modify: [] []']])
 })

@@ -12,6 +12,7 @@ import {
   stableStringify,
   type TableBlock,
   type TableRow,
+  type TextFormat,
   walkBlocks,
   walkInlineNodes,
   type WordBlock,
@@ -21,6 +22,7 @@ import {
 import { alignItems } from './align-items'
 import { asKept } from './kept-lengths'
 import { wholeScope } from './scope'
+import { type SeenDocuments, type SeenLook, SeenLooks, seenLooks } from './seen-looks'
 import { isStruck } from './settled-blocks'
 import { diffTokens, similarity, type Token, Tokenizer } from './tokens'
 
@@ -125,7 +127,11 @@ const paragraphLook = (paragraph: ParagraphBlock) => {
 }
 
 /** What a paragraph's text looks like, without stretches that are new or gone. */
-function textLooks(paragraph: ParagraphBlock, without: readonly Omit<TextStretch, 'blockId'>[]): string {
+function textLooks(
+  paragraph: ParagraphBlock,
+  without: readonly Omit<TextStretch, 'blockId'>[],
+  lookOf: (format: TextFormat | undefined) => object | undefined = (format) => format,
+): string {
   const runs: [length: number, format: string][] = []
   let [offset, next] = [0, 0]
   const visit = (nodes: readonly InlineNode[]) => {
@@ -143,7 +149,7 @@ function textLooks(paragraph: ParagraphBlock, without: readonly Omit<TextStretch
       }
       offset = end
       if (length <= 0) continue
-      const format = contentJson('format' in node ? node.format : undefined) ?? '{}'
+      const format = contentJson(lookOf('format' in node ? node.format : undefined)) ?? '{}'
       const last = runs.at(-1)
       if (last?.[1] === format) last[0] += length
       else runs.push([length, format])
@@ -246,6 +252,7 @@ class Comparison {
     private readonly chapterOf: (blockId: string) => string | undefined,
     /** Of both documents; absent when their notes say the same. */
     private readonly notes: readonly [NoteTexts, NoteTexts] | undefined,
+    private readonly looks: SeenDocuments,
   ) {}
 
   add(
@@ -332,13 +339,26 @@ class Comparison {
       if (stretches.length > 0) {
         this.add(id, { ...pair, category: 'content', kind: 'text', text, removed, inserted })
       }
-      const hasOtherLooks =
+      const statesOther =
         paragraphLook(before) !== paragraphLook(after) || textLooks(before, removed) !== textLooks(after, inserted)
-      if (hasOtherLooks) this.add(id, { ...pair, category: 'formatting', kind: 'format', text })
+      if (statesOther && !this.looksSame(before, removed, after, inserted))
+        this.add(id, { ...pair, category: 'formatting', kind: 'format', text })
       if (objectsOf(before) !== objectsOf(after)) {
         this.add(`${id}-inline`, { ...pair, category: 'structure', kind: 'object', text })
       }
     } else if (factsOf(before).text !== text) this.add(id, { ...pair, category: 'content', kind: 'other', text })
+  }
+
+  private looksSame(
+    before: ParagraphBlock,
+    removed: readonly TextStretch[],
+    after: ParagraphBlock,
+    inserted: readonly TextStretch[],
+  ): boolean {
+    const [old, now] = seenLooks(this.looks, before, after)
+    const lookOf = (paragraph: ParagraphBlock, without: readonly TextStretch[], { own, text }: SeenLook) =>
+      paragraphLook({ ...paragraph, format: own }) + textLooks(paragraph, without, text)
+    return lookOf(before, removed, old) === lookOf(after, inserted, now)
   }
 
   /** Each stands for the first text that has it, in the current document where possible. */
@@ -404,6 +424,7 @@ export function diffDocuments(original: WordDocument, current: WordDocument): Do
       return chapter && chapter.level > 0 ? chapter.title : undefined
     },
     saysSame ? undefined : notes,
+    [new SeenLooks(original), new SeenLooks(current)],
   )
   const [[before], [first]] = [original.blocks, current.blocks]
   if (original.sections !== current.sections && pageLook(original) !== pageLook(current)) {

@@ -5,6 +5,7 @@ import {
   inlineNodeLength,
   splitInlines,
   stableStringify,
+  type TextFormat,
 } from '@/word/model'
 import type { ChangeMarks, ChangePlace } from './change-marks'
 import { asKept } from './kept-lengths'
@@ -21,11 +22,15 @@ export interface InlineComparison {
   tokensOf(nodes: Nodes): readonly Token[]
   /** Makes deleted content fit into the revised document. */
   adopt(nodes: Nodes): Nodes
+  /** Whether formats that are stated differently look the same in the end. */
+  readonly looksSame?: LooksSame
 }
+
+type LooksSame = (original: TextFormat, revised: TextFormat) => boolean
 
 /** The revised content with everything marked in which it differs. */
 export function redlineInlines(
-  { scope, granularity, marks, tokensOf, adopt }: InlineComparison,
+  { scope, granularity, marks, tokensOf, adopt, looksSame }: InlineComparison,
   original: Nodes,
   revised: Nodes,
   place: ChangePlace,
@@ -37,7 +42,7 @@ export function redlineInlines(
   const differences = isSame ? [] : granularity === 'paragraph' ? [whole] : diffTokens(before, after)
 
   const changes: InlineChange[] = []
-  const formatChanges = comparesFormats ? compareFormats(original, revised) : () => []
+  const formatChanges = comparesFormats ? compareFormats(original, revised, looksSame) : () => []
   let last: Difference = { from: 0, to: 0, revisedFrom: 0, revisedTo: 0 }
   const addFormats = ({ from, revisedFrom }: Pick<Difference, 'from' | 'revisedFrom'>) => {
     const length = from - last.to
@@ -71,7 +76,7 @@ export function textFormatKey(format: object): string {
 }
 
 /** Finds the changed looks of text that both sides have. */
-export function compareFormats(original: Nodes, revised: Nodes) {
+export function compareFormats(original: Nodes, revised: Nodes, looksSame: LooksSame = () => false) {
   const runsOf = (nodes: Nodes) => formatRuns(nodes).map((run) => ({ ...run, key: textFormatKey(run.format) }))
   const [olds, runs] = [runsOf(original), runsOf(revised)]
   return (start: number, revisedStart: number, length: number) => {
@@ -80,7 +85,8 @@ export function compareFormats(original: Nodes, revised: Nodes) {
       olds.flatMap((old) => {
         const from = Math.max(run.start, old.start + shift, revisedStart)
         const to = Math.min(run.end, old.end + shift, revisedStart + length)
-        return from < to && old.key !== run.key ? [{ from, to, previous: old.format }] : []
+        const isOther = from < to && old.key !== run.key && !looksSame(old.format, run.format)
+        return isOther ? [{ from, to, previous: old.format }] : []
       }),
     )
   }

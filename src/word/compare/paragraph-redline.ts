@@ -9,11 +9,13 @@ import {
   type ParagraphBlock,
   type RevisionMove,
   stableStringify,
+  type TextFormat,
 } from '@/word/model'
 import type { ChangeMarks } from './change-marks'
-import { type InlineComparison, redlineInlines } from './inline-redline'
+import { type InlineComparison, redlineInlines, textFormatKey } from './inline-redline'
 import { asKept } from './kept-lengths'
 import { InlineMarker } from './mark-inlines'
+import { type SeenDocuments, seenLooks } from './seen-looks'
 
 /** The look that a paragraph states itself. Of a list only the level counts: its number is that of its document. */
 export function paragraphFormatKey({
@@ -27,13 +29,22 @@ export function paragraphFormatKey({
 
 /** The revised paragraph with everything marked in which it differs. */
 export function redlineParagraph(
-  comparison: InlineComparison,
+  { looks, ...comparison }: InlineComparison & { readonly looks?: SeenDocuments },
   original: ParagraphBlock,
   revised: ParagraphBlock,
 ): ParagraphBlock {
-  const children = redlineInlines(comparison, original.children, revised.children, { blockId: revised.id })
+  const seen = looks && seenLooks(looks, original, revised)
+  const looksSame = (before: TextFormat, after: TextFormat) =>
+    !!seen && textFormatKey(seen[0].text(before)) === textFormatKey(seen[1].text(after))
+  const place = { blockId: revised.id }
+  const children = redlineInlines({ ...comparison, looksSame }, original.children, revised.children, place)
   const next = children === revised.children ? revised : { ...revised, children }
-  return comparison.scope.formatting && paragraphFormatKey(original) !== paragraphFormatKey(revised)
+  const isSame =
+    paragraphFormatKey(original) === paragraphFormatKey(revised) ||
+    (seen &&
+      paragraphFormatKey({ ...original, format: seen[0].own }) ===
+        paragraphFormatKey({ ...revised, format: seen[1].own }))
+  return comparison.scope.formatting && !isSame
     ? { ...next, propertyRevision: propertyRevision(comparison.marks, original, revised) }
     : next
 }

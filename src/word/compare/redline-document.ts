@@ -11,6 +11,7 @@ import { BlockRedline } from './block-redline'
 import { withComments } from './carry-comments'
 import { redlineNotes, redlineSections } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
+import { SeenLooks } from './seen-looks'
 
 export interface RedlineDocument {
   /** The revised document with its differences as tracked changes. */
@@ -23,7 +24,7 @@ export interface RedlineDocument {
 
 /**
  * Compares two documents that have no pending changes. To accept all changes of the result gives the revised one, to
- * refuse them the original.
+ * refuse them the original, as far as is seen.
  */
 export function buildRedlineDocument(
   original: WordDocument,
@@ -33,7 +34,7 @@ export function buildRedlineDocument(
 ): RedlineDocument {
   const scope = { ...wholeScope, ...options.comparisonScope }
   const { comparison, marks, originals, tokenizer } = beginComparison(original, revised, scope, options, nextId)
-  const redline = new BlockRedline(comparison)
+  const redline = new BlockRedline({ ...comparison, looks: [new SeenLooks(original), new SeenLooks(revised)] })
   const blocks = redline.run(original.blocks, revised.blocks)
 
   let document = originals.controls.addTo(redline.neighbours.fill({ ...originals.document, blocks }))

@@ -4,7 +4,9 @@ import {
   createBlankDocument,
   type InlineNode,
   type ParagraphBlock,
+  type ParagraphFormat,
   type TableBlock,
+  type TextFormat,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
@@ -234,4 +236,18 @@ test('long documents are compared in parts', () => {
   const { inserted, deleted, document } = compare(lines, ['At the start', ...revised, 'At the very end'])
   expect({ inserted, deleted }).toEqual({ inserted: 3, deleted: 1 })
   expect(document.blocks).toHaveLength(6003)
+})
+
+test('formats that a paragraph states as its style does are no change', () => {
+  const { paragraphFormat = {}, textFormat = {} } = createBlankDocument('').styles.find(({ id }) => id === 'Heading1')!
+  const titled = (format: ParagraphFormat, text: TextFormat = {}): WordDocument => {
+    const children: InlineNode[] = [{ id: 'n', type: 'text', text: 'Title', format: text }]
+    const blocks: WordBlock[] = [{ id: 'b', type: 'paragraph', styleId: 'Heading1', format, children }]
+    return { ...createBlankDocument(''), blocks }
+  }
+  const changes = (revised: WordDocument) => buildRedlineDocument(titled({}), revised).document.revisions.length
+  expect([
+    changes(titled({ ...paragraphFormat, alignment: 'left' }, textFormat)),
+    changes(titled({ ...paragraphFormat, spaceAfterPt: 40 }, { ...textFormat, fontSizePt: 7 })),
+  ]).toEqual([0, 2])
 })
