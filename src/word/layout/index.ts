@@ -26,6 +26,7 @@ export { expandAll } from './blocks/joined-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
 export { drawingAsShown, textFitAfter, withGrownBoxes, withRoomForTexts } from './pages/grown-boxes'
 export { paragraphInFlow, type TextFlow } from './pages/paragraph-in-flow'
+export { heightWithout } from './pages/section-without'
 export { textColumnWidth } from './pages/page-geometry'
 export {
   type FieldText,

@@ -20,7 +20,7 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
-import { columnsWithWords, drawingAsShown, isSkipped, textFitAfter } from '@/word/layout'
+import { columnsWithWords, drawingAsShown, heightWithout, isSkipped, textFitAfter } from '@/word/layout'
 import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
@@ -170,7 +170,10 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       (box.top - one.getBoundingClientRect().top) / scale + Number(one.getAttribute(marks.spaceAbove))
     let vertical = movedPosition(node.verticalPosition, deltaY, 'paragraph', heightIn(paragraph))
     if (holder && vertical.relativeTo === 'paragraph') {
-      vertical = { ...vertical, offsetPx: heightIn(holder) }
+      vertical = {
+        ...vertical,
+        offsetPx: heightIn(holder) + (target === page ? riseOf(holder, paragraph, node.id) : 0),
+      }
     } else if (isAbove && vertical.relativeTo === 'paragraph') {
       // Text above makes way for it, and moves its paragraph: it stays where it was put.
       vertical = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
@@ -199,6 +202,20 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
     const moved = at ? moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement) : []
     return moved.length > 0 ? moved : formatCommand(node, placement)
+  }
+
+  /** How far a paragraph below the columns goes up when an object leaves them. */
+  function riseOf(holder: Element, paragraph: Element, nodeId: string): number {
+    const { blocks } = props.document!
+    const [to, from] = [holder, paragraph].map((one) => one.getAttribute(marks.blockId)!) as [string, string]
+    const indexOf = (id: string) => blocks.findIndex((block) => block.id === id)
+    const isBelow = blocks.slice(indexOf(from), indexOf(to)).some(({ type }) => type === 'sectionBreak')
+    if (!isBelow || props.view === 'web') return 0
+    const page = paragraph.closest(`.${classes.page}`)!
+    const shown = new Set(
+      [...page.querySelectorAll(`[${marks.blockId}]`)].map((one) => one.getAttribute(marks.blockId)),
+    )
+    return heightWithout(props.document!, from, nodeId, ({ id }) => shown.has(id))
   }
 
   /** What is put onto another object lies above it: without a height of its own it comes to the top. */

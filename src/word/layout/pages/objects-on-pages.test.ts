@@ -13,6 +13,7 @@ import type { LayoutPiece } from '../piece'
 import { sidesAroundText } from '../rules/text-room'
 import { drawingAsShown, textFitAfter, withRoomForTexts } from './grown-boxes'
 import { WordPaginator } from './paginator'
+import { heightWithout } from './section-without'
 
 /** A table of three rows, each 20 pixels high. */
 const table = (widthPx: number): TableBlock => ({
@@ -260,6 +261,22 @@ test('a text box in the empty rest of a column before a column break leaves the 
   ]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
   expect(page!.sectionBands?.map(({ height }) => height)).toEqual([60, 20])
+})
+
+test('a section ends higher without an object that its columns make way for', () => {
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const paper = { pageSize: { width: 488, height: 400 }, pageMargins }
+  const sections = [
+    { id: 'columns', ...paper, columnCount: 2 },
+    { id: 'below', ...paper, sectionType: 'continuous' as const },
+  ]
+  const lines = ['a', 'b', 'c'].map((id) => lineOfText(id))
+  const end = { id: 'end', type: 'sectionBreak', section: sections[1]! } as WordBlock
+  const blocks = [lineOfText('anchor', picture(200, 0, 0)), ...lines, end, lineOfText('below')]
+  const document = { ...createBlankDocument('test'), blocks, sections }
+  // Four lines and the room of two, without which each column has two lines.
+  expect(heightWithout(document, 'anchor', 'picture', () => true)).toBe(20)
+  expect(heightWithout(document, 'below', 'picture', () => true)).toBe(0)
 })
 
 test('pictures that stand below each other keep their heights where those of the next paragraph go to the next column', () => {
