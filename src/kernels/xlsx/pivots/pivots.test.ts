@@ -1,5 +1,6 @@
 import type { CellValue, ChartData, PivotInput } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
+import { OpenXmlPackage, PackageEditor } from '@/ooxml'
 import { query } from '../query'
 import { OpenWorkbook } from '../open-workbook'
 import { type Cells, change, CLOCK, valuesOf, workbookOf } from '../workbook.fixture'
@@ -240,6 +241,25 @@ test('months stand in their own order, and keep it through a file', () => {
   expect(names).toEqual(['Row Labels', 'Jan', 'feb', 'Mar', 'Grand Total'])
   const reopened = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.pivotTables[0]!
   expect(reopened.fields).toEqual(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.fields)
+})
+
+test('what two pivot tables were both built from leaves the file once each has its own', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  const options = { rowFields: ['Region'], valueFields: ['Amount'] }
+  change(workbook, create(options), create(options, 'K1'))
+  const editor = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
+  const caches = (file: PackageEditor) => file.paths(/pivotCacheDefinition\d+\.xml$/)
+  const [first, second] = caches(editor)
+  const [table] = editor.paths(/pivotTable2\.xml$/)
+  editor.unrelate(table!, editor.relationshipsOf(table!, 'pivotCacheDefinition')[0]![0])
+  editor.relate(table!, 'pivotCacheDefinition', first!)
+  editor.remove(second!)
+
+  const shared = OpenWorkbook.open(editor.finish(), CLOCK)
+  const tables = shared.introduce().model.worksheets[0]!.pivotTables
+  expect(tables).toHaveLength(2)
+  for (const { id } of tables) change(shared, { type: 'pivot.refresh', pivotTable: id })
+  expect(caches(new PackageEditor(new OpenXmlPackage(shared.save()), undefined))).toHaveLength(2)
 })
 
 test('running totals and ranks follow the items', () => {

@@ -60,19 +60,10 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
   let highest = Math.max(0, ...caches.values())
   let isOther = false
 
-  for (const [id, { part, cachePart }] of parts) {
+  for (const [id, { part }] of parts) {
     if (tables.has(id)) continue
     for (const [relationship, owner] of ownersOf(editor, before, writing, part)) editor.unrelate(owner, relationship)
     editor.remove(part)
-    const isShared = [...parts].some(([other, one]) => other !== id && one.cachePart === cachePart && tables.has(other))
-    if (isShared || !editor.has(cachePart)) continue
-    for (const [, records] of editor.relationshipsOf(cachePart, 'pivotCacheRecords')) editor.remove(records)
-    for (const [relationship, target] of editor.relationshipsOf(mainPath, 'pivotCacheDefinition')) {
-      if (target !== cachePart) continue
-      editor.unrelate(mainPath, relationship)
-      isOther = caches.delete(relationship) || isOther
-    }
-    editor.remove(cachePart)
   }
 
   for (const [id, { key, table }] of tables) {
@@ -135,6 +126,19 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       editor.relate(part, 'pivotCacheDefinition', cachePart)
     }
     written.set(id, { cache, cacheNumber })
+  }
+  for (const cachePart of new Set(Array.from(parts.values(), (one) => one.cachePart))) {
+    const isUsed = [...parts.values()].some(
+      ({ part }) => editor.has(part) && editor.relatedPart(part, 'pivotCacheDefinition') === cachePart,
+    )
+    if (isUsed || !editor.has(cachePart)) continue
+    for (const [, records] of editor.relationshipsOf(cachePart, 'pivotCacheRecords')) editor.remove(records)
+    for (const [relationship, target] of editor.relationshipsOf(mainPath, 'pivotCacheDefinition')) {
+      if (target !== cachePart) continue
+      editor.unrelate(mainPath, relationship)
+      isOther = caches.delete(relationship) || isOther
+    }
+    editor.remove(cachePart)
   }
   if (!isOther && caches.size === count) return { written }
   const items = [...caches].map(([id, number]) => `<pivotCache cacheId="${number}" ${relation}:id="${id}"/>`)
