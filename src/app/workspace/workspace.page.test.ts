@@ -284,6 +284,20 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   expect(await drafts()).toEqual({ 'a.txt': 'three' })
 })
 
+test('a phone without room for drafts says what helps', async () => {
+  const { workspace, openText } = setUp()
+  workspace.state.phone = true
+  const { tab, editor } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  editor.change('two')
+  await vi.waitFor(() => expect(tab.autosaveStatus).toBe('error'))
+  put.mockRestore()
+  expect(workspace.state.message).toMatchObject({ text: expect.stringContaining('没有空间') })
+})
+
 test('who saves under another name goes on in the new file', async () => {
   const { workspace, openText, host } = setUp({ host: {} })
   workspace.state.phone = false

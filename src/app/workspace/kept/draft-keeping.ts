@@ -7,7 +7,7 @@ import { nameOfContent } from '../formats/file-kinds'
 import { keepComments, writtenComments } from './kept-comments'
 import { operationsUntil } from './kept-operations'
 import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
-import { findTab, formatRow, revisionOf, type Workspace, workOf } from '../workspace'
+import { findTab, formatRow, reportError, revisionOf, type Workspace, workOf } from '../workspace'
 
 /** From a change to its draft. Documents that take long to write wait longer, so that typing stays smooth. */
 const SAVE_DELAY = 400
@@ -104,6 +104,7 @@ async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> 
     tab.autosaveRevision = revisionOf(editor)
     return
   }
+  const isAnotherTry = tab.autosaveStatus === 'error'
   try {
     noteLoaded(tab)
     const { dirty } = editor.getState()
@@ -120,6 +121,9 @@ async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> 
   } catch (error) {
     tab.autosaveStatus = 'error'
     console.warn('The draft could not be written and will be tried again.', error)
+    // Trying again doesn't help until people have made room.
+    const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
+    if (isFull && !isAnotherTry) reportError(workspace, error)
   }
 }
 
