@@ -247,7 +247,7 @@ test('formats that a paragraph states as its style does are no change', () => {
   }
   const changes = (revised: WordDocument) => buildRedlineDocument(titled({}), revised).document.revisions.length
   expect([
-    changes(titled({ ...paragraphFormat, alignment: 'left' }, textFormat)),
+    changes(titled({ ...paragraphFormat, alignment: 'left', lineSpacing: 1.15 }, textFormat)),
     changes(titled({ ...paragraphFormat, spaceAfterPt: 40 }, { ...textFormat, fontSizePt: 7 })),
   ]).toEqual([0, 2])
 })

@@ -40,8 +40,10 @@ export class SeenLooks {
     const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, this.shown.get(paragraph.id) ?? paragraph)
     const chosen = (format: Format) =>
       Object.fromEntries(Object.entries(format).filter(([key, value]) => keys.has(key) && !isUsual(key, value)))
+    const { lineSpacing } = paragraphFormat
     return {
-      own: chosen(paragraphFormat),
+      // Programs round it: 1.158 becomes 1.15.
+      own: chosen({ ...paragraphFormat, ...(lineSpacing && { lineSpacing: Math.round(lineSpacing * 20) / 20 }) }),
       text: (format) => chosen(resolveRunTextFormat(styles, format, textFormat)),
     }
   }
