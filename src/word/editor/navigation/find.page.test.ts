@@ -69,6 +69,8 @@ test.each([false, true])(
       await expect.poll(shown).toContain(place)
       await expect.element(field).toHaveFocus()
     }
+    const beforeMarks = [...document.querySelectorAll('mark')].map((mark) => mark.previousSibling!.textContent)
+    expect(beforeMarks.filter((text) => text!.includes('Kiel'))).toEqual(['Quay Ltd of Kiel, once '])
     await page.getByRole('textbox', { name: 'Replace with' }).fill('Pier & Co')
     await page.getByRole('button', { name: 'Replace all' }).click()
     await expect.element(page.getByText('6 replaced')).toBeInTheDocument()

@@ -9,6 +9,7 @@ import {
   findParagraph,
   listRefusing,
   lockedSpans,
+  placeInPreview,
   type TextRange,
   type WordDocument,
 } from '@/word/model'
@@ -174,9 +175,9 @@ export function useDocxFind(
       const matches = inReadingOrder(document, body.matches, beside).slice(0, limit)
       return { matches, total: body.total + beside.length }
     },
-    describe({ id, preview, text }) {
-      const start = preview.indexOf(text)
-      return { id, label: preview, ...(start < 0 ? {} : { labelRange: [start, start + text.length] as const }) }
+    describe(match) {
+      const start = placeInPreview(match)
+      return { id: match.id, label: match.preview, labelRange: [start, start + match.text.length] }
     },
     nearest: (found) =>
       found.find(({ inside, blockId }) => !editor.isAboveWindow(inside ? inside[0]!.at?.blockId : blockId)),

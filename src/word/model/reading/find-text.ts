@@ -41,6 +41,8 @@ export interface FindResult {
 }
 
 const [BEFORE, AFTER] = [32, 48]
+/** Where a match begins in its preview, in which the same words may stand before it. */
+export const placeInPreview = ({ start }: FindMatch): number => Math.min(start, BEFORE)
 
 /** Matches in reading order, tables included. A limit that is no whole number above 0 is none. */
 export function findMatches(document: WordDocument, query: string, options?: FindOptions, limit?: number): FindResult {
