@@ -989,7 +989,7 @@ test('a plain line that Tab made a point is plain again after Shift+Tab', async 
   await userEvent.keyboard('{Home}{Tab}')
   silence.abort()
   await expect.poll(() => line().slice(0, 2)).toEqual([1, true])
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await userEvent.keyboard('{End}{Shift>}{Tab}{/Shift}')
   await expect.poll(line).toEqual([undefined, undefined, undefined, undefined])
 })
 

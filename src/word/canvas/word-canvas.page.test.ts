@@ -722,6 +722,24 @@ test('a page that fits stands in the middle of the window also beside wider ones
   await expect.poll(() => Math.abs(middleOf(host.children[0]!) - middleOf(root))).toBeLessThan(12)
 })
 
+test('who looks closer at one of several pages in a row stays there', async () => {
+  const props = reactive({ zoom: 0.3, pageLayout: 'multiple' })
+  const pages = paragraphs(...'abcdef').map((one) => ({ ...one, format: { pageBreakBefore: true } }))
+  const { host } = await mountCanvas(pages, props)
+  await expect.poll(() => host.children.length).toBe(6)
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  root.scrollTop = root.scrollHeight
+  const inTheMiddle = () => {
+    const middle = root.getBoundingClientRect().top + root.clientHeight / 2
+    return [...host.children].findIndex((page) => page.getBoundingClientRect().bottom > middle)
+  }
+  const before = inTheMiddle()
+  expect(before).toBeGreaterThan(2)
+  props.zoom = 1
+  await expect.poll(() => host.children[0]!.getBoundingClientRect().width).toBeGreaterThan(700)
+  await expect.poll(inTheMiddle).toBe(before)
+})
+
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
   await caret('p0', 5)
@@ -1603,6 +1621,16 @@ test('where two content controls touch, one writes in the one that is pressed, o
   await press(1, 'right')
   await userEvent.keyboard(`{Shift>}${'{ArrowLeft}'.repeat(8)}{/Shift}Eve`)
   await expect.poll(said).toEqual(['Ida', 'Eve'])
+})
+
+test('Shift+Tab lifts the item of a list in which one stands, also behind its words', async () => {
+  const { caret, controller } = await mountCanvas(paragraphs('one'))
+  const level = () => paragraphsOf(controller.getDocument()).at(-1)!.numbering?.level
+  await caret('p0', 3)
+  await userEvent.keyboard('{Enter}* a{Enter}{Tab}b')
+  await expect.poll(level).toBe(1)
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.poll(level).toBe(0)
 })
 
 test('Tab and Enter leave the choice of a list and a text with formats as they are, and one writes right behind a list', async () => {

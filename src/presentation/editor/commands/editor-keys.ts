@@ -150,11 +150,11 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     if (isPlain && event.key === 'ArrowDown') return typeInCellBeside(1)
     if (event.key !== 'Tab') return false
     if (place?.cell && table) return typeInNextCell(event.shiftKey ? -1 : 1)
-    // At the beginning of a line the level changes; elsewhere a tab is a letter.
-    const { value: range } = text.range
-    const canStep = event.shiftKey || formats.hasLevels.value
-    if (range && range.from.offset === 0 && canStep) formats.stepLevel(event.shiftKey ? -1 : 1)
-    else if (!event.shiftKey) text.insert('\t')
+    // At the beginning of a line it goes down a level; elsewhere a tab is a letter.
+    const isAtStart = text.range.value?.from.offset === 0
+    if (event.shiftKey) formats.stepLevel(-1)
+    else if (isAtStart && formats.hasLevels.value) formats.stepLevel(1)
+    else text.insert('\t')
     return true
   }
 

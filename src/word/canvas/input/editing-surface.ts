@@ -226,7 +226,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     if (!range || isLocked()) return
     const listIds = ranges.selectedListParagraphIds(range)
     const isAtStart = isCollapsed(range) && range.anchor.offset === 0
-    if (listIds.length > 0 && (isAtStart || !isCollapsed(range))) {
+    if (listIds.length > 0 && (shiftKey || isAtStart || !isCollapsed(range))) {
       write([{ type: 'paragraph.list', blockIds: listIds, action: shiftKey ? 'promote' : 'demote' }])
     } else if (!shiftKey) typing.replaceSelection('\t')
   }

@@ -62,8 +62,8 @@ export function useViewportTracking(
     emit('pageChange', (caretPage() ?? read) + 1, pageCount())
   }
 
-  /** Reports the first block that ends below a line, however near to it the next one begins. */
-  function reportBlock(pages: HTMLCollection, line: number) {
+  /** Reports the first block that ends below a line, however near to it the next one begins, if it is in the window. */
+  function reportBlock(pages: HTMLCollection, line: number, bottom: number) {
     const at = firstEndingBelow(pages, line)
     // Below a page's last line, the next page is read.
     const blocks = [pages[at], pages[at + 1]].flatMap((page) => [
@@ -75,7 +75,9 @@ export function useViewportTracking(
       const isCloser = !found || found.contains(block)
       if (isCloser && block.getBoundingClientRect().bottom > line) found = block
     }
-    const id = (found ?? blocks.at(-1))?.getAttribute(marks.blockId)
+    const isUnseen = found && found.getBoundingClientRect().top >= bottom
+    const read = (isUnseen && blocks[blocks.indexOf(found!) - 1]) || found || blocks.at(-1)
+    const id = read?.getAttribute(marks.blockId)
     if (id) emit('viewportBlockChange', id)
   }
 
@@ -108,7 +110,7 @@ export function useViewportTracking(
     frame = requestAnimationFrame(() => {
       void nextTick(() => {
         const pages = host()?.children
-        if (pages?.length) reportBlock(pages, box.top + BLOCK_LINE)
+        if (pages?.length) reportBlock(pages, box.top + BLOCK_LINE, box.bottom)
       })
     })
   }
