@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, createParagraph, type DrawingNode } from '@/word/model'
-import { drawingResizeCommands } from './object-requests'
+import { drawingResizeCommands, resizeOnPaper } from './object-requests'
 
 test.each([
   ['wider', 200, 80, 40],
@@ -19,4 +19,20 @@ test.each([
     { format: { widthPx, heightPx: expected } },
     { changes: { width: widthPx, height: expected } },
   ])
+})
+
+test.each([
+  [
+    'narrow window makes smaller changes by the same share',
+    { widthPx: 600, heightPx: 400 },
+    { widthPx: 500, heightPx: 300 },
+  ],
+  [
+    'window shows as it is gets the size that was pulled',
+    { widthPx: 300, heightPx: 200 },
+    { widthPx: 250, heightPx: 150 },
+  ],
+])('an object that a %s', (_, own, expected) => {
+  const request = { widthPx: 250, heightPx: 150, fromWidthPx: 300, fromHeightPx: 200 }
+  expect(resizeOnPaper({ nodeId: 'picture', deltaX: 0, deltaY: 0, ...request }, own)).toMatchObject(expected)
 })

@@ -25,6 +25,22 @@ import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/wor
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 
+/** A narrow window shows wide objects smaller: on paper they change by the same share. */
+export function resizeOnPaper<Request extends Omit<ObjectResizeRequest, 'isAhead'>>(
+  request: Request,
+  { widthPx, heightPx }: Pick<PictureNode, 'widthPx' | 'heightPx'>,
+): Request {
+  const { fromWidthPx, fromHeightPx } = request
+  if (!widthPx || !heightPx || Math.abs(widthPx - fromWidthPx) < 0.5) return request
+  return {
+    ...request,
+    widthPx: Math.round((request.widthPx * widthPx) / fromWidthPx),
+    heightPx: Math.round((request.heightPx * heightPx) / fromHeightPx),
+    fromWidthPx: widthPx,
+    fromHeightPx: heightPx,
+  }
+}
+
 /** The new size of a drawing, with its elements grown alike. One that is only made wider stays as high as its text needs. */
 export function drawingResizeCommands(document: WordDocument, request: ObjectResizeRequest): DocxCommand[] {
   const { nodeId: drawingId, widthPx, heightPx, fromWidthPx, fromHeightPx } = request
@@ -391,10 +407,11 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       if (request.kind === 'insert-row') write([{ type: 'table.row.insert', tableId, afterRowId: request.afterRowId }])
       else write([{ type: 'table.column.insert', tableId, columnIndex: request.columnIndex }])
     },
-    'word-object-resize'(request) {
-      const found = nodeOf(request.nodeId)
+    'word-object-resize'(shown) {
+      const found = nodeOf(shown.nodeId)
       if (!found || !props.document) return
       const { node } = found
+      const request = resizeOnPaper(shown, node as PictureNode)
       const { widthPx, heightPx, deltaX, deltaY } = request
       const isDrawing = node.type === 'inlineDrawing'
       const commands = isDrawing ? drawingResizeCommands(props.document, request) : []
@@ -427,7 +444,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     'word-picture-crop'(request) {
       const { node } = nodeOf(request.nodeId) ?? {}
       if (node?.type !== 'inlinePicture') return
-      const { crop, widthPx, heightPx, deltaX, deltaY } = request
+      const { crop, widthPx, heightPx, deltaX, deltaY } = resizeOnPaper(request, node)
       const { horizontalPosition: across, verticalPosition: down } = node
       const at = (position: ObjectPosition | undefined, relativeTo: string, delta: number) => ({
         relativeTo,

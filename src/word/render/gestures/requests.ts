@@ -60,11 +60,8 @@ export interface ObjectMoveRequest {
   readonly isAhead?: boolean
 }
 
-export interface PictureCropRequest extends Pick<ObjectResizeRequest, 'deltaX' | 'deltaY'> {
-  readonly nodeId: string
+export interface PictureCropRequest extends Omit<ObjectResizeRequest, 'isAhead'> {
   readonly crop: NonNullable<PictureNode['crop']>
-  readonly widthPx: number
-  readonly heightPx: number
 }
 
 export function sendRequest<Name extends keyof WordRequests>(
