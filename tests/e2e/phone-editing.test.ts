@@ -128,3 +128,16 @@ test('on a phone a text in a notebook is typed on while the draft is written', a
   await page.getByText('Export as PDF').tap()
   expect((await download).suggestedFilename()).toBe('Notebook.pdf')
 })
+
+test('on a phone a plain text is searched, too', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  const buffer = Buffer.from('The harbour opens.\n'.repeat(90) + 'The lighthouse is dark.\n')
+  await page.locator('input[type=file]').setInputFiles({ name: 'port.log', mimeType: 'text/plain', buffer })
+  await page.getByText('The harbour opens.').first().waitFor()
+  await page.getByRole('button', { name: 'More document actions' }).click()
+  await page.getByRole('button', { name: 'Find', exact: true }).click()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT')
+  await page.keyboard.type('lighthouse')
+  await page.keyboard.press('Enter')
+  await page.locator('.cm-searchMatch-selected').waitFor()
+})

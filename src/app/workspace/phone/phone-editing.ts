@@ -91,14 +91,21 @@ export async function openFind(workspace: Workspace): Promise<void> {
   const tab = activeTab(workspace)
   if (!tab) return
   workspace.state.message = undefined
-  const book = workOf(workspace, tab).exposed as { openSearch?: () => unknown } | undefined
-  if (tab.format === 'epub' && book?.openSearch) return void book.openSearch()
+  const editor = workOf(workspace, tab).exposed as { openSearch?: () => unknown } | undefined
+  // A sheet that closes gives the keyboard back first.
+  const untilClosed = async () => {
+    await nextTick()
+    await nextFrame()
+    await nextFrame()
+  }
+  if (editor?.openSearch) {
+    await untilClosed()
+    return void editor.openSearch()
+  }
   if (workspace.state.panels.has('find')) return showPanel(workspace, 'find', false)
   closePhonePanels(workspace)
   showPanel(workspace, 'find', true)
-  await nextTick()
-  await nextFrame()
-  await nextFrame()
+  await untilClosed()
   const surface = surfaceOf(tab)
   const fields = searchFields.flatMap((selector) => [...(surface?.querySelectorAll<HTMLElement>(selector) ?? [])])
   const field = fields.find((found) => found.offsetParent !== null)

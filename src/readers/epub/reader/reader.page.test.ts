@@ -72,6 +72,33 @@ test('a key that is held leads on into the next chapter', async () => {
   element.remove()
 })
 
+test('on a phone the bars leave the lines that they cover to whoever reads on', async () => {
+  const element = document.createElement('div')
+  element.style.cssText = 'position: fixed; inset: 0; display: grid'
+  document.body.append(element)
+  const reader = mount(EpubReader, {
+    attachTo: element,
+    props: { source: bookNamed('One'), locale: 'en', form: 'touch' },
+  })
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const areBarsShown = () => reader.get('.vornix-epub-bar.is-bottom').attributes('aria-hidden') === 'false'
+  expect(areBarsShown()).toBe(true)
+  const page = element.querySelector('iframe')!.contentDocument!
+  const touch = (type: string, screenX: number) => {
+    const finger = new Touch({ identifier: 1, target: page.body, screenX, screenY: 200 })
+    const touches = type === 'touchend' ? [] : [finger]
+    page.body.dispatchEvent(
+      new TouchEvent(type, { touches, changedTouches: [finger], bubbles: true, cancelable: true }),
+    )
+  }
+  touch('touchstart', 300)
+  touch('touchmove', 100)
+  touch('touchend', 100)
+  await vi.waitFor(() => expect(areBarsShown()).toBe(false))
+  reader.unmount()
+  element.remove()
+})
+
 test('what is copied at night is as dark as the book, with its emphasis, lists and pictures', async () => {
   const element = document.createElement('div')
   element.style.cssText = 'position: fixed; inset: 0; display: flex'

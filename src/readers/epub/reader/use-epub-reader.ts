@@ -36,7 +36,7 @@ export interface ReaderOptions {
   readonly prefersDark: () => boolean
   readonly prefersStillness: () => boolean
   readonly insets: () => { readonly insetTop: number; readonly insetBottom: number }
-  readonly events: Pick<EpubRendererEvents, 'tap' | 'key'>
+  readonly events: Pick<EpubRendererEvents, 'tap' | 'turn' | 'key'>
   opened(): void
   failed(error: unknown): void
 }

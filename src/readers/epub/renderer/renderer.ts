@@ -52,6 +52,8 @@ export interface EpubRendererEvents {
   loading?(isLoading: boolean): void
   error?(error: unknown): void
   tap?(where: 'prev' | 'next' | 'menu'): void
+  /** A finger turns the page. */
+  turn?(): void
   selection?(selection: EpubSelection | null): void
   annotation?(id: string, rect: Box): void
   footnote?(text: string, rect: Box, target: EpubTarget): void
@@ -142,7 +144,10 @@ export class EpubRenderer {
         const isBeyond = isBack ? this.page === 0 : this.page === this.pages - 1
         this.placePage(false, isBeyond ? distance * 0.35 : distance)
       },
-      turn: (direction) => void (direction > 0 ? this.next() : this.prev()),
+      turn: (direction) => {
+        events.turn?.()
+        void (direction > 0 ? this.next() : this.prev())
+      },
     }
   }
 
