@@ -353,7 +353,7 @@ test('tables get smaller letters where the font here would break their lines, an
   const wider = { ...target.peekDocument().theme!, minorFont: { latin: 'Verdana' } }
   applyEditorActions(target, [{ type: 'restyleDeck', theme: wider }])
   const slideId = source.peekDocument().slides[0]!.id
-  const table = { type: 'addTable', slideId, x: 0, y: 0, height: 40 } as const
+  const table = { type: 'addTable', slideId, x: 0, y: 0, height: 20 } as const
   applyEditorActions(source, [
     { ...table, width: 195, values: [['Ship and crew']] },
     { ...table, width: 300, values: [['Ship and crew']] },
@@ -361,15 +361,14 @@ test('tables get smaller letters where the font here would break their lines, an
   const found = source.peekDocument()
   const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
   applyEditorActions(target, actions)
-  const letters = target
-    .peekDocument()
-    .slides[1]!.elements.flatMap((element) =>
-      element.type === 'table' ? element.rows[0]!.cells[0]!.text[0]!.runs : [],
-    )
-  expect(letters).toMatchObject([
+  const tables = (slide: PptxSlide) => slide.elements.filter((element) => element.type === 'table')
+  const made = tables(target.peekDocument().slides[1]!)
+  expect(made.flatMap(({ rows }) => rows[0]!.cells[0]!.text[0]!.runs)).toMatchObject([
     { fontFamily: 'Verdana', fontSize: 16 },
     { fontFamily: 'Verdana', fontSize: 18 },
   ])
+  // What points at their rows still does.
+  for (const { rows } of made) expect(rows[0]!.height).toBeGreaterThan(30)
 })
 
 test('words that stand out from their text do so in the look here, too', () => {

@@ -76,6 +76,19 @@ export function withFittedTables(
 ): PptxSlide {
   const linesOf = (table: PptxTableElement) =>
     columnsOf(table).map((column) => Math.round((session.measureText(deck, slide, column)?.requiredHeight ?? 0) / LINE))
+  /** Rows grow with their words. */
+  const heightsOf = ({ rows, colWidths }: PptxTableElement) =>
+    rows.map(({ height, cells }) => {
+      const needed = cells.map(({ text, merged, rowSpan = 1, colSpan = 1, padding, textDirection }, at) => {
+        if (merged || rowSpan > 1 || textDirection) return 0
+        const width = colWidths.slice(at, at + colSpan).reduce((sum, one) => sum + one, 0)
+        const box = { x: 0, y: 0, width, height, ...(padding && { padding }) }
+        return (
+          session.measureText(deck, slide, { id: '', type: 'text', ...box, paragraphs: text })?.suggestedHeight ?? 0
+        )
+      })
+      return Math.max(height, ...needed)
+    })
   const elements = slide.elements.map((element) => {
     const was = before.elements.find(({ id }) => id === element.id)
     if (element.type !== 'table' || was?.type !== 'table' || fontsOf(was) === fontsOf(element)) return element
@@ -86,7 +99,8 @@ export function withFittedTables(
       scale -= STEP
       table = withSmallerLetters(element, scale)
     }
-    return table
+    const heights = heightsOf(was)
+    return { ...table, rows: table.rows.map((row, at) => ({ ...row, height: Math.max(row.height, heights[at]!) })) }
   })
   return { ...slide, elements }
 }
