@@ -83,6 +83,25 @@ test('a copied row of cells fills as many rows as are chosen in its first column
   session.undo()
 })
 
+test('whole columns bring their widths along, and give them back by undo', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  session.apply({ actions: [{ type: 'column.width.set', sheet: 'sheet-1', index: 0, count: 1, size: 30 }] })
+  const width = () => session.getSnapshot().workbook.worksheets[0]!.columnWidths[4]
+  await select('A1:A100')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await select('E1')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('E3')).toEqual([3])
+  expect(width()).toBeCloseTo(30)
+  session.undo()
+  expect([width(), ...contents('E3')]).toEqual([undefined, null])
+  await select('E1:E100')
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}')
+  await page.getByRole('menuitem', { name: 'Insert copied columns' }).click()
+  await expect.poll(width).toBeCloseTo(30)
+  session.undo()
+})
+
 test('copied cells go into each of several ranges that are selected', async () => {
   await select('B3')
   await userEvent.keyboard('{Control>}c{/Control}')

@@ -899,6 +899,7 @@ export function useGridClipboard(
     const isFilled = (row: number) =>
       options.transpose || columns.some((column) => hasContent(cellAt(cells, rows[row % rows.length]!, column)))
     const more = options.transpose ? moreTargets(width, height) : moreTargets(height, width)
+    const areColumns = !Object.keys(options).length && source.value?.range === sourceRange && waitingAxis() === 'column'
     const done = await applyKeepingSource([
       ...[formatRangeAddress(target), ...more].map((targetRange): SpreadsheetAction => ({
         type: 'range.copy',
@@ -910,9 +911,22 @@ export function useGridClipboard(
         ...options,
       })),
       ...(copiesContent && !hasMerges ? tableGrowth(target, isFilled) : []),
+      ...(areColumns && target.start.row === 0 ? widthsOf(sourceSheet, columns, target.start.column) : []),
     ])
     if (done && !isChosen && !more.length) selectBlock(target.start, target)
     return done
+  }
+
+  /** Gives columns from `index` on the widths of others; new ones have whatever was beside them. */
+  function widthsOf(sheetId: string, columns: readonly number[], index: number, areNew = false): SpreadsheetAction[] {
+    const { columnWidths } = sheetOf({ sheetId })
+    return columns.flatMap((column, offset): SpreadsheetAction[] => {
+      const [size, at] = [columnWidths[column], index + offset]
+      if (!areNew && size === sheet.value.columnWidths[at]) return []
+      return [
+        { type: 'column.width.set', sheet: sheet.value.id, index: at, count: 1, ...(size !== undefined && { size }) },
+      ]
+    })
   }
 
   /** The grid's own record may have more rows and columns. */
@@ -964,6 +978,14 @@ export function useGridClipboard(
           targetRange: formatCellAddress({ row: 0, column: 0, [axis]: next - size }),
           onlyShown: true,
         },
+        ...(axis === 'column'
+          ? widthsOf(
+              sheetId,
+              Array.from({ length: size }, (_, offset) => first + offset),
+              next - size,
+              true,
+            )
+          : []),
       ]
     })
     const room = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
