@@ -1,4 +1,5 @@
 import { computed, inject, type InjectionKey, provide, ref, type ShallowRef, shallowRef, watch } from 'vue'
+import { useRunningExport } from '@/ui/document'
 import type { NoteTool } from '../canvas'
 import { elementsBounds, type NotebookElement, type Point, snapToGrid, type TextElement } from '../model'
 import { normalizeNoteColor } from './color-field'
@@ -50,6 +51,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
   const view = useNotesView(notebook, { stage, canvas, isReadonly, isCompact })
   const selection = useSelection(notebook)
   const files = useNotebookFiles(notebook, { fileName: () => fileName.value, keepText: texts.keep })
+  const runningExport = useRunningExport()
   const tapes = useTapes(notebook, {
     viewBounds: () => canvas.value?.viewBounds(),
     zoom: () => view.zoom.value,
@@ -169,8 +171,14 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     },
     /** What a new area bookmark holds: the selection, or what is in view. */
     areaToSave: () => elementsBounds(selection.selection.value) ?? canvas.value?.viewBounds(),
+    runningExport,
     runExport: (format: string) =>
-      whileBusy(async () => settings.deliverExport(await files.exportFile(format), files.nameFor(format))),
+      whileBusy(() =>
+        runningExport.run(
+          async (options) => settings.deliverExport(await files.exportFile(format, options), files.nameFor(format)),
+          !['pdf', 'png-zip'].includes(format),
+        ),
+      ),
   }
 }
 

@@ -1,4 +1,5 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import type { ExportOptions } from '@/ui/document'
 import { exportNotebookPdf, exportNotebookPngArchive, pageToSvg, renderNotebookPagePng } from '../render'
 import { notebookFormatOf } from '../session'
 import type { OpenNotebook } from './use-notebook'
@@ -21,7 +22,8 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, ke
    * Without a format, or as "notes", the kind of file that the document's name says. As "notes" it is a copy, such as a
    * draft, which is also made while somebody types: an open text stays open, and is in the next copy once it is done.
    */
-  async function exportFile(requested?: string, { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
+  async function exportFile(requested?: string, options: ExportOptions = {}): Promise<Blob> {
+    const { signal } = options
     throwIfEditorTaskAborted(signal)
     if (requested !== 'notes') keepText()
     const { value: live } = session
@@ -34,11 +36,11 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, ke
       case 'xoj':
         return live.exportXopp(signal)
       case 'pdf':
-        return exportNotebookPdf(live.document, signal)
+        return exportNotebookPdf(live.document, options)
       case 'png':
         return renderNotebookPagePng(page.value, signal)
       case 'png-zip':
-        return exportNotebookPngArchive(live.document, signal)
+        return exportNotebookPngArchive(live.document, options)
       case 'svg':
         return new Blob([pageToSvg(page.value)], { type: 'image/svg+xml' })
       default:

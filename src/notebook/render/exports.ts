@@ -36,10 +36,21 @@ export async function renderNotebookPagePng(page: NotebookPage, signal?: AbortSi
   }
 }
 
-async function renderPages(notebook: NotebookDocument, mostBytes: number, excess: string, signal?: AbortSignal) {
+interface PagesOptions {
+  readonly signal?: AbortSignal | undefined
+  readonly onPage?: ((done: number, all: number) => void) | undefined
+}
+
+async function renderPages(
+  { pages }: NotebookDocument,
+  mostBytes: number,
+  excess: string,
+  { signal, onPage }: PagesOptions,
+) {
   const pictures: Uint8Array<ArrayBuffer>[] = []
   let size = 0
-  for (const page of notebook.pages) {
+  for (const page of pages) {
+    onPage?.(pictures.length + 1, pages.length)
     const picture = await renderNotebookPagePng(page, signal)
     size += picture.size
     if (size > mostBytes) throw new Error(excess)
@@ -51,22 +62,22 @@ async function renderPages(notebook: NotebookDocument, mostBytes: number, excess
 }
 
 /** One picture for each page. */
-export async function exportNotebookPngArchive(notebook: NotebookDocument, signal?: AbortSignal): Promise<Blob> {
+export async function exportNotebookPngArchive(notebook: NotebookDocument, options: PagesOptions = {}): Promise<Blob> {
   const excess = 'Image export exceeds 64 MiB. Export individual pages instead.'
-  const pictures = await renderPages(notebook, NOTEBOOK_LIMITS.bytes, excess, signal)
+  const pictures = await renderPages(notebook, NOTEBOOK_LIMITS.bytes, excess, options)
   const entries = pictures.map((bytes, index) => createZipEntry(`page-${`${index + 1}`.padStart(3, '0')}.png`, bytes))
   return new Blob([writeZip(entries)], { type: 'application/zip' })
 }
 
-export async function exportNotebookPdf(notebook: NotebookDocument, signal?: AbortSignal): Promise<Blob> {
+export async function exportNotebookPdf(notebook: NotebookDocument, options: PagesOptions = {}): Promise<Blob> {
   const excess = 'Notebook pages exceed the PDF export limit.'
-  const pictures = await renderPages(notebook, MOST_PDF_BYTES, excess, signal)
+  const pictures = await renderPages(notebook, MOST_PDF_BYTES, excess, options)
   const pages = pictures.map((bytes, index): ImagePage => {
     const { width, height } = pageContentBounds(notebook.pages[index]!)
     const scale = Math.min(1, LONGEST_PDF_PAGE / Math.max(width, height))
     return { bytes, width: width * scale, height: height * scale }
   })
   const pdf = await imagesToPdf(pages, { title: notebook.title, creator: 'Vornhall' })
-  throwIfEditorTaskAborted(signal)
+  throwIfEditorTaskAborted(options.signal)
   return new Blob([pdf], { type: 'application/pdf' })
 }

@@ -45,6 +45,12 @@ test.each([
   ['what is no error', 'plain', 'plain'],
 ])('a failure speaks %s', (_, error, expected) => expect(failureText(i18n, error, 'text')).toEqual(expected))
 
+test('who passes a failure on says it in the words of its area', () => {
+  const error = failure('limit')
+  failureText(i18n, error, 'text')
+  expect(failureText(i18n, error)).toBe('太长')
+})
+
 test('why a device took no file follows on what it means', () => {
   const [full, inner] = [new Error('The disk is full.'), new TypeError('x is not a function')]
   for (const error of [full, inner]) noteSaveFailure(error)

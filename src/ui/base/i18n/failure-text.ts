@@ -11,16 +11,19 @@ interface Facts extends Error {
  * What a failure says to a person, in their language: the text that its `key` names, else `failure.CODE` for its
  * `details.reason`, `code` or name, filled with its details; else the same for its cause; else its own message. An area
  * with words of its own for some codes gives its prefix: "text" prefers `text.failure.CODE`. What browsers and libraries
- * say about their insides goes to the console, and people read a general sentence.
+ * say about their insides goes to the console, and people read a general sentence. What an area has said of an error is
+ * said again by those who only pass it on.
  */
 export function failureText(i18n: EditorI18n, error: unknown, area?: string): string {
   if (!(error instanceof Error)) return String(error)
-  const reason = reasonOf(i18n, error, area)
+  const reason = (!area && saidReasons.get(error)) || reasonOf(i18n, error, area)
+  if (area) saidReasons.set(error, reason)
   if (!saveFailures.has(error)) return reason
   const what = i18n.t('failure.notSaved')
   return reason === i18n.t('failure.inner') ? what : `${what} ${reason}`
 }
 
+const saidReasons = new WeakMap<Error, string>()
 const saveFailures = new WeakSet<Error>()
 
 /** Devices say why they took no file, but not what that means: people read it before the reason. */
