@@ -71,7 +71,8 @@ test('what stands in a form is still seen while its page is drawn anew after the
   const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
   const layer = () => viewer.find<HTMLElement>('.qrn-kit-pdf-viewer__page-frame .qrn-kit-pdf-form-layer__widget')
   const isSeen = () => layer().exists() && getComputedStyle(layer().element).opacity === '1'
-  await vi.waitFor(() => expect(viewer.find('[data-rendered="true"]').exists()).toBe(true), 60_000)
+  const drawn = '.qrn-kit-pdf-viewer__page-frame [data-rendered="true"]'
+  await vi.waitFor(() => expect(viewer.find(drawn).exists()).toBe(true), 60_000)
   await viewer.setProps({ editable: true })
   await vi.waitFor(() => expect(isSeen()).toBe(true), 60_000)
   await viewer.setProps({ editable: false })
