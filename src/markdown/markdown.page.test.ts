@@ -79,6 +79,13 @@ test('what is typed stands in the file, the preview and the outline', async () =
   expect(wrapper.text()).toContain('Unsaved changes')
 })
 
+test('who presses the empty preview and writes writes the text', async () => {
+  const { content } = await open('')
+  await page.getByText('Nothing to show yet').click()
+  await userEvent.keyboard('Moths')
+  expect(await content()).toBe('Moths')
+})
+
 test('beside the preview, the outline marks the chapter that was chosen or is read', async () => {
   const words = 'Some words.\n\n'.repeat(60)
   const { find, press } = await open(`# One\n\n${words}# Two\n\n${words}# Three\n\nEnd`)
