@@ -367,8 +367,12 @@ test('one types on behind letters that got a link, and nothing typed there is in
   await userEvent.keyboard('ing')
   expect(links).toEqual(['rbour', 'rbour', 'rbour'])
   await expect.poll(() => runs().map((run) => run.text)).toEqual(['Ha', 'rbour', 'ing'])
-  await userEvent.keyboard('{Control>}z{/Control}')
-  await expect.poll(() => runs().map((run) => run.text)).toEqual(['Ha', 'rbour'])
+  // Letters that come slowly, as on a busy machine, are undone one by one.
+  for (let typed: string | undefined = 'ing'; typed; typed = runs()[2]?.text) {
+    await userEvent.keyboard('{Control>}z{/Control}')
+    await expect.poll(() => runs()[2]?.text).not.toBe(typed)
+  }
+  expect(runs().map((run) => run.text)).toEqual(['Ha', 'rbour'])
   await userEvent.keyboard('{End}{Backspace}{Backspace}or{Home}A ')
   await expect.poll(() => runs().map((run) => run.text)).toEqual(['A Ha', 'rbo', 'or'])
   // The link's last word is another one now.

@@ -32,7 +32,7 @@ test('a text is edited, saved and renamed in its frame', async () => {
   cleanups.push(session.subscribe(states))
   await userEvent.click(wrapper.element.querySelector('.cm-line')!)
   await userEvent.keyboard('!')
-  expect(session.getState()).toEqual({ revision: 1, dirty: true, readonly: false })
+  await expect.poll(() => session.getState()).toEqual({ revision: 1, dirty: true, readonly: false })
   expect(wrapper.text()).toContain('Ln 1, Col 5')
   expect(wrapper.text()).toContain('Unsaved changes')
   await userEvent.keyboard('{Control>}s{/Control}')
