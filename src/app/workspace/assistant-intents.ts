@@ -10,7 +10,7 @@ import {
   activeTab,
   type ActivityEntry,
   createAppI18n,
-  formatRow,
+  isEditable,
   HOME,
   reportError,
   showPanel,
@@ -68,7 +68,7 @@ async function execute(workspace: Workspace, { command, format, mode }: Assistan
     case 'set-mode': {
       const tab = activeTab(workspace)
       if (!tab) throw new AppFailure('intent.noDocument')
-      if (!formatRow(workspace, tab.format).editable) throw new AppFailure('intent.readOnly')
+      if (!isEditable(workspace, tab)) throw new AppFailure('intent.readOnly')
       if (mode === 'editing') return enterEditing(workspace, tab)
       return finishEditing(workspace, tab)
     }

@@ -18,6 +18,7 @@ import { completeFileName, faultOfFileName } from './formats/file-name'
 import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept/kept-work'
 import { recentEntries } from './kept/recent-entries'
 import { startNativeTabSession } from './native-window'
+import { enterEditing } from './phone/phone-editing'
 import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
 import { deleteDocumentRecord, renameDocument, runBatchAction } from './kept/recent-actions'
 import { activeTab, createWorkspace, HOME, reportError, type Workspace } from './workspace'
@@ -193,6 +194,15 @@ test('connected applications may write as soon as somebody edits on a phone', as
     [true, false],
     [false, true],
   ])
+})
+
+test('a file that can only be shown stays in reading on a phone', async () => {
+  const workspace = createWorkspace({ loaders: { text: async () => [{ ...textFormat, canEdit: () => false }] } })
+  workspace.state.phone = true
+  open.push(workspace)
+  await openDocument(workspace, 'text', 'log.txt', new Blob(['one']))
+  await enterEditing(workspace)
+  expect(activeTab(workspace)!.mobileMode).toBe('reading')
 })
 
 test('a document saved over its file is no draft until it changes again', async () => {

@@ -190,6 +190,11 @@ export function formatRow(workspace: Workspace, format: AppFormat): AppFormatEnt
   return workspace.appFormats.find((row) => row.format === format)!
 }
 
+/** Whether people can write in a document, and not only read it. */
+export function isEditable(workspace: Workspace, { format, source }: DocumentTab): boolean {
+  return formatRow(workspace, format).editable && workspace.registry.get(format)?.canEdit?.(source) !== false
+}
+
 export function findTab(workspace: Workspace, id: string): DocumentTab | undefined {
   return workspace.state.tabs.find((tab) => tab.id === id)
 }

@@ -62,6 +62,8 @@ export interface FormatContribution {
   adaptExposed(exposed: unknown, context: EditorBindingContext): EditorAdapter | undefined
   /** Turns an opened file into the value first bound to the editor. */
   prepareModelValue?(source: Blob | undefined): unknown
+  /** False for a file that this format can only show. */
+  canEdit?(source: Blob | undefined): boolean
 }
 
 export type SurfaceStatus = 'mounting' | 'loading' | 'ready' | 'error' | 'closed'

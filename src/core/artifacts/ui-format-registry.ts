@@ -51,6 +51,7 @@ export class UiArtifactFormatRegistry {
       ...(contribution.prepareModelValue && {
         prepareModelValue: (source) => contribution.prepareModelValue!(source),
       }),
+      ...(contribution.canEdit && { canEdit: (source) => contribution.canEdit!(source) }),
     }
     this.contributions.set(id, stored)
     return () => {

@@ -8,6 +8,7 @@ const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role ==
 /** Text and source files in the workspace: the editor, or for files too large for it the viewer by pages. */
 export const textContribution: FormatContribution = {
   plugin: textFormatPlugin,
+  canEdit: (source) => !isLargeTextSource(source),
   createBinding(context) {
     const { source, fileName, ribbonMode } = context
     if (isLargeTextSource(source)) return { component: PagedTextViewer, props: { source, fileName } }

@@ -4,7 +4,7 @@ import { surfaceOf } from '../document-surface'
 import type { DocumentTab } from '../document-tab'
 import { flushDrafts } from '../kept/draft-keeping'
 import { placeCaretAtEnd, wordMobileApi } from './word-phone'
-import { activeTab, formatRow, reportError, showPanel, type Workspace, workOf } from '../workspace'
+import { activeTab, isEditable, reportError, showPanel, type Workspace, workOf } from '../workspace'
 
 /** What an editor may say before it is written in, and after. */
 interface EditingGate {
@@ -30,7 +30,7 @@ export async function enterEditing(
   options: EditingStart = {},
 ): Promise<void> {
   const { state } = workspace
-  if (!tab || !state.phone || tab.id !== state.activeId || !formatRow(workspace, tab.format).editable) return
+  if (!tab || !state.phone || tab.id !== state.activeId || !isEditable(workspace, tab)) return
   const gate = (workOf(workspace, tab).exposed ?? {}) as EditingGate
   try {
     const warning = gate.getEditWarning?.()
