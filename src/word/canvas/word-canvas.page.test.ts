@@ -740,6 +740,18 @@ test('who looks closer at one of several pages in a row stays there', async () =
   await expect.poll(inTheMiddle).toBe(before)
 })
 
+test('beside other pages, the ruler stands above the one that it measures', async () => {
+  const pages = paragraphs('one', 'two').map((one) => ({ ...one, format: { pageBreakBefore: true } }))
+  const { caret, host } = await mountCanvas(pages, { zoom: 0.3, pageLayout: 'multiple' })
+  await expect.poll(() => host.children.length).toBe(2)
+  const ruler = host.parentElement!.querySelector('.qrn-kit-docx-word-ruler__scale')!
+  const left = (element: Element) => Math.round(element.getBoundingClientRect().left)
+  for (const [index, page] of [...host.children].entries()) {
+    await caret(`p${index}`, 0)
+    await expect.poll(() => left(ruler)).toBe(left(page))
+  }
+})
+
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
   await caret('p0', 5)
