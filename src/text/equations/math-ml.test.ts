@@ -63,6 +63,7 @@ test.each<[string, readonly MathNode[], readonly (string | undefined)[]]>([
 
 test.each<[MathNode, string]>([
   [createMathNode('run', [], { text: 'x2+10.5' }), '<mrow><mi>x</mi><mn>2</mn><mo>+</mo><mn>10.5</mn></mrow>'],
+  [run('m/s'), '<mrow><mi>m</mi><mo lspace="0" rspace="0">/</mo><mi>s</mi></mrow>'],
   [createMathNode('run', [], { text: '', props: { placeholder: true } }), '<mtext>□</mtext>'],
   [
     createMathNode('fraction', [], { props: { fractionType: 'noBar' } }),
@@ -70,7 +71,7 @@ test.each<[MathNode, string]>([
   ],
   [
     createMathNode('fraction', [], { props: { fractionType: 'lin' } }),
-    '<mrow><mrow></mrow><mo>⁄</mo><mrow></mrow></mrow>',
+    '<mrow><mrow></mrow><mo lspace="0" rspace="0">⁄</mo><mrow></mrow></mrow>',
   ],
   [
     createMathNode('delimiter', [base, base], { props: { endChar: '', separatorChar: '|' } }),

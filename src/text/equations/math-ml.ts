@@ -114,7 +114,7 @@ export function renderMathNodeMathMl(
       return mathMlTag('mtext', escapeMathXml(node.text))
     case 'fraction':
       if (props.fractionType === 'lin') {
-        return mathMlTag('mrow', row('numerator') + operator('⁄') + row('denominator'))
+        return mathMlTag('mrow', row('numerator') + mathMlTag('mo', '⁄', CLOSE) + row('denominator'))
       }
       return mathMlTag('mfrac', row('numerator') + row('denominator'), {
         linethickness: props.fractionType === 'noBar' && '0',
@@ -176,6 +176,8 @@ export function renderMathNodeMathMl(
 
 /** Signs that may grow get the room of the largest even where they don't. */
 const PLAIN = { stretchy: 'false' }
+/** Browsers would give a stroke the room of a minus: "m / s". */
+const CLOSE = { lspace: '0', rspace: '0' }
 const TALL = ['fraction', 'nary', 'matrix', 'equationArray', 'limitLower', 'limitUpper', 'radical', 'groupChar']
 
 /** Whether brackets around it must grow. */
@@ -257,6 +259,7 @@ function renderRun(
       ...(/[()[\]{}|]/.test(token) && PLAIN),
       // Of an absolute value: it has no more room than a bracket.
       ...(token === '|' && { form: 'prefix' }),
+      ...(token === '/' && CLOSE),
       ...(SIGN.test(token) && formOf(token, match.index)),
     })
   })
