@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createNotebookPage, draftPage, type ImageElement } from '../model'
-import { arrangeElements } from './page-commands'
+import { createNotebookPage, draftPage, type ImageElement, type NotebookPage } from '../model'
+import { arrangeElements, elementIdsOf, withWritten } from './page-commands'
 
 const picture = (id: string, x: number, y: number, width: number, height: number): ImageElement => ({
   id,
@@ -26,4 +26,21 @@ test.each([
   arrangeElements(page, ['a', 'b'], mode, rotation)
   const found = page.layers[0]!.elements.map((element) => 'x' in element && [element.x, element.y])
   expect(found).toEqual(places)
+})
+
+test('work that comes back leaves what was written since the notebook was opened', () => {
+  const holding = (page: NotebookPage, ...ids: string[]): NotebookPage => {
+    const elements = ids.map((id) => picture(id, 0, 0, 10, 10))
+    return { ...page, layers: [{ ...page.layers[0]!, elements }] }
+  }
+  const [first, second, unknown] = [createNotebookPage(), createNotebookPage(), createNotebookPage()]
+  const kept = [holding(first, 'old', 'kept'), holding(second)]
+  const present = [
+    holding(first, 'old', 'taken out', 'new'),
+    holding(second),
+    holding(unknown, 'beside'),
+    createNotebookPage(),
+  ]
+  const pages = withWritten(kept, present, new Set(['old', 'taken out']))
+  expect(pages.map(elementIdsOf)).toEqual([['old', 'kept', 'new'], [], ['beside']])
 })

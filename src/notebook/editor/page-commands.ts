@@ -7,6 +7,7 @@ import {
   connectorArrowPoints,
   type ConnectorSide,
   elementBounds,
+  draftPage,
   elementsBounds,
   isConnectableShape,
   isConnector,
@@ -18,6 +19,7 @@ import {
   type PageDraft,
   type Point,
   pointsBounds,
+  rerouteConnectors,
   type Scene,
   type StrokeElement,
   type Tape,
@@ -31,6 +33,36 @@ export function addToPage(page: PageDraft, element: NotebookElement): boolean {
   const layer = page.layers.findLast(({ visible }) => visible)
   layer?.elements.push(element)
   return !!layer
+}
+
+export const elementIdsOf = ({ layers }: NotebookPage): readonly string[] =>
+  layers.flatMap(({ elements }) => elements.map(({ id }) => id))
+
+/**
+ * Kept pages that come back, with what was written on the present ones since the notebook was opened. `openedIds` are
+ * those of the elements that it had then.
+ */
+export function withWritten(
+  kept: readonly NotebookPage[],
+  present: readonly NotebookPage[],
+  openedIds: ReadonlySet<string>,
+): readonly NotebookPage[] {
+  const known = new Set([...openedIds, ...kept.flatMap(elementIdsOf)])
+  const written = new Map<string, readonly NotebookElement[]>()
+  for (const { id: pageId, layers } of present) {
+    const elements = layers.flatMap((layer) => layer.elements.filter(({ id }) => !known.has(id)))
+    if (elements.length > 0) written.set(pageId, elements)
+  }
+  const pages = kept.map((page) => {
+    const elements = written.get(page.id)
+    if (!elements) return page
+    const draft = draftPage(page)
+    for (const element of elements) if (!addToPage(draft, element)) draft.layers.at(-1)!.elements.push(element)
+    rerouteConnectors(draft)
+    return draft
+  })
+  const keptIds = new Set(kept.map(({ id }) => id))
+  return [...pages, ...present.filter(({ id }) => written.has(id) && !keptIds.has(id))]
 }
 
 /** Replaces elements; nothing in place of one removes it. */

@@ -2,6 +2,7 @@ import { readSourceBytes } from '@/core/host'
 import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
 import { createNotebook, readNotebookArchive } from '../model'
 import { NotesKernelSession } from '../session'
+import { elementIdsOf, withWritten } from './page-commands'
 import type { OpenNotebook } from './use-notebook'
 
 interface RecoveryOptions {
@@ -24,6 +25,7 @@ export function useNotebookRecovery(
   { fileName, source, isEnabled, whenPenRests, changeAge, report }: RecoveryOptions,
 ): PersistenceWorkspace {
   const { session } = notebook
+  let opened: { readonly session: NotesKernelSession; readonly elementIds: ReadonlySet<string> } | undefined
   const workspace = createPersistenceWorkspace({
     artifact: {
       format: 'notes',
@@ -44,7 +46,15 @@ export function useNotebookRecovery(
         const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document
         // The file itself may be unreadable by now.
         if (!session.value) notebook.use(await NotesKernelSession.create(createNotebook(title, true)))
-        session.value!.commit((document) => ({ ...document, title, pages }))
+        const index = notebook.pageIndex.value
+        session.value!.commit((document) => ({
+          ...document,
+          title,
+          // The question may come late, and somebody has begun to write.
+          pages: withWritten(pages, document.pages, opened!.elementIds),
+        }))
+        // What comes back is seen.
+        if (notebook.pageIndex.value >= pages.length) notebook.goTo(Math.min(index, pages.length - 1))
       },
     },
     versionAdapter: () => undefined,
@@ -56,6 +66,10 @@ export function useNotebookRecovery(
     onOpenCopy: () => undefined,
   })
   notebook.subscribe(() => {
+    const { value: live } = session
+    if (live && live !== opened?.session) {
+      opened = { session: live, elementIds: new Set(live.document.pages.flatMap(elementIdsOf)) }
+    }
     if (session.value?.isDirty()) workspace.documentChanged(changeAge())
     else workspace.confirmSaved().catch(report)
   })
