@@ -429,7 +429,14 @@ export class MarkdownWordDocument {
     return typeof listType === 'string' ? listType : undefined
   }
 
+  /** Shown HTML takes nothing in: what one makes there begins on a line below. */
+  private leaveHtml(): void {
+    const block = findTopLevelBlock(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    if (block?.type === 'opaque') this.write([lineBelow(block.id)])
+  }
+
   setStyle(style: WordParagraphStyle): void {
+    this.leaveHtml()
     const level = /^heading-(\d)$/.exec(style)?.[1]
     const styleId = level ? headingStyleId(Number(level)) : markdownStyleIds[style as 'normal' | 'quote' | 'code']
     this.format({ styleId })
@@ -451,6 +458,7 @@ export class MarkdownWordDocument {
    * there already leads elsewhere.
    */
   mark(mark: TextMark, href = 'https://'): void {
+    if (mark === 'link') this.leaveHtml()
     const selection = this.controller.getSelection()
     if (!selection) return
     const { anchor, focus, isCollapsed } = selection
@@ -479,6 +487,7 @@ export class MarkdownWordDocument {
   }
 
   toggleList(listType: 'bullet' | 'decimal'): void {
+    this.leaveHtml()
     const { listType: current, listLevel = 0 } = this.controller.getSelectionFormat()
     const isList = current !== listType
     this.format(isList ? { listType, listLevel: current ? listLevel : 0 } : { listType: null })
@@ -535,6 +544,7 @@ export class MarkdownWordDocument {
   }
 
   insertBlock(kind: BlockKind, { level = 2 }: { readonly level?: number | undefined } = {}): void {
+    if (kind !== 'horizontal-rule') this.leaveHtml()
     const selection = this.controller.getSelection()
     const at = selection?.focus ?? this.endOf(this.document.blocks.at(-1)?.id)
     const outer = findTopLevelBlock(this.document, at.blockId)
@@ -605,6 +615,7 @@ export class MarkdownWordDocument {
 
   /** Markdown from the clipboard in the place of the selection. */
   insertMarkdown(text: string, pictureSizes: ReadonlyMap<string, PictureSize> = new Map()): void {
+    this.leaveHtml()
     const selection = this.controller.getSelection()
     if (!selection) return
     const { blocks, numberingDefinitions } = projectMarkdownToWord(text, { pictureSizes }).document

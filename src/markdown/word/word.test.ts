@@ -420,6 +420,7 @@ async function openToType(source: string) {
   const document = await MarkdownWordDocument.open(source, {
     documentName: '',
     readonly: false,
+    showHtml: () => ({}),
     onView() {},
     onEdit: (edit) => (text = text.slice(0, edit.start) + edit.text + text.slice(edit.end)),
   })
@@ -539,6 +540,24 @@ it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   document.step('undo')
   document.step('undo')
   expect(source()).toBe('| a |\n|---|\n')
+  document.close()
+})
+
+it.each<[string, (document: MarkdownWordDocument) => void, string]>([
+  ['a table', (document) => document.insertBlock('table'), '| new |  |  |'],
+  ['a code block', (document) => document.insertBlock('code'), '```\nnew\n```'],
+  ['a heading', (document) => document.setStyle('heading-2'), '## new'],
+  ['a list', (document) => document.toggleList('bullet'), '- new'],
+  ['a link', (document) => document.mark('link', 'https://a.b'), 'new'],
+  ['a pasted text', (document) => document.insertMarkdown('a'), 'new'],
+])('puts %s made in HTML below it', async (_, make, expected) => {
+  const { document, blocks, type, source } = await openToType('<!-- a -->\n\nb\n')
+  const place = { blockId: blocks()[0]!.id, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  make(document)
+  type('new')
+  expect(source()).toMatch(/^<!-- a -->\n\n[^]+\n\nb\n$/)
+  expect(source()).toContain(expected)
   document.close()
 })
 
