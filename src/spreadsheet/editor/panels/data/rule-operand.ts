@@ -14,6 +14,12 @@ export function operandSource(typed: string, locale: Partial<LocaleSettings> = {
   return `"${text.replaceAll('"', '""')}"`
 }
 
+/** The least or most that a cell may hold, as rules hold it. No text can be that: words are a name or a formula. */
+export function boundSource(typed: string, locale: Partial<LocaleSettings> = {}): string {
+  const source = operandSource(typed, locale)
+  return source.startsWith('"') ? operandSource(`=${typed.trim()}`, locale) : source
+}
+
 /**
  * What a list offers, as rules hold it: entries in quotes ("Yes,No"), or the cells that hold them. These are the same for
  * every cell with the rule, unless somebody wrote "$" to say which part is.

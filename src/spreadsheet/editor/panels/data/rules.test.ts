@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { XlsxKernelSession } from '../../../session/session'
 import { newKernel, sessionOf } from '../../../session/session.fixture'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
-import { listSource, operandSource, operandText } from './rule-operand'
+import { boundSource, listSource, operandSource, operandText } from './rule-operand'
 import { belowHeadings, rangesText, readRanges, rowsOfTables, wholeRanges } from './rule-ranges'
 import { valueList } from './value-list'
 
@@ -18,6 +18,12 @@ test.each([
   expect(operandSource(typed)).toBe(source)
   expect(operandText(source, kind)).toBe(shown)
 })
+
+test.each([
+  ['Opening_day', '=Opening_day'],
+  ['B2*2', '=B2*2'],
+  ['1/2/2026', '46024'],
+])('"%s" as the least that a cell may hold is %s', (typed, source) => expect(boundSource(typed)).toBe(source))
 
 test.each([
   ['5%, $1.50, Tea', 'en-US', [0.05, 1.5, 'Tea']],
