@@ -22,6 +22,10 @@ const texts = {
   opening: ['正在打开图书…', 'Opening book…'],
   openFailed: ['无法打开这本书', "This book can't be opened"],
   openFailedHint: ['文件可能已损坏，或使用了 DRM 加密。', 'The file may be damaged or protected by DRM.'],
+  incomplete: [
+    '此文件不完整，书中有部分内容缺失。',
+    'This file is incomplete: parts of the book are missing. Ask for another copy of it.',
+  ],
   pageOf: ['第 {page} / {pages} 页', 'Page {page} of {pages}'],
   pagesLeft: ['本章剩余 {count} 页', '{count} pages left in chapter'],
   onePageLeft: ['本章剩余 1 页', '1 page left in chapter'],

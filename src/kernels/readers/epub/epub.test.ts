@@ -67,6 +67,7 @@ describe('books', () => {
     const { book } = open({ 'OPS/img/cover.jpg': '' })
     expect(book.spine.map(({ href }) => href)).toEqual(['OPS/text/One more.xhtml', 'OPS/text/two.xhtml'])
     expect(book.coverHref).toBe('OPS/img/cover.jpg')
+    expect(book.isIncomplete).toBe(true)
   })
 
   it('finds the cover by the older mark', () => {

@@ -14,6 +14,8 @@ export interface BookRecord {
   readonly coverHref?: string
   readonly layout: 'pre-paginated' | 'reflowable'
   readonly direction?: 'rtl' | 'ltr'
+  /** Chapters, pictures or the list of them are missing, as when a download broke off. */
+  readonly isIncomplete: boolean
 }
 
 const words = (text = ''): string[] => text.split(/\s+/).filter(Boolean)
@@ -51,6 +53,7 @@ export function readBook(files: BookFiles): BookRecord {
     ...(coverHref && { coverHref }),
     layout: isFixedLayout(metadata, files) ? 'pre-paginated' : 'reflowable',
     ...(direction && { direction }),
+    isIncomplete: !source || manifest.some(({ href }) => !files.resolve(href)),
   }
 }
 

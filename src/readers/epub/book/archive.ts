@@ -42,6 +42,7 @@ export interface BookProjection {
   readonly coverHref?: string
   readonly layout?: string
   readonly direction?: string
+  readonly isIncomplete: boolean
 }
 
 const cachedBytes = 256 * 1024

@@ -147,7 +147,9 @@ export function useEpubReader(options: ReaderOptions) {
       const isKnown = position && loaded.spine[position.index]
       const first = loaded.spine.find(({ linear }) => linear) ?? loaded.spine[0]!
       await renderer.value.display(isKnown ? position : { index: first.index })
-      if (current === openings) options.opened()
+      if (current !== openings) return
+      if (loaded.isIncomplete) say(text()('incomplete'))
+      options.opened()
     } catch (error) {
       if (current !== openings) return
       failure.value = failureText(i18n.value, error, 'epub')
