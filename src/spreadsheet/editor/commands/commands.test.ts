@@ -310,6 +310,8 @@ const twoGroups = { ...totals, B8: '=SUM(B6:B7)' }
 test.each([
   ['SUM', 'B10', twoGroups, { B10: '=SUM(B4,B8)' }],
   ['SUM', 'B5', { B2: 1, B3: 2 }, { B5: '=SUM(B2:B4)' }],
+  ['SUM', 'C4', { B2: 1, C2: 2, B4: '=SUM(B2:B3)' }, { C4: '=SUM(C2:C3)' }],
+  ['SUM', 'C4:D4', { B2: 1, C2: 2, D2: 3, B4: '=SUM(B2:B3)' }, { C4: '=SUM(C2:C3)', D4: '=SUM(D2:D3)' }],
   ['SUM', 'F2:F3', { B2: 1, D2: 2, C3: 3 }, { F2: '=SUM(B2:E2)', F3: '=SUM(B3:E3)' }],
   ['SUM', 'D4', { A4: 1, B4: 2, D1: 3 }, { D4: '=SUM(D1:D3)' }],
   ['SUM', 'B4', { B1: 1, B2: 'Costs' }, {}],

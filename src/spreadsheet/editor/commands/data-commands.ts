@@ -731,6 +731,13 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     return isFurther ? inLine(summary.addends, { row }) : undefined
   }
 
+  /** Whether a cell goes on with a row of totals, whose numbers may stand a blank row further up. */
+  function continuesTotals({ row, column }: CellPosition): boolean {
+    const before = { row, column: column - 1 }
+    const { formula = '' } = cellAt(sheet.value.cells, before.row, before.column) ?? {}
+    return column > 0 && SUMMARY.test(formula) && summaryAt(before, 'row') !== undefined
+  }
+
   /** The sums that a selected area asks for; none where it has no numbers. */
   function sumsFor(name: string, area: CellRange): SumCell[] {
     const { start, end } = area
@@ -738,7 +745,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       const asAbove = addendsAsAbove(start)
       if (asAbove) return [set(start, name, asAbove)]
       // The numbers right above the cell, else those right before it.
-      const found = [0, MOST_BLANK]
+      const found = (continuesTotals(start) ? [MOST_BLANK] : [0, MOST_BLANK])
         .flatMap((blanks) => [addendsIn(name, [start], 'row', blanks), addendsIn(name, [start], 'column', blanks)])
         .find(({ length }) => length)
       return found ? [set(start, name, found[0]![1])] : []
@@ -758,7 +765,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       const isColumn = start.column === last.column && start.row < last.row
       const besides = isColumn ? span(start.row, last.row).map((row) => ({ row, column: start.column })) : []
       const below = columns.map((column) => ({ row: start.row, column }))
-      const found = [0, MOST_BLANK]
+      const found = (continuesTotals(start) ? [MOST_BLANK] : [0, MOST_BLANK])
         .flatMap((blanks) => [
           besides.length ? addendsIn(name, besides, 'column', blanks) : [],
           addendsIn(name, below, 'row', blanks),
