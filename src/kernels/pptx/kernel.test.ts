@@ -2224,3 +2224,10 @@ test('a film begins by itself as long as it should, copies too, and keeps its bu
     [undefined, undefined],
   ])
 })
+
+test('a cell without a ground has none in the file', () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTable', slideId: '257', cells: [[{}], [{ fill: 'none' }, { fill: '#FF0000' }]] })
+  const { rows } = deck.saved().element('table', 1)
+  expect(rows[1]!.cells.map(({ fill }) => fill)).toEqual([undefined, '#FF0000'])
+})

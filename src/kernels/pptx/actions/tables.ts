@@ -219,6 +219,9 @@ const isIn = ({ startRow, startColumn, endRow, endColumn }: CellRange, row: numb
 
 const hasText = (cell: PptxTableCell) => cell.text.some((paragraph) => paragraphText(paragraph) !== '')
 
+/** A cell without a ground has no colour. */
+const paintOf = (fill: string | null) => (fill === 'none' || fill === 'transparent' ? null : fill)
+
 /** A cell from what an action gives, with the look of the table's style below it. */
 function givenCell(given: Partial<PptxTableCell> | string, base: PptxTableCell, deck: PptxDocument): PptxTableCell {
   const [first] = base.text
@@ -228,7 +231,7 @@ function givenCell(given: Partial<PptxTableCell> | string, base: PptxTableCell, 
     return { ...base, text: plainParagraphs(given, style, format) }
   }
   const { text, rowSpan: _, colSpan: __, merged: ___, hMerge: ____, vMerge: _____, ...fields } = given
-  const next = withFields(base, fields, deck.theme)
+  const next = withFields(base, { ...fields, ...(given.fill && { fill: paintOf(given.fill) }) }, deck.theme)
   return text ? { ...next, text: givenParagraphs(text, deck, { defaultRunStyle: style, paragraphs: base.text }) } : next
 }
 
@@ -486,7 +489,7 @@ export const tableActions: ActionTable = {
             cell,
             {
               ...(fill !== undefined && {
-                fill: fill === 'none' || fill === 'transparent' ? null : fill,
+                fill: paintOf(fill),
                 fillGradient: null,
               }),
               ...(verticalAlign !== undefined && { verticalAlign: verticalAlign === 't' ? null : verticalAlign }),
