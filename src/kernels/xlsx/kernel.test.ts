@@ -368,6 +368,20 @@ test('protected cells are refused where protection counts', () => {
   expect(clear('secret')).not.toThrow()
 })
 
+test('cells of an unlocked row or column can be changed while the sheet is protected', () => {
+  const free = (range: string) => ({ type: 'protection.range.set', sheet: 'sheet-1', range, locked: false })
+  const protect = { type: 'protection.sheet.set', sheet: 'sheet-1', options: {} }
+  ask('apply', { actions: [free('H1:H1048576'), free('A30:XFD30'), protect] })
+  const isOpen = (address: string) => {
+    const [[{ editability }]] = query({ type: 'range.get', sheet: 'sheet-1', range: address }).cells
+    const change = () => ask('apply', { actions: [set(address, { value: 1 })], protection: true })
+    if (editability.writable) expect(change).not.toThrow()
+    else expect(change).toThrow('protected')
+    return editability.writable
+  }
+  expect(['H40', 'K30', 'K40'].map(isOpen)).toEqual([true, true, false])
+})
+
 test('undoing leaves protection as it is, and what has been protected since', () => {
   const run = (action: object) => ask('apply', { actions: [action] }).state
   const steps = () => {

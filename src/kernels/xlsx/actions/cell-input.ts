@@ -175,7 +175,12 @@ export function writeStyle(
 }
 
 /** The index of the format that the cell shows: its own, or that of its row or column. */
-export function effectiveStyle(context: ActionContext, sheet: Sheet, row: number, column: number): number {
+export function effectiveStyle(
+  context: Pick<ActionContext, 'workbook'>,
+  sheet: Sheet,
+  row: number,
+  column: number,
+): number {
   const own = sheet.cells.style(row, column)
   return own || sheet.cells.isPopulated(row, column) ? own : bandStyle(context, sheet, row, column)
 }
@@ -194,7 +199,12 @@ export function ownNumberFormat(context: ActionContext, sheet: Sheet, row: numbe
 }
 
 /** The index of the format that empty cells of a row or column have. */
-export function bandStyle({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): number {
+export function bandStyle(
+  { workbook }: Pick<ActionContext, 'workbook'>,
+  sheet: Sheet,
+  row: number,
+  column: number,
+): number {
   const ofRow = workbook.rowFormats.get(sheet.cells.rowFormat(row)).style
   return ofRow ?? sheet.columns.find(({ first, last }) => column >= first && column <= last)?.style ?? 0
 }

@@ -1,7 +1,8 @@
 import { cellAt, cellsIn, type WorkbookState } from '@/spreadsheet/session/model'
+import { bandStyle } from '../actions/cell-input'
 import { findSheet } from '../actions/context'
 import type { StyleRecords } from '../records/style-records'
-import { type Area, type Sheet, WHOLE_SHEET, type Workbook } from '../store'
+import { type Area, PAGE_ROWS, type Sheet, WHOLE_SHEET, type Workbook } from '../store'
 import { isLockedStyle, type ProtectedWorkbook } from './check-action'
 
 /** The live workbook, as the check of protection looks at it. */
@@ -16,10 +17,19 @@ export function protectedWorkbook(workbook: Workbook, looks: StyleRecords): Prot
       else unlocked++
     })
     if (locked || unlocked === size) return !locked
-    // Cells without a record look like their column, or are locked.
+    // Cells without a record look like their row, else like their column.
+    const lockedRows: number[] = []
+    for (let row = area.top; row <= Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS); row++) {
+      const { style } = workbook.rowFormats.get(sheet.cells.rowFormat(row))
+      if (style !== undefined && isLocked(style)) lockedRows.push(row)
+    }
     for (let column = area.left; column <= area.right; column++) {
+      const isLockedAt = (row: number) =>
+        !sheet.cells.isPopulated(row, column) && isLocked(bandStyle({ workbook }, sheet, row, column))
+      if (lockedRows.some(isLockedAt)) return false
       const format = sheet.columns.find(({ first, last }) => column >= first && column <= last)
-      if (isLocked(format?.style ?? 0)) return isWithoutGaps(sheet, area, column)
+      if (!isLocked(format?.style ?? 0)) continue
+      for (let row = area.top; row <= area.bottom; row++) if (isLockedAt(row)) return false
     }
     return true
   }
@@ -39,12 +49,6 @@ export function protectedWorkbook(workbook: Workbook, looks: StyleRecords): Prot
       )
     },
   }
-}
-
-function isWithoutGaps(sheet: Sheet, area: Area, column: number): boolean {
-  if (area.bottom - area.top > 100_000) return false
-  for (let row = area.top; row <= area.bottom; row++) if (!sheet.cells.isPopulated(row, column)) return false
-  return true
 }
 
 /** A record that a caller sends; it may be cut down to names, protection and the cells' styles. */

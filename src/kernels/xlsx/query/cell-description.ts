@@ -1,4 +1,5 @@
 import type { CellStyle, CellValue, DataValidation } from '@/spreadsheet/session/model'
+import { effectiveStyle } from '../actions/cell-input'
 import { listItems, validationAt } from '../actions/validation'
 import { cellName, parseArea } from '../package/references'
 import { pivotTableAt } from '../pivots/built-pivot'
@@ -86,7 +87,7 @@ function editabilityOf(
   return { ...editability, options: items.slice(0, MOST_OPTIONS).map(plainText) }
 
   function refusalOf(): Editability['reason'] {
-    const own = sheet.cells.style(row, column)
+    const own = effectiveStyle(view, sheet, row, column)
     const isLocked = looks.full(own ? own - 1 : 0).protection?.locked !== false
     if (sheet.settings.protection?.enabled && isLocked) return 'sheetProtected'
     const formula = sheet.cells.formula(row, column)

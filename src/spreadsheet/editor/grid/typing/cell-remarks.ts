@@ -2,9 +2,11 @@ import type { TextIn } from '@/ui/base'
 import {
   type CellPosition,
   cellAt,
+  cellStyleAt,
   filtersOf,
   formatCellAddress,
   parseRangeAddress,
+  type WorkbookState,
   type WorksheetState,
 } from '../../../session'
 import { isInRange } from '../grid-selection'
@@ -12,11 +14,11 @@ import { isInRange } from '../grid-selection'
 type Remark = readonly [text: TextIn<'xlsx.grid'>, values?: Record<string, string>]
 
 /** What one sees of a cell beside its value, as texts of the grid. */
-export function cellRemarks(sheet: WorksheetState, position: CellPosition): readonly Remark[] {
+export function cellRemarks(workbook: WorkbookState, sheet: WorksheetState, position: CellPosition): readonly Remark[] {
   const cell = cellAt(sheet.cells, position.row, position.column)
   const address = formatCellAddress(position)
   const merge = sheet.merges.find((range) => isInRange(parseRangeAddress(range), position))
-  const { protection } = sheet
+  const isLocked = cellStyleAt(workbook, sheet, position.row, position.column)?.protection?.locked !== false
   const isFilteredHere = filtersOf(sheet).some(({ range, columns }) => {
     const { start } = parseRangeAddress(range)
     return start.row === position.row && columns[position.column - start.column] !== undefined
@@ -26,7 +28,7 @@ export function cellRemarks(sheet: WorksheetState, position: CellPosition): read
     sheet.threadedComments.some((comment) => comment.address === address) && ['cellHasComments'],
     cell?.note !== undefined && ['cellHasNote'],
     merge !== undefined && ['cellMerged', { address: merge.split(':')[1]! }],
-    protection?.enabled && cell?.style?.protection?.locked !== false && ['cellLocked'],
+    sheet.protection?.enabled && isLocked && ['cellLocked'],
     isFilteredHere && ['cellFiltered'],
   ]
   return remarks.filter((remark) => remark !== false && remark !== undefined)
