@@ -241,9 +241,9 @@ const escape = (sign: string) => sign && '$$'
 export const splitReferences = (text: string): readonly string[] =>
   Array.from(text.match(/(?:'(?:[^']|'')+'|[^',;])+/g) ?? [], (reference) => reference.trim())
 
-/** Cells of a sheet as a defined name holds them, such as ='Year 1'!$A$1:$B$9. */
+/** Cells of a sheet as a defined name holds them, such as ='Year 1'!$A$1:$B$9 or ='Year 1'!$A:$B. */
 export const absoluteReference = (sheetName: string, range: string): string =>
-  `='${sheetName.replaceAll("'", "''")}'!${range.replace(/([A-Z]+)(\d+)/g, '$$$1$$$2')}`
+  `='${sheetName.replaceAll("'", "''")}'!${range.replace(/[A-Z]+|\d+/g, '$$$&')}`
 
 /** A cell or range with or without a sheet, as typed into the name box or written in a defined name. */
 export function readReferenceTarget(text: string): { readonly sheet?: string; readonly range: string } | undefined {

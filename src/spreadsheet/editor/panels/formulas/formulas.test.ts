@@ -11,9 +11,10 @@ const none = { top: false, left: false, bottom: false, right: false }
 test.each([
   ['B1:D3', { ...none, top: true }, ["Sales ='Year''s data'!$B$2:$B$3", "Net_cost ='Year''s data'!$D$2:$D$3"]],
   ['A2:D2', { ...none, left: true }, ["Oslo ='Year''s data'!$B$2:$D$2"]],
+  ['B1:B100', { ...none, top: true }, ["Sales ='Year''s data'!$B$2:$B$1048576"]],
   ['B1:C2', { top: true, left: true, bottom: true, right: true }, []],
 ])('labels of %s at %o give names', (range, sides, expected) => {
-  const names = namesFromSelection({ name: "Year's data", cells }, parseRangeAddress(range), sides)
+  const names = namesFromSelection({ name: "Year's data", cells, rowCount: 100 }, parseRangeAddress(range), sides)
   expect(names.map(({ name, formula }) => `${name} ${formula}`)).toEqual(expected)
 })
 

@@ -7,6 +7,7 @@ import {
   type WorksheetState,
 } from '../../../session'
 import { absoluteReference } from '../../formula/tokens'
+import { WHOLE_SHEET } from '../../workbook-binding'
 
 /** Which edges of a selection hold the names. */
 export interface LabelSides {
@@ -29,7 +30,7 @@ export function definedNameOf(label: string): string | undefined {
 
 /** Names the rows and columns of a selection after the labels at its edges. Of equal labels the first one counts. */
 export function namesFromSelection(
-  sheet: Pick<WorksheetState, 'name' | 'cells'>,
+  sheet: Pick<WorksheetState, 'name' | 'cells' | 'rowCount'>,
   { start, end }: CellRange,
   sides: LabelSides,
 ): SpreadsheetActionOf<'name.define'>[] {
@@ -48,8 +49,10 @@ export function namesFromSelection(
       formula: absoluteReference(sheet.name, formatRangeAddress(range)),
     })
   }
+  // Whole columns go on to the end of the sheet, which is shown later.
+  const last = start.row === 0 && bottom >= sheet.rowCount - 1 ? WHOLE_SHEET.rowCount - 1 : bottom
   for (let column = left; column <= right; column++) {
-    const cells = { start: { row: top, column }, end: { row: bottom, column } }
+    const cells = { start: { row: top, column }, end: { row: last, column } }
     if (sides.top) add(start.row, column, cells)
     if (sides.bottom) add(end.row, column, cells)
   }
