@@ -1113,6 +1113,29 @@ test('in the view without pages, what is typed far from a revealed block leads n
   expect(root.scrollTop).toBeGreaterThan(4000)
 })
 
+test('in the view without pages, one stands at the same line after looks at another document', async () => {
+  const texts = Array.from({ length: 250 }, (_, index) => `Paragraph ${index} `.repeat((index % 30) + 1))
+  const { host } = await mountCanvas(paragraphs(...texts), { view: 'web' })
+  const root = host.closest<HTMLElement>('.qrn-kit-docx-word-canvas')!
+  const { parentElement: tab } = root
+  const wait = (time: number) => new Promise((done) => setTimeout(done, time))
+  await expect.poll(() => root.scrollHeight).toBeGreaterThan(6000)
+  for (let step = 0; step < 4; step++) {
+    root.scrollTop += 1000
+    await wait(100)
+  }
+  const top = (block: Element | null) => (block?.getBoundingClientRect().top ?? 0) - root.getBoundingClientRect().top
+  const read = [...host.querySelectorAll<HTMLElement>('[data-word-block-id]')].find((block) => top(block) >= 0)!
+  const before = top(read)
+  for (let look = 0; look < 3; look++) {
+    tab!.style.display = 'none'
+    await wait(100)
+    tab!.style.display = ''
+    await wait(500)
+  }
+  expect(top(host.querySelector(`[data-word-block-id="${read.dataset.wordBlockId}"]`))).toBeCloseTo(before, -1)
+})
+
 test('a focused review folds what is far from its changes', async () => {
   const focusReview = { blockIds: ['p3'], contextBlocks: 0 }
   const { host, shown } = await mountCanvas(paragraphs('one', 'two', 'three', 'four', 'five'), { focusReview })

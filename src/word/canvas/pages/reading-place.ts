@@ -1,4 +1,5 @@
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, watch } from 'vue'
+import { useShownDocument } from '@/ui/base'
 import {
   findInlineNode,
   type ObjectPlacement,
@@ -61,6 +62,8 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   /** Somebody has scrolled away from it, and reads elsewhere. */
   let lostCaret: CanvasPorts['props']['selection']
   let size = { width: 0, height: 0 }
+  /** Nothing of the text has a size, and some parts have another height until they are drawn again. */
+  let isHidden = false
   let frame = 0
   let noting = 0
   let held: HeldText | undefined
@@ -98,6 +101,15 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     const shift = top + share * height - element.getBoundingClientRect().top
     if (Math.abs(shift) >= 1) element.scrollTop += shift
   }
+
+  // The last chance to measure: parts that were drawn since the last scrolling have moved the text.
+  watch(
+    useShownDocument(),
+    (isShown) => {
+      if (!isShown && root()?.clientHeight) place = placeNow()
+    },
+    { flush: 'sync' },
+  )
 
   const isCaretIn = (height: number) => isCaretSeen(root()!, host()!, props.selection!.focus, height)
 
@@ -211,17 +223,19 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     /** The window has another size. */
     keep() {
       const element = root()
-      if (!element?.clientHeight) return
+      if (!element?.clientHeight) return void (isHidden = true)
       const { clientWidth: width, clientHeight: height } = element
       const before = size
       size = { width, height }
       if (!before.width) return
       const isTurned = width !== before.width
+      const isBack = isHidden && !isTurned
+      isHidden = false
       // Commands that open below the text may have taken the focus.
-      const hasCaret = props.mode === 'edit' && props.selection != null
+      const hasCaret = props.mode === 'edit' && props.selection != null && !isBack
       if (hasCaret && (isTurned ? isWriting() && props.selection !== lostCaret : isCaretIn(before.height))) {
         settle(() => props.selection && scrollCaretIntoView(element, host()!, props.selection))
-      } else if (isTurned && place) {
+      } else if ((isTurned || isBack) && place) {
         const [{ selection }, reading] = [props, place]
         settle(() => (props.selection === selection ? returnTo(reading) : endSettling()))
       }
