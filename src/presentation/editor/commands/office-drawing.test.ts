@@ -88,6 +88,13 @@ test('a drawing that is larger than the slide comes to its middle', () => {
   expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })
 })
 
+test('a drawing leaves the title of a slide seen', () => {
+  const title = { ...box, height: 80, id: '2', type: 'text', placeholder: { type: 'title' }, paragraphs: [] } as const
+  const pasted = (height: number) => pastedDrawing(drawing({ ...from, height }), slideId, size, [title])[0]
+  expect(pasted(50)).toMatchObject({ elements: [{ y: 20, height: 50 }], offsetY: 80 })
+  expect(pasted(920)).toMatchObject({ elements: [{ height: 440 }] })
+})
+
 test('a table among shapes comes as boxes, one alone goes as a table', () => {
   const deck = Deck.create()
   deck.run(
@@ -129,6 +136,13 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
 
   const speck = { ...text, height: 4, paragraphs: [{ runs: [] }] }
   expect(officeDrawingOf([speck] as never, size)!.elements).toMatchObject([{ y: 200, height: 4 }])
+})
+
+test('Chinese words take their own font along', () => {
+  const runs = ['倾听', 'and'].map((text) => ({ text, fontFamily: 'Aptos', eastAsianFontFamily: '等线' }))
+  const text = { ...box, id: '2', type: 'text', paragraphs: [{ runs }] } as const
+  const [{ textRuns } = {}] = officeDrawingOf([text], size)!.elements
+  expect(textRuns).toMatchObject([{ format: { fontFamily: '等线' } }, { format: { fontFamily: 'Aptos' } }])
 })
 
 test('gradients go with their shapes and come back', () => {

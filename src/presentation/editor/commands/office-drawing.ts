@@ -45,7 +45,7 @@ import {
   type PptxTextElement,
   withEnds,
 } from '../../model'
-import { autoNumberLabels, croppedBox, recoloringSteps, showsBullet, withSharedCut } from '../../render'
+import { autoNumberLabels, croppedBox, recoloringSteps, showsBullet, withSharedCut, writtenFamily } from '../../render'
 import { INSETS, measureText } from '../../session'
 import { writtenText } from '../text/equations'
 import { legibleTexts } from './legible-texts'
@@ -67,7 +67,8 @@ const opacityOfColor = (css: string | undefined): number | undefined => {
   return alpha === 1 ? undefined : alpha
 }
 
-function textFormat(style: PptxRunStyle): DrawingTextFormat {
+function textFormat(run: Partial<PptxRun>): DrawingTextFormat {
+  const style = { ...run, fontFamily: writtenFamily(run) }
   const { fontFamily, fontSize, bold, italic, underline, strike, color } = withSharedCut(style)
   return defined({
     fontFamily,
@@ -82,7 +83,7 @@ function textFormat(style: PptxRunStyle): DrawingTextFormat {
 
 /** What a run doesn't say, it has from the first one. */
 const PLAIN: DrawingTextFormat = { bold: false, italic: false, underline: 'none' }
-const runFormat = (run: PptxRunStyle): DrawingTextFormat => ({ ...PLAIN, ...textFormat(run) })
+const runFormat = (run: PptxRun): DrawingTextFormat => ({ ...PLAIN, ...textFormat(run) })
 
 /** Of these fonts the letters are pictures. */
 const PICTURE_FONTS = /wingdings|webdings|symbol/i
@@ -591,7 +592,7 @@ export function pastedDrawing(
   { elements, diagrams = [], charts = [], source }: OfficeDrawingPayload,
   slideId: string,
   slide: { readonly width: number; readonly height: number },
-  /** What stands on the slide, and isn't to be covered whole. */
+  /** What stands on the slide: its title isn't to be covered, nor anything else whole. */
   others: readonly PptxElement[] = [],
 ): EditorAction[] {
   const boxes = [...elements, ...diagrams, ...charts].map(({ x, y, width, height }) => ({
@@ -605,10 +606,15 @@ export function pastedDrawing(
   // Objects in a text or on a sheet have no place that a slide could keep.
   const hasPlace = source !== 'docx' && source !== 'xlsx'
   const fits = hasPlace && left >= 0 && top >= 0 && right <= slide.width && bottom <= slide.height
+  const ends = others.filter(({ placeholder }) => placeholder?.type === 'title').map((one) => one.y + one.height)
+  const titleEnd = Math.max(0, ...ends.filter((end) => end < slide.height * 0.35))
   // Drawings come from larger sheets than slides are.
-  const factor = Math.min(1, slide.width / (right - left || 1), slide.height / (bottom - top || 1))
+  const factor = Math.min(1, slide.width / (right - left || 1), (slide.height - titleEnd) / (bottom - top || 1))
   const [width, height] = [(right - left) * factor, (bottom - top) * factor]
-  const place = { x: fits ? left : (slide.width - width) / 2, y: fits ? top : (slide.height - height) / 2 }
+  const place = {
+    x: fits ? left : (slide.width - width) / 2,
+    y: Math.max(titleEnd, fits ? top : (slide.height - height) / 2),
+  }
   const isNear = (one: number, other: number) => Math.abs(one - other) < 1
   const isCovered = (one: PptxElement) =>
     isNear(one.x, place.x) && isNear(one.y, place.y) && isNear(one.width, width) && isNear(one.height, height)

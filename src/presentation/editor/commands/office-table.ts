@@ -10,6 +10,7 @@ import {
 import { widthEstimate } from '@/text/fonts'
 import { pageFont } from '@/ui/canvas'
 import { type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
+import { writtenFamily } from '../../render'
 import { writtenText } from '../text/equations'
 import { markersOf } from './office-drawing'
 import {
@@ -26,23 +27,19 @@ import {
 export type CarriedCell = Partial<PptxTableCell>
 export type CarriedCells = readonly (readonly CarriedCell[])[]
 
-const runFormat = ({
-  fontFamily,
-  fontSize,
-  bold,
-  italic,
-  underline,
-  strike,
-  color,
-}: PptxRun): OfficeTableCellFormat => ({
-  ...(fontFamily && { fontFamily }),
-  ...(fontSize && { fontSizePt: fontSize }),
-  ...(bold && { bold }),
-  ...(italic && { italic }),
-  ...(underline && { underline }),
-  ...(strike && { strike }),
-  ...(color && { color }),
-})
+const runFormat = (run: PptxRun): OfficeTableCellFormat => {
+  const { fontSize, bold, italic, underline, strike, color } = run
+  const fontFamily = writtenFamily(run)
+  return {
+    ...(fontFamily && { fontFamily }),
+    ...(fontSize && { fontSizePt: fontSize }),
+    ...(bold && { bold }),
+    ...(italic && { italic }),
+    ...(underline && { underline }),
+    ...(strike && { strike }),
+    ...(color && { color }),
+  }
+}
 const ALIGNMENTS = { l: 'left', ctr: 'center', r: 'right', just: 'justify' } as const
 const VERTICALS = { t: 'top', ctr: 'middle', mid: 'middle', b: 'bottom' } as const
 

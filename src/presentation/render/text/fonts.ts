@@ -2,12 +2,13 @@ import { classifyScript, isEastAsianLanguage, isEastAsianScript } from '@/text/s
 import {
   expandFontFamilyStack,
   findFontCatalogRow,
+  isEastAsianFamily,
   isSymbolFontFamily,
   isWingdingsFamily,
   readableSymbol,
   standInFor as fittedFontFor,
 } from '@/text/fonts'
-import type { PptxRunStyle } from '../../model'
+import type { PptxRun, PptxRunStyle } from '../../model'
 
 export const DEFAULT_FONT = 'Calibri'
 /** Points. */
@@ -55,6 +56,13 @@ export function fontStack(
     [...new Set(named.filter((family) => family !== undefined))].map(quoted).join(', '),
     script === 'unknown' ? 'latin' : script,
   )
+}
+
+/** The font of the script in which a run is written. */
+export function writtenFamily({ fontFamily, eastAsianFontFamily, text = '' }: Partial<PptxRun>): string | undefined {
+  const letter = /\S/u.exec(text)?.[0]
+  const isOther = letter && isEastAsianScript(classifyScript(letter)) && fontFamily && !isEastAsianFamily(fontFamily)
+  return isOther ? (eastAsianFontFamily ?? fontFamily) : fontFamily
 }
 
 /** The height of a single-spaced line in font sizes: the same for all fonts, whatever their own measures. */
