@@ -14,6 +14,10 @@ let openings = 0
 /** Those of them whose keys wait for a moment only. */
 let over = 0
 let isRepeating = false
+/** What ends the waiting for works on what is selected: a press meanwhile would change where they end. */
+const works = new Map<() => void, number>()
+/** So long people wait for what they have pressed, in milliseconds. */
+const PATIENCE = 1000
 
 /** While an input method writes, no other letter may come between. */
 let composition: Promise<void> | undefined
@@ -97,8 +101,12 @@ const isMove = ({ type }: MouseEvent) => type.endsWith('move')
 function holdPress(event: MouseEvent): void {
   // The button was released where the page doesn't hear of it.
   if (isMove(event) && !event.buttons) return void (dragged = undefined)
+  const isPress = event.type === 'pointerdown'
+  if (isPress) for (const [end, from] of works) if (performance.now() - from > PATIENCE) end()
   const isPressed = dragged !== undefined || held.some((before) => before instanceof MouseEvent)
-  const isFollowing = isPressed || (openings === over && held.length > 0 && !isMove(event))
+  // The press that began the work may still end.
+  const isEarly = works.size > 0 && isPress
+  const isFollowing = isPressed || isEarly || (openings === over && held.length > 0 && !isMove(event))
   // What an input method writes ends with the press.
   if (!event.isTrusted || !isFollowing || composition) return
   event.stopImmediatePropagation()
@@ -356,6 +364,22 @@ export function holdKeys(longest = LONGEST, onEscape?: () => void): (hasOpened?:
   }
   const timer = setTimeout(release, longest)
   return release
+}
+
+/**
+ * As `holdKeys`, for work on what is selected now: what is pressed meanwhile comes after it, too. Where that takes longer
+ * than people wait, as when the browser asks them something first, the press ends the waiting.
+ */
+export function holdHands(): () => void {
+  const release = holdKeys()
+  const timer = setTimeout(() => held.some((event) => event instanceof MouseEvent) && end(), PATIENCE)
+  function end() {
+    clearTimeout(timer)
+    works.delete(end)
+    release()
+  }
+  works.set(end, performance.now())
+  return end
 }
 
 /** So long a field may take to come, in frames. */

@@ -36,6 +36,7 @@ export { fetchedAhead, fetchPartsAhead, lazyPart } from './lazy-part'
 export {
   focusWhenThere,
   holdComposed,
+  holdHands,
   holdKey,
   holdKeys,
   holdText,

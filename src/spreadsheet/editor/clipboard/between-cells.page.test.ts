@@ -296,6 +296,20 @@ test('words on a see-through shape of another editor are as strong as they were,
   session.undo()
 })
 
+test('content goes where it was asked for, though people go on while the browser asks them first', async () => {
+  let answer!: (items: ClipboardItems) => void
+  const read = vi.spyOn(navigator.clipboard, 'read').mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  while (session.getSnapshot().history.canUndo) session.undo()
+  await select('E5')
+  await page.getByRole('button', { name: 'Paste', exact: true }).click()
+  await expect.poll(() => read.mock.calls.length).toBe(1)
+  wrapper.vm.focusRange('A1')
+  answer([new ClipboardItem({ 'text/plain': new Blob(['Ships'], { type: 'text/plain' }) })])
+  await expect.poll(() => contents('E5', 'A1')).toEqual(['Ships', 1])
+  await expect.poll(() => session.getSnapshot().selection.range).toBe('A1')
+  read.mockRestore()
+})
+
 test('the shapes of a group are copied, pasted and deleted together', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   const box = { kind: 'shape', shapeType: 'rect', y: 0, width: 90, height: 30, fill: '#DDEEFF' }

@@ -27,7 +27,7 @@ import {
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { isEqual } from '@/schema'
-import { holdKeys } from '@/ui/base'
+import { holdHands } from '@/ui/base'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -83,7 +83,7 @@ import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { objectHtml, portableObject } from './portable-object'
 import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
-import { belowPictures, pagePictureActions } from './page-pictures'
+import { belowPictures, pagePictureActions, withPictureSizes } from './page-pictures'
 import { readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 import {
   type CopiedMerge,
@@ -1143,12 +1143,12 @@ export function useGridClipboard(
       const place = isPasted ? { row: end.row + 2, column: start.column } : start
       return pasteDrawing(await withSeenPictures(mixed.drawing), place, { continuesStep: isPasted })
     }
-    const fromHtml = readSpreadsheetHtmlTable(read.html)
+    const fromHtml = readSpreadsheetHtmlTable(await withPictureSizes(read.html))
+    if (!isCurrent()) return true
     if (fromHtml) {
       const cells = typedPage(fromHtml.cells, snapshot.value.workbook.locale)
       const { start } = selection.range.value
-      const pictures = await pagePictureActions(fromHtml.pictures, cells, sheet.value, start)
-      if (!isCurrent()) return true
+      const pictures = pagePictureActions(fromHtml.pictures, cells, sheet.value, start)
       const areCells = cells.some((row) => row.some(({ value }) => value))
       if (areCells && !(await pasteCells(belowPictures(cells, fromHtml.pictures), fromHtml.merges))) return false
       return pictures.length === 0 || workbook.apply(pictures, { continuesStep: areCells }) !== undefined
@@ -1171,6 +1171,43 @@ export function useGridClipboard(
     const matrix = (isOwn && valuesOf(stored!.payload)) || (read.plainText && typedCells(read.plainText))
     if (!matrix) notify('clipboardEmpty')
     else await pasteCells(form === 'values' ? matrix : transposed(matrix), [])
+  }
+
+  async function pasteRead(read: ClipboardReadResult) {
+    const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
+    if (isOwn && stored!.object) {
+      pasteObject(stored!.object)
+      return
+    }
+    if (isOwn && cutSource(read)) {
+      await moveCut()
+      return
+    }
+    if (isOwn && (await pastePayload(stored!.payload))) return
+    if (hasPasteableContent(read) && (await paste(read))) return
+    const notices = {
+      denied: 'clipboardDenied',
+      unavailable: 'clipboardUnavailable',
+      failed: 'clipboardFailed',
+    } as const
+    notify(read.readStatus === 'success' ? 'clipboardEmpty' : notices[read.readStatus])
+  }
+
+  /** The content goes where it was asked for, though people may have gone on while the browser asked them first. */
+  async function pasteFromSystem(current: number, pasteIt: (read: ClipboardReadResult) => Promise<void>) {
+    const { value: asked } = selection.selection
+    const giveHands = holdHands()
+    try {
+      const read = await registry.readSystem(formats)
+      if (operation !== current) return
+      const { value: now } = selection.selection
+      if (now === asked) return await pasteIt(read)
+      workbook.select(asked)
+      await pasteIt(read)
+      workbook.select(now)
+    } finally {
+      giveHands()
+    }
   }
 
   return {
@@ -1197,9 +1234,9 @@ export function useGridClipboard(
         await pasteValues(read, 'values')
         return
       }
-      // Pictures and drawings take a while. What is typed meanwhile follows them, instead of going before.
-      const giveKeys = hasObjects(read) ? holdKeys() : undefined
-      const isPasted = await paste(read).finally(() => giveKeys?.())
+      // Pictures and drawings take a while. What is typed or pressed meanwhile follows them, instead of going before.
+      const giveHands = hasObjects(read) ? holdHands() : undefined
+      const isPasted = await paste(read).finally(() => giveHands?.())
       if (!isPasted && !hasPasteableContent(read)) notify('clipboardEmpty')
     },
     async run(command) {
@@ -1224,33 +1261,13 @@ export function useGridClipboard(
         if (!(await writeSystemClipboard(copied))) notify('clipboardWriteFailed')
         return
       }
-      if (!workbook.isEditable.value) return
-      const read = await registry.readSystem(formats)
-      if (operation !== current) return
-      const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
-      if (isOwn && stored!.object) {
-        pasteObject(stored!.object)
-        return
-      }
-      if (isOwn && cutSource(read)) {
-        await moveCut()
-        return
-      }
-      if (isOwn && (await pastePayload(stored!.payload))) return
-      if (hasPasteableContent(read) && (await paste(read))) return
-      const notices = {
-        denied: 'clipboardDenied',
-        unavailable: 'clipboardUnavailable',
-        failed: 'clipboardFailed',
-      } as const
-      notify(read.readStatus === 'success' ? 'clipboardEmpty' : notices[read.readStatus])
+      if (workbook.isEditable.value) await pasteFromSystem(current, pasteRead)
     },
     async pasteAs(form) {
       if (!workbook.isEditable.value) return
       await copying
       const current = ++operation
-      const read = await registry.readSystem(formats)
-      if (operation === current) await pasteValues(read, form)
+      await pasteFromSystem(current, (read) => pasteValues(read, form))
     },
     async pasteLinks() {
       const copied = freshSource()

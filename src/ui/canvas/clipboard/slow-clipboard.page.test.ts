@@ -16,3 +16,26 @@ test('what is typed while the browser asks whether the clipboard may be read com
   field.remove()
   read.mockRestore()
 })
+
+test('a press while the clipboard is read comes after what is pasted, unless people are kept waiting', async () => {
+  let answer!: (items: ClipboardItems) => void
+  const read = vi.spyOn(navigator.clipboard, 'read')
+  const [asked, other] = [0, 1].map(() => document.body.appendChild(document.createElement('input')))
+  for (const waited of [0, 1500]) {
+    read.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+    // A busy machine takes its time for a click.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+    asked!.focus()
+    const pasting = readSystemClipboard().then(({ plainText }) => document.execCommand('insertText', false, plainText))
+    vi.advanceTimersByTime(waited)
+    await userEvent.click(other!)
+    expect(document.activeElement === other).toBe(waited > 0)
+    vi.useRealTimers()
+    answer([new ClipboardItem({ 'text/plain': new Blob(['Ships'], { type: 'text/plain' }) })])
+    await pasting
+    await expect.poll(() => document.activeElement === other).toBe(true)
+    if (!waited) expect([asked!.value, other!.value]).toEqual(['Ships', ''])
+  }
+  for (const field of [asked!, other!]) field.remove()
+  read.mockRestore()
+})

@@ -1,4 +1,4 @@
-import { holdKeys } from '@/ui/base'
+import { holdHands } from '@/ui/base'
 import { yieldToPage } from '@/core/artifacts'
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
@@ -125,14 +125,14 @@ const statusOf = (failure: unknown): 'denied' | 'failed' =>
 
 /**
  * What lies on the system's clipboard, with the given custom formats. Never fails: the read status tells. Browsers may ask
- * people first; what is typed until they answer comes behind what is pasted.
+ * people first; what is typed and pressed until they answer comes after what is pasted.
  */
 export async function readSystemClipboard(mimeTypes: readonly string[] = []): Promise<ClipboardReadResult> {
   const kept = keptCopy(mimeTypes)
   if (kept) return kept
   const clipboard = platformClipboard()
   if (!clipboard) return { ...emptyReadResult, readStatus: 'unavailable' }
-  const release = holdKeys()
+  const release = holdHands()
   try {
     return await read(clipboard, mimeTypes)
   } finally {
