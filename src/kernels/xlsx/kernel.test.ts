@@ -362,6 +362,9 @@ test('protected cells are refused where protection counts', () => {
   ]) {
     expect(() => ask('apply', { actions: [action], protection: true })).toThrow('The sheet "Sheet1" is protected.')
   }
+  const everywhere = { type: 'workbook.replace', query: '1', replacement: '2', options: { sheet: 'Sheet1' } }
+  const [{ result }] = ask('apply', { actions: [everywhere], protection: true }).result.effects
+  expect(result.skipped).toBe('The sheet "Sheet1" is protected.')
   const clear = (password: string) => () =>
     ask('apply', { actions: [{ type: 'protection.sheet.clear', sheet: 'sheet-1', password }] })
   expect(clear('wrong')).toThrow('The password is not correct.')

@@ -42,7 +42,7 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   apply(actions: readonly SpreadsheetAction[], options?: StepOptions): TransactionResult | undefined
   /**
    * As `apply`, in steps where it takes long: the page then lives on, `work` tells how far it is, and people can stop it.
-   * What is quick is done when the call returns.
+   * What is quick is done when the call returns. `message` says why a part had to stay as it was.
    */
   run(actions: ActionsInSteps): Promise<TransactionResult | undefined>
   /** A change that takes long. */
@@ -341,7 +341,10 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     message.value = ''
     try {
       const actions = typeof given === 'function' ? await make(given, watching) : given
-      return actions.length ? await applyInSteps(actions, watching) : undefined
+      const done = actions.length ? await applyInSteps(actions, watching) : undefined
+      const skipped = done?.effects.find(({ result }) => result?.skipped)
+      if (skipped) message.value = describe(new Error(String(skipped.result!.skipped)))
+      return done
     } catch (error) {
       if (stopped.signal.aborted) return undefined
       message.value = describe(error)

@@ -56,9 +56,12 @@ export const replaceHandlers: ActionHandlers = {
       context.engine.text(formula, row, column),
     )
     const places: { key: number; row: number; column: number; field: string }[] = []
+    let locked: Sheet | undefined
     for (const { sheet, row, column, field, isShownOnly } of matches) {
       if (places.length % (16 * CELLS_AT_ONCE) === 0) yield
-      if (!isShownOnly && !isLocked(sheet, row, column)) places.push({ key: sheet.key, row, column, field })
+      if (isShownOnly) continue
+      if (isLocked(sheet, row, column)) locked = sheet
+      else places.push({ key: sheet.key, row, column, field })
     }
     const done = new Set<string>()
     for (const [index, { key, row, column, field }] of places.entries()) {
@@ -88,6 +91,7 @@ export const replaceHandlers: ActionHandlers = {
       done.add(place)
       replacements++
     }
-    return { count: replacements, result: { replacements } }
+    const skipped = locked && `The sheet "${locked.name}" is protected.`
+    return { count: replacements, result: { replacements, ...(skipped ? { skipped } : {}) } }
   },
 }

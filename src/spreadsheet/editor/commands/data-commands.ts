@@ -943,9 +943,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     async refreshPivots(only) {
       const ids = snapshot.value.workbook.worksheets.flatMap(({ pivotTables }) => pivotTables.map(({ id }) => id))
       const wanted = ids.filter((id) => only === undefined || id === only)
-      const done = await workbook.run(wanted.map((pivotTable) => ({ type: 'pivot.refresh', pivotTable })))
-      const skipped = done?.effects.find(({ result }) => result?.skipped)
-      if (skipped) workbook.message.value = workbook.describe(new Error(String(skipped.result!.skipped)))
+      await workbook.run(wanted.map((pivotTable) => ({ type: 'pivot.refresh', pivotTable })))
     },
     clearFilter: () => void workbook.run([{ type: 'filter.clear', sheet: sheet.value.id }]),
     stamp(kind) {
