@@ -55,7 +55,9 @@ export function codeSyntaxTokens(code: string, language: string): SyntaxToken[] 
       offset += node.length
       return
     }
-    const own = kinds.get(node.scope?.split('.', 1)[0] ?? '')
+    const scope = node.scope?.split('.', 1)[0] ?? ''
+    // What looks like Markdown may be any code, of which the indented lines are no comments.
+    const own = name || scope !== 'code' ? kinds.get(scope) : undefined
     for (const child of node.children) visit(child, own ?? kind)
   }
   visit(root, undefined)

@@ -120,6 +120,7 @@ it('gives headings the same ids in outline and preview', () => {
 it('colours code and draws diagrams', () => {
   expect(codeSyntaxTokens('const a = "b" // c', 'JS').map(({ kind }) => kind)).toEqual(['keyword', 'string', 'comment'])
   expect([codeSyntaxTokens('x', 'nothing'), codeSyntaxTokens('{"a": 1}', '').length > 0]).toEqual([[], true])
+  expect(codeSyntaxTokens('# Hops\n\n    v *= 0.9', '').map(({ kind }) => kind)).toEqual(['title'])
   expect(render('```js\nlet a = "<"\n```')).toContain(
     '<span class="qrn-kit-ui-markdown-code--string">&quot;&lt;&quot;</span>',
   )

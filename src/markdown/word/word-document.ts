@@ -400,6 +400,7 @@ export class MarkdownWordDocument {
       { type: 'text.delete', range },
       { type: 'paragraph.format', blockIds: [id], format: { listType: null } },
     ])
+    this.closeUp(false)
   }
 
   step(direction: 'undo' | 'redo'): boolean {

@@ -414,6 +414,20 @@ it('leaves room below a table, which a new line there does not take over', async
   document.close()
 })
 
+it('a line that ends a list of tasks has the room below it that it will have when it is opened', async () => {
+  const { document, blocks, source, type } = await openToType('- [ ] a\n')
+  const at = { blockId: blocks()[0]!.id, offset: 3 }
+  document.write([{ type: 'paragraph.split', at }])
+  document.write([{ type: 'paragraph.split', at: document.controller.getSelection()!.focus }])
+  type('b')
+  expect(source()).toBe('- [ ] a\n\nb\n')
+  const again = await openToType(source())
+  const formats = [blocks, again.blocks].map((all) => (all().at(-1) as ParagraphBlock).format.spaceBeforePt)
+  expect(formats).toEqual([formats[1], expect.any(Number)])
+  document.close()
+  again.document.close()
+})
+
 /** Opens a document; what is typed goes to the place of the caret, or to the end of a block. */
 async function openToType(source: string) {
   let text = source

@@ -1100,6 +1100,18 @@ test('the view without pages shows a table whole, and what is typed below its fi
   await expect.poll(() => host.textContent).toContain('Late Row 55')
 })
 
+test('in the view without pages, a heading has room above it wherever a page would begin', async () => {
+  const blocks = Array.from({ length: 60 }, (_, index) => ({
+    ...createParagraph(`p${index}`, `Heading ${index}`),
+    format: { spaceBeforePt: 30, spaceAfterPt: 6 },
+  }))
+  const { host } = await mountCanvas(blocks, { view: 'web' })
+  await expect.poll(() => host.querySelectorAll('.qrn-kit-docx-word-page').length).toBeGreaterThan(2)
+  const tops = () => Array.from(host.querySelectorAll('[data-word-block-id]'), (one) => one.getBoundingClientRect().top)
+  const steps = () => new Set(tops().flatMap((top, index, all) => (index ? Math.round(top - all[index - 1]!) : [])))
+  await expect.poll(() => steps().size).toBe(1)
+})
+
 test('in the view without pages, what is typed far from a revealed block leads nobody back', async () => {
   const texts = Array.from({ length: 600 }, (_, index) => `Paragraph ${index}`)
   const { controller, host } = await mountCanvas(paragraphs(...texts), { view: 'web', forceRenderBlockIds: ['p0'] })

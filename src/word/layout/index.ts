@@ -6,7 +6,7 @@ export { floatExclusion, floatStart, floatTop, textSides } from './lines/exclusi
 export type { Exclusion } from './piece'
 export { formatFont, markerFont } from './lines/line-heights'
 export { firstLineStart, MARKER_OVERHANG, markerTextFormat } from './lines/list-marker'
-export { sourceOf } from './blocks/paragraph-piece'
+export { sourceOf, withSpacing } from './blocks/paragraph-piece'
 export { type LineRoom, lineRoom } from './blocks/paragraph-lines'
 export { isMarkGone, isParagraphHidden } from './blocks/visibility'
 export { beginsLine } from './lines/tab-measure'

@@ -1,12 +1,14 @@
-import type { ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
+import { type ParagraphBlock, resolveParagraphFormats, type WordBlock, type WordDocument } from '@/word/model'
 import {
   currentFontEpoch,
   type LayoutPiece,
+  pairSpacingSuppression,
   paragraphInFlow,
   type RevisionsView,
   sourceOf,
   type TextFlow,
   withGrownBoxes,
+  withSpacing,
 } from '@/word/layout'
 import type { CanvasPage } from './endnotes'
 
@@ -47,6 +49,8 @@ interface Flow {
   readonly blocks: readonly LayoutPiece[]
   /** Pieces that give way to the document's own blocks. */
   readonly replaced: ReadonlyMap<LayoutPiece, WordBlock>
+  /** What stands above it. */
+  readonly above: LayoutPiece | undefined
   readonly shown: CanvasPage
 }
 
@@ -58,6 +62,22 @@ function currentBlock({ blocks }: WordDocument, page: CanvasPage, piece: LayoutP
     blocks.find(isWanted) ??
     sourceOf(piece)
   )
+}
+
+/** Nothing stands above what begins a page on paper. Here the text before it does, with its own space below. */
+function belowOthers(
+  blocks: readonly LayoutPiece[],
+  above: LayoutPiece | undefined,
+  { styles }: WordDocument,
+): readonly LayoutPiece[] {
+  const [first, ...others] = blocks
+  if (!above || first?.type !== 'paragraph' || first.__layoutInlineParagraphRun !== undefined) return blocks
+  const formatOf = (paragraph: ParagraphBlock) => resolveParagraphFormats(styles, paragraph).paragraphFormat
+  const isAfterText = above.type === 'paragraph'
+  const isDropped = isAfterText && pairSpacingSuppression(above, first, styles, formatOf).before
+  const own = isDropped ? 0 : (formatOf(sourceOf(first) as ParagraphBlock).spaceBeforePt ?? 0)
+  const spaceBeforePt = Math.max(0, own - (isAfterText ? (formatOf(above).spaceAfterPt ?? 0) : 0))
+  return [withSpacing(first, { spaceBeforePt }), ...others]
 }
 
 interface Window {
@@ -79,7 +99,7 @@ export function createWholeBlocks() {
     isCut: boolean,
     document: WordDocument,
     { widthPx, view }: Window,
-  ): Omit<Flow, 'shown'> {
+  ): Omit<Flow, 'above' | 'shown'> {
     const replaced = new Map<LayoutPiece, WordBlock>()
     const last = page.blocks.at(-1)
     const flow = textFlowOf(page, widthPx)
@@ -117,11 +137,13 @@ export function createWholeBlocks() {
         before.isCut === isCut &&
         [...before.replaced].every(([piece, block]) => currentBlock(document, page, piece) === block)
       const flow = isSame ? before : flowOf(page, isCut, document, window)
-      const { blocks } = flow
+      const above = shown.at(-1)?.blocks.at(-1)
+      const isBelowSame = isSame && before.above === above
+      const blocks = isBelowSame ? before.shown.blocks : belowOthers(flow.blocks, above, document)
       const isEmpty = blocks.length === 0 && !page.footnotes?.length && !page.endnotes?.length
       if (isEmpty && (index > 0 || at < pages.length - 1)) continue
-      const drawn = isSame && before.shown.index === index ? before.shown : { ...page, index, blocks }
-      next.set(page.id, { ...flow, shown: drawn })
+      const drawn = isBelowSame && before.shown.index === index ? before.shown : { ...page, index, blocks }
+      next.set(page.id, { ...flow, above, shown: drawn })
       shown.push(drawn)
     }
     known = next
