@@ -165,12 +165,13 @@ function readGroup(context: Context, node: XmlNode, anchor: ObjectAnchor, groupI
     const [left, top] = [own.x - inner.x, own.y - inner.y]
     const x = flipH ? inner.width - left - own.width : left
     const y = flipV ? inner.height - top - own.height : top
-    const place = context.geometry.walk(
-      anchor.row,
-      anchor.column,
-      (anchor.offsetX ?? 0) + Math.max(0, x) * scaleX,
-      (anchor.offsetY ?? 0) + Math.max(0, y) * scaleY,
-    )
+    // Members keep to the group's cell: rows between them may be shown higher than they are in the file.
+    const place = {
+      row: anchor.row,
+      column: anchor.column,
+      x: (anchor.offsetX ?? 0) + Math.max(0, x) * scaleX,
+      y: (anchor.offsetY ?? 0) + Math.max(0, y) * scaleY,
+    }
     const box = anchorOf(place, own.width * scaleX, own.height * scaleY)
     attempt(() => readObject({ ...context, mirrored: { flipH, flipV } }, member, box, groupId))
   }

@@ -30,7 +30,7 @@ import { descendantsOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
 import type { Sheet } from '../store'
 import { writeChart } from './chart-writer'
 import { writeDrawingColor } from './drawing-color'
-import { presetOf } from './drawing-reader'
+import { presetOf, readAnchor } from './drawing-reader'
 import { type SheetGeometry } from './sheet-geometry'
 
 const SHEET_DRAWING = officeNamespace('xdr')
@@ -44,6 +44,8 @@ const EMPTY_DRAWING = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${
 /** What the writer asks of the workbook. */
 export interface DrawingSources {
   readonly geometry: SheetGeometry
+  /** The sizes of rows and columns when the drawing was written last. */
+  readonly before: SheetGeometry
   chartData(chart: ChartRecord): ChartData | undefined
   /** The name by which a chart's part knows its pivot table. */
   pivotSource(chart: ChartRecord): string | undefined
@@ -66,7 +68,8 @@ export function writeDrawing(
 ): string | undefined {
   const { drawings, charts, slicers } = sheet.settings
   const old = before.settings
-  if (drawings === old.drawings && charts === old.charts && slicers === old.slicers) return undefined
+  const isSame = drawings === old.drawings && charts === old.charts && slicers === old.slicers
+  if (isSame && sheet.cells === before.cells && sheet.columns === before.columns) return undefined
   const present = editor.relatedPart(path, 'drawing')
   if (!present && !drawings.length && !charts.length && !slicers.length) return undefined
   const part = present ?? editor.freePath('xl/drawings/drawing%.xml')
@@ -80,7 +83,7 @@ export function writeDrawing(
     slicers,
     old.slicers,
   )
-  editor.write(part, text)
+  if (text !== sideText(editor, part)) editor.write(part, text)
   return present ? undefined : editor.relate(path, 'drawing', part)
 }
 
@@ -129,7 +132,7 @@ class DrawingWriter {
         continue
       }
       if (stays) {
-        content += this.source.slice(anchor.start, anchor.end)
+        content += this.withSize(anchor, this.source.slice(anchor.start, anchor.end))
         for (const { id } of held) written.add(id)
         continue
       }
@@ -275,7 +278,7 @@ class DrawingWriter {
           : this.patchShape(text, object, before as DrawingRecord),
       )
     }
-    if (!isMoved) return String(element)
+    if (!isMoved) return this.withSize(anchor, String(element))
     const content = anchor.children
       .filter(({ name }) => !['xdr:from', 'xdr:to', 'xdr:ext', 'xdr:pos'].includes(name))
       .map(({ name }) => name)
@@ -287,6 +290,18 @@ class DrawingWriter {
       .map((node) => inner.text.slice(node.start, node.end))
     const editAs = anchor.attributes.editAs ? ` editAs="${anchor.attributes.editAs}"` : ''
     return `<xdr:twoCellAnchor${editAs}>${this.corners(object.anchor)}${kept.join('')}</xdr:twoCellAnchor>`
+  }
+
+  /** Objects that don't grow with the cells below them end elsewhere once rows or columns have other sizes. */
+  private withSize(outer: XmlNode, text: string): string {
+    const anchor = outer.name === 'mc:AlternateContent' ? anchorIn(outer) : outer
+    const { editAs = '' } = anchor.attributes
+    const { geometry, before } = this.sources
+    const size = /^(?:oneCell|absolute)$/.test(editAs) ? readAnchor(anchor, before) : undefined
+    const now = size && readAnchor(anchor, geometry)
+    if (!size || !now || (size.width === now.width && size.height === now.height)) return text
+    const [end = ''] = /<xdr:to>.*/s.exec(this.corners(size)) ?? []
+    return text.replace(/<xdr:to>.*?<\/xdr:to>/s, end)
   }
 
   private patchChart(node: XmlNode, chart: ChartRecord, before: ChartRecord): string {
@@ -355,7 +370,7 @@ class DrawingWriter {
   }
 
   private newAnchor(anchor: ObjectAnchor, content: string): string {
-    return `<xdr:twoCellAnchor>${this.corners(anchor)}${content}<xdr:clientData/></xdr:twoCellAnchor>`
+    return `<xdr:twoCellAnchor editAs="oneCell">${this.corners(anchor)}${content}<xdr:clientData/></xdr:twoCellAnchor>`
   }
 
   private corners(anchor: ObjectAnchor): string {

@@ -21,6 +21,8 @@ export class SheetGeometry {
   constructor(
     private readonly sheet: Sheet,
     private readonly rowFormats: RowFormatTable,
+    /** Points of rows that have no height of their own; undefined for the usual one. */
+    private readonly neededHeight?: (row: number) => number | undefined,
   ) {}
 
   columnWidth(column: number): number {
@@ -32,8 +34,9 @@ export class SheetGeometry {
   }
 
   rowHeight(row: number): number {
-    const { hidden, filtered, height } = this.rowFormats.get(this.sheet.cells.rowFormat(row))
+    const { hidden, filtered, height: own } = this.rowFormats.get(this.sheet.cells.rowFormat(row))
     if (hidden || filtered) return 0
+    const height = own ?? this.neededHeight?.(row)
     if (height !== undefined) return rowPixels(height)
     const usual = this.sheet.settings.defaultRowHeight
     return usual === undefined ? DEFAULT_ROW_PIXELS : rowPixels(usual)

@@ -326,13 +326,13 @@ test('an object that only some programs know stays wrapped when it moves', () =>
     '<mc:Choice xmlns:a14="http://schemas.microsoft.com/office/drawing/2010/main" Requires="a14">'
   const close = '</mc:Choice><mc:Fallback/></mc:AlternateContent>'
   const workbook = OpenWorkbook.open(
-    fileOf(own, { [path]: (text) => text.replace(/<xdr:twoCellAnchor>.*<\/xdr:twoCellAnchor>/s, `${open}$&${close}`) }),
+    fileOf(own, { [path]: (text) => text.replace(/<xdr:twoCellAnchor .*<\/xdr:twoCellAnchor>/s, `${open}$&${close}`) }),
     CLOCK,
   )
   change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 })
   const bytes = new Uint8Array(workbook.save())
   const text = partOf(readZip(bytes), path)
-  expect(text).toContain(`${open}<xdr:twoCellAnchor>`)
+  expect(text).toContain(`${open}<xdr:twoCellAnchor editAs="oneCell">`)
   expect(text).toContain(`</xdr:twoCellAnchor>${close}`)
   const [shape] = OpenWorkbook.open(bytes, CLOCK).introduce().model.worksheets[0]!.drawings
   expect(shape).toMatchObject({ text: 'Press', anchor: { row: 4, column: 1, width: 90, height: 30 } })

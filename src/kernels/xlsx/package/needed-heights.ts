@@ -10,6 +10,7 @@ export class NeededHeights {
   /** Rows that got a height, which may be another when columns change. */
   count = 0
   private readonly geometry: SheetGeometry
+  private readonly known = new Map<number, number | undefined>()
   /** By number of the style: null for those that take no more than the usual height. */
   private readonly looks: (CellStyle | null | undefined)[] = []
 
@@ -41,6 +42,14 @@ export class NeededHeights {
     return Math.round(height * 4) / 4
   }
 
+  /** The same for any row of the sheet. */
+  heightOf(row: number): number | undefined {
+    const block = this.sheet.cells.blocks[row >>> 8]
+    if (!block) return undefined
+    if (!this.known.has(row)) this.known.set(row, this.height(block, row & 255, row))
+    return this.known.get(row)
+  }
+
   private look(index: number): CellStyle | null {
     let look = this.looks[index]
     if (look === undefined) {
@@ -59,6 +68,12 @@ const lineHeight = ({ font }: CellStyle) => Math.ceil((((font?.size ?? 12) * 4) 
 /** Whether rows without a height keep the usual one, whatever they hold. `text` is that of the sheet's part. */
 export const keepsUsualHeight = (text: string): boolean =>
   /<(?:\w+:)?sheetFormatPr\s[^>]*customHeight\s*=\s*["'](?:1|true)/.test(text)
+
+/** The sizes that a sheet's rows and columns have in its file. `text` is that of the sheet's part. */
+export function writtenGeometry(workbook: Workbook, sheet: Sheet, text: string): SheetGeometry {
+  const heights = keepsUsualHeight(text) ? new NeededHeights(workbook, sheet) : undefined
+  return new SheetGeometry(sheet, workbook.rowFormats, heights && ((row) => heights.heightOf(row)))
+}
 
 /**
  * After reading: rows whose height is exactly what this editor writes for their texts have none of their own. The grid

@@ -445,3 +445,21 @@ test('a file with very many texts is packed step by step, and each step goes on 
   const { cells: saved } = reopen(workbook).introduce().model.worksheets[0]!
   expect([saved.A30000, saved.B1]).toMatchObject([{ value: 'text number 29999 of many' }, { value: 'another text' }])
 })
+
+test.each<[string, SpreadsheetAction]>([
+  ['is higher', { type: 'row.height.set', sheet, index: 3, count: 2, size: 60 }],
+  ['is hidden', { type: 'row.visibility.set', sheet, index: 3, count: 2, hidden: true }],
+  ['holds a long text', { type: 'range.format', sheet, range: 'A4', style: { wrapText: true } }],
+])('what lies over a row keeps its size and place when the row %s', (_, action) => {
+  const own = workbookOf({ A4: 'Every visitor signs the book at the gate before walking on to the marked path' })
+  const anchor = { row: 1, column: 1, width: 300, height: 200 }
+  change(own, { type: 'drawing.shape.add', sheet, options: { shapeType: 'rectangle', anchor } })
+  const workbook = reopen(own)
+  change(workbook, action)
+  const members = [anchor, { ...anchor, offsetY: 250 }].map((place) => ({ anchor: place, groupId: 'group-1' }))
+  change(workbook, ...members.map((options) => ({ type: 'drawing.shape.add', sheet, options }) as const))
+  const anchors = reopen(reopen(workbook))
+    .introduce()
+    .model.worksheets[0]!.drawings.map((one) => one.anchor)
+  expect(anchors).toEqual([anchor, anchor, { ...anchor, offsetY: 250 }])
+})

@@ -9,7 +9,7 @@ import { ByteWindow } from '../bytes/byte-window'
 import { readConditionalFormats } from './conditional-formats'
 import { readDataValidations } from './data-validations'
 import { readPartInSteps, requirePart } from '../damaged-part'
-import { forgetNeededHeights, keepsUsualHeight } from '../needed-heights'
+import { keepsUsualHeight } from '../needed-heights'
 import { parseArea } from '../references'
 import { readSheetData } from './sheet-data-reader'
 import { readColumns, readSheetSettings } from './sheet-settings'
@@ -34,6 +34,8 @@ export interface SheetReading {
   readonly text: string
   readonly prefix: string
   readonly count: number
+  /** Whether the grid measures rows whose height is no more than what their texts need. */
+  readonly isMeasured: boolean
   /** Whether some of its tags made no sense. */
   readonly isDoubtful: boolean
   readonly filter: FileFilter | undefined
@@ -92,10 +94,11 @@ function* readSheet(
     dataValidations: readDataValidations(root),
     conditionalFormatting: readConditionalFormats(root, options.patches, options.palette),
   }
-  if (data.count <= MEASURED_CELLS && keepsUsualHeight(text)) forgetNeededHeights(workbook, sheet)
+  const isMeasured = data.count <= MEASURED_CELLS && keepsUsualHeight(text)
   const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
   const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
-  return { root, text, prefix, count: data.count, isDoubtful: isDoubtful || data.isDoubtful, filter, hyperlinks }
+  const { count } = data
+  return { root, text, prefix, count, isMeasured, isDoubtful: isDoubtful || data.isDoubtful, filter, hyperlinks }
 }
 
 const SHEET_DATA = new TextEncoder().encode('sheetData')

@@ -28,6 +28,7 @@ import { type PivotParts, readPivots, readSlicers, type SlicerParts } from '../.
 import { findSourceRange } from '../../objects/chart-series'
 import { readDrawing } from '../../objects/drawing-reader'
 import { SheetGeometry } from '../../objects/sheet-geometry'
+import { forgetNeededHeights } from '../needed-heights'
 import { readSparklines } from '../../objects/sparklines'
 import { MOST_CELLS } from './sheet-data-reader'
 import { readSheetPart, type SheetSource } from './sheet-reader'
@@ -149,6 +150,7 @@ export function* readWorkbookInSteps(
   const charts = new Map<string, string>()
   const sheets: Sheet[] = []
   const selections = new Map<number, SourcePackage['selection']>()
+  const measured = new Set<number>()
   let budget = Math.min(maxCells, MOST_CELLS)
   for (const { name, key, path: sheetPath } of fileSheets) {
     if (key === undefined || !sheetPath) continue
@@ -157,6 +159,7 @@ export function* readWorkbookInSteps(
     const reading = yield* readSheetPart(file, sheetPath, workbook, sheet, options)
     budget -= reading.count
     if (reading.isDoubtful) doubtfulParts.push(sheetPath)
+    if (reading.isMeasured) measured.add(key)
     const threadedComments = readComments(file, path, sheetPath, sheet)
     const filters = readTables(file, sheetPath, sheet, styles, tables)
     const drawingPart = file.relatedPart(sheetPath, 'drawing')
@@ -237,6 +240,8 @@ export function* readWorkbookInSteps(
     (key) => new SheetGeometry(workbook.sheet(key)!, workbook.rowFormats),
   )
   for (const sheet of workbook.content.sheets) {
+    // What lies over the cells has its size from the rows as they are in the file.
+    if (measured.has(sheet.key)) forgetNeededHeights(workbook, sheet)
     if (!sheet.settings.charts.length) continue
     const found = sheet.settings.charts.map((chart) => ({
       ...chart,

@@ -19,9 +19,9 @@ import { readChartData } from '../../objects/chart-data'
 import { pivotSourceOf } from '../../pivots/pivot-charts'
 import { moveControls } from '../../objects/control-anchors'
 import { writeDrawing } from '../../objects/drawing-writer'
-import { SheetGeometry } from '../../objects/sheet-geometry'
 import { writeComments } from './comments-writer'
 import { sideText } from '../damaged-part'
+import { writtenGeometry } from '../needed-heights'
 import { FileIndices } from '../bytes/file-indices'
 import { writeFilterColumns } from './filter-writer'
 import { filterOfTable, ownFilter } from '../sheet-filters'
@@ -93,7 +93,7 @@ export class WorkbookWriter {
       if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
       const made = old ?? this.createSheet(editor, sheet, relationships)
       const { rowFormats } = this.workbook
-      const geometry = new SheetGeometry(sheet, rowFormats)
+      const geometry = writtenGeometry(this.workbook, sheet, made.text)
       const sheetSource = { ...made, text: moveControls(editor, made, sheet, geometry) }
       paths.set(sheet.key, sheetSource.path)
       const isActive = content.activeSheet === sheet.key
@@ -222,7 +222,8 @@ export class WorkbookWriter {
       put('autoFilter', filter ? `<${tag}autoFilter ref="${filter.range}">${columnsOf(filter)}</${tag}autoFilter>` : '')
     }
     const drawing = writeDrawing(editor, path, sheet, before, {
-      geometry: new SheetGeometry(sheet, workbook.rowFormats),
+      geometry: writtenGeometry(workbook, sheet, text),
+      before: writtenGeometry(workbook, before, text),
       chartData: (chart) => readChartData(workbook, this.engine, sheet, chart),
       pivotSource: (chart) => pivotSourceOf(workbook.content.sheets, chart),
       origin: ({ id }) => this.originOf(id),
