@@ -225,14 +225,24 @@ export function followSource(
   return found ?? unmoved
 }
 
-/** Slicers go with their pivot table. */
+/** Slicers go with the last of their pivot tables. */
 export function dropLooseSlicers(context: ActionContext): void {
   const { sheets } = context.workbook.content
   if (!sheets.some(({ settings }) => settings.slicers.length)) return
   const tables = new Set(sheets.flatMap(({ settings }) => settings.pivotTables.map(({ id }) => id)))
   for (const sheet of sheets) {
-    const slicers = sheet.settings.slicers.filter(({ pivotTable }) => tables.has(pivotTable))
-    if (slicers.length < sheet.settings.slicers.length) context.set(sheet, { slicers })
+    const slicers = sheet.settings.slicers.flatMap((slicer) => {
+      const { otherPivotTables = [], ...own } = slicer
+      const [pivotTable, ...others] = [own.pivotTable, ...otherPivotTables].filter((id) => tables.has(id))
+      if (!pivotTable) return []
+      if (others.length === otherPivotTables.length) return [slicer]
+      return [{ ...own, pivotTable, ...(others.length ? { otherPivotTables: others } : {}) }]
+    })
+    if (
+      slicers.some((slicer, at) => slicer !== sheet.settings.slicers[at]) ||
+      slicers.length < sheet.settings.slicers.length
+    )
+      context.set(sheet, { slicers })
   }
 }
 

@@ -18,9 +18,11 @@ import { buildPivot, builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { pivotChartSource } from '../pivots/pivot-charts'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource, sourceArea } from '../pivots/pivot-source'
+import { sharingSlicers } from '../pivots/shared-slicers'
 import { type NewNames, newNameOf, renamedColumns, withNewNames } from '../pivots/renamed-columns'
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
 import { fitColumns } from './autofit'
+import { dropLooseSlicers } from './follow-change'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { CHART_GROUND, findObject, freeAnchor, topLayer } from './objects'
 
@@ -73,7 +75,13 @@ export const pivotHandlers: ActionHandlers = {
     if (table.unsupported) {
       return { count: 0, result: { skipped: `${table.name} wasn’t refreshed: ${table.unsupported}` } }
     }
-    return refresh(context, table)
+    let count = refresh(context, table)
+    // Tables with one slicer are built from the same data.
+    for (const id of sharingSlicers(context.workbook.content, table.id)) {
+      const { table: other } = findPivot(context, id)
+      if (!other.unsupported) count += refresh(context, other)
+    }
+    return count
   },
 
   'pivot.delete'({ pivotTable, clearOutput = false }, context) {
@@ -85,9 +93,8 @@ export const pivotHandlers: ActionHandlers = {
     context.deleted.add(table.id)
     const sources = new Map(context.workbook.content.pivotSources)
     if (sources.delete(table.id)) context.workbook.change({ pivotSources: sources })
+    dropLooseSlicers(context)
     for (const { key, settings } of context.workbook.content.sheets) {
-      const slicers = settings.slicers.filter((slicer) => slicer.pivotTable !== table.id)
-      if (slicers.length < settings.slicers.length) context.set(context.edit(`sheet-${key}`), { slicers })
       if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
       // Charts stay, with the ranges that they show.
       const charts = settings.charts.map((chart) => {
@@ -177,10 +184,10 @@ export const pivotHandlers: ActionHandlers = {
     if (!sheet) throw new Error(`Slicer not found: ${reference}`)
     const edited = context.edit(`sheet-${sheet.key}`)
     const slicer = findObject(edited.settings.slicers, reference, 'Slicer')
-    const { id, pivotTable, sourceColumn } = slicer
+    const { id, pivotTable, otherPivotTables = [], sourceColumn } = slicer
     const next = { ...slicer, ...patch, id, pivotTable, sourceColumn, anchor: { ...slicer.anchor, ...patch.anchor } }
-    if (patch.selectedItems) {
-      const { table } = findPivot(context, pivotTable)
+    for (const one of patch.selectedItems ? [pivotTable, ...otherPivotTables] : []) {
+      const { table } = findPivot(context, one)
       refuseUnsupported(table)
       choose(context, table, next)
     }

@@ -24,6 +24,8 @@ export interface WrittenField {
 
 export interface CacheWriting {
   readonly table: PivotTableRecord
+  /** Others that are built from the same cache. */
+  readonly others: readonly PivotTableRecord[]
   readonly source: PivotSource
   readonly content: WorkbookContent
   /** By which slicers name the cache. */
@@ -38,27 +40,33 @@ export interface CacheWriting {
 export class PivotCacheWriter {
   readonly fields: readonly WrittenField[]
   private readonly system: DateSystem
+  private readonly settings: readonly PivotFieldSettings[]
   private readonly groups: readonly PivotFieldSettings[]
 
   constructor(private readonly writing: CacheWriting) {
-    const { table, source, content } = writing
+    const { table, others, source, content } = writing
+    const tables = [table, ...others]
     this.system = content.locale.dateSystem
     const used = new Set<number>()
     const use = (column: PivotFieldSettings['sourceColumn'] | undefined) => {
       const position = column === undefined ? undefined : source.position(column)
       if (position !== undefined) used.add(position)
     }
-    for (const { sourceColumn } of [...table.rowFields, ...table.columnFields, ...(table.pageFields ?? [])]) {
-      use(sourceColumn)
-    }
-    for (const { sourceColumn, shownItems, group } of table.fields ?? []) {
+    const axes = tables.flatMap((one) => [...one.rowFields, ...one.columnFields, ...(one.pageFields ?? [])])
+    for (const { sourceColumn } of axes) use(sourceColumn)
+    this.settings = tables.flatMap(({ fields = [] }) => fields)
+    for (const { sourceColumn, shownItems, group } of this.settings) {
       if (shownItems || group) use(sourceColumn)
       use(group?.base)
     }
     for (const { settings } of content.sheets) {
-      for (const slicer of settings.slicers) if (slicer.pivotTable === table.id) use(slicer.sourceColumn)
+      for (const slicer of settings.slicers)
+        if (tables.some(({ id }) => id === slicer.pivotTable)) use(slicer.sourceColumn)
     }
-    this.groups = (table.fields ?? []).filter(({ group }) => group?.base !== undefined)
+    this.groups = this.settings.filter(
+      ({ sourceColumn, group }, at, all) =>
+        group?.base !== undefined && all.findIndex((one) => one.group && one.sourceColumn === sourceColumn) === at,
+    )
     const taken = new Set<string>()
     const uniqueName = (wish: string, index: number) => {
       const plain = wish || `Column${index + 1}`
@@ -96,8 +104,8 @@ export class PivotCacheWriter {
   }
 
   private groupOf(index: number): PivotGroup | undefined {
-    const { table, source } = this.writing
-    return table.fields?.find(
+    const { source } = this.writing
+    return this.settings.find(
       ({ sourceColumn, group }) => group && group.base === undefined && source.position(sourceColumn) === index,
     )?.group
   }

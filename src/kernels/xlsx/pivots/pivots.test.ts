@@ -262,6 +262,33 @@ test('what two pivot tables were both built from leaves the file once each has i
   expect(caches(new PackageEditor(new OpenXmlPackage(shared.save()), undefined))).toHaveLength(2)
 })
 
+test('a slicer filters all pivot tables that it belongs to, also after saving', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  const options = { rowFields: ['Region'], valueFields: ['Amount'] }
+  change(workbook, create(options), create(options, 'K1'))
+  change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+  const editor = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
+  const [cache] = editor.paths(/slicerCache\d+\.xml$/)
+  editor.write(
+    cache!,
+    editor.text(cache!)!.replace(/<pivotTable [^>]*>/, (one) => one + one.replace('Table1', 'Table2')),
+  )
+  let shared = OpenWorkbook.open(editor.finish(), CLOCK)
+  const totals = () => [valuesOf(shared).G3, valuesOf(shared).L3]
+  for (const [item, total] of [
+    ['b', 20],
+    ['a', 5],
+  ] as const) {
+    change(shared, { type: 'slicer.update', slicer: 'Kind', patch: { selectedItems: [item] } })
+    expect(totals()).toEqual([total, total])
+    shared = OpenWorkbook.open(shared.save(), CLOCK)
+  }
+  const file = new PackageEditor(new OpenXmlPackage(shared.save()), undefined)
+  expect(file.paths(/pivotCacheDefinition\d+\.xml$/)).toHaveLength(1)
+  change(shared, { type: 'pivot.delete', pivotTable: 'PivotTable1' })
+  expect(shared.introduce().model.worksheets[0]!.slicers).toHaveLength(1)
+})
+
 test('running totals and ranks follow the items', () => {
   const workbook = workbookOf(cellsFrom(rows))
   const amount = { sourceColumn: 'Amount', aggregation: 'sum' } as const

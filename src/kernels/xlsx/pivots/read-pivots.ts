@@ -155,8 +155,12 @@ function slicerOf(
   pivots: ReadonlyMap<string, PivotParts>,
 ): Omit<SlicerRecord, 'id'> | undefined {
   const tables = content.sheets.flatMap(({ key, settings }) => settings.pivotTables.map((table) => ({ key, table })))
-  const [reference] = childrenOf(childOf(root, 'x14:pivotTables'), 'x14:pivotTable')
-  const found = tables.find(({ table }) => table.name === reference?.attributes.name)
+  const [found, ...others] = childrenOf(childOf(root, 'x14:pivotTables'), 'x14:pivotTable').flatMap(
+    ({ attributes: { name, tabId } }) => {
+      const alike = tables.filter(({ table }) => table.name === name)
+      return alike.find(({ key }) => key === Number(tabId)) ?? alike[0] ?? []
+    },
+  )
   const tabular = childOf(childOf(root, 'x14:data'), 'x14:tabular')
   if (!found || !tabular) return undefined
   const { sourceName = '' } = root.attributes
@@ -170,6 +174,7 @@ function slicerOf(
     name,
     ...(caption ? { title: caption } : {}),
     pivotTable: found.table.id,
+    ...(others.length ? { otherPivotTables: others.map(({ table }) => table.id) } : {}),
     sourceColumn: sourceName,
     ...(columnCount ? { columns: Number(columnCount) } : {}),
     selectedItems: isAll ? [] : selected.map((item) => cacheItem(cache.fields[index], Number(item.attributes.x))),

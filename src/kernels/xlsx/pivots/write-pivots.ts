@@ -7,9 +7,10 @@ import { childOf, childrenOf, descendantsOf, numberOf, parseXmlTree } from '../p
 import type { Workbook, WorkbookContent } from '../store'
 import { buildPivot, builtSource } from './built-pivot'
 import { PivotCacheWriter } from './pivot-cache-writer'
-import { readPivotSource, sourceArea } from './pivot-source'
+import { type PivotSource, readPivotSource, sourceArea } from './pivot-source'
 import { writePivotTable } from './pivot-writer'
 import type { PivotParts, SlicerParts } from './read-pivots'
+import { sharingSlicers } from './shared-slicers'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
 
@@ -32,7 +33,17 @@ export interface WrittenPivots {
   /** The list of caches for the workbook part, when it changed. */
   readonly caches?: string
   /** What slicers need of the tables that were written, by their ids. */
-  readonly written: ReadonlyMap<string, { readonly cache: PivotCacheWriter; readonly cacheNumber: number }>
+  readonly written: ReadonlyMap<string, WrittenCache>
+}
+
+interface WrittenCache {
+  readonly cache: PivotCacheWriter
+  /** By which slicers name it. */
+  readonly cacheNumber: number
+  /** By which the workbook and its pivot tables name it. */
+  readonly cacheId: number
+  readonly cachePart: string
+  readonly source: PivotSource
 }
 
 const tablesOf = ({ sheets }: WorkbookContent) =>
@@ -45,7 +56,7 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
   const { editor, content, before, mainPath, mainText, parts } = writing
   const tables = tablesOf(content)
   const old = tablesOf(before)
-  const written: Map<string, { cache: PivotCacheWriter; cacheNumber: number }> = new Map()
+  const written = new Map<string, WrittenCache>()
   const root = parseXmlTree(mainText)
   const relation =
     /xmlns:([\w.-]+)\s*=\s*["'][^"']*officeDocument(?:\/2006)?\/relationships["']/.exec(mainText)?.[1] ?? 'r'
@@ -66,24 +77,39 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     editor.remove(part)
   }
 
-  for (const [id, { key, table }] of tables) {
-    const known = parts.get(id)
-    const source = content.pivotSources.get(id)
+  const isAsInFile = (id: string) => {
     const last = old.get(id)?.table
     // A new slicer needs the numbers of the items.
     const hasNewSlicer = content.sheets.some(({ settings }) =>
       settings.slicers.some((slicer) => slicer.pivotTable === id && !writing.slicers.has(slicer.id)),
     )
-    if (known && last && !source && !hasNewSlicer && isSameTable(last, table)) {
-      if (last !== table) movePart(editor, known, table)
+    const isSame = last && !content.pivotSources.has(id) && !hasNewSlicer && isSameTable(last, tables.get(id)!.table)
+    return parts.has(id) && isSame === true
+  }
+  for (const [id, { key, table }] of tables) {
+    const known = parts.get(id)
+    const source = content.pivotSources.get(id)
+    const sharing = sharingSlicers(content, id)
+    if (known && isAsInFile(id) && [...sharing].every(isAsInFile)) {
+      if (old.get(id)?.table !== table) movePart(editor, known, table)
       moveSource(editor, known, table, content)
       continue
     }
     const sheetPath = writing.sheetPath(key)
     if (!sheetPath || table.unsupported) continue
-    const isAlone = known && ![...parts].some(([other, one]) => other !== id && one.cachePart === known.cachePart)
-    const cachePart = isAlone ? known.cachePart : editor.freePath('xl/pivotCache/pivotCacheDefinition%.xml')
     const part = known?.part ?? editor.freePath('xl/pivotTables/pivotTable%.xml')
+    const present = [...sharing].flatMap((other) => written.get(other) ?? [])[0]
+    if (known && present) {
+      const pivot = buildPivot(writing.workbook, table, present.source)
+      editor.write(part, writePivotTable(pivot, table, present.cache, present.cacheId, sideText(editor, part)))
+      relateCache(editor, part, present.cachePart)
+      written.set(id, present)
+      continue
+    }
+    const isAlone =
+      known &&
+      ![...parts].some(([other, one]) => other !== id && !sharing.has(other) && one.cachePart === known.cachePart)
+    const cachePart = isAlone ? known.cachePart : editor.freePath('xl/pivotCache/pivotCacheDefinition%.xml')
     if (!isAlone) editor.add({ path: cachePart, contentType: `${TYPES}.pivotCacheDefinition+xml`, content: '' })
     const recordsPart =
       editor.relatedPart(cachePart, 'pivotCacheRecords') ?? editor.freePath('xl/pivotCache/pivotCacheRecords%.xml')
@@ -105,6 +131,7 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     const values = source ?? sourceOf(writing.workbook, table)
     const cache = new PivotCacheWriter({
       table,
+      others: Array.from(sharing, (other) => tables.get(other)!.table),
       source: values,
       content,
       number: cacheNumber,
@@ -115,17 +142,15 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     editor.write(cachePart, cache.definition())
     editor.write(recordsPart, cache.records())
     const pivot = buildPivot(writing.workbook, table, values)
-    const text = writePivotTable(pivot, table, cache, caches.get(relationship)!, known && sideText(editor, part))
+    const cacheId = caches.get(relationship)!
+    const text = writePivotTable(pivot, table, cache, cacheId, known && sideText(editor, part))
     if (known) editor.write(part, text)
     else {
       editor.add({ path: part, contentType: `${TYPES}.pivotTable+xml`, content: text })
       editor.relate(sheetPath, 'pivotTable', part)
     }
-    if (!isAlone) {
-      for (const [own] of editor.relationshipsOf(part, 'pivotCacheDefinition')) editor.unrelate(part, own)
-      editor.relate(part, 'pivotCacheDefinition', cachePart)
-    }
-    written.set(id, { cache, cacheNumber })
+    relateCache(editor, part, cachePart)
+    written.set(id, { cache, cacheNumber, cacheId, cachePart, source: values })
   }
   for (const cachePart of new Set(Array.from(parts.values(), (one) => one.cachePart))) {
     const isUsed = [...parts.values()].some(
@@ -143,6 +168,13 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
   if (!isOther && caches.size === count) return { written }
   const items = [...caches].map(([id, number]) => `<pivotCache cacheId="${number}" ${relation}:id="${id}"/>`)
   return { written, caches: items.length ? `<pivotCaches>${items.join('')}</pivotCaches>` : '' }
+}
+
+function relateCache(editor: PackageEditor, part: string, cachePart: string): void {
+  const present = editor.relationshipsOf(part, 'pivotCacheDefinition')
+  if (present.length === 1 && present[0]![1] === cachePart) return
+  for (const [own] of present) editor.unrelate(part, own)
+  editor.relate(part, 'pivotCacheDefinition', cachePart)
 }
 
 function sourceOf(workbook: Workbook, table: PivotTableRecord) {

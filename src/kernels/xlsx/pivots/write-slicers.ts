@@ -129,9 +129,12 @@ export function writeSlicerCaches(
     const known = parts.get(slicer.id)
     const pivot = written.get(slicer.pivotTable)
     if (!pivot) continue
-    const owner = content.sheets.find(({ settings }) => settings.pivotTables.some(({ id }) => id === slicer.pivotTable))
-    const table = owner?.settings.pivotTables.find(({ id }) => id === slicer.pivotTable)
-    if (!owner || !table) continue
+    const filtered = [slicer.pivotTable, ...(slicer.otherPivotTables ?? [])]
+    const tables = content.sheets.flatMap(({ key, settings }) =>
+      settings.pivotTables.flatMap(({ id, name: table }) =>
+        filtered.includes(id) ? `<pivotTable tabId="${key}" name="${attributeText(table)}"/>` : [],
+      ),
+    )
     const position = pivot.cache.position(slicer.sourceColumn)
     const { items, values, name } = pivot.cache.fields[position]!
     const selected = new Set(slicer.selectedItems.map(itemKey))
@@ -145,7 +148,7 @@ export function writeSlicerCaches(
     const cacheName = (known && nameOf(sideText(editor, known.cachePart))) ?? slicerCacheName(slicer)
     const text =
       `${HEAD}<slicerCacheDefinition xmlns="${X14}" name="${attributeText(cacheName)}" sourceName="${attributeText(name)}">` +
-      `<pivotTables><pivotTable tabId="${owner.key}" name="${attributeText(table.name)}"/></pivotTables>` +
+      `<pivotTables>${tables.join('')}</pivotTables>` +
       `<data><tabular pivotCacheId="${pivot.cacheNumber}"><items count="${entries.length}">${entries.join('')}</items></tabular></data>` +
       '</slicerCacheDefinition>'
     if (known) editor.write(known.cachePart, text)

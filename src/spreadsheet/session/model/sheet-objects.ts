@@ -427,6 +427,8 @@ export interface SlicerRecord {
   readonly name: string
   readonly title?: string
   readonly pivotTable: string
+  /** Further pivot tables over the same data that it filters. */
+  readonly otherPivotTables?: readonly string[]
   readonly sourceColumn: PivotColumn
   readonly columns?: number
   /** None: nothing is filtered. */

@@ -600,6 +600,7 @@ export const slicerFields = recordOf<Partial<SlicerRecord>>()(
     name: text(),
     title: text(),
     pivotTable: internal(text()),
+    otherPivotTables: internal(list('', text())),
     sourceColumn: internal(pivotColumn),
     columns: whole('', { minimum: 1 }),
     selectedItems: list('Items that stay; none for all.', scalar),
