@@ -123,6 +123,8 @@ export interface FormulaEngine {
   ): AdjustedFormula<string>
   /** Once the formulas are adjusted: whether new rows have become the first ones of a list with a sum right below. */
   hasListFrom(change: ReferenceChange): boolean
+  /** Likewise for a list that ends with them now, right before its sum. */
+  hasListTo(change: ReferenceChange): boolean
   /**
    * The formula of a cell whose row is sorted to another place: it reads the same cells of other sheets as before, where
    * no rows have moved.

@@ -947,6 +947,13 @@ test('rows that are inserted right below headings look like the list and have it
   expect(dataValidations).toMatchObject([{ ranges: ['B2:B4'], formula1: 'B2>0' }])
 })
 
+test('rows that are inserted right before bold totals look like their list, also when that has formulas only', () => {
+  const workbook = workbookOf({ A1: '=C1', A2: '=C2', A3: '=SUM(A1:A2)', A4: '=9-A3' })
+  const bold = { type: 'range.format', sheet, range: 'A3:A4', style: { font: { bold: true } } } as const
+  change(workbook, bold, { type: 'row.insert', sheet, index: 2, count: 1 })
+  expect(workbook.introduce().model.worksheets[0]!.cells.A3?.style?.font?.bold).toBeFalsy()
+})
+
 test('rows between a date and a percentage show what is typed into them', () => {
   const workbook = workbookOf({ A1: 46031, A2: 0.2, B1: 1.5, B2: 2 })
   const look = (range: string, style: object) => ({ type: 'range.format', sheet, range, style }) as const
@@ -1855,6 +1862,7 @@ test.each([
   ['=A2*(1+D1)', undefined],
   ['=IF(ISNUMBER(C1),C1,DATE(2026,1,2))', 'm/d/yyyy'],
   ['=IFERROR(A2-A3,0)', '"¥"#,##0'],
+  ['=-A2', '"¥"#,##0'],
   ['=SUM(E1:E3)', '[h]:mm'],
   ['=E3-E2', '[h]:mm'],
   ['=E2*24', undefined],

@@ -528,7 +528,8 @@ function listNow(
   found: Columns | undefined,
   { left: first, right: last }: Columns = ALL_COLUMNS,
 ): Columns | undefined {
-  if (!found && !engine.hasListFrom(change)) return undefined
+  // A list above that has taken them in ends with them, whatever it looks like.
+  if (!engine.hasListFrom(change) && (!found || engine.hasListTo(change))) return undefined
   const { cells } = workbook.sheet(change.sheet)!
   const [above, below] = [index - 1, index + count]
   let { left, right } = found ?? { left: Infinity, right: -1 }

@@ -243,6 +243,10 @@ export class Engine implements FormulaEngine {
     return this.joined?.change === change && this.joined.hasNewFirstRow
   }
 
+  hasListTo(change: ReferenceChange): boolean {
+    return this.joined?.change === change && this.joined.hasNewLastRow
+  }
+
   private listsAfter(change: ReferenceChange): JoinedLists {
     if (this.joined?.change !== change) {
       const source = (formula: number, row: number, column: number) => this.source(formula, row, column)

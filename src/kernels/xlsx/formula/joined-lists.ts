@@ -43,6 +43,8 @@ export class JoinedLists {
   private readonly others = new Set<number>()
   /** A list has got new rows above its first one, as far as formulas asked. */
   hasNewFirstRow = false
+  /** Likewise below its last one. */
+  hasNewLastRow = false
 
   /** The cells have moved already. `source` gives the formula of a cell as it would stand at a place. */
   constructor(
@@ -63,6 +65,7 @@ export class JoinedLists {
     const isJoined = this.joins(block, area, now, isAbove) || (isBelow && this.endsWithList(block, area, now))
     if (!isJoined) return undefined
     this.hasNewFirstRow ||= isAbove && block.isNew
+    this.hasNewLastRow ||= isBelow && block.isNew
     return isAbove ? { top: block.top, bottom: now.bottom } : { top: now.top, bottom: block.bottom }
   }
 
