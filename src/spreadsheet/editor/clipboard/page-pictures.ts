@@ -6,8 +6,9 @@ import {
   type SpreadsheetAction,
   type WorksheetState,
 } from '../../session'
+import { askedSize, shownSize } from '@/ui/canvas'
 import { pictureSize } from '../commands/picture-commands'
-import type { CopiedPicture } from './read-html-table'
+import { type CopiedPicture, PICTURE } from './read-html-table'
 
 /*
  * Pictures of copied pages. Those between paragraphs lie in rows that were left for them, those of cells on their cells.
@@ -18,30 +19,36 @@ const MARGIN = 2
 /** Of the pictures of a cell, in pixels. */
 const HIGHEST = 400
 
-type MeasuredPicture = CopiedPicture & { readonly width: number; readonly height: number }
-
-async function measured(picture: CopiedPicture): Promise<MeasuredPicture> {
-  const { src, width, height } = picture
-  const size = width && height ? { width, height } : await pictureSize(await (await fetch(src)).blob())
-  return { ...picture, ...size }
+/** A copied page that says how large each of its pictures is, as the rows below depend on that. */
+export async function withPictureSizes(html: string): Promise<string> {
+  if (!/<img\b[^>]*\ssrc=["']?data:image\//i.test(html)) return html
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  const measure = async (image: HTMLImageElement) => {
+    const asked = askedSize(image)
+    if (asked.width && asked.height) return
+    const { width, height } = shownSize(asked, await pictureSize(await (await fetch(image.src)).blob()))
+    Object.assign(image.style, { width: `${width}px`, height: `${height}px` })
+  }
+  await Promise.all(Array.from(page.querySelectorAll<HTMLImageElement>(PICTURE), measure))
+  return page.documentElement.outerHTML
 }
 
 /** Pictures of cells are as large as they can be without covering the next words. */
-export async function pagePictureActions(
+export function pagePictureActions(
   pictures: readonly CopiedPicture[],
   cells: readonly (readonly CellInput[])[],
   sheet: WorksheetState,
   start: CellPosition,
-): Promise<SpreadsheetAction[]> {
+): SpreadsheetAction[] {
   const heights = new Map<number, number>()
-  const places = new Map<string, MeasuredPicture[]>()
-  for (const picture of await Promise.all(pictures.map(measured))) {
+  const places = new Map<string, CopiedPicture[]>()
+  for (const picture of pictures) {
     const { row, column } = picture
     const place = column === undefined ? `${places.size}` : `${row},${column}`
     places.set(place, [...(places.get(place) ?? []), picture])
   }
   const actions = [...places.values()].flatMap((together) => {
-    const [{ row, column }] = together as [MeasuredPicture]
+    const [{ row, column }] = together as [CopiedPicture]
     const isInCell = column !== undefined
     const factor = isInCell ? factorOf(together, roomOf(cells[row]!, column, sheet, start.column)) : 1
     let offsetX = MARGIN
@@ -68,7 +75,7 @@ export async function pagePictureActions(
   return [...rows, ...actions]
 }
 
-function factorOf(together: readonly MeasuredPicture[], room: number): number {
+function factorOf(together: readonly CopiedPicture[], room: number): number {
   const width = together.reduce((sum, one) => sum + one.width + MARGIN, MARGIN)
   return Math.min(1, room / width, HIGHEST / Math.max(...together.map(({ height }) => height)))
 }

@@ -1,7 +1,16 @@
 import { presetColor } from '@/graphics/colour'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
-import { darkenLetters, hasLightLetters, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import {
+  askedSize,
+  darkenLetters,
+  hasLightLetters,
+  markOfItem,
+  shownSize,
+  writeOutEquations,
+  writeOutLines,
+  writeOutPage,
+} from '@/ui/canvas'
 import type { CellBorders, CellFont, CellInput, CellStyle } from '../../session'
 import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -21,8 +30,8 @@ export interface CopiedPicture {
   readonly column?: number
   readonly src: string
   readonly altText: string
-  readonly width?: number
-  readonly height?: number
+  readonly width: number
+  readonly height: number
 }
 
 export interface CopiedPage extends CopiedCells {
@@ -31,11 +40,11 @@ export interface CopiedPage extends CopiedCells {
 
 /** So many pixels of a picture need a row. */
 const ROW_HEIGHT = 20
-/** A picture whose size nobody tells. */
-const USUAL_HEIGHT = 200
+/** Of pictures that nobody could measure, in pixels. */
+const USUAL_SIZE = { width: 320, height: 200 }
 
 const HAS_EQUATION = new RegExp(`<math\\b|${EQUATION_ATTRIBUTE}=`, 'i')
-const PICTURE = 'img[src^="data:image/" i]'
+export const PICTURE = 'img[src^="data:image/" i]'
 /** Of an item of a numbered list. */
 const NUMBER = /^(?:\d+|[a-z]+)\. /i
 
@@ -139,7 +148,7 @@ function readPage(page: Document): CopiedPage | undefined {
     if (cell.value) rows.push([cell])
     for (const picture of picturesOf(paragraph)) {
       pictures.push({ row: rows.length, ...picture })
-      for (let taken = 0; taken < (picture.height ?? USUAL_HEIGHT) + ROW_HEIGHT / 2; taken += ROW_HEIGHT) rows.push([])
+      for (let taken = 0; taken < picture.height + ROW_HEIGHT / 2; taken += ROW_HEIGHT) rows.push([])
     }
   }
   const visit = (parent: Element) => {
@@ -169,12 +178,11 @@ function readPage(page: Document): CopiedPage | undefined {
 }
 
 const picturesOf = (element: Element) =>
-  Array.from(element.querySelectorAll<HTMLImageElement>(PICTURE), (image) => {
-    const size = (name: 'width' | 'height') =>
-      Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
-    const [width, height] = [size('width'), size('height')]
-    return { src: image.src, altText: image.alt, ...(width && height ? { width, height } : {}) }
-  })
+  Array.from(element.querySelectorAll<HTMLImageElement>(PICTURE), (image) => ({
+    src: image.src,
+    altText: image.alt,
+    ...shownSize(askedSize(image), USUAL_SIZE),
+  }))
 
 interface CopiedTable {
   readonly cells: CellInput[][]

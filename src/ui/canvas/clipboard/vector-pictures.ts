@@ -4,6 +4,7 @@ import { svgSource } from '@/graphics/pictures/view'
 import { cutOutline, type DrawingElement } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { type ClipboardReadResult, isMetafileType } from './clipboard-content'
+import { askedSize, type PictureSides, shownSize } from './picture-size'
 
 const VECTOR = /^data:(?:image\/svg\+xml|[^;,]*[ew]mf)[;,]/i
 const MOST_PICTURES = 100
@@ -13,18 +14,13 @@ const LARGEST = 4096
 const DENSITY = 3
 
 /** The pixels of a vector picture, and how large it is shown: as `asked`, else by its own size. */
-export async function drawnPicture(
-  source: string,
-  asked: { readonly width?: number; readonly height?: number },
-  most = DENSITY,
-) {
+export async function drawnPicture(source: string, asked: PictureSides, most = DENSITY) {
   const drawn = new Image()
   const file = await (await fetch(source)).blob()
   drawn.src = file.type.startsWith('image/svg') ? await svgSource(file) : source
   await drawn.decode()
   const own = { width: drawn.naturalWidth || 300, height: drawn.naturalHeight || 150 }
-  const width = asked.width ?? own.width
-  const height = (asked.width && asked.height) || (width * own.height) / own.width
+  const { width, height } = shownSize(asked, own)
   const density = Math.min(most, LARGEST / width, LARGEST / height)
   const canvas = document.createElement('canvas')
   Object.assign(canvas, { width: Math.ceil(width * density), height: Math.ceil(height * density) })
@@ -33,9 +29,7 @@ export async function drawnPicture(
 }
 
 async function draw(image: HTMLImageElement, density?: number): Promise<void> {
-  const size = (name: 'width' | 'height') =>
-    Number.parseFloat(image.style[name] || (image.getAttribute(name) ?? '')) || undefined
-  const asked = { width: size('width'), height: size('height') } as { width?: number; height?: number }
+  const asked = askedSize(image)
   const source = await shownPicture(image.getAttribute('src')!, asked.width ?? LARGEST / DENSITY)
   const { src, width, height } = await drawnPicture(source, asked, density)
   image.src = src
