@@ -1119,6 +1119,19 @@ test('charts and diagrams follow the colours of the theme, also after their data
   }
 })
 
+test('a series of a chart goes on to follow the theme when the one before it is taken away', () => {
+  const deck = Deck.create()
+  const slideId = deck.model.slides[1]!.id
+  deck.run({ ...chart, slideId, series: ['S', 'T'].map((name) => ({ name, values: [1, 2] })) })
+  const { id: elementId, chart: drawn } = deck.element('chart', 1)
+  const series = drawn!.series.slice(1).map(({ values, color }) => ({ values, color }))
+  deck.run({ type: 'replaceChartData', slideId, elementId, series } as EditorAction, {
+    type: 'restyleDeck',
+    theme: { colors: { accent2: '405060' } },
+  })
+  expect(deck.element('chart', 1).chart!.series).toMatchObject([{ color: '#405060' }])
+})
+
 test('charts, and diagrams that another program drew, can be read on dark slides, and all their colours follow', () => {
   const made = Deck.create()
   made.run(

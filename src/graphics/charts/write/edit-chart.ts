@@ -115,6 +115,26 @@ export function withExtendedLetters(markup: string, color: string | undefined): 
   return part.write()
 }
 
+const saidColor = ({ name, attributes, children }: EditableElement): string =>
+  JSON.stringify([name, attributes, children.map(saidColor)])
+
+/** The colour of a series as its file says it. */
+function paintOf(series: EditableElement): string | undefined {
+  const look = series.child('c:spPr')
+  const owners = [look, look?.child('a:ln'), series.child('c:marker')?.child('c:spPr')]
+  const [color] = owners.flatMap((owner) => owner?.child('a:solidFill')?.children ?? [])
+  return color && saidColor(color)
+}
+
+/** The first of the theme's accents, from a place on, that none of these series has. */
+function freeAccent(place: number, series: readonly EditableElement[]): string {
+  const taken = new Set(series.map(paintOf))
+  for (let number = place + 1; ; number++) {
+    const accent = `accent${number}`
+    if (!taken.has(saidColor(fragment(solidFill(accent)).children[0]!))) return accent
+  }
+}
+
 /** A chart's markup while it is edited: everything that isn't asked for stays. */
 export class ChartEdit {
   private readonly part: EditablePart
@@ -180,6 +200,8 @@ export class ChartEdit {
     const kind = kindOfPlot(plot)
     if (this.plots.length === 1) checkSeriesCount(kind, series.length)
     const isPoints = kind.axes === 'values'
+    // Slices have colours of their own.
+    const isPainted = kind.look !== 'slices'
     const column = (number: number, row: number, count: number) => ({
       sheet: 'Sheet1',
       column: number,
@@ -201,6 +223,13 @@ export class ChartEdit {
       const fresh = fragment(seriesMarkup(record, index, kind, index === series.length - 1))
       const known = old[index]?.element
       if (!known) {
+        const others = this.series.map(({ element }) => element)
+        // Where the first ones have gone, the number and the colour of this place may belong to another one.
+        const numbers = others.map((one) => Number(one.child('c:idx')?.attributes.val ?? 0))
+        const place = numbers.includes(index) ? Math.max(...numbers) + 1 : index
+        for (const name of ['c:idx', 'c:order']) fresh.put(newElement(name, { val: String(place) }))
+        const accent = freeAccent(place, others)
+        if (data.color === undefined && isPainted && accent !== `accent${index + 1}`) setSeriesFill(fresh, accent, plot)
         const last = plot.children.findLastIndex(({ name }) => name === 'c:ser')
         plot.setChildren(plot.children.toSpliced(last + 1, 0, fresh))
         continue
@@ -235,6 +264,15 @@ export class ChartEdit {
       if (!fresh.child('c:cat') && !isPoints) known.remove('c:cat')
     }
     for (const { plot: owner, element } of old.slice(series.length)) owner.drop(element)
+    // A series that came into the place of another one gets a colour of its own where that one has taken it along.
+    const moved = old.flatMap(({ element }, place) => (series[place]?.color === undefined ? [] : element))
+    for (const { plot: owner, element } of old.filter((_, place) => series[place] && !series[place].color)) {
+      const paint = isPainted && paintOf(element)
+      if (paint && moved.some((one) => paintOf(one) === paint)) {
+        const others = this.series.flatMap((one) => (one.element === element ? [] : one.element))
+        setSeriesFill(element, freeAccent(0, others), owner)
+      }
+    }
     // Labels and points of values that are gone.
     const length = Math.max(...series.map(({ values }) => values.length))
     for (const { element } of this.series) {

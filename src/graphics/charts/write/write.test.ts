@@ -300,3 +300,30 @@ test.each([
     '</cx:plotArea></cx:chart></cx:chartSpace>'
   expect(rowsOfChartMarkup(markup)).toEqual(rows)
 })
+
+test.each(['column', 'line', 'scatter'])(
+  'in a %s chart no two series share a colour once the first one has gone',
+  (type) => {
+    const [one, two] = [{ values: [1, 2] }, { values: [3, 4] }]
+    const markup = newChartMarkup({ type, series: [one, two] })
+    const colors = (edit: ChartEdit) =>
+      childrenOf(plotsOf(chartParts(parseXmlElement(edit.markup)).plotArea)[0], 'ser').map((series) => [
+        findIn(series, 'idx')?.attributes.val,
+        JSON.stringify(series).match(/accent\d/)?.[0],
+      ])
+    // The series stay as they are, or the one that is left comes to the place of the first with its colour.
+    const left = new ChartEdit(markup)
+    left.removeSeries([0])
+    left.replaceData({ series: [two, one] })
+    expect(colors(left)).toEqual([
+      ['1', 'accent2'],
+      ['2', 'accent3'],
+    ])
+    const moved = new ChartEdit(markup)
+    moved.replaceData({ series: [{ ...two, color: 'accent2' }, one] })
+    expect(colors(moved)).toEqual([
+      ['0', 'accent2'],
+      ['1', 'accent1'],
+    ])
+  },
+)

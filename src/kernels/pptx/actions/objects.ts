@@ -1,4 +1,4 @@
-import { ChartEdit, ChartRefusal, newChartMarkup } from '@/graphics/charts'
+import { accentsOf, ChartEdit, ChartRefusal, newChartMarkup } from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
 import {
   applyDrawingmlSmartArtOperation,
@@ -6,7 +6,7 @@ import {
   type SmartArtOperation,
   type SmartArtRequest,
 } from '@/graphics/smartart'
-import type { PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
+import { type PptxDiagramElement, type PptxElement, type PptxRect, themeColorDigits } from '@/presentation/model'
 import { withChartMarkup, withReadableLetters } from '../edit/chart-letters'
 import type { DeckEdit } from '../edit/deck-edit'
 import { groundOf } from '../edit/legible'
@@ -90,9 +90,14 @@ export const objectActions: ActionTable = {
   replaceChartData(edit, action) {
     const element = edit.element(action.slideId, action.elementId)
     const before = element.type === 'chart' ? (element.chart?.series ?? []) : []
-    // A colour that a series has already may be one of the theme, which it shall go on to follow.
+    // A colour that a series has already may be one of the theme, which it shall go on to follow, also at another place.
+    const accentAt = accentsOf((name) => themeColorDigits(edit.deck.theme, name))
+    const followed = (color: string) => {
+      const place = before.some((one) => one.color === color) ? [0, 1, 2, 3, 4, 5].map(accentAt).indexOf(color) : -1
+      return place < 0 ? color : `accent${place + 1}`
+    }
     const series = action.series.map(({ color, ...one }, index) =>
-      color === undefined || color === before[index]?.color ? one : { ...one, color },
+      color === undefined || color === before[index]?.color ? one : { ...one, color: followed(color) },
     )
     editChart(edit, action.slideId, action.elementId, (chart) => {
       chart.replaceData({ ...action, series })
