@@ -137,6 +137,10 @@ export function resultFormatOf(
     case 'plus':
     case 'single':
       return of(expression.operand)
+    case 'negate': {
+      const format = of(expression.operand)
+      return isMeasure(format) ? format : undefined
+    }
     case 'binary': {
       const { operator, left, right } = expression
       const [first, second] = [of(left), of(right)]
