@@ -55,6 +55,21 @@ test('letters go into the new shape, also behind one that has others below it, a
   dialog.unmount()
 })
 
+test('each pasted line is a shape', async () => {
+  const { dialog, outline } = edit(
+    'default',
+    ['Text', 'Ship'].map((text, index) => ({ id: `${index}`, text })),
+  )
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Plan\r\n\r\nBuild\nTest')
+  await expect.element(page.getByRole('textbox', { name: 'Text of shape 1' })).toHaveFocus()
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(paste)
+  await expect.poll(outline).toEqual(['0 Plan', '0 Build', '0 Test', '0 Ship'])
+  await expect.element(page.getByRole('textbox', { name: 'Text of shape 3' })).toHaveFocus()
+  dialog.unmount()
+})
+
 test('the bin takes away a shape and, clicked again, what stood below it, not the words before', async () => {
   const { dialog, outline } = edit('orgChart1', [
     { id: 'a', text: 'Drain' },
