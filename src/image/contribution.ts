@@ -20,10 +20,11 @@ export const IMAGE_FORMAT_CONTRIBUTION: FormatContribution = {
   converters: [METAFILE_TO_IMAGE_CONVERTER, ...IMAGE_IMPORT_CONVERTERS],
   createBinding(context) {
     if (context.ribbonMode === 'mobile') return MOBILE_IMAGE_CONTRIBUTION.createBinding(context)
-    const { source, fileName, role, readonly, headerMode, ribbonMode } = context
+    const { source, fileName, role, readonly, headerMode, ribbonMode, services } = context
     if (role === 'viewer') return { component: ImageViewer, props: { source, fileName } }
     const props = { source, fileName, readonly, headerMode, ribbonMode, recoveryEnabled: true }
-    return { component: ImageEditor, props: { ...props, aiOptions: aiOptions(context) } }
+    const { updateFileName: onNamed } = services
+    return { component: ImageEditor, props: { ...props, aiOptions: aiOptions(context), ...(onNamed && { onNamed }) } }
   },
   adaptExposed(exposed, context) {
     const { role, readonly, ribbonMode } = context

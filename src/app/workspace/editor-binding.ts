@@ -28,6 +28,7 @@ export function buildBindingContext(workspace: Workspace, tab: DocumentTab): Edi
       ...loans?.servicesFor(tab.id),
       updateSource: (source) => (tab.source = source),
       updateModelValue: (value) => (tab.modelValue = value),
+      updateFileName: (fileName) => (tab.fileName = fileName),
       reportError(error) {
         // Why a document can't be opened stands in its place already.
         const { exposed } = workOf(workspace, tab)

@@ -11,6 +11,8 @@ export interface EditorServices {
   /** Takes new source content from the editor. */
   readonly updateSource?: (source: Blob | undefined) => void
   readonly updateModelValue?: (value: unknown) => void
+  /** A new document has got its name with the first file that was put into it. */
+  readonly updateFileName?: (fileName: string) => void
   readonly reportError?: (error: unknown) => void
   /** The user began a new file inside the editor: the tab no longer stands for the file it was opened from. */
   readonly resetFileIdentity?: () => void
