@@ -126,3 +126,21 @@ test('a fitted column has room for a heading that its table makes bold', async (
   session.apply({ actions: [{ type: 'range.format', ...target, style: { font: { bold: true } } }] })
   expect(await fitted()).toBe(byTable)
 })
+
+test('on touch screens the comment of a cell shows once the cell is tapped', async () => {
+  const { matchMedia } = window
+  const onTouch = (media: string) =>
+    Object.defineProperty(matchMedia(media), 'matches', { value: media.includes('coarse') })
+  vi.spyOn(window, 'matchMedia').mockImplementation(onTouch)
+  const session = sessionOf({ B2: 7 })
+  const author = { id: 'mia', name: 'Mia' }
+  session.apply({ actions: [{ type: 'comment.add', sheet: 'sheet-1', address: 'B2', text: 'Is this right?', author }] })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => (wrapper.unmount(), void vi.restoreAllMocks()))
+  const cell = await vi.waitFor(() => wrapper.get('[data-address="B2"]').element)
+  const { left, top } = cell.getBoundingClientRect()
+  const finger = { clientX: left + 5, clientY: top + 5, pointerType: 'touch', bubbles: true }
+  for (const type of ['pointerdown', 'pointerup']) cell.dispatchEvent(new PointerEvent(type, finger))
+  wrapper.get('.qrn-kit-xlsx-scroller').element.dispatchEvent(new PointerEvent('pointerleave', finger))
+  await vi.waitFor(() => expect(wrapper.get('[role="tooltip"]').text()).toContain('Is this right?'))
+})
