@@ -1,7 +1,16 @@
 import type { IconName } from '@/ui/base'
 import { readSystemClipboard } from '@/ui/canvas'
 import type { WorkbookEditor } from '../editor-context'
-import { hasCells, isLoaded, isWritable, opens, spans, workbookCommands, type WorkbookFacts } from './conditions'
+import {
+  allows,
+  hasCells,
+  isLoaded,
+  isWritable,
+  opens,
+  spans,
+  workbookCommands,
+  type WorkbookFacts,
+} from './conditions'
 import type { FillDirection } from './data-commands'
 
 export const fileCommands = {
@@ -148,6 +157,7 @@ export const contentCommands = workbookCommands(
       text: 'xlsx.clear.formats',
       fullText: 'xlsx.grid.clearFormats',
       icon: 'clear-formatting',
+      can: [hasCells, allows('formatCells')],
       run: ({ formats }) => formats.clear('formats'),
     },
     'edit.clearComments': clearing('comments'),
