@@ -20,6 +20,10 @@ test('of two lines side by side the nearest is meant, and where they cross the u
     hitAt(sheet, { elements } as unknown as PptxSlide, { clientX, clientY })?.element.id
   expect([at(160, 48), at(160, 50), at(160, 54), at(100, 50)]).toEqual(['first', 'first', 'second', 'across'])
   expect(at(160, 70)).toBeUndefined()
+  // Round two boxes, far outside its own frame.
+  sheet.firstElementChild!.outerHTML = `<div data-element-id="first" style="position: absolute; width: 1px; height: 1px">
+    <svg overflow="visible"><path d="M 20 50 V 90 H 220 V 50"/></svg></div>`
+  expect(at(160, 88)).toBe('first')
   sheet.remove()
 })
 

@@ -73,10 +73,14 @@ function lineAt(sheet: Element, elements: readonly PptxElement[], place: Point):
   for (const element of elements) {
     if (element.type !== 'shape' || (!element.connector && element.shapeType !== 'line')) continue
     const node = sheet.querySelector(`[data-element-id="${CSS.escape(element.id)}"]`)
-    const box = node?.getBoundingClientRect()
-    if (!box || place.x < box.left - LINE_REACH || place.x > box.right + LINE_REACH) continue
-    if (place.y < box.top - LINE_REACH || place.y > box.bottom + LINE_REACH) continue
-    const paths = Array.from(node!.querySelectorAll<SVGGeometryElement>('path, line, polyline'))
+    // Lines with corners may run outside their element's frame.
+    const paths = Array.from(node?.querySelectorAll<SVGGeometryElement>('path, line, polyline') ?? []).filter(
+      (path) => {
+        const { left, right, top, bottom } = path.getBoundingClientRect()
+        const [across, down] = [Math.max(left - place.x, place.x - right), Math.max(top - place.y, place.y - bottom)]
+        return across <= LINE_REACH && down <= LINE_REACH
+      },
+    )
     const distance = Math.min(...paths.map((path) => distanceTo(path, place)))
     if (distance > least) continue
     least = distance
