@@ -1,4 +1,11 @@
-import { type InlineNode, mergeParagraphSpacing, type ParagraphBlock, type WordBlock } from '@/word/model'
+import {
+  type InlineNode,
+  mapNodes,
+  mergeParagraphSpacing,
+  type ObjectPlacement,
+  type ParagraphBlock,
+  type WordBlock,
+} from '@/word/model'
 import type { ParagraphPlan } from '../lines/line-planner'
 import type { Exclusion, LayoutKeys, LayoutPiece } from '../piece'
 import { inlineOffsetText, splitInlinesAt } from '../rules/offset-text'
@@ -42,6 +49,21 @@ export function withSpacing(
   return rememberPiece(paragraph, `spacing ${change.spaceBeforePt} ${change.spaceAfterPt}`, () => ({
     ...paragraph,
     format: mergeParagraphSpacing(paragraph.format, change),
+  }))
+}
+
+/** A paragraph whose objects stand elsewhere, or are of another size, by their ids. */
+export function withObjectChanges(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  changes: ReadonlyMap<string, ObjectPlacement>,
+): LayoutPiece<ParagraphBlock> {
+  if (changes.size === 0) return paragraph
+  return rememberPiece(paragraph, `objects ${JSON.stringify([...changes])}`, () => ({
+    ...paragraph,
+    children: mapNodes(paragraph.children, (node) => {
+      const change = changes.get(node.id)
+      return change ? ({ ...node, ...change } as InlineNode) : node
+    }),
   }))
 }
 

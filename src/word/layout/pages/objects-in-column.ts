@@ -1,12 +1,11 @@
 import {
-  type InlineNode,
   mapNodes,
   type ObjectPlacement,
   type ObjectPosition,
   type ParagraphBlock,
   type WordSection,
 } from '@/word/model'
-import { rememberPiece } from '../blocks/paragraph-piece'
+import { withObjectChanges } from '../blocks/paragraph-piece'
 import { floatStart } from '../lines/exclusions'
 import type { ColumnPlace } from '../page'
 import type { LayoutPiece } from '../piece'
@@ -41,14 +40,7 @@ export function withObjectsInColumn(
     }
     return node
   })
-  if (changes.size === 0) return paragraph
-  return rememberPiece(paragraph, `objects ${JSON.stringify([...changes])}`, () => ({
-    ...paragraph,
-    children: mapNodes(paragraph.children, (node) => {
-      const change = changes.get(node.id)
-      return change ? ({ ...node, ...change } as InlineNode) : node
-    }),
-  }))
+  return withObjectChanges(paragraph, changes)
 }
 
 /** From the left edge of the column. Nothing where the column itself or a letter gives the place. */

@@ -9,7 +9,7 @@ import {
   type ShapeNode,
 } from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
-import { rememberPiece } from '../blocks/paragraph-piece'
+import { rememberPiece, withObjectChanges } from '../blocks/paragraph-piece'
 import { floatStart } from '../lines/exclusions'
 import type { LayoutPiece, ObjectKeys } from '../piece'
 import { pointsToPx } from '../rules/lengths'
@@ -97,14 +97,7 @@ function withObjectsInFlow(
     above: pointsToPx(resolveParagraphFormats(context.styles, paragraph).paragraphFormat.spaceBeforePt),
     height: contentHeight([text], flow.widthPx, context),
   })
-  if (changes.size === 0) return paragraph
-  return rememberPiece(paragraph, `flow ${JSON.stringify([...changes])}`, () => ({
-    ...paragraph,
-    children: mapNodes(paragraph.children, (node) => {
-      const change = changes.get(node.id)
-      return change ? ({ ...node, ...change } as InlineNode) : node
-    }),
-  }))
+  return withObjectChanges(paragraph, changes)
 }
 
 /** From the top of its paragraph; those that hang on the page or need no room are in nobody's way. */
