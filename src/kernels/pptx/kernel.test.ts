@@ -1642,6 +1642,9 @@ test('lines can be seen on a dark ground, and have their own colour again on a l
   const [dark, onDark] = linesOn(made, '#111827')
   expect(onDark).toEqual(['#FFFFFF', '#FFFFFF'])
   expect(linesOn(dark, '#FFFFFF')[1]).toEqual(['#1F3864', '#1F3864'])
+  // The usual blue of themes is pale, and meant so.
+  made.run({ type: 'updateElementStyle', slideId: '256', elementIds, border: '#5B9BD5' })
+  expect(linesOn(made, '#FFFFFF')[1]).toEqual(['#5B9BD5', '#5B9BD5'])
 })
 
 test('a red frame on a blue area stays red in another theme and presentation', () => {

@@ -59,7 +59,7 @@ function colorsMadeFor(deck: PptxDocument, slide: PptxSlide, element: PptxElemen
   return new Set([...styles, place.defaultRunStyle].flatMap((style) => style?.color ?? []))
 }
 
-/** The contrast of the palest accents that themes have for words on white. */
+/** The contrast of the palest accents that themes have for words and lines on white. */
 const PALE = 2.5
 
 /**
@@ -124,9 +124,6 @@ function bulletOnGround(
   }
 }
 
-/** The contrast that thin lines need. */
-const CLEAR_LINE = 3
-
 /** The same for lines, whose shape has no other paint. Filled shapes are seen by their fill. */
 function lineOnGround(
   element: PptxElement,
@@ -146,7 +143,7 @@ function lineOnGround(
   if ((element.type !== 'text' && element.type !== 'shape') || !element.line?.color) return element
   if (element.line.gradient || isPainted(element)) return element
   const before = lineOf(element)
-  const { color, wantedPaint, themeRefs } = onGround(before, lineOf(old), grounds, theme, CLEAR_LINE)
+  const { color, wantedPaint, themeRefs } = onGround(before, lineOf(old), grounds, theme, PALE)
   if (color === before.color || color === undefined) return element
   const { wantedPaint: _, ...line } = element.line
   const { border: __, 'line.color': ___, ...others } = element.themeRefs ?? {}
