@@ -73,6 +73,27 @@ describe('fields', () => {
     expect(texts(kernel)[0]).toBe('One1')
   })
 
+  test.each(['below', 'above'] as const)('a caption %s an object follows it out of the text and back', (position) => {
+    const kernel = openDocument(body('One', '', 'three'))
+    const drawing = {
+      wrap: 'inline',
+      widthPx: 200,
+      heightPx: 100,
+      elements: [{ kind: 'shape', width: 200, height: 100 }],
+    }
+    run(kernel, { type: 'drawing.insert', id: 'd', at: at(kernel, 1, 0), drawing } as unknown as DocxCommand)
+    run(kernel, { ...caption(kernel, 1, 'A garden'), target: 'd', position } as DocxCommand)
+    const before = texts(kernel)
+    expect(before).toContain('Figure 1: A garden')
+    const format = { wrap: 'square', verticalPosition: { relativeTo: 'paragraph', offsetPx: 0 } } as const
+    run(kernel, { type: 'drawing.format', drawingId: 'd', format } as DocxCommand)
+    const box = (kernel.document.blocks[1] as ParagraphBlock).children.at(-1)
+    expect(texts(kernel)).toHaveLength(3)
+    expect(box).toMatchObject({ wrap: 'square', verticalPosition: { offsetPx: position === 'below' ? 100 : -22 } })
+    run(kernel, { type: 'drawing.format', drawingId: 'd', format: { wrap: 'inline' } } as DocxCommand)
+    expect(texts(kernel)).toEqual(before)
+  })
+
   test('an object that text runs round has its caption right below it, found by numbers, references and lists', () => {
     const before = openDocument(body('One', 'two', 'three'))
     const place = { relativeTo: 'paragraph', offsetPx: 10 }

@@ -5,7 +5,6 @@ import {
   captionParts,
   collectGeneratedLists,
   type DocxCommand,
-  type DrawingNode,
   type FieldNode,
   fieldTypeOf,
   findInlineNode,
@@ -17,7 +16,6 @@ import {
   mapNodes,
   type ParagraphBlock,
   paragraphsOf,
-  paragraphText,
   parseFieldInstruction,
   parseSeqInstruction,
   type ReferenceOptions,
@@ -28,10 +26,9 @@ import {
   type TextFormat,
   walkInlineNodes,
   withBoxedCaptions,
-  type WordDrawingElement,
   type WordPosition,
 } from '@/word/model'
-import { changeBoxedCaption, placeOfCaption } from '../edit/boxed-captions'
+import { changeBoxedCaption, besideObject } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
@@ -315,44 +312,6 @@ function captionStyle(edit: DocumentEdit): string {
   const textFormat = { fontSizePt: 9, italic: true, color: '44546A' }
   const next = edit.get('styles').some(({ id }) => id === 'Normal') && { nextStyleId: 'Normal' }
   return styleNamed(edit, 'Caption', { textFormat, paragraphFormat: { spaceAfterPt: 10 }, ...next })
-}
-
-/** About the height of a caption's line in CSS pixels, the width of its letters, and the room between it and its object. */
-const LINE = 18
-const LETTER = 5
-const GAP = 4
-
-/** A text box as wide as an object that text runs round, right below or above it. Nothing for objects that it can't follow. */
-function besideObject(edit: DocumentEdit, node: InlineNode, target: string, caption: ParagraphBlock, isAbove: boolean) {
-  const text = paragraphText(caption)
-  const heightIn = (width: number) => Math.ceil((text.length * LETTER) / width) * LINE + GAP
-  const place = placeOfCaption(edit, node, target, heightIn, isAbove)
-  if (!place) return undefined
-  const { widthPx, heightPx: height } = place
-  const element: WordDrawingElement = {
-    id: edit.ids.next('element'),
-    kind: 'shape',
-    shapeType: 'rectangle',
-    x: 0,
-    y: 0,
-    width: widthPx,
-    height,
-    zIndex: 0,
-    fill: 'none',
-    stroke: 'none',
-    text,
-    textBlocks: [caption],
-    textMargins: { top: isAbove ? 0 : GAP, right: 0, bottom: isAbove ? GAP : 0, left: 0 },
-    verticalAlignment: 'top',
-    textFit: 'resize',
-  }
-  const box: DrawingNode = {
-    id: edit.ids.next('insert'),
-    type: 'inlineDrawing',
-    ...place,
-    elements: [element],
-  }
-  return box
 }
 
 const referredName = (field: FieldNode): string => field.target ?? parseFieldInstruction(field.instruction).target ?? ''

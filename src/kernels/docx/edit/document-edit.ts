@@ -1134,7 +1134,7 @@ export class DocumentEdit {
     )
   }
 
-  private neighbour(id: string, side: 'before' | 'after'): WordBlock | undefined {
+  neighbour(id: string, side: 'before' | 'after'): WordBlock | undefined {
     const list = this.listOf(id)
     return list[list.findIndex((block) => block.id === id) + (side === 'after' ? 1 : -1)]
   }
