@@ -529,6 +529,13 @@ test('a host shows what it wants, and hears what people make of it', async () =>
   await expect.poll(() => wrapper.emitted('update:commentsOpen')?.at(-1)).toEqual([false])
 })
 
+test('another tab shows its commands, also when the ribbon was collapsed', async () => {
+  await open()
+  await button('Collapse the ribbon').click()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await expect.element(button('Text box')).toBeVisible()
+})
+
 test('a notice of a failed save goes once a later one has worked', async () => {
   let isFull = true
   cleanups.push(registerFileDelivery(() => (isFull ? Promise.reject(new Error('full')) : Promise.resolve())))
@@ -1082,6 +1089,14 @@ test('after a show the keys are at the slide that it ended with', async () => {
   await expect
     .poll(() => document.activeElement?.getAttribute('data-slide-id'))
     .toBe(wrapper.vm.getDocument()!.slides[1]!.id)
+
+  await page.getByRole('tab', { name: 'Slide Show' }).click()
+  await button('From beginning').click()
+  await expect.poll(() => document.activeElement?.getAttribute('role')).toBe('dialog')
+  await userEvent.keyboard('{Escape}')
+  await expect
+    .poll(() => document.activeElement?.getAttribute('data-slide-id'))
+    .toBe(wrapper.vm.getDocument()!.slides[0]!.id)
 })
 
 /** On a new slide, whose title is written already. */
