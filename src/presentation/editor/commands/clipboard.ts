@@ -38,6 +38,7 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
   withDrawnPictures,
+  shownSize,
   takePicturesOut,
   withLostFormats,
   withPicturedCharts,
@@ -626,7 +627,8 @@ export function useDeckClipboard(
     const actions: EditorAction[] = []
     let end = top
     for (const [index, { src, description, size }] of pictures.entries()) {
-      const own = size ?? (await pictureSize(await (await fetch(src)).blob())) ?? { width: 360, height: 270 }
+      const whole = (await pictureSize(await (await fetch(src)).blob())) ?? { width: 360, height: 270 }
+      const own = shownSize(size, whole)
       const factor = Math.min(1, room.width / own.width, (room.height - STEP / 2) / own.height)
       const box = { width: own.width * factor, height: own.height * factor }
       const x = isAlone ? (width - box.width) / 2 : width - margin - room.width

@@ -1,5 +1,5 @@
 import { readClipboardHtmlToken } from '@/graphics/payloads'
-import { darkenLetters, equationOf, listOf, pageFont, writeOutPage } from '@/ui/canvas'
+import { askedSize, darkenLetters, equationOf, listOf, pageFont, type PictureSides, writeOutPage } from '@/ui/canvas'
 import type { PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
@@ -25,11 +25,11 @@ export interface MarkedText {
   readonly pictures?: readonly PastedPicture[]
 }
 
-/** A picture whose bytes came along. Without a size it has its own. */
+/** A picture whose bytes came along, with the size that the page asked for. */
 export interface PastedPicture {
   readonly src: string
   readonly description: string
-  readonly size?: { readonly width: number; readonly height: number }
+  readonly size: PictureSides
 }
 
 type Alignment = 'left' | 'center' | 'right' | 'justify'
@@ -57,12 +57,7 @@ export const listFields = ({ level, isNumbered, start, scheme = 'arabicPeriod' }
 function pictureOf(image: Element): PastedPicture | undefined {
   const src = image.getAttribute('src') ?? ''
   if (!/^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml);base64,/i.test(src)) return undefined
-  const { style } = image as HTMLElement
-  const [width, height] = (['width', 'height'] as const).map((name) =>
-    Number.parseFloat(style[name] || (image.getAttribute(name) ?? '')),
-  ) as [number, number]
-  const isKnown = width > 0 && height > 0 && !/%/.test(`${style.width}${style.height}`)
-  return { src, description: image.getAttribute('alt') ?? '', ...(isKnown && { size: { width, height } }) }
+  return { src, description: image.getAttribute('alt') ?? '', size: askedSize(image) }
 }
 
 const BLOCKS = 'address,article,blockquote,dd,div,dl,dt,h1,h2,h3,h4,h5,h6,li,ol,p,pre,section,table,tr,ul'

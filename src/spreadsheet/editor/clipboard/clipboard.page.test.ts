@@ -3,10 +3,25 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { AiContentTransferStore } from '@/core/ai'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
+import { withPictureSizes } from './page-pictures'
 import { readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+test('the words below a picture stay free, however little a page says about its size', async () => {
+  const picture = Object.assign(document.createElement('canvas'), { width: 900, height: 600 }).toDataURL()
+  for (const [size, height] of [
+    ['', 320],
+    ['width="450"', 300],
+  ] as const) {
+    const html = await withPictureSizes(`<p><img src="${picture}" ${size}></p><p>end</p>`)
+    const { cells, pictures } = readSpreadsheetHtmlTable(html)!
+    expect(pictures).toMatchObject([{ row: 0, height }])
+    // In the lowest rows that people have.
+    expect(cells.findIndex(([cell]) => cell!.value === 'end') * 20).toBeGreaterThan(height)
+  }
+})
 
 test('a table of a web page keeps values, merges and looks, and the text around it', () => {
   const html = `<h2>Sales</h2>of <b>this</b> year<table><tr><td colspan="2" style="font-weight:bold;border:0 none;border-bottom:2px solid #ff0000">Total</td></tr>
