@@ -110,6 +110,8 @@ export interface WordCanvasProps {
   forceRenderBlockIds?: readonly string[]
   /** Only these blocks are shown, with so many more around each (1 unless given). The others are folded. */
   focusReview?: { readonly blockIds: readonly string[]; readonly contextBlocks?: number }
+  /** Also while another page is looked at. */
+  drawsFirstPage?: boolean
   renderAllPages?: boolean
   /** First index, and the one after the last. */
   renderPageWindow?: readonly [number, number]

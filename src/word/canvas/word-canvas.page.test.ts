@@ -740,6 +740,24 @@ test('who looks closer at one of several pages in a row stays there', async () =
   await expect.poll(inTheMiddle).toBe(before)
 })
 
+test('the first page can be had for a picture while another is read', async () => {
+  const props = reactive({ drawsFirstPage: false })
+  const pages = Array.from({ length: 40 }, (_, index) => ({
+    ...createParagraph(`p${index}`, `${index}`),
+    format: { pageBreakBefore: true },
+  }))
+  const { host } = await mountCanvas(pages, props)
+  await expect.poll(() => host.children.length).toBe(40)
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  root.scrollTop = root.scrollHeight
+  const firstDrawn = () => host.querySelector('[data-preview]')?.textContent?.trim()
+  await expect.poll(firstDrawn).not.toBe('0')
+  const { scrollTop } = root
+  props.drawsFirstPage = true
+  await expect.poll(firstDrawn).toBe('0')
+  expect(root.scrollTop).toBe(scrollTop)
+})
+
 test('beside other pages, the ruler stands above the one that it measures', async () => {
   const pages = paragraphs('one', 'two').map((one) => ({ ...one, format: { pageBreakBefore: true } }))
   const { caret, host } = await mountCanvas(pages, { zoom: 0.3, pageLayout: 'multiple' })

@@ -91,6 +91,8 @@ export interface DocxEditorCore {
   /** How often a change by a command or an undo has moved the caret: the pages then show it. */
   readonly caretCalls: ShallowRef<number>
   readonly pageStatus: ShallowRef<{ readonly current: number; readonly total: number }>
+  /** The start page's picture is being taken. */
+  readonly isPictured: ShallowRef<boolean>
   readonly historyTarget: HistoryTarget
   /** What all editors have around their document. */
   readonly frame: DocumentFrameState

@@ -320,6 +320,7 @@ export function createDocxEditorController(
     readonlySurface,
     isTextProtected,
     pageStatus,
+    isPictured: shallowRef(false),
     caretCalls,
     historyTarget,
     pictureUrl,

@@ -127,6 +127,11 @@ export function createExposedEditor(
     setZoom: editor.setManualZoom,
     setView: editor.setView,
     focus: editor.focusDocument,
+    /** Draws the first page for the start page's picture, wherever somebody reads; the answer ends that. */
+    drawForPicture(): () => void {
+      editor.isPictured.value = true
+      return () => (editor.isPictured.value = false)
+    },
     ...createPhoneInterface(editor),
     get fileName() {
       return editor.editorFileName.value

@@ -138,6 +138,8 @@ export function usePageRenderWindow(
     if (all.length <= FEW_PAGES) add(0, all.length)
     else {
       add(visible.value.first, visible.value.last + 1)
+      // Without pages, what is drawn above would move the text.
+      if (props.drawsFirstPage && view.value === 'print') add(0, 1)
       for (const more of [neighbours.value, selected.value, forced.value]) for (const index of more) set.add(index)
     }
     return set
