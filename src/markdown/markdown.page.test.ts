@@ -273,6 +273,16 @@ test('a search on the page keeps the keyboard until it is closed; then one goes 
   await expect.poll(content).toBe('one\n\ntwo tea, **milk**\n')
 })
 
+test('on the page, the next match is seen once one was replaced', async () => {
+  const { content, find } = await open(`tea\n\n${'Some words.\n\n'.repeat(200)}tea\n`, {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('tea').first())
+  await userEvent.keyboard('{Control>}h{/Control}tea')
+  await expect.element(page.getByText('1 of 2')).toBeVisible()
+  await userEvent.keyboard('{Tab}milk{Enter}')
+  await expect.poll(content).toMatch(/^milk\n[^]*tea\n$/)
+  await expect.poll(() => find('.qrn-kit-docx-word-canvas').scrollTop).toBeGreaterThan(3000)
+})
+
 test('a formula that is double-clicked on the page is selected whole', async () => {
   const { content, find } = await open('a $x+y$ b\n', {}, { viewMode: 'word' })
   await vi.waitFor(() => expect(find('math')).toBeTruthy())
@@ -478,6 +488,19 @@ test('page and source share one history, in which letters typed in a row are one
   await press('Page', 'tab')
   await press('Redo')
   await vi.waitFor(async () => expect(await content()).toBe('one two'))
+})
+
+test('a step back on the page leads to what it takes back', async () => {
+  const { find } = await open(`first\n\n${'Some words.\n\n'.repeat(200)}`, {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('first'))
+  await userEvent.keyboard('{End}!')
+  const canvas = find('.qrn-kit-docx-word-canvas')
+  await expect.poll(() => canvas.scrollHeight).toBeGreaterThan(4000)
+  // Whoever has just typed is led back to that.
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  canvas.scrollTop = 3000
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => canvas.scrollTop).toBeLessThan(100)
 })
 
 test('what was written on the page and is undone in the source leaves the caret there', async () => {

@@ -96,6 +96,8 @@ export function useNavigation(
   }
 
   async function revealOnPage(range: SourceRange, query: string) {
+    // Where something was replaced, the page is drawn anew, at the caret.
+    await wordView.value?.ready()
     const piece = await wordView.value?.revealPlace(range.start)
     const wanted = query || session.getDocument().content.slice(range.start, range.end).trim()
     if (!piece || !wanted) return

@@ -8,6 +8,7 @@ import {
   findTopLevelBlock,
   inlineLength,
   linkAt,
+  type OpaqueBlock,
   orderSelection,
   paragraphsOf,
   paragraphText,
@@ -252,6 +253,10 @@ export class MarkdownWordDocument {
   /** Leaves out what Markdown can't carry. */
   write(commands: readonly DocxCommand[]): void {
     if (this.isClosed) return
+    const [typed] = commands
+    // Markdown shows no tab among words. Wherever one stands in an item, the key moves that.
+    const isTab = typed?.type === 'text.insert' && typed.text === '\t'
+    if (isTab && isListItem(findParagraph(this.document, typed.at.blockId))) return this.changeListLevel('demote')
     const admitted = filterCanvasCommands(this.document, typeBehindBox(this.document, commands))
     const [split] = admitted
     const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
@@ -430,10 +435,15 @@ export class MarkdownWordDocument {
     return typeof listType === 'string' ? listType : undefined
   }
 
-  /** Shown HTML takes nothing in: what one makes there begins on a line below. */
-  private leaveHtml(): void {
+  /** The block of shown HTML that the caret is in. */
+  get html(): OpaqueBlock | undefined {
     const block = findTopLevelBlock(this.document, this.controller.getSelection()?.focus.blockId ?? '')
-    if (block?.type === 'opaque') this.write([lineBelow(block.id)])
+    return block?.type === 'opaque' ? block : undefined
+  }
+
+  /** It takes nothing in: what one makes there begins on a line below. */
+  leaveHtml(): void {
+    if (this.html) this.write([lineBelow(this.html.id)])
   }
 
   setStyle(style: WordParagraphStyle): void {

@@ -656,7 +656,7 @@ it('what stood within an item that leaves the list becomes no code', async () =>
   document.close()
 })
 
-it.each<[string, string, 'in' | 'out' | 'deleted' | 'listed' | 'unlisted', string]>([
+it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unlisted', string]>([
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'd', 'out', '1. a\n2. b\n   1. c\n3. d\n4. e\n'],
   ['1. a\n   1. b\n   2. c\n   3. d\n2. e\n', 'b', 'out', '1. a\n2. b\n   1. c\n   2. d\n3. e\n'],
   ['- a\n  1. b\n- c\n', 'b', 'out', '- a\n- b\n- c\n'],
@@ -668,6 +668,7 @@ it.each<[string, string, 'in' | 'out' | 'deleted' | 'listed' | 'unlisted', strin
   ['- a\n- b\n', 'a', 'in', '- a\n- b\n'],
   ['1. a\n2. b\n   1. c\n   2. d\n', 'c', 'deleted', '1. a\n2. b\n   1. d\n'],
   ['1. a\n2. b\n3. c\n', 'a', 'deleted', '1. b\n2. c\n'],
+  ['- a\n- b\n', 'b', 'by a tab', '- a\n  - b\n'],
   ['x\n\n8. a\n9. b\n\ny\n\n1. c\n   - d\n', 'y', 'listed', 'x\n\n8. a\n9. b\n10. y\n11. c\n    - d\n'],
   ['- a\n\n- b\n\nc\n\n- d\n\n- e\n', 'c', 'listed', '- a\n\n- b\n\n- c\n\n- d\n\n- e\n'],
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'b', 'unlisted', '1. a\n\nb\n\n1. c\n2. d\n3. e\n'],
@@ -678,6 +679,7 @@ it.each<[string, string, 'in' | 'out' | 'deleted' | 'listed' | 'unlisted', strin
   const at = { blockId: id, offset: 1 }
   document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
   if (way === 'deleted') document.write([{ type: 'paragraph.delete', blockIds: [id] }])
+  else if (way === 'by a tab') document.write([{ type: 'text.insert', at, text: '\t' }])
   else if (way.endsWith('listed')) document.toggleList(before.startsWith('-') ? 'bullet' : 'decimal')
   else document.changeListLevel(way === 'in' ? 'demote' : 'promote')
   expect(source()).toBe(after)
