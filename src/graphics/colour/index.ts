@@ -13,4 +13,5 @@ export {
   presetColor,
 } from './drawing-color'
 export { isDithered } from './dither'
+export { NEW_THEME_COLORS } from './new-theme'
 export { keepWantedFill, wantedFillOf } from './wanted-fill'

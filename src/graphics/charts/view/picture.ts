@@ -1,3 +1,4 @@
+import { NEW_THEME_COLORS } from '@/graphics/colour'
 import { parseXmlElement } from '@/ooxml'
 import { readRenderChart } from '../model'
 import { renderChartNode } from '../slides'
@@ -5,9 +6,9 @@ import { renderChartNode } from '../slides'
 /** Pixels for each of the page's, so that prints are sharp. */
 const SCALE = 3
 
-/** What new documents call their accents. */
-const ACCENTS = ['156082', 'E97132', '196B24', '0F9ED5', 'A02B93', '4EA72E']
-const accentOf = (name: string) => ACCENTS[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]
+/** What drawings call the colours of a theme besides their own names. */
+const SLOTS: Readonly<Record<string, string>> = { tx1: 'dk1', bg1: 'lt1', tx2: 'dk2', bg2: 'lt2' }
+const themeColor = (name: string) => NEW_THEME_COLORS[SLOTS[name] ?? name]
 
 /** A chart part as a PNG picture, in an address that holds it. Nothing for a chart that can't be drawn. */
 export async function chartPicture(
@@ -15,7 +16,7 @@ export async function chartPicture(
   { width, height }: { readonly width: number; readonly height: number },
 ): Promise<string | undefined> {
   try {
-    const chart = readRenderChart(parseXmlElement(markup), accentOf)
+    const chart = readRenderChart(parseXmlElement(markup), themeColor)
     const paper = document.createElement('div')
     paper.style.cssText = `width: ${width}px; height: ${height}px; background: #fff`
     paper.append(renderChartNode({ document }, { chart, width, height }))

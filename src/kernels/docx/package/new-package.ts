@@ -1,5 +1,6 @@
 import { createOfficePackage, declaredPrefixes, type NewRelatedPart, writeTheme } from '@/ooxml'
-import { NEW_THEME_COLORS, NEW_THEME_FONTS, type WordDocument } from '@/word/model'
+import { NEW_THEME_COLORS } from '@/graphics/colour'
+import { NEW_THEME_FONTS, type WordDocument } from '@/word/model'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 
