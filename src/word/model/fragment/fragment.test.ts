@@ -157,15 +157,15 @@ describe('as text for others', () => {
     )
   })
 
-  it('gives quotes and code as what they are', () => {
+  it('gives titles, quotes and code as what they are', () => {
     const styled = (styleId: string, words: string) => ({ ...createParagraph(words, words), styleId })
     const code = {
       ...styled('MarkdownCode', 'a\n  <b'),
       sourceType: 'markdown:code-block',
       sourcePath: 'js {.wide}',
     } as const
-    expect(blocksToHtml([styled('Quote', 'x'), styled('Quote', 'y'), code])).toBe(
-      '<blockquote><p>x</p><p>y</p></blockquote><pre><code class="language-js">a\n  &lt;b</code></pre>',
+    expect(blocksToHtml([styled('Title', 't'), styled('Quote', 'x'), styled('Quote', 'y'), code])).toBe(
+      '<h1>t</h1><blockquote><p>x</p><p>y</p></blockquote><pre><code class="language-js">a\n  &lt;b</code></pre>',
     )
   })
 

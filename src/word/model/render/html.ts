@@ -294,7 +294,8 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
   if (block.type === 'sectionBreak') return { html: '' }
   if (block.type === 'paragraph') {
     if (block.styleId === CODE_STYLE) return { html: codeToHtml(block) }
-    const heading = /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
+    // Pages of the web have no other title than their first heading.
+    const heading = block.styleId === 'Title' ? '1' : /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
     const tag = heading ? `h${heading}` : block.format.listType ? 'li' : 'p'
     const { listType, listLevel } = block.format
     const isItem = tag === 'li'
