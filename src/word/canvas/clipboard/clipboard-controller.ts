@@ -67,7 +67,8 @@ import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { matchingFragment, matchingParagraphs } from './matching-format'
 import { besideOriginals, newObjects } from './pasted-objects'
-import { withFittingTables } from './pasted-tables'
+import { loadFontsOfTables, withFittingTables } from './pasted-tables'
+import { objectRoomAt } from './text-room'
 import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
@@ -307,7 +308,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     }
     if (drawing) {
       const seen = await withSeenPictures(drawing, ['diagrams'])
-      const pasted = officeDrawingToFragment((await withPicturedCharts(seen)) as never)
+      const pasted = officeDrawingToFragment(
+        (await withPicturedCharts(seen)) as never,
+        objectRoomAt(document, at.blockId),
+      )
       const blocks = mapInlineNodes(pasted.blocks, (node) =>
         node.type === 'inlineDrawing' && !node.advancedObject ? withRoomForTexts(document, node) : node,
       )
@@ -318,7 +322,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const article = html && isBeforeText(selection, at) ? importClipboardHtmlArticle(html) : undefined
     const withTable = article ?? (html ? importClipboardHtmlTable(html) : undefined)
     if (withTable) {
-      const pasted = await withPictureSizes(withTable)
+      const pasted = await withPictureSizes(withTable, objectRoomAt(document, at.blockId))
+      await loadFontsOfTables(pasted, document)
       const chosen = isOnlyTable(pasted) ? selectedCellPoint(document, selection) : undefined
       if (chosen) {
         choice.value = undefined

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
 import { OFFICE_DRAWING_MIME_TYPE, parseOfficeDrawingPayload } from '@/graphics/payloads'
-import { tableColumnBounds } from '@/word/layout'
-import { blockPlainText, createBlankDocument, createParagraph, type TableBlock } from '@/word/model'
-import { adoptFragment, keepCopied } from './foreign-fragment'
+import { tableColumnBounds, textColumnWidth } from '@/word/layout'
+import { blockPlainText, createBlankDocument, createParagraph, type PictureNode, type TableBlock } from '@/word/model'
+import { adoptFragment, keepCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
-import { importClipboardHtmlTable } from './html-tables'
+import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { withFittingTables } from './pasted-tables'
+import { objectRoomAt } from './text-room'
 
 /** A paragraph in short: its style or marker, then its text with the formats of each run. */
 const shown = (html: string) =>
@@ -105,16 +106,53 @@ test('tables keep their cells, with paragraphs around them', () => {
 })
 
 test('a sheet that is wider than the text gets columns for its words', () => {
-  const cells = ['1', 'Stakeholder', ''].map((text) => `<td style="width:400px">${text}</td>`).join('')
+  const cells = ['1', 'Stake holder', ''].map((text) => `<td style="width:400px">${text}</td>`).join('')
   const html = `<table>${'<col width="400">'.repeat(3)}<tr>${cells}</tr></table>`
   const document = createBlankDocument('test')
   const [, table] = withFittingTables(importClipboardHtmlTable(html)!, document, document.blocks[0]!.id).blocks
   const { columns, rows } = table as TableBlock
   const [number, name] = columns!.map(({ width }) => Number.parseFloat(String(width)))
   expect(number).toBeLessThan(30)
-  expect(name).toBeGreaterThan(50)
+  expect(name).toBeGreaterThan(tableColumnBounds(table as TableBlock, document.styles)[1]!.max * 0.75)
   expect(name).toBeLessThan(120)
   expect(rows[0]!.cells[0]).not.toHaveProperty('width')
+})
+
+test('a sheet that is a little wider than the text keeps its proportions', () => {
+  const cells = ['Diesel l', '951'].map((text) => `<td>${text}</td>`).join('')
+  const html = `<table><col width="200"><col width="500"><tr>${cells}</tr></table>`
+  const document = createBlankDocument('test')
+  const [, table] = withFittingTables(importClipboardHtmlTable(html)!, document, document.blocks[0]!.id).blocks
+  const { columns } = table as TableBlock
+  const [name = 0, number = 0] = columns!.map(({ width }) => (Number.parseFloat(String(width)) * 4) / 3)
+  expect(name + number).toBeCloseTo(textColumnWidth(document.sections[0]!), 0)
+  expect(number / name).toBeCloseTo(514.4 / 214.4, 1)
+})
+
+test('pictures of a page keep their proportions and fit where they are pasted', async () => {
+  const picture = Object.assign(window.document.createElement('canvas'), { width: 900, height: 600 }).toDataURL()
+  const html = ['width="300"', 'style="width:100%"'].map((size) => `<p><img src="${picture}" ${size}></p>`).join('')
+  const document = createBlankDocument('test')
+  const inColumns = { ...document, sections: [{ ...document.sections[0]!, columnCount: 2 }] }
+  const sizes = async (at: typeof document) => {
+    const room = objectRoomAt(at, at.blocks[0]!.id)
+    const { blocks } = await withPictureSizes(importClipboardHtmlArticle(html)!, room)
+    return blocks
+      .flatMap((block) => (block.type === 'paragraph' ? block.children : []))
+      .map((node) => {
+        const { widthPx = 0, heightPx = 0 } = node as PictureNode
+        return [Math.round(widthPx), Math.round((widthPx / heightPx) * 10)]
+      })
+  }
+  const [whole, column] = [document, inColumns].map(({ sections }) => Math.round(textColumnWidth(sections[0]!)))
+  expect(await sizes(document)).toEqual([
+    [300, 15],
+    [whole, 15],
+  ])
+  expect(await sizes(inColumns)).toEqual([
+    [column, 15],
+    [column, 15],
+  ])
 })
 
 test('columns without widths get those that they are shown with', () => {

@@ -13,6 +13,7 @@ import {
   type WordDrawingElement,
 } from '@/word/model'
 import { isExtendedChart, portableChartMarkup } from '@/graphics/charts'
+import { shownSize } from '@/ui/canvas'
 import type { WordRendering } from '@/word/render'
 import type { CopiedParts } from '../canvas-props'
 import { buildClipboardPayload, type ClipboardPayload, type CopiedFrom, fragmentOrigin } from './clipboard-payload'
@@ -237,17 +238,22 @@ export async function adoptFragment(
 /** Between the margins of a letter. */
 const WIDEST_PICTURE = 624
 
-/** A fragment whose pictures all have a size. One that can't be drawn is left out. */
-export async function withPictureSizes(fragment: ClipboardFragment): Promise<ClipboardFragment> {
+/** A fragment whose pictures all have a size, no wider than the text. One that can't be drawn is left out. */
+export async function withPictureSizes(
+  fragment: ClipboardFragment,
+  widest = WIDEST_PICTURE,
+): Promise<ClipboardFragment> {
   const sizes = new Map<string, { readonly widthPx: number; readonly heightPx: number }>()
   const waiting: Promise<void>[] = []
   mapPictures(fragment.blocks, (picture) => {
     const image = new Image()
     image.src = picture.src!
     const measure = () => {
-      const { widthPx = image.naturalWidth, heightPx = image.naturalHeight } = picture as Borrowed
-      const scale = Math.min(1, WIDEST_PICTURE / widthPx)
-      sizes.set(picture.id, { widthPx: widthPx * scale, heightPx: heightPx * scale })
+      const { widthPx: given, heightPx } = picture as Borrowed
+      const own = { width: image.naturalWidth, height: image.naturalHeight }
+      const { width, height } = shownSize({ width: given, height: heightPx }, own)
+      const scale = Math.min(1, widest / width)
+      sizes.set(picture.id, { widthPx: width * scale, heightPx: height * scale })
     }
     waiting.push(image.decode().then(measure, () => undefined))
     return picture

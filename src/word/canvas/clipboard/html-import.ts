@@ -2,6 +2,7 @@ import { OBJECT_CHARACTER, type ParagraphFormat, type RichInsertParagraph, type 
 import { cssLengthPt, parseCssColorHex } from './css-values'
 import type { MathAst } from '@/text/equations'
 import {
+  askedSize,
   createWrittenLists,
   darkenLetters,
   equationOf,
@@ -153,12 +154,8 @@ type Run = {
 function readPicture(image: Element): PastedPicture | undefined {
   const src = image.getAttribute('src') ?? ''
   if (src.replace(PICTURE_BYTES, '') !== '' || src === '') return undefined
-  const size = (name: 'width' | 'height') => {
-    const points = cssLengthPt(inline(image)?.[name] || `${image.getAttribute(name) ?? ''}px`)
-    return points ? points / 0.75 : undefined
-  }
-  const [widthPx, heightPx] = [size('width'), size('height')]
-  return { src, altText: image.getAttribute('alt') ?? '', ...(widthPx && heightPx && { widthPx, heightPx }) }
+  const { width: widthPx, height: heightPx } = askedSize(image)
+  return { src, altText: image.getAttribute('alt') ?? '', ...(widthPx && { widthPx }), ...(heightPx && { heightPx }) }
 }
 
 /** Paragraphs in reading order: every innermost block is one, and so is the text between blocks. */

@@ -226,7 +226,7 @@ describe('drawings', () => {
         },
       ],
     }
-    const pasted = officeDrawingToFragment(payload, 36)
+    const pasted = officeDrawingToFragment(payload, undefined, 36)
     expect(pasted.blocks[0]).toMatchObject({
       id: 'portable-10-paragraph',
       children: [
@@ -303,9 +303,13 @@ describe('charts and diagrams of documents', () => {
     const drawing = { type: 'barChart', series: [{ name: 'North', values: [3], categories: ['Q1'] }] }
     const chart = copyOf({ kind: 'chart', data: { drawing } })
     expect([chart.elements, chart.charts]).toMatchObject([[], [{ markup: expect.stringContaining('North') }]])
+    const advancedObject = { kind: 'chart', markup: chart.charts![0]!.markup }
     expect(officeDrawingToFragment(chart).blocks[0]).toMatchObject({
-      children: [{ type: 'inlineDrawing', advancedObject: { kind: 'chart', markup: chart.charts![0]!.markup } }],
+      children: [{ type: 'inlineDrawing', advancedObject }],
     })
+    const wide = { ...chart, charts: [{ ...chart.charts![0]!, width: 400, height: 200 }] }
+    const fitted = { widthPx: 300, heightPx: 150 }
+    expect(officeDrawingToFragment(wide, 300).blocks[0]).toMatchObject({ children: [fitted] })
   })
 })
 

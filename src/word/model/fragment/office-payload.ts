@@ -487,35 +487,31 @@ const farthest = (edges: readonly number[], least: number) => Math.max(least, ..
 const TEXT_WIDTH = 600
 
 /** Slides and sheets are larger than what was copied from them, and than the text of a page. */
-function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: PortableDrawing) {
+function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: PortableDrawing, widest: number) {
   const bounds = selectionBounds(elements)
   const isSheet = source === 'pptx' || source === 'vsdx'
-  if (!isSheet || !bounds) {
-    const widthPx =
-      canvasWidthPx ??
-      farthest(
-        elements.map(({ x, width }) => x + width),
-        80,
-      )
-    const heightPx =
-      canvasHeightPx ??
-      farthest(
-        elements.map(({ y, height }) => y + height),
-        60,
-      )
-    return { widthPx, heightPx, elements }
-  }
-  const factor = Math.min(1, TEXT_WIDTH / (bounds.width || 1))
+  const ends = (side: (one: WordDrawingElement) => number, least: number) => farthest(elements.map(side), least)
+  const whole =
+    isSheet && bounds
+      ? bounds
+      : {
+          x: 0,
+          y: 0,
+          width: canvasWidthPx ?? ends(({ x, width }) => x + width, 80),
+          height: canvasHeightPx ?? ends(({ y, height }) => y + height, 60),
+        }
+  const factor = Math.min(1, widest / (whole.width || 1))
+  const isMoved = factor < 1 || whole === bounds
   return {
-    widthPx: Math.max(1, bounds.width * factor),
-    heightPx: Math.max(1, bounds.height * factor),
-    elements: elements.map((element) => scaleWithText(element, factor, bounds)),
+    widthPx: Math.max(1, whole.width * factor),
+    heightPx: Math.max(1, whole.height * factor),
+    elements: isMoved ? elements.map((element) => scaleWithText(element, factor, whole)) : elements,
   }
 }
 
 /** What a payload has for a drawing that is there already. */
 export const officeDrawingElements = (payload: PortableDrawing): readonly WordDrawingElement[] =>
-  withHeldEnds(drawnPart(payload).elements.map(pastedElement))
+  withHeldEnds(drawnPart(payload, TEXT_WIDTH).elements.map(pastedElement))
 
 const isTouching = (one: Box, other: Box) =>
   one.x < other.x + other.width &&
@@ -551,8 +547,12 @@ function withMarkedDiagrams(payload: PortableDrawing): PortableDrawing {
 const readingOrder = (one: Box, other: Box): number =>
   one.y + one.height <= other.y ? -1 : other.y + other.height <= one.y ? 1 : one.x - other.x
 
-/** A paragraph that holds the drawings of a payload. The time makes its ids. */
-export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
+/** A paragraph that holds the drawings of a payload, none wider than `widest` pixels. The time makes its ids. */
+export function officeDrawingToFragment(
+  payload: PortableDrawing,
+  widest = TEXT_WIDTH,
+  now = Date.now(),
+): ClipboardFragment {
   const stamp = `portable-${now.toString(36)}`
   const arranged = withMarkedDiagrams(payload)
   const { elements, diagrams = [], charts = [] } = arranged
@@ -561,10 +561,10 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     elements.length > 0 && elements.every(({ kind, src, rotation }) => kind === 'image' && src && !rotation)
   const pictures = (arePictures ? elements : []).map((element, i): InlineNode => {
     const { src, altText = '' } = element
-    const { widthPx, heightPx } = inText(element)
+    const { widthPx, heightPx } = inText(element, widest)
     return { id: `${stamp}-picture-${i + 1}`, type: 'inlinePicture', src, altText, widthPx, heightPx } as InlineNode
   })
-  const drawn = drawnPart(arranged)
+  const drawn = drawnPart(arranged, widest)
   const drawing: DrawingNode = {
     id: `${stamp}-drawing`,
     type: 'inlineDrawing',
@@ -574,8 +574,8 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     elements: withHeldEnds(drawn.elements.map(pastedElement)),
   }
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
-    ...inText(diagram),
-    elements: shapesInText(diagram),
+    ...inText(diagram, widest),
+    elements: shapesInText(diagram, widest),
     id: `${stamp}-diagram-${i + 1}`,
     name: diagram.name ?? 'Pasted SmartArt',
     advancedObject: smartArtFromDiagram(diagram),
@@ -585,7 +585,13 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     if (!isChartMarkup(markup)) return []
     // Its record is read from the markup, in the colours of the document.
     const advancedObject = { kind: 'chart' as const, editable: true, markup }
-    const node = { ...inText(chart), id: `${stamp}-chart-${i + 1}`, name, ...(altText && { altText }), advancedObject }
+    const node = {
+      ...inText(chart, widest),
+      id: `${stamp}-chart-${i + 1}`,
+      name,
+      ...(altText && { altText }),
+      advancedObject,
+    }
     return [{ box: chart, node }]
   })
   const objects = [
@@ -598,16 +604,16 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
 }
 
 /** An object among the text, no wider than it. */
-function inText({ width, height }: Pick<Framed, 'width' | 'height'>) {
-  const factor = Math.min(1, TEXT_WIDTH / (width || 1))
+function inText({ width, height }: Pick<Framed, 'width' | 'height'>, widest: number) {
+  const factor = Math.min(1, widest / (width || 1))
   const size = { widthPx: width * factor, heightPx: height * factor }
   return { type: 'inlineDrawing', ...size, wrap: 'inline', elements: [] } as const
 }
 
 /** The shapes of a diagram are painted as a whole, and each says one text. Without them it is drawn anew. */
-const shapesInText = ({ shapes = [], width }: PortableDiagram): readonly WordDrawingElement[] =>
+const shapesInText = ({ shapes = [], width }: PortableDiagram, widest: number): readonly WordDrawingElement[] =>
   shapes.map((shape, zIndex) => {
-    const scaled = scaleWithText(shape as DrawingElement, Math.min(1, TEXT_WIDTH / (width || 1))) as WordDrawingElement
+    const scaled = scaleWithText(shape as DrawingElement, Math.min(1, widest / (width || 1))) as WordDrawingElement
     const { textBlocks: _, ...element } = pastedElement(scaled)
     return { ...element, zIndex }
   })
