@@ -97,11 +97,14 @@ function isLost({ activeElement } = document) {
   return !activeElement || activeElement === document.body || (isOwed && isIn(activeElement, VANISHING))
 }
 
+/** What a list with keys of its own is at. */
+export const currentItem = (list: Element): HTMLElement | null =>
+  list.querySelector<HTMLElement>('[data-active="true"], [aria-selected="true"], [tabindex="0"]')
+
 function giveKeys(home: KnownHome): void {
   if (document.activeElement && isIn(document.activeElement, VANISHING)) quietUntil = performance.now() + VANISHED
   isOwed = false
-  const list = home.list?.isConnected ? home.list : undefined
-  const item = list?.querySelector<HTMLElement>('[data-active="true"], [aria-selected="true"], [tabindex="0"]')
+  const item = home.list?.isConnected ? currentItem(home.list) : undefined
   if (item) return item.focus({ preventScroll: true })
   home.focus()
   const root = home.element()

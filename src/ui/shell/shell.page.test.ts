@@ -190,6 +190,23 @@ describe('the shell', () => {
     expect(find.query.value).toBe('')
   })
 
+  test('whoever searches from a list comes back to the item that it is at now', async () => {
+    const item = (index: number) => `<a href="#" tabindex="${index - 1}">Slide ${index}</a>`
+    const shell = mount(UiEditorShell, {
+      props: { find: createFind(), focusDocument: vi.fn(), titlebarHidden: true },
+      slots: { stage: `<div data-own-keys>${item(1)}${item(0)}</div>` },
+      attachTo: document.body,
+    })
+    const [before, now] = shell.findAll('[data-own-keys] a').map(({ element }) => element as HTMLElement)
+    before!.focus()
+    shell.vm.focusFind()
+    await userEvent.keyboard('jas')
+    before!.tabIndex = -1
+    now!.tabIndex = 0
+    await userEvent.keyboard('{Escape}')
+    expect(document.activeElement).toBe(now)
+  })
+
   test('what was typed into a field is done before a press in the document selects something else', async () => {
     const log: string[] = []
     mount(UiEditorShell, {
