@@ -122,6 +122,18 @@ test('rich text is pasted as Markdown', async () => {
   expect(await content()).toBe('a some **bold** words b')
 })
 
+test('pictures dropped on the source go into the text', async () => {
+  const { content, find } = await open('one\n')
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['GIF89a'], 'lake.gif', { type: 'image/gif' }))
+  for (const type of ['dragover', 'drop']) {
+    const event = new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true })
+    find('.cm-line').dispatchEvent(event)
+    expect(event.defaultPrevented).toBe(true)
+  }
+  await expect.poll(content).toMatch(/^!\[\]\(data:image\/gif;base64,R0lGODlh\)one\n$/)
+})
+
 test('the keyboard finds and replaces', async () => {
   const { content, find } = await open('tea, Tea and tea')
   await userEvent.keyboard('{Control>}f{/Control}tea')
@@ -179,6 +191,15 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
   await press('Convert to Markdown')
   await vi.waitFor(() => expect(document.querySelector('iframe')).toBeNull())
   expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')
+})
+
+test('what is typed or pasted into shown HTML comes below it', async () => {
+  const source = 'one\n\n<div align="center">Thanks</div>\n\ntwo\n'
+  const { content, find } = await open(source, {}, { viewMode: 'word', allowHtml: true })
+  await expect.poll(() => find('.qrn-kit-docx-word-opaque')).not.toBeNull()
+  await userEvent.click(find('.qrn-kit-docx-word-opaque'), { position: { x: 60, y: 8 } })
+  await userEvent.keyboard('three')
+  await expect.poll(content).toBe(source.replace('two', 'three\n\ntwo'))
 })
 
 test('exported pages are of the paper that the device prints on, and wide drawings fit on them', async () => {

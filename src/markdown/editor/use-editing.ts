@@ -3,6 +3,7 @@ import { editorDialogs } from '@/ui/controls'
 import { type EditorI18nHolder } from '@/ui/base'
 import { readClipboardHtmlToken } from '@/graphics/payloads'
 import {
+  carriesPictures,
   type ClipboardReadResult,
   dataTransferImages,
   hasVectorPictures,
@@ -188,6 +189,20 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       event.stopPropagation()
       const text = pictures ? await pictures : hasVectorPictures({ html }) ? await richTextOf(html, plainText) : rich!
       run(pasteCommand(content(), session.getSelection(), text))
+    },
+    /** Pictures that are dragged to the source go into the text, as pasted ones do. */
+    async dropPictures(event: DragEvent) {
+      const { target, dataTransfer, type } = event
+      const isOnSource = target instanceof Element && target.closest('.cm-editor')
+      if (!isOnSource || isReadonly() || !carriesPictures(event)) return
+      event.preventDefault()
+      if (type !== 'drop') return
+      event.stopPropagation()
+      // The view would write their bytes. It doesn't hear of the drop, and would go on showing where it was to land.
+      target.dispatchEvent(new DragEvent('dragend', { bubbles: true }))
+      const offset = sourceEditor.value!.offsetAt(event)
+      const text = await picturesToMarkdown(dataTransferImages(dataTransfer))
+      run(pasteCommand(content(), { start: offset, end: offset }, text))
     },
     async editFrontMatter() {
       if (isReadonly()) return

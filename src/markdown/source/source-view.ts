@@ -365,6 +365,11 @@ export class SourceView {
     })
   }
 
+  /** The place of the source that is nearest to a point of the screen. */
+  offsetAt(x: number, y: number): number {
+    return this.sourceAt(this.view.posAtCoords({ x, y }, false))
+  }
+
   /** Whether a place of the source is in view. */
   shows(offset: number): boolean {
     return this.isInSight(this.lineEnds.toView(offset, this.view.state.doc))
