@@ -52,6 +52,16 @@ test.each([
   expect(withDirection({ ...createBlankDocument('Test'), blocks }, [split])).toHaveLength(count)
 })
 
+test('a heading turns with the first sentence below it', () => {
+  const blocks = ['شكرا', 'Tea evening', 'We begin at six.'].map((text, index) => ({
+    ...createParagraph(`p${index}`, text),
+    format: { rightToLeft: true },
+  }))
+  const split: DocxCommand = { type: 'paragraph.split', at: { blockId: 'p2', offset: 16 } }
+  const [turn] = withDirection({ ...createBlankDocument('Test'), blocks }, [split])
+  expect(turn).toMatchObject({ blockIds: ['p2', 'p1'], format: { rightToLeft: false } })
+})
+
 test.each([
   ['شكرا (Tea)|Tea and rice', true],
   ['شكرا means thanks.|And so on', undefined],

@@ -27,6 +27,19 @@ function partedDirection(text: string, offset: number): boolean | undefined {
 const isLatinSentence = (line: string): boolean =>
   !RIGHT_TO_LEFT.test(line) && /\p{L}.*\s.*\s.*[.!?…]["”’)]?\s*$/u.test(line)
 
+/** Headings and names above a paragraph that begin what is written in its language. */
+function latinLinesAbove({ blocks, styles }: WordDocument, blockId: string): string[] {
+  const lines: string[] = []
+  for (let index = blocks.findIndex(({ id }) => id === blockId) - 1; index >= 0; index--) {
+    const block = blocks[index]!
+    const text = block.type === 'paragraph' ? paragraphText(block) : ''
+    if (block.type !== 'paragraph' || !/\p{L}/u.test(text) || RIGHT_TO_LEFT.test(text)) break
+    if (!resolveParagraphFormats(styles, block).paragraphFormat.rightToLeft) break
+    lines.push(block.id)
+  }
+  return lines
+}
+
 /**
  * What typing writes, with the direction that the first letter gives to its paragraph. A letter that others stand beside
  * changes nothing, and neither does a Latin one.
@@ -42,7 +55,8 @@ export function withDirection(
     const { paragraphFormat } = resolveParagraphFormats(document.styles, parted)
     if (paragraphFormat.rightToLeft && split.at.offset === text.length && isLatinSentence(text)) {
       // What comes next is begun in the same language.
-      return [{ type: 'paragraph.format', blockIds: [parted.id], format: { rightToLeft: false } }, ...commands]
+      const blockIds = [parted.id, ...latinLinesAbove(document, parted.id)]
+      return [{ type: 'paragraph.format', blockIds, format: { rightToLeft: false } }, ...commands]
     }
     const rightToLeft = partedDirection(text, split.at.offset)
     if (rightToLeft === undefined || rightToLeft === (paragraphFormat.rightToLeft === true)) return commands
