@@ -1,7 +1,7 @@
 import { beneathShapes, isBareGroup, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
-import { laneBefore, laneBesideActions, laneBesideDropped } from '../stage/lanes'
+import { laneBefore, laneBesideActions, laneBesideDropped, throughLanes } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
 import { dressed } from './themes'
@@ -29,7 +29,7 @@ export function insertShapePreset(
   const growsPage = editor.view.autoSizePage.value
   const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBesideDropped(page, shape)
   const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
-  const element = beneathShapes(page.elements, shape)
+  const element = beneathShapes(page.elements, throughLanes(page, shape))
   const growth = growsPage ? growthActions(page, [element]) : []
   const result = editor.run(lane ?? [{ type: 'element.add', pageId: page.id, element }, ...growth])
   if (result && !result.noop) editor.selection.select(result.createdIds)
