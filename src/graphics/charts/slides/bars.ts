@@ -9,7 +9,7 @@ import {
   horizontalCenters,
 } from './category-axis'
 import { appendBarFaces, barDepth, chartLayers } from './depth'
-import { appendChartLegend } from './legend'
+import { appendBarLegend } from './legend'
 import { appendBarDataLabel } from './markers-and-labels'
 import {
   applyChartBarCorners,
@@ -37,7 +37,7 @@ export const appendBarChart: ChartKindRenderer = (paper, series, chart) => {
   appendBars(paper, series, chart, 'vertical')
   const centers = chartCategoryCenters(paper.plot, series, chart)
   appendCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(paper.context, paper.svg, series, chart.type)
+  appendBarLegend(paper.context, paper.svg, series, chart)
 }
 
 export const appendHorizontalBarChart: ChartKindRenderer = (paper, series, chart) => {
@@ -45,7 +45,7 @@ export const appendHorizontalBarChart: ChartKindRenderer = (paper, series, chart
   appendHorizontalBarAxes(paper, series, chart, scale)
   const centers = horizontalCenters(paper.plot, series, chart)
   appendHorizontalCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(paper.context, paper.svg, series, chart.type)
+  appendBarLegend(paper.context, paper.svg, series, chart)
 }
 
 type BarLabel = Parameters<typeof appendBarDataLabel>[2]

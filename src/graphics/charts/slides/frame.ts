@@ -23,7 +23,7 @@ import {
   mergeChartDataLabels,
   textStyleFacts,
 } from './label-texts'
-import { roomOfRows, USUAL_LEGEND } from './legend'
+import { legendNames, roomOfRows, USUAL_LEGEND } from './legend'
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
 import { textWidth, truncateChartText, widestOf } from './text-width'
@@ -356,12 +356,11 @@ function roomBehindBars(chart: RenderChart, left: number, width: number, textSca
 
 /** The room that the names in a legend at the right need beyond what is usual. */
 export function legendShift(chart: RenderChart, width: number, textScale = 1): number {
-  const { legend, series, type } = chart
+  const { legend } = chart
   if (!legend || legend.visible === false || legend.position !== 'r') return 0
-  const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
   const size = Math.min(LARGEST_LEGEND, ((legend.textStyle?.fontSize ?? 9) / 4) * textScale)
   const start = legend.layout?.x ?? 0.83
-  const longest = Math.max(4 * size, widestOf(names, size, legend.textStyle))
+  const longest = Math.max(4 * size, widestOf(legendNames(chart), size, legend.textStyle))
   return rounded(clamped(longest + 5.5 - width * (1 - start), 0, width * 0.18))
 }
 
@@ -382,12 +381,12 @@ function titleRoom(axis: RenderAxis | undefined, textScale: number, width?: numb
 }
 
 /** What a legend below or above takes beyond one row. */
-export function legendRowsRoom({ legend, series, type }: RenderChart, width: number, textScale = 1): number {
+export function legendRowsRoom(chart: RenderChart, width: number, textScale = 1): number {
+  const { legend } = chart
   if (!legend || legend.visible === false || !/^[bt]$/.test(legend.position ?? 'b') || legend.layout) return 0
-  const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
   const { fontSize } = legend.textStyle ?? {}
   const size = fontSize ? Math.min(LARGEST_LEGEND, (fontSize / 4) * textScale) : USUAL_LEGEND
-  return roomOfRows(names, size, width, legend.textStyle)
+  return roomOfRows(legendNames(chart), size, width, legend.textStyle)
 }
 
 /** Under a plot, for its legend and the edge. */

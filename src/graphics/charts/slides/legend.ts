@@ -1,4 +1,5 @@
-import type { RenderSeries, RenderTextStyle } from '../model/render-chart'
+import { chartFamily } from '../kinds'
+import type { RenderChart, RenderSeries, RenderTextStyle } from '../model/render-chart'
 import { chartDepth, frontOf } from './depth'
 import {
   applyChartSvgTextStyle,
@@ -142,7 +143,7 @@ export function chartLegendEntryPosition(
 
 interface LegendSource {
   readonly family: 'series' | 'category'
-  indices(): number[]
+  indices(): readonly number[]
   color(index: number): string
   text(index: number): string
   /** How the series looks in the plot; slices and bars are squares. */
@@ -412,16 +413,43 @@ export function appendChartLegend(
   })
 }
 
-/** One entry for each slice of a pie. */
-export function appendCategoryLegend(context: ChartContext, svg: Element, series: readonly RenderSeries[]): void {
+/** Slices have an entry each, and so have the bars of a single series if each has a colour of its own. */
+const hasPointEntries = ({ type, series: [first, another], varyColors }: RenderChart): boolean =>
+  chartFamily(type) === 'pie' ||
+  (chartFamily(type) === 'bar' && varyColors === true && !another && first?.dataPoints?.length === first?.values.length)
+
+/** What stands in the legend of a chart. */
+export const legendNames = (chart: RenderChart): readonly string[] =>
+  hasPointEntries(chart) ? chartCategoriesOf(chart.series) : chart.series.map(({ name }) => name ?? '')
+
+export function appendBarLegend(
+  context: ChartContext,
+  svg: Element,
+  series: readonly RenderSeries[],
+  chart: RenderChart,
+): void {
+  if (hasPointEntries(chart)) appendCategoryLegend(context, svg, series, [...series[0]!.values.keys()])
+  else appendChartLegend(context, svg, series, chart.type)
+}
+
+const slicesOf = ({ values }: RenderSeries): readonly number[] =>
+  values.flatMap((value, index) => (isFiniteValue(value) && value > 0 ? [index] : []))
+
+/** One entry for each slice of a pie, or for the given points. */
+export function appendCategoryLegend(
+  context: ChartContext,
+  svg: Element,
+  series: readonly RenderSeries[],
+  points?: readonly number[],
+): void {
   const [first] = series
   if (!first) return
-  const slices = first.values.flatMap((value, index) => (isFiniteValue(value) && value > 0 ? [index] : []))
+  const entries = points ?? slicesOf(first)
   const categories = chartCategoriesOf(series)
   renderChartLegend(context, svg, {
-    family: 'category',
-    indices: () => slices,
-    color: (index) => chartPointColor(first, index, slices.indexOf(index)),
+    family: points ? 'series' : 'category',
+    indices: () => entries,
+    color: (index) => chartPointColor(first, index, entries.indexOf(index)),
     text: (index) => categories[index] || `Point ${index + 1}`,
   })
 }

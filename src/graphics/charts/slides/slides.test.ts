@@ -137,6 +137,18 @@ test.each([
   expect(named[0]!.hasAttribute('transform')).toBe(isAngled)
 })
 
+test('a legend names the bars of a single series that have a colour each', () => {
+  const dataPoints = ['#112233', '#445566', '#778899'].map((color, index) => ({ index, color }))
+  const one = series([3, 0, 2], { name: 'Cake', categories, dataPoints })
+  const legendOf = (chart: Partial<RenderChart>) => {
+    const node = draw({ type: 'barChart', legend: { position: 'b' }, series: [one], ...chart })
+    const keys = withClass(node, 'chart-legend').map((key) => key.getAttribute('fill'))
+    return [texts(withClass(node, 'chart-legend-label')), keys]
+  }
+  expect(legendOf({ varyColors: true })).toEqual([categories, dataPoints.map(({ color }) => color)])
+  expect(legendOf({})[0]).toEqual(['Cake'])
+})
+
 test('names in a legend take the room of their letters, whatever the script', () => {
   const names = ['二〇二六年第一季度实际完成', 'Plan', '上年同期']
   const chart = { type: 'barChart', legend: { position: 'b' }, series: names.map((name) => series([1], { name })) }
