@@ -13,14 +13,16 @@ import UiTextField from './UiTextField.vue'
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
 
-test('a tooltip tells the name of an icon button, and leaves with the pointer', async () => {
+test('a tooltip tells the name of an icon button, and leaves with the pointer or when somebody types', async () => {
   const button = mount(UiIconButton, { props: { icon: 'bold', label: 'Bold' }, attachTo: document.body })
   expect(button.get('button').attributes('aria-label')).toBe('Bold')
   const tooltip = () => document.querySelector('.qrn-kit-ui-tooltip')?.textContent
-  await userEvent.hover(button.get('button').element)
-  await vi.waitFor(() => expect(tooltip()).toContain('Bold'), 15_000)
-  await userEvent.unhover(button.get('button').element)
-  await vi.waitFor(() => expect(tooltip()).toBeUndefined())
+  for (const leave of [() => userEvent.unhover(button.get('button').element), () => userEvent.keyboard('a')]) {
+    await userEvent.hover(button.get('button').element)
+    await vi.waitFor(() => expect(tooltip()).toContain('Bold'), 15_000)
+    await leave()
+    await vi.waitFor(() => expect(tooltip()).toBeUndefined())
+  }
 })
 
 test('a check box toggles by Space and Enter, and only with the consent of its owner', async () => {

@@ -101,11 +101,11 @@ function blur({ target }: FocusEvent) {
   if (target === shown.value?.trigger) close()
 }
 
-/** It doesn't fade: as long as there is a bubble, the menu or dialog below it would leave the key to that. */
+/** Who types reads elsewhere, and what the words change may come to lie under the pointer. */
 function press({ key }: KeyboardEvent) {
-  if (key !== 'Escape') return
   close()
-  shown.value = undefined
+  // It doesn't fade: as long as there is a bubble, the menu or dialog below it would leave the key to that.
+  if (key === 'Escape') shown.value = undefined
 }
 
 function listen(page: Document) {
