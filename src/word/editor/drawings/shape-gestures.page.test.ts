@@ -46,6 +46,8 @@ test('a shape goes as far as it is dragged, the first time too, and grows with i
   await expect.poll(frame).not.toBeNull()
   await page.elementLocator(frame()).click()
   await expect.poll(() => frame().classList.contains('is-selected')).toBe(true)
+  // So a finger moves it, too, instead of the page.
+  expect(getComputedStyle(frame()).touchAction).toBe('none')
   const before = frame().getBoundingClientRect()
   await drag(frame(), 60, 40)
   await expect.poll(() => Math.round(frame().getBoundingClientRect().left - before.left)).toBe(60)
