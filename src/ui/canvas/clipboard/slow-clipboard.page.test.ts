@@ -23,8 +23,8 @@ test('a press while the clipboard is read comes after what is pasted, unless peo
   const [asked, other] = [0, 1].map(() => document.body.appendChild(document.createElement('input')))
   for (const waited of [0, 1500]) {
     read.mockReturnValue(new Promise((resolve) => (answer = resolve)))
-    // A busy machine takes its time for a click.
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+    // A busy machine takes its time for a click. Once people were kept waiting, a true timer lets the keys go.
+    vi.useFakeTimers({ toFake: waited ? ['performance'] : ['setTimeout', 'clearTimeout', 'performance'] })
     asked!.focus()
     const pasting = readSystemClipboard().then(({ plainText }) => document.execCommand('insertText', false, plainText))
     vi.advanceTimersByTime(waited)
@@ -36,6 +36,8 @@ test('a press while the clipboard is read comes after what is pasted, unless peo
     await expect.poll(() => document.activeElement === other).toBe(true)
     if (!waited) expect([asked!.value, other!.value]).toEqual(['Ships', ''])
   }
+  await userEvent.keyboard('!')
+  await expect.poll(() => other!.value).toContain('!')
   for (const field of [asked!, other!]) field.remove()
   read.mockRestore()
 })
