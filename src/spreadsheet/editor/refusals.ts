@@ -93,6 +93,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '没有空间放置标题行。请先在上方插入一行。',
   ],
   [
+    'Nothing in the workbook is named as in "{name}"',
+    '“{name}” uses a name that this workbook doesn’t have. Check how it is spelled.',
+    '“{name}”使用了此工作簿中不存在的名称。请检查拼写。',
+  ],
+  [
     'The name "{name}" is taken',
     'The name “{name}” is taken. Choose another one.',
     '名称“{name}”已被使用。请使用其他名称。',

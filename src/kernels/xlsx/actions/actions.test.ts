@@ -599,6 +599,15 @@ test('rows that are inserted right below a list have the rules of the list', () 
   expect(found!.conditionalFormatting.map(({ ranges }) => ranges)).toEqual([['A2:A6', 'B2:B3']])
 })
 
+test('a rule for input whose limit names nothing is refused, as it would let everything in', () => {
+  const workbook = workbookOf({ A1: 1 })
+  const limit = (formula1: string) => () =>
+    change(workbook, { type: 'dataValidation.set', sheet, ranges: ['A1'], validation: { type: 'whole', formula1 } })
+  expect(limit('=Most')).toThrow('Nothing in the workbook is named as in "=Most"')
+  change(workbook, { type: 'name.define', name: 'Most', formula: '=9' })
+  expect(limit('=Most')).not.toThrow()
+})
+
 test('a rule stays whole when cells within it are filled, and loses those that are filled from outside', () => {
   const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2, A4: 3, A5: 2, A6: 5 })
   const rule = { type: 'expression', formula: '=$A2>2', style: { fill: '#FF0000' } } as const

@@ -6,7 +6,7 @@ import {
 } from '@/spreadsheet/session/model'
 import type { CellPlace, ReferenceChange } from '../calculation'
 import { areaName, cellName, parseArea } from '../package/references'
-import { type Area, intersection, type Sheet, withoutArea } from '../store'
+import { type Area, CellError, intersection, type Sheet, withoutArea } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 
 type RuleList = 'dataValidations' | 'conditionalFormatting'
@@ -162,7 +162,13 @@ export const ruleHandlers: ActionHandlers = {
     const areas = ranges.map(areaOf)
     cutRanges(context, sheet, areas, 'dataValidations')
     const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
-    const source = (formula: string | undefined) => readSource(context, formula, base)
+    const source = (formula: string) => {
+      const read = readSource(context, formula, base)!
+      // Such a rule would let everything in.
+      if (read && context.engine.evaluate(read, base, base) === CellError.of('#NAME?'))
+        throw new Error(`Nothing in the workbook is named as in "${formula}"`)
+      return read
+    }
     const rule: DataValidation = {
       allowBlank: true,
       showDropDown: true,
