@@ -16,7 +16,7 @@ import { clearFormula, fillArray, inheritStyle, setExtras } from './cell-input'
 import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { cutRanges, withRanges } from './rules'
-import { columnFormatAt, formatColumns } from './row-column-formats'
+import { columnFormatAt, formatColumns, formatRows } from './row-column-formats'
 import { parseArea, areaName } from '../package/references'
 
 /** What of a cell is copied. */
@@ -178,6 +178,9 @@ export const copyHandlers: ActionHandlers = {
         }
       }
     }
+    const isWholeRows = source.left === 0 && areaOf(action.sourceRange).right >= Math.max(from.columnCount, 26) - 1
+    if (mode === 'all' && !transpose && isWholeRows && target.left === 0)
+      copyHeights(context, from, to, target, (row) => rows?.[row % height] ?? source.top + (row % height))
     if (parts.content) forgetFormulas(to, target)
     yield* growLists(context, to, lists)
     // Without some of their rows, arrays and merged ranges aren't what they were.
@@ -186,6 +189,22 @@ export const copyHandlers: ActionHandlers = {
     if (mode === 'all' && !transpose) copyMerges(from, source, to, target)
     return areaSize(target)
   },
+}
+
+/** Whole rows bring the heights along that somebody gave them. `sourceOf` counts from the target's first row. */
+function copyHeights(
+  context: ActionContext,
+  from: Sheet,
+  to: Sheet,
+  { top, bottom }: Area,
+  sourceOf: (row: number) => number,
+): void {
+  const { rowFormats } = context.workbook
+  formatRows(context, to, top, bottom, (format, row) => {
+    const { height, customHeight } = rowFormats.get(from.cells.rowFormat(sourceOf(row - top)))
+    if (!customHeight && !format.customHeight) return format
+    return { ...format, height: customHeight ? height : undefined, customHeight }
+  })
 }
 
 /** Whether a copy can't read the row of the table that its original reads. */

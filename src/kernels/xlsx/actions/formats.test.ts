@@ -29,6 +29,37 @@ test.each([
   }
 })
 
+test.each([
+  ['E1:E1048576', 'A6:XFD6'],
+  ['A6:XFD6', 'E1:E1048576'],
+])('an empty cell where %s and then %s get a look has both looks', (...ranges) => {
+  const workbook = workbookOf({ A1: 1 })
+  const looks = [{ numberFormat: '0.00' }, { font: { bold: true } }]
+  const all = { type: 'range.format', sheet, range: 'A1:XFD1048576', style: { font: { italic: true } } } as const
+  change(workbook, all, ...ranges.map((range, at) => ({ ...all, range, style: looks[at]! })))
+  const { model } = workbook.introduce()
+  const styleAt = (row: number, column: number) => cellStyleAt(model, model.worksheets[0]!, row, column)
+  expect(styleAt(5, 4)).toMatchObject({ numberFormat: '0.00', font: { bold: true, italic: true } })
+  expect([styleAt(5, 8), styleAt(8, 4)]).toMatchObject([{ font: { italic: true } }, { font: { italic: true } }])
+})
+
+test('rows that are inserted or copied have the height that somebody gave their neighbours or originals', () => {
+  const workbook = workbookOf({ A1: 'Day', A2: 1, A3: 2, A8: 3 })
+  change(
+    workbook,
+    { type: 'row.height.set', sheet, index: 1, count: 2, size: 40 },
+    { type: 'row.insert', sheet, index: 2, count: 1 },
+    {
+      type: 'range.copy',
+      sourceSheet: sheet,
+      sourceRange: 'A4:Z5',
+      targetSheet: sheet,
+      targetRange: 'A11',
+    },
+  )
+  expect(workbook.introduce().model.worksheets[0]!.rowHeights).toEqual({ 1: 40, 2: 40, 3: 40, 10: 40 })
+})
+
 const copy = {
   type: 'range.copy',
   sourceSheet: sheet,

@@ -209,6 +209,28 @@ export function* changeStyles(
   const allRows = area.top === 0 && isWhole(area.bottom, Math.max(sheet.rowCount, 100))
   const allColumns = area.left === 0 && isWhole(area.right, Math.max(sheet.columnCount, 26))
   const { cells } = sheet
+  // Where rows and columns with looks of their own cross, empty cells show the row's: the change goes upon what they show.
+  const restyleEmpty = (row: number, column: number) => {
+    if (!cells.isPopulated(row, column)) restyleCell(row, column)
+  }
+  const styleOfRow = (row: number) => context.workbook.rowFormats.get(cells.rowFormat(row)).style
+  const styleOfColumn = (column: number) =>
+    sheet.columns.find(({ first, last }) => column >= first && column <= last)?.style ?? 0
+  const usual = styleOfColumn(LAST_COLUMN)
+  if (allRows && !allColumns) {
+    for (let row = 0; row < cells.blocks.length * PAGE_ROWS; row++) {
+      if (row % ROWS_AT_ONCE === 0) yield 0
+      if (styleOfRow(row) === undefined) continue
+      for (let column = area.left; column <= area.right; column++) restyleEmpty(row, column)
+    }
+  } else if (allColumns && !allRows) {
+    const shown = Array.from({ length: Math.max(sheet.columnCount, 26) }, (_, column) => column)
+    const others = shown.filter((column) => styleOfColumn(column) !== usual)
+    for (let row = area.top; others.length && row <= area.bottom; row++) {
+      if (row % ROWS_AT_ONCE === 0) yield 0
+      if (styleOfRow(row) === undefined) for (const column of others) restyleEmpty(row, column)
+    }
+  }
   if (allRows || allColumns) {
     const whole = { ...area, ...(allRows ? { bottom: LAST_ROW } : {}), ...(allColumns ? { right: LAST_COLUMN } : {}) }
     if (allRows) {
@@ -224,7 +246,9 @@ export function* changeStyles(
       }
     } else
       formatRowsAlike(context, sheet, area.top, area.bottom, (format) =>
-        onlyShown && format.filtered ? format : { ...format, style: next(format.style ?? 0) || undefined },
+        onlyShown && format.filtered
+          ? format
+          : { ...format, style: next(format.style ?? usual) || (usual ? 1 : undefined) },
       )
     for (const [band, done] of bandsOf(whole, cells.usedArea()?.bottom ?? -1)) {
       yield done

@@ -434,9 +434,13 @@ function inheritRowLooks(
   const { cells, settings } = sheet
   const { rowFormats } = context.workbook
   const [above, below] = [index - 1, index + count].map((row) => rowFormats.get(cells.rowFormat(row)))
+  const isBelowHeadings = sheet.tables.some(({ area, headerRows }) => headerRows && area.top + headerRows === index)
   const { style } = list ? below! : above!
+  const { height, customHeight } = list || isBelowHeadings ? below! : above!
+  const size = customHeight ? { height, customHeight } : {}
   const outline = inheritedOutline(above, below, settings.summaryBelow !== false)
-  if (style || outline) formatRows(context, sheet, index, index + count - 1, () => ({ style, outline }))
+  if (style || outline || customHeight)
+    formatRows(context, sheet, index, index + count - 1, () => ({ style, outline, ...size }))
   inheritLooksFromAbove(context, key, index, count, list)
 }
 
