@@ -8,6 +8,7 @@ import {
   type TableBlock,
   tableCellGrid,
   type TextNode,
+  walkInlineNodes,
 } from '@/word/model'
 import { body, ids, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -322,4 +323,35 @@ test.each([
   run(kernel, { type: 'table.insert', at: { blockId: ids(kernel)[0]!, offset }, rows: 1, columns: 1 })
   const names = kernel.document.blocks.map((block) => (block.type === 'table' ? 'table' : blockPlainText(block)))
   expect(names).toEqual(expected)
+})
+
+test('formulas name the same cells when rows and columns come and go, also by tracked changes', () => {
+  const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`
+  const amount = (formula: string) => cell(`<w:fldSimple w:instr="${formula}"><w:r><w:t>0</w:t></w:r></w:fldSimple>`)
+  const row = (formula: string, ...values: string[]) =>
+    `<w:tr>${values.map((value) => cell(`<w:r><w:t>${value}</w:t></w:r>`)).join('')}${amount(formula)}</w:tr>`
+  const rows = [row('=A1*B1', '4', '45'), row('=A2*B2', '1', '900'), row('=A3*B3', '3', '20'), row('=C1+C2+SUM(C2:C3)')]
+  const kernel = openDocument(`<w:tbl><w:tblGrid>${'<w:gridCol/>'.repeat(3)}</w:tblGrid>${rows.join('')}</w:tbl><w:p/>`)
+  const formulas = (from = kernel) => {
+    const found: string[] = []
+    walkInlineNodes([tableOf(from)], (node) => void (node.type === 'field' && found.push(node.instruction.trim())))
+    return found
+  }
+  const { id: tableId, rows: given } = tableOf(kernel)
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, { type: 'table.row.delete', tableId, rowIds: [given[1]!.id] })
+  expect(formulas()).toEqual(['=A1*B1', '=A2*B2', '=A3*B3', '=C1+C2+SUM(C2:C3)'])
+  const revisionIds = kernel.document.revisions.map(({ id }) => id)
+  run(kernel, [
+    { type: 'revision.accept', revisionIds },
+    { type: 'tracking.set', enabled: false },
+  ])
+  expect(formulas()).toEqual(['=A1*B1', '=A2*B2', '=C1+0+SUM(C2:C2)'])
+  run(kernel, { type: 'table.row.insert', tableId, beforeRowId: given[0]!.id })
+  run(kernel, { type: 'table.column.insert', tableId, columnIndex: 0 })
+  run(kernel, { type: 'field.updateAll' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(formulas(again)).toEqual(['=B2*C2', '=B3*C3', '=D2+0+SUM(D3:D3)'])
+  expect(blockPlainText(tableOf(again))).toContain('240')
 })

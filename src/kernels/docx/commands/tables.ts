@@ -27,6 +27,7 @@ import {
   type TextFormat,
   twipsOf,
   withDeletion,
+  withSameReferences,
   type WordBlock,
 } from '@/word/model'
 import { isEqual } from '@/schema'
@@ -57,7 +58,7 @@ function open(edit: DocumentEdit, tableId: string): TableDraft {
 function close(edit: DocumentEdit, tableId: string, draft: TableDraft, revision?: MarkRevision): void {
   for (let at = draft.rows.length - 1; at >= 0; at--) if (draft.inRow(at).length === 0) draft.removeRow(at)
   if (draft.rows.length === 0 || draft.places.length === 0) return edit.removeBlocks([tableId])
-  edit.replace(draft.toTable())
+  edit.replace(withSameReferences(edit.table(tableId), draft.toTable()))
   if (revision) placeChange(edit, tableId, draft, revision.id)
 }
 

@@ -29,6 +29,7 @@ import {
   walkInlineNodes,
   walkNodes,
   withoutTableLooks,
+  withSameReferences,
   type WordBlock,
   type WordDocument,
   type WordNote,
@@ -375,7 +376,7 @@ function decideTable(pending: TableBlock, decision: Decision): TableBlock | unde
   })
   if (rows.length === 0) return undefined
   const own = decideProperties(table, decision)
-  return isChanged ? { ...own, rows } : own
+  return isChanged ? withSameReferences(pending, { ...own, rows }) : own
 }
 
 function decideProperties<Holder extends TablePart>(holder: Holder, decision: Decision): Holder {

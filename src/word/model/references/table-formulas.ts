@@ -7,11 +7,13 @@ import {
   pictureLike,
   writeNumber,
 } from '../fields'
+import type { TableBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { childrenOf, type FieldNode, type InlineNode } from '../records/inline'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { inlinePlainText } from '../text/text'
-import { paragraphsOf, walkBlocks } from '../text/walk'
+import { mapNodes, mapParagraphs } from '../text/map-nodes'
+import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
 
 interface Place {
   readonly cell: TableGridEntry
@@ -133,4 +135,56 @@ function cellIndexes(name: string): { readonly column: number; readonly row: num
   if (!letters) return undefined
   const column = [...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0)
   return { column: column - 1, row: Number(row) - 1 }
+}
+
+const nameOf = (column: number, row: number): string =>
+  (column >= 26 ? String.fromCharCode(64 + Math.floor(column / 26)) : '') +
+  String.fromCharCode(65 + (column % 26)) +
+  (row + 1)
+
+/** The ids of the cells in each row, as formulas count them: merged ones stand in all rows that they cover. */
+function cellsByRow(table: TableBlock): string[][] {
+  const rows: TableGridEntry[][] = table.rows.map(() => [])
+  for (const entry of tableCellGrid(table))
+    for (let row = entry.rowIndex; row <= entry.rowEndIndex; row++) rows[row]?.push(entry)
+  return rows.map((row) => row.toSorted((a, b) => a.columnStart - b.columnStart).map(({ cell }) => cell.id))
+}
+
+const isFormula = (node: InlineNode): node is FieldNode =>
+  node.type === 'field' && parseFormula(node.instruction) !== undefined
+
+/**
+ * A table that has got or lost rows or columns, with formulas that name the same cells as before. Of a range, what is left
+ * stays; a single cell that is gone counts as 0.
+ */
+export function withSameReferences(before: TableBlock, after: TableBlock): TableBlock {
+  let hasFormulas = false
+  walkInlineNodes([after], (node) => (hasFormulas ||= isFormula(node)))
+  if (!hasFormulas) return after
+  const old = cellsByRow(before)
+  const names = new Map<string, string>()
+  for (const [row, ids] of cellsByRow(after).entries())
+    for (const [column, id] of ids.entries()) if (!names.has(id)) names.set(id, nameOf(column, row))
+  const renamed = (reference: string) => {
+    const [first, last = first] = reference.toUpperCase().split(':').map(cellIndexes)
+    if (!first || !last) return reference
+    const cells = old.slice(first.row, last.row + 1).flatMap((row) => row.slice(first.column, last.column + 1))
+    const left = cells.flatMap((id) => names.get(id) ?? [])
+    if (cells.length === 0) return reference
+    return left.length === 0 ? '0' : reference.includes(':') ? `${left[0]}:${left.at(-1)}` : left[0]!
+  }
+  // Tables in cells have names of their own.
+  const own = new Set(after.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks.map(({ id }) => id))))
+  const [table] = mapParagraphs([after], (paragraph) => {
+    if (!own.has(paragraph.id)) return paragraph
+    const children = mapNodes(paragraph.children, (node) => {
+      if (!isFormula(node)) return node
+      const instruction = node.instruction.replace(/^[^\\]*/, (expression) =>
+        expression.replace(/\b[a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?\b/gi, renamed),
+      )
+      return instruction === node.instruction ? node : { ...node, instruction }
+    })
+    return children === paragraph.children ? paragraph : { ...paragraph, children }
+  })
+  return table as TableBlock
 }
