@@ -1,6 +1,6 @@
 import { nextTick } from 'vue'
 import {
-  collectInlineControls,
+  controlsWithin,
   type DocxCommand,
   fieldAround,
   findParagraph,
@@ -91,12 +91,12 @@ const holdsParagraph = (blocks: readonly WordBlock[], id: string): boolean =>
       (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => holdsParagraph(cell.blocks, id)))),
   )
 
-/** The check box that a paragraph consists of: a space ticks it while it is selected. */
-function loneCheckBox(document: WordDocument, paragraph: ParagraphBlock): TextRange | undefined {
-  const box = collectInlineControls(document, paragraph).find(({ kind }) => kind === 'contentControl')
+/** The field that a paragraph consists of. While it is selected, a space ticks a box, and what is typed replaces others. */
+function loneField(document: WordDocument, paragraph: ParagraphBlock): TextRange | undefined {
+  const [field] = controlsWithin(document, paragraph)
   const { id: blockId } = paragraph
-  return box && box.length === lengthOf(paragraph)
-    ? { anchor: { blockId, offset: 0 }, focus: { blockId, offset: box.length } }
+  return field && field.end - field.start === lengthOf(paragraph)
+    ? { anchor: { blockId, offset: 0 }, focus: { blockId, offset: field.end } }
     : undefined
 }
 
@@ -373,8 +373,8 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       if (target) {
         event.preventDefault()
         const [first, another] = paragraphsOf(target)
-        const box = first && !another ? loneCheckBox(props.document!, first) : undefined
-        if (first) select({ kind: 'text', ...(box ?? caretAt(startOf(first))) })
+        const field = first && !another ? loneField(props.document!, first) : undefined
+        if (first) select({ kind: 'text', ...(field ?? caretAt(startOf(first))) })
         return true
       }
       if (event.shiftKey || props.mode === 'readonly') return false

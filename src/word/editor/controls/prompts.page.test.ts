@@ -57,6 +57,18 @@ test('letters choose in a list of a form, and are no text of their own', async (
   await expect.poll(() => blockPlainText(other.getDocument().blocks[0]!)).toBe('Crew, her')
 })
 
+test('Alt+Down opens the list of a field that takes a text of its own, too', async () => {
+  const list = '<w:comboBox><w:listItem w:displayText="Houseboat" w:value="Houseboat"/></w:comboBox>'
+  const field = `<w:sdt><w:sdtPr>${list}</w:sdtPr><w:sdtContent><w:r><w:t>Raft</w:t></w:r></w:sdtContent></w:sdt>`
+  const editor = await openEditor(`<w:p>${field}</w:p><w:p/>`)
+  await page.getByText('Raft').first().click()
+  await expect.element(page.getByRole('button', { name: 'Choose an entry' })).toBeInTheDocument()
+  await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}')
+  await expect.element(page.getByRole('menuitem', { name: 'Houseboat' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('Houseboat')
+})
+
 test('cells that are pasted into a field for plain text come as words, and leave it whole', async () => {
   const field = `<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>Two boats</w:t></w:r></w:sdtContent></w:sdt>`
   const editor = await openEditor(`<w:p>${field}<w:r><w:t>.</w:t></w:r></w:p>`)
@@ -79,14 +91,15 @@ test('a text of several lines goes on after Enter', async () => {
   await expect.poll(held).toBe('Blade is new\nRung loose')
 })
 
-test('in a table Tab leads to a check box, which a space ticks', async () => {
+test('in a table Tab leads to fields: a space ticks a check box, and what is typed replaces an amount', async () => {
   const state = '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"/>'
   const box = `<w:sdt><w:sdtPr>${state}</w:sdtPr><w:sdtContent><w:r><w:t>☐</w:t></w:r></w:sdtContent></w:sdt>`
-  const cells = ['<w:r><w:t>Lamp</w:t></w:r>', box].map((content) => `<w:tc><w:p>${content}</w:p></w:tc>`)
+  const amount = '<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>100</w:t></w:r></w:sdtContent></w:sdt>'
+  const cells = ['<w:r><w:t>Lamp</w:t></w:r>', box, amount].map((content) => `<w:tc><w:p>${content}</w:p></w:tc>`)
   const editor = await openEditor(`<w:tbl><w:tr>${cells.join('')}</w:tr></w:tbl><w:p/>`)
   await page.getByText('Lamp').first().click()
-  await userEvent.keyboard('{Tab} ')
-  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('Lamp\t☒')
+  await userEvent.keyboard('{Tab} {Tab}120')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('Lamp\t☒\t120')
 })
 
 test.each([2, 9])(
