@@ -67,6 +67,11 @@ test('outlines and the way of lines stay in the file', () => {
   expect(plain).not.toHaveProperty('line')
   // Down, across and down again.
   expect(connector).toMatchObject({ rotation: 90, shapeAdjustments: [{ name: 'adj1', value: 26_667 }] })
+  // Below both shapes, and up again.
+  const under = { ...elbow, height: 200, routePoints: bends.map(({ x }) => ({ x, y: 370 })) }
+  deck.run(...pastedDrawing(drawing(above, below, under), slideId, size))
+  const last = deck.saved().model.slides[1]!.elements.at(-1)
+  expect(last).toMatchObject({ rotation: 90, shapeAdjustments: [{ name: 'adj1', value: 150_000 }] })
 })
 
 test('lines that end beside the middle of a side hold on to that side in the file', () => {

@@ -518,12 +518,12 @@ function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<
     }),
     connector: { type: connectorType, start: from, end: to },
   } as PptxShapeElement
-  // Of the way between both ends, where the line has its two bends.
-  const isAcross = first && Math.abs(first.x - x) > Math.abs(first.y - y)
-  const share = first && (isAcross ? (first.x - x) / (width || 1) : (first.y - y) / (height || 1))
-  const bends = routePoints.length === 2 && share !== undefined
-  const shapeAdjustments = [{ name: 'adj1', value: Math.round((share ?? 0.5) * 100_000) }]
-  return withEnds(bends ? { ...line, shapeAdjustments } : line, from, to)
+  const joined = withEnds(line, from, to)
+  if (!first || routePoints.length !== 2 || joined.connector?.preset) return joined
+  // Of the way between both ends, where the line has its two bends: before or behind them, too.
+  const [way, part] = Math.abs(first.x - x) > Math.abs(first.y - y) ? [width, first.x - x] : [height, first.y - y]
+  const share = part / (Math.abs(way) < 1 ? (way < 0 ? -1 : 1) : way)
+  return { ...joined, shapeAdjustments: [{ name: 'adj1', value: Math.round(share * 100_000) }] }
 }
 
 /** `shapes` are those that lines may hold on to. */
