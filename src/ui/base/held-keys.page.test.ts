@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { typedAt } from '@/core/host'
-import { focusWhenThere, holdKeys, putKeysAside } from './held-keys'
+import { focusWhenThere, holdComposed, holdKeys, holdText, putKeysAside } from './held-keys'
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
@@ -200,4 +200,38 @@ test('what is typed before the field of a panel is there comes into it, not into
   expect(await opened).toBe(true)
   await vi.waitFor(() => expect([text.value, field.value]).toEqual(['', 'Which mill?']))
   for (const one of [text, field]) one.remove()
+})
+
+test('a text that waited for a dialog without a field doesn’t come into the document behind it', async () => {
+  const text = document.body.appendChild(document.createElement('div'))
+  text.contentEditable = 'true'
+  text.textContent = 'Tea'
+  text.focus()
+  const dialog = document.body.appendChild(document.createElement('div'))
+  dialog.dataset.uiOverlay = 'dialog'
+  const button = dialog.appendChild(document.createElement('button'))
+  const release = holdKeys(60_000)
+  holdText('茶')
+  button.focus()
+  release()
+  await moment(100)
+  expect(text.textContent).toBe('Tea')
+  for (const one of [text, dialog]) one.remove()
+})
+
+test('each word that an input method writes while something opens waits, also when the next begins at once', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const release = holdKeys(60_000)
+  const tell = (type: string) => window.dispatchEvent(new CompositionEvent(type))
+  tell('compositionstart')
+  tell('compositionend')
+  expect(holdComposed('茶')).toBe(true)
+  tell('compositionstart')
+  await moment(10)
+  tell('compositionend')
+  expect(holdComposed('会')).toBe(true)
+  field.focus()
+  release()
+  await vi.waitFor(() => expect(field.value).toBe('茶会'))
+  field.remove()
 })

@@ -34,8 +34,8 @@ function holdComposition(): void {
 function endComposition(): void {
   resolveComposition?.()
   composition = undefined
-  // Editors take over what was written right after its end.
-  setTimeout(() => (isForOpening = false))
+  // Editors take over what was written right after its end. On a busy machine the next word has begun by then.
+  setTimeout(() => composition || (isForOpening = false))
 }
 
 /** Gives up what the keys wait for. */
@@ -168,10 +168,20 @@ function edit(target: Element | null, inputType: string, command: string, data: 
 
 const insert = (target: Element | null, data: string): void => edit(target, 'insertText', 'insertText', data)
 
+const takesLetters = (target: Element | null): boolean =>
+  target instanceof HTMLInputElement ||
+  target instanceof HTMLTextAreaElement ||
+  (target instanceof HTMLElement && target.isContentEditable)
+
 /** Does with a key what the browser would have done. */
 async function repeat(event: Held): Promise<void> {
   if (event instanceof MouseEvent) return press(event)
-  if (typeof event === 'string') return insert(document.activeElement, event)
+  if (typeof event === 'string') {
+    const { activeElement } = document
+    // What a dialog's button can't take isn't meant for the text behind it either.
+    const isLost = !takesLetters(activeElement) && activeElement?.closest('[data-ui-overlay]')
+    return isLost ? undefined : insert(activeElement, event)
+  }
   if (event instanceof DataTransfer) return pasteInto(document.activeElement, event)
   if (!document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))) return
   // As after a true key, what this one has changed is known before its letter comes, such as where the caret is.
@@ -242,12 +252,8 @@ const textOf = (letter: KeyboardEvent | string) => (typeof letter === 'string' ?
 /** Nothing is drawn meanwhile, so that letters only keep their order as one text; what follows another key waits. */
 function giveLetters(isMeant: (event: Held) => boolean = isLetter): void {
   const { activeElement: target } = document
-  const isText =
-    target instanceof HTMLInputElement ||
-    target instanceof HTMLTextAreaElement ||
-    (target as HTMLElement).isContentEditable
   // An input method that begins now would come before them.
-  if (openings > over || !isText) return
+  if (openings > over || !takesLetters(target)) return
   const end = held.findIndex((event) => !isMeant(event))
   const letters = held.splice(0, end < 0 ? held.length : end).filter(isLetter)
   if (letters.length === 0) return
