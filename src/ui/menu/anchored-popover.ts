@@ -19,6 +19,12 @@ const distance = 8
 
 const overlap = (a: Rectangle, b: Rectangle) =>
   a.bottom > b.top && a.top < b.bottom && a.right > b.left && a.left < b.right
+const intersection = (a: Rectangle, b: Rectangle): Rectangle => ({
+  left: Math.max(a.left, b.left),
+  top: Math.max(a.top, b.top),
+  right: Math.min(a.right, b.right),
+  bottom: Math.min(a.bottom, b.bottom),
+})
 
 /** Puts a box beside an anchor, on the preferred side if there is room, and inside the viewport in any case. */
 export function placeAnchoredPopover(
@@ -50,6 +56,8 @@ export interface AnchoredPopoverOptions {
   clip?: () => Element | null | undefined
   /** Further elements whose size moves the anchor. */
   observe?: () => readonly (Element | null | undefined)[]
+  /** Whether somebody writes in the box: hidden, it would lose the keyboard. It waits at the edge for its anchor. */
+  stays?: () => boolean
   side?: 'top' | 'bottom'
 }
 
@@ -57,7 +65,7 @@ const hidden: CSSProperties = { left: '0px', top: '0px', visibility: 'hidden' }
 
 /** The style that keeps a fixed box beside its anchor while the page scrolls and anything changes size. */
 export function useAnchoredPopoverPosition(options: AnchoredPopoverOptions): Readonly<Ref<CSSProperties>> {
-  const { floating, anchor, source, clip, observe, side = 'top' } = options
+  const { floating, anchor, source, clip, observe, stays = () => false, side = 'top' } = options
   const style = shallowRef<CSSProperties>(hidden)
   let stop: (() => void) | undefined
   let setup = 0
@@ -66,22 +74,18 @@ export function useAnchoredPopoverPosition(options: AnchoredPopoverOptions): Rea
     const element = floating.value
     const target = anchor()
     if (!element || !target) {
-      style.value = { ...style.value, visibility: 'hidden' }
+      if (!stays()) style.value = { ...style.value, visibility: 'hidden' }
       return
     }
     const { clientWidth, clientHeight } = element.ownerDocument.documentElement
     const maxWidth = `${Math.max(0, clientWidth - 2 * distance)}px`
     element.style.maxWidth = maxWidth
     const viewport = { left: 0, top: 0, right: clientWidth, bottom: clientHeight }
-    const placed = placeAnchoredPopover(target, viewport, element.offsetWidth, element.offsetHeight, side)
-    const clipping = clip?.()
-    const shown = placed.visibility === 'visible' && (!clipping || overlap(target, clipping.getBoundingClientRect()))
-    style.value = {
-      left: `${placed.left}px`,
-      top: `${placed.top}px`,
-      maxWidth,
-      visibility: shown ? 'visible' : 'hidden',
-    }
+    const clipping = clip?.()?.getBoundingClientRect()
+    const shown = overlap(target, viewport) && (!clipping || overlap(target, clipping))
+    const room = !shown && clipping ? intersection(viewport, clipping) : viewport
+    const { left, top } = placeAnchoredPopover(target, room, element.offsetWidth, element.offsetHeight, side)
+    style.value = { left: `${left}px`, top: `${top}px`, maxWidth, visibility: shown || stays() ? 'visible' : 'hidden' }
   }
 
   watch(
@@ -89,7 +93,7 @@ export function useAnchoredPopoverPosition(options: AnchoredPopoverOptions): Rea
     async () => {
       stop?.()
       stop = undefined
-      style.value = hidden
+      if (!stays()) style.value = hidden
       const current = ++setup
       await nextTick()
       const element = floating.value

@@ -42,7 +42,7 @@ test('a host adds tabs, and entries to the menus of what is selected', async () 
   await userEvent.keyboard('{Escape}')
 })
 
-test('the menu of what is selected outlasts what applications write meanwhile', async () => {
+test('the menu of what is selected outlasts what applications write, and a look at other pages, meanwhile', async () => {
   await page.viewport(1440, 900)
   const host = document.body.appendChild(document.createElement('div'))
   host.style.height = '860px'
@@ -68,7 +68,12 @@ test('the menu of what is selected outlasts what applications write meanwhile', 
   await page.getByText('The harbour').first().dblClick()
   await write(1)
   await page.getByRole('button', { name: 'Ask' }).click()
-  await page.getByPlaceholder('Your question').fill('How deep?')
+  await page.getByPlaceholder('Your question').fill('How deep')
+  host.querySelector('.qrn-kit-docx-word-canvas')!.scrollTop = 900
+  await expect
+    .poll(() => host.querySelector('[data-word-inline-offset-start]')!.getBoundingClientRect().bottom)
+    .toBeLessThan(0)
+  await userEvent.keyboard('?')
   await write(0)
   await write(1)
   await expect.element(page.getByText('So: The harbour')).toBeVisible()
