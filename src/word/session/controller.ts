@@ -647,8 +647,8 @@ export class WordEditorController {
   }
 
   /**
-   * An address at which the page finds a picture's bytes: nothing while they are being fetched or converted, which a
-   * "media" event ends. `partPath` names the part of a header or footer that the picture stands in.
+   * An address at which the page finds a picture's bytes: none while they are being fetched, and an empty one while they
+   * are converted, which a "media" event ends. `partPath` names the part of a header or footer that the picture stands in.
    */
   pictureUrl(picture: PictureReference, partPath?: string): string | undefined {
     return this.pictures.url(picture, partPath)

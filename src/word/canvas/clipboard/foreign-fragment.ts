@@ -177,7 +177,7 @@ export function keepCopied(
   const whole = { ...fragment, ...looksOfBlocks(document, fragment.blocks) }
   const pictures = new Map<string, Promise<Blob | undefined>>()
   mapPictures(fragment.blocks, (picture) => {
-    const url = picture.src ? undefined : (urlOf(picture) ?? parts?.picture(picture, picture.partPath))
+    const url = picture.src ? undefined : urlOf(picture) || parts?.picture(picture, picture.partPath)
     if (url) pictures.set(picture.id, bytesOf(url))
     return picture
   })

@@ -108,7 +108,8 @@ export function viewMembers(editor: DocxEditorController) {
       return editor.revealBlock(blockId)
     },
     /** Where the page finds the picture's bytes. */
-    getPictureUrl: (picture: Parameters<typeof editor.pictureUrl.value>[0]) => editor.pictureUrl.value(picture),
+    getPictureUrl: (picture: Parameters<typeof editor.pictureUrl.value>[0]) =>
+      editor.pictureUrl.value(picture) || undefined,
     setMode(mode: 'edit' | 'readonly') {
       editor.controller.setMode(editor.props.readonly ? 'readonly' : mode)
     },

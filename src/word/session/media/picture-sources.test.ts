@@ -15,3 +15,20 @@ test('metafiles that nobody has looked at yet are copied as they are', () => {
   const copied = [...assets.keys()].map((assetId) => sources.data({ assetId }))
   expect(copied).toEqual(['data:image/x-emf;base64,AQI=', undefined, 'data:image/png;base64,AQI='])
 })
+
+test('a picture that has to be converted is awaited, and given up only when that fails', async () => {
+  const files = new Map([1, 2].map((first) => [`${first}`, { data: Uint8Array.of(first), mimeType: 'image/tiff' }]))
+  const seen: (string | undefined)[][] = []
+  const look = () => seen.push([...files.keys()].map((assetId) => sources.url({ assetId })))
+  const sources = new PictureSources({
+    package: () => undefined,
+    asset: (id) => files.get(id) as never,
+    fetchAsset() {},
+    preview: async ([first]) => (first === 1 ? new Blob(['png']) : undefined),
+    onReady: look,
+  })
+  look()
+  await sources.ready()
+  expect(seen[0]).toEqual(['', ''])
+  expect(seen.at(-1)).toEqual([expect.stringContaining('blob:'), undefined])
+})

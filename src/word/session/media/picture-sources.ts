@@ -33,13 +33,13 @@ export interface PicturePorts {
   fetchAsset(id: string): void
   /** A form that every web view shows, for pictures in other formats. Nothing for those that can't be read. */
   preview(data: Uint8Array<ArrayBuffer>, mimeType: string): Promise<Blob | undefined>
-  /** A picture can be shown now that couldn't before. */
+  /** A picture can be shown now that couldn't before, or is known not to come. */
   onReady(): void
 }
 
 /** Gives pictures addresses that the page can show. Bytes are read when a picture is first drawn. */
 export class PictureSources {
-  /** By part of the package or asset; null while it isn't there, or for good. */
+  /** By part of the package or asset: empty while it is being read, and null for good. */
   private readonly urls = new Map<string, string | null>()
   private readonly pending = new Set<Promise<void>>()
   /** What is shown for pictures that web views can't draw, and pictures outside the package; by part, asset or address. */
@@ -47,7 +47,7 @@ export class PictureSources {
 
   constructor(private readonly ports: PicturePorts) {}
 
-  /** `partPath` is the part that the picture stands in: the main part when absent. */
+  /** Empty while a picture is being read. `partPath` is the part that it stands in: the main part when absent. */
   url({ src, assetId, relationshipId }: PictureReference, partPath = MAIN_PART): string | undefined {
     if (src) return src
     if (assetId !== undefined) {
@@ -96,27 +96,25 @@ export class PictureSources {
       this.urls.set(key, url)
       return url
     }
-    this.await(key, () => this.ports.preview(data, mimeType))
-    return undefined
+    return this.await(key, () => this.ports.preview(data, mimeType))
   }
 
   /** A picture that stays outside the package. */
   private external(url: string): string | undefined {
     if (!/^https?:/i.test(url) || !mayLoadPicture(url)) return undefined
     const known = this.urls.get(url)
-    if (known === undefined) {
-      this.await(url, async () => {
-        const response = await fetch(url)
-        return response.ok ? response.blob() : undefined
-      })
-    }
-    return known ?? undefined
+    if (known !== undefined) return known ?? undefined
+    return this.await(url, async () => {
+      const response = await fetch(url)
+      return response.ok ? response.blob() : undefined
+    })
   }
 
-  private await(key: string, load: () => Promise<Blob | undefined>): void {
-    this.urls.set(key, null)
+  private await(key: string, load: () => Promise<Blob | undefined>): string {
+    this.urls.set(key, '')
     const done = this.load(key, load).finally(() => this.pending.delete(done))
     this.pending.add(done)
+    return ''
   }
 
   /** Settles once every picture that was asked for is there, or known not to come. */
@@ -128,11 +126,10 @@ export class PictureSources {
   private async load(key: string, load: () => Promise<Blob | undefined>): Promise<void> {
     const blob = await load().catch(() => undefined)
     // The document may have been closed or replaced meanwhile.
-    if (!blob || this.urls.get(key) !== null) return
-    const data = new Uint8Array(await blob.arrayBuffer())
-    if (this.urls.get(key) !== null) return
-    this.previews.set(key, { data, type: blob.type || 'image/png' })
-    this.urls.set(key, URL.createObjectURL(blob))
+    const data = blob && new Uint8Array(await blob.arrayBuffer())
+    if (this.urls.get(key) !== '') return
+    if (data) this.previews.set(key, { data, type: blob.type || 'image/png' })
+    this.urls.set(key, blob ? URL.createObjectURL(blob) : null)
     this.ports.onReady()
   }
 
