@@ -3,7 +3,7 @@ import { selectionBounds } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
 import { colorOfWords, convertMetafileImages, darkenLetters, takePicturesOut, writeOutPage } from '@/ui/canvas'
-import type { VsdxElement, VsdxImage, VsdxShape } from '../../model'
+import { shiftElement, type VsdxConnector, type VsdxElement, type VsdxImage, type VsdxShape } from '../../model'
 import { heightForText, TEXT_BOX } from '../new-elements'
 import { emphasizedText } from './pasted-text'
 
@@ -67,7 +67,7 @@ export function tablesOfHtml(html: string): CopiedTables {
 }
 
 /** The height of a line in letters of the usual size, and the room beside and below them. */
-const [LINE, BESIDE, BELOW] = [16, 24, 12]
+const [LINE, BESIDE, BELOW] = [20, 24, 12]
 
 const SIDES = ['left', 'center', 'right', 'justify'] as const
 
@@ -147,21 +147,27 @@ export function textBoxOf(text: string, textRuns: VsdxShape['textRuns'], width: 
 
 const GAP = 16
 
-/** The parts of a page in its order. */
+/** The parts of a page in its order. Each counts its elements from -1 down. */
 export function belowOneAnother(parts: readonly (readonly VsdxElement[])[]): VsdxElement[] {
-  let top = 0
+  let [top, before] = [0, 0]
   return parts.flatMap((elements, part) => {
     const bounds = selectionBounds(elements)
     if (!bounds) return []
+    // Parts don't know one another's names and numbers, by which lines hold on to their boxes.
+    const counted = (name: 'sourceShapeId' | 'fromShapeId' | 'toShapeId', element: VsdxElement) => {
+      const number = (element as Partial<VsdxConnector>)[name]
+      return number === undefined ? {} : { [name]: number - before }
+    }
     const moved = elements.map((element) => ({
-      ...element,
-      // Parts don't know one another's names.
+      ...shiftElement(element, -bounds.x, top - bounds.y),
       id: `${part}-${element.id}`,
-      x: element.x - bounds.x,
-      y: element.y - bounds.y + top,
+      ...counted('sourceShapeId', element),
+      ...counted('fromShapeId', element),
+      ...counted('toShapeId', element),
       ...(element.groupId && { groupId: `${part}-${element.groupId}` }),
     }))
     top += bounds.height + GAP
+    before += elements.length
     return moved as VsdxElement[]
   })
 }
