@@ -202,13 +202,20 @@ test.each([
   expect(target.peekDocument().slides[1]!.elements[0]).toMatchObject({ x, y: y + down })
 })
 
-test('a text that stands where its own layout has it, stands where the layout here has it', () => {
-  const [source, target] = [session(), session()]
+/** A presentation whose first slide has the layout for a title and a text, with the place of this text. */
+function withContentSlide() {
+  const source = session()
   const { slides, layouts } = source.peekDocument()
   const slideId = slides[0]!.id
   const layout = layouts!.find(({ type }) => type === 'obj')!.id
   applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
   const { id: elementId, x, y } = source.peekDocument().slides[0]!.elements[1]!
+  return { source, slideId, elementId, x, y }
+}
+
+test('a text that stands where its own layout has it, stands where the layout here has it', () => {
+  const target = session()
+  const { source, slideId, elementId, x, y } = withContentSlide()
   applyEditorActions(source, [
     { type: 'rewriteSlideText', slideId, elementId, text: 'Ships' },
     { type: 'updateElementGeometry', slideId, elements: [{ elementId, x: x + 90, y: y + 40 }] },
@@ -227,12 +234,9 @@ test('a text that stands where its own layout has it, stands where the layout he
 })
 
 test('a text that keeps its look stays below the line that its layout has above it, also on narrower slides', () => {
-  const [source, target] = [session(), session()]
-  const { slides, layouts, slideSize } = source.peekDocument()
-  const slideId = slides[0]!.id
-  const layout = layouts!.find(({ type }) => type === 'obj')!.id
-  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
-  const { id: elementId, x, y } = source.peekDocument().slides[0]!.elements[1]!
+  const target = session()
+  const { source, slideId, elementId, x, y } = withContentSlide()
+  const { slideSize } = source.peekDocument()
   applyEditorActions(source, [
     { type: 'rewriteSlideText', slideId, elementId, text: 'Ships' },
     ...[1, 0].map((by) => ({
