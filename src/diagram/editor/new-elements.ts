@@ -9,14 +9,17 @@ import { coveredNameActions } from './stage/covered-names'
 /** What letters get whose size nobody has chosen. */
 const USUAL = { fontSizePt: 12 }
 
-function textBounds(shape: VsdxShape) {
+/** A shape that says how large its letters are. */
+export function withLetterSizes<T extends Pick<VsdxShape, 'textFormat' | 'textRuns'>>(shape: T): T {
   const { textFormat, textRuns } = shape
-  return vsdxTextBounds({
+  return {
     ...shape,
     textFormat: { ...USUAL, ...textFormat },
     ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: { ...USUAL, ...run.format } })) }),
-  })
+  }
 }
+
+const textBounds = (shape: VsdxShape) => vsdxTextBounds(withLetterSizes(shape))
 
 /** As high as the shape is, or higher where its text needs that. */
 export function heightForText(shape: VsdxShape): number {

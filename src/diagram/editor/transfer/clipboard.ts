@@ -56,6 +56,7 @@ import { drawnSource } from '../../render'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import { uncoveringPlace } from '../commands/free-place'
 import type { DiagramEditor } from '../editor-context'
+import { withLetterSizes } from '../new-elements'
 import { laneRemovalActions, rowRemovalActions } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
@@ -175,7 +176,9 @@ function fittedOn({ width, height }: PageSize, elements: readonly VsdxElement[])
   return elements.map((element) => {
     // The room around words shrinks with them, also where it is the usual one.
     const hasWords = element.kind === 'shape' && element.text
-    const whole = hasWords ? { ...element, textMargins: { ...VSDX_TEXT_MARGINS, ...element.textMargins } } : element
+    const whole = hasWords
+      ? { ...withLetterSizes(element), textMargins: { ...VSDX_TEXT_MARGINS, ...element.textMargins } }
+      : element
     return scaleWithText(whole as DrawingElement, factor) as VsdxElement
   })
 }

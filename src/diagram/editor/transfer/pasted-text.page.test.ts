@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { tablesOfHtml } from './pasted-page'
+import type { VsdxElement } from '../../model'
+import { belowOneAnother, tablesOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
 
 test.each<[html: string, expected: string | undefined]>([
@@ -26,4 +27,15 @@ test('columns of a copied table are as wide as their words, and these stand wher
   // Bold letters of 12 points, and the margins of a box.
   expect(columnWidthsPx![0]).toBeGreaterThan(76 + 16)
   expect(rows.map(([cell]) => cell!.format!.horizontalAlign)).toEqual(['center', 'right'])
+})
+
+test('lines of a pasted page go on joining their own boxes', () => {
+  const box = (sourceShapeId: number, x: number) =>
+    ({ id: `s${-sourceShapeId}`, sourceShapeId, kind: 'shape', x, y: 0, width: 40, height: 20 }) as VsdxElement
+  const route = { routePoints: [40, 60].map((x) => ({ x, y: 10 })), path: '' }
+  const line = { ...box(-3, 40), ...route, kind: 'connector', fromShapeId: -1, toShapeId: -2 } as VsdxElement
+  const [text, from, to, joining] = belowOneAnother([[box(-1, 0)], [box(-1, 0), box(-2, 60), line]])
+  expect(new Set([text, from, to, joining].map((one) => one!.sourceShapeId)).size).toBe(4)
+  const ends = { fromShapeId: from!.sourceShapeId, toShapeId: to!.sourceShapeId }
+  expect(joining).toMatchObject({ ...ends, routePoints: [{ y: from!.y + 10 }, { y: from!.y + 10 }] })
 })
