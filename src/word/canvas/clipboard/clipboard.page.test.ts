@@ -155,6 +155,18 @@ test('pictures of a page keep their proportions and fit where they are pasted', 
   ])
 })
 
+test('in a table, other columns give way to what is pasted', () => {
+  const html = `<table>${'<col width="200">'.repeat(3)}<tr><td>a</td><td>b</td><td>c</td></tr></table>`
+  const document = createBlankDocument('test')
+  const [, table] = withFittingTables(importClipboardHtmlTable(html)!, document, document.blocks[0]!.id).blocks
+  const blocks = [table!, ...document.blocks]
+  const { id } = (table as TableBlock).rows[0]!.cells[1]!.blocks[0]!
+  const whole = textColumnWidth(document.sections[0]!)
+  expect(objectRoomAt({ ...document, blocks }, id)).toBeGreaterThan(whole * 0.8)
+  const fixed = { ...(table as TableBlock), autoFit: 'fixed' } as const
+  expect(objectRoomAt({ ...document, blocks: [fixed, ...document.blocks] }, id)).toBeLessThan(whole / 3)
+})
+
 test('columns without widths get those that they are shown with', () => {
   const html =
     '<table><tr><th>Station</th><th colspan="2">Mondays</th></tr><tr><td>a</td><td>b</td><td>c</td></tr></table>'

@@ -1,5 +1,14 @@
-import { horizontalMargins, resolveTableGeometry, textColumnWidth } from '@/word/layout'
-import { findTopLevelBlock, type WordDocument } from '@/word/model'
+import {
+  horizontalMargins,
+  isFixedLayout,
+  resolveTableGeometry,
+  tableColumnBounds,
+  textColumnWidth,
+} from '@/word/layout'
+import { findTopLevelBlock, tableCellGrid, type WordDocument } from '@/word/model'
+
+/** Of an object in a cell, in pixels. */
+const LEAST = 48
 
 /** The width of the text where a block of the body stands, in pixels; nothing in cells, notes and headers. */
 export function textRoomAt({ blocks, sections }: WordDocument, blockId: string): number | undefined {
@@ -9,14 +18,16 @@ export function textRoomAt({ blocks, sections }: WordDocument, blockId: string):
   return textColumnWidth(sections[breaks] ?? sections.at(-1) ?? { id: '' })
 }
 
-/** How wide pictures and drawings may be among the words of a block. Tables give them what they don't need themselves. */
+/** How wide pictures and drawings may be among the words of a block. In tables the other columns give way to them. */
 export function objectRoomAt(document: WordDocument, blockId: string): number | undefined {
   const top = findTopLevelBlock(document, blockId)
   const room = top && textRoomAt(document, top.id)
   if (room === undefined || top?.type !== 'table') return room
-  const cells = top.rows.flatMap((row) => row.cells)
-  const cell = cells.find(({ blocks }) => blocks.some(({ id }) => id === blockId))
-  const { tableWidth, cellWidths } = resolveTableGeometry(top, room, document.styles)
-  const width = cell && cellWidths.get(cell.id)
-  return width && width + Math.max(0, room - tableWidth) - horizontalMargins(cell, top)
+  const place = tableCellGrid(top).find(({ cell }) => cell.blocks.some(({ id }) => id === blockId))
+  if (!place) return undefined
+  const { cell, columnStart, columnEnd } = place
+  const margins = horizontalMargins(cell, top)
+  if (isFixedLayout(top)) return resolveTableGeometry(top, room, document.styles).cellWidths.get(cell.id)! - margins
+  const others = tableColumnBounds(top, document.styles).filter((_, at) => at < columnStart || at > columnEnd)
+  return Math.max(LEAST, room - others.reduce((sum, { min }) => sum + min, 0) - margins)
 }
