@@ -1,7 +1,19 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { contentControlText, headerFooterVariant } from '@/word/model'
+import { contentControlText, headerFooterVariant, type ParagraphBlock, paragraphText } from '@/word/model'
 import { openEditor } from '../editor.fixture'
+
+test('what is typed right after “Header” comes into it, also while its dialog still loads', async () => {
+  const editor = await openEditor('<w:p><w:r><w:t>Harbour</w:t></w:r></w:p>')
+  await page.getByText('Harbour').first().click()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Header', exact: true }).click()
+  await userEvent.keyboard('Ships')
+  const dialog = page.getByRole('dialog', { name: 'Headers and footers' })
+  await expect.element(dialog.getByRole('textbox', { name: 'Document text' })).toHaveTextContent('Ships')
+  expect(paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Harbour')
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+})
 
 test('content controls and links are made in headers and notes', async () => {
   const editor = await openEditor('<w:p><w:r><w:t>Harbour</w:t></w:r></w:p>')
