@@ -20,6 +20,8 @@ export default defineConfig({
     testTimeout: 900_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 240_000 } },
+    // A busy machine needs minutes until the page answers. Of projects this isn't read.
+    browser: { connectTimeout: 600_000 },
     setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
     projects: [
       {
@@ -73,8 +75,6 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            // A busy machine needs minutes until the page answers.
-            connectTimeout: 600_000,
             provider: playwright({ launchOptions: { executablePath: findChromium() ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },
