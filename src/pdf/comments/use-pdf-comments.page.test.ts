@@ -1,5 +1,6 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import type { SubmittedComment } from '@/ui/canvas'
 import { PdfViewerDocument } from '../document/open-document'
@@ -90,5 +91,11 @@ test('a new comment stands in the margin until somebody selects what it is about
   selection = undefined
   await comments.newComment()
   expect(comments.anchor.value).toMatchObject({ quote: 'Those words', rect: bbox })
+  // Its field never came. What is typed after the document was closed is for others.
   scope.stop()
+  const other = document.body.appendChild(document.createElement('input'))
+  other.focus()
+  await userEvent.keyboard('tide')
+  expect(other.value).toBe('tide')
+  other.remove()
 })

@@ -153,9 +153,11 @@ export function usePdfComments(ports: PdfCommentsPorts) {
       ports.reveal(pageNumber, [anchor.value.rect])
     }
     const giveKeys = holdKeys()
+    const run = generation
     show(true)
     await ports.model()?.ready()
     await nextTick()
+    if (run !== generation) return giveKeys(false)
     awaited?.giveKeys()
     awaited = { document, giveKeys }
     await focusComposer()
@@ -294,6 +296,9 @@ export function usePdfComments(ports: PdfCommentsPorts) {
 
   function reset() {
     generation++
+    // The composer won't come any more: what is typed next is for something else.
+    awaited?.giveKeys(false)
+    awaited = undefined
     open.value = requested.value = busy.value = false
     activeId.value = ''
     anchor.value = failure.value = lastPoint = undefined
