@@ -50,6 +50,20 @@ test.each([
   await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe(expected)
 })
 
+test('the handles of a table stay with it when its page gets another size', async () => {
+  await openEditor(table)
+  const find = (selector: string) => document.querySelector<HTMLElement>(`.qrn-kit-docx-word-page${selector}`)!
+  await expect.poll(() => find(' td')).not.toBeNull()
+  await userEvent.hover(find(' td'))
+  const handles = () => find(' .qrn-kit-docx-word-table-controls')
+  await expect.poll(handles).not.toBeNull()
+  const left = (element: Element) => Math.round(element.getBoundingClientRect().left)
+  const before = left(find(' table'))
+  find('').style.paddingLeft = '300px'
+  expect(left(find(' table'))).toBeGreaterThan(before)
+  await expect.poll(() => left(handles())).toBe(left(find(' table')))
+})
+
 test('columns are saved as wide as they are shown when one is dragged over the words of the next', async () => {
   const cell = (text: string) =>
     `<w:tc><w:tcPr><w:tcW w:w="1800" w:type="dxa"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
