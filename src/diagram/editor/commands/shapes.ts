@@ -1,4 +1,12 @@
-import { beneathShapes, isBareGroup, type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
+import {
+  beneathShapes,
+  isBareGroup,
+  type Point,
+  shapeFromPreset,
+  type ShapePreset,
+  type VsdxAction,
+  type VsdxShape,
+} from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
 import { laneBefore, laneBesideActions, laneBesideDropped, throughLanes } from '../stage/lanes'
@@ -29,9 +37,17 @@ export function insertShapePreset(
   const growsPage = editor.view.autoSizePage.value
   const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBesideDropped(page, shape)
   const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
-  const element = beneathShapes(page.elements, throughLanes(page, shape))
+  const through = throughLanes(page, shape)
+  const { zIndex } = beneathShapes(page.elements, { ...shape, ...through })
+  const element = { ...shape, zIndex }
+  const { id: pageId } = page
+  // Its words go along with its end.
+  const added: VsdxAction[] = [
+    { type: 'element.add', pageId, element },
+    ...(through ? [{ type: 'element.update', pageId, elementId: element.id, changes: through } as const] : []),
+  ]
   const growth = growsPage ? growthActions(page, [element]) : []
-  const result = editor.run(lane ?? [{ type: 'element.add', pageId: page.id, element }, ...growth])
+  const result = editor.run(lane ?? [...added, ...growth])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }
 

@@ -287,8 +287,8 @@ test('a line between phases stays in all the lanes that it goes through, whateve
   const [a, b] = [lane('a', 0), lane('b', 100)]
   const elements = [a, b, line('all', -3, 210), line('on b', 100, 100)]
   const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
-  expect(throughLanes(page, line('new', 60, 30))).toMatchObject({ x: 200, y: 0, width: 8, height: 200 })
-  expect(throughLanes(page, line('new', 260, 30))).toMatchObject({ y: 260, height: 30 })
+  expect(throughLanes(page, line('new', 60, 30))).toEqual({ y: 0, height: 200 })
+  expect(throughLanes(page, line('new', 260, 30))).toBeUndefined()
   expect(laneOrderActions(page, a, { x: 0, y: 100 })).toMatchObject([
     { elementIds: ['b', 'on b'], dy: -100 },
     { elementIds: ['a'], dy: 100 },

@@ -155,16 +155,16 @@ function dividersThrough(
   }
 }
 
-/** A line between phases as it comes onto a lane: it goes through all that lie side by side there. */
-export function throughLanes(page: VsdxPage, line: VsdxElement): VsdxElement {
+/** How long a line between phases gets that comes onto a lane: it goes through all that lie side by side there. */
+export function throughLanes(page: VsdxPage, line: VsdxElement): Partial<LaneBox> | undefined {
   const middle = { x: line.x + line.width / 2, y: line.y + line.height / 2, width: 0, height: 0 }
   const isBeneath = (one: VsdxElement) => isSwimlane(one) && isLane(one) && isTouching(boxOf(one), middle)
   const lane = isDivider(line) ? page.elements.find(isBeneath) : undefined
-  if (!lane) return line
+  if (!lane) return undefined
   const isUpright = line.height > line.width
   const slots = neighboursOf(page.elements, lane, isUpright)
   const [start, length] = [slots[0]!.start, slots.at(-1)!.end - slots[0]!.start]
-  return { ...line, ...(isUpright ? { y: start, height: length } : { x: start, width: length }) }
+  return isUpright ? { y: start, height: length } : { x: start, width: length }
 }
 
 type LaneBox = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
