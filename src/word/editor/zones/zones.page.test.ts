@@ -54,8 +54,7 @@ test('connected applications read and replace the zones of the host, who may ref
   })
 })
 
-// In full runs " sail" now and then never arrives; why isn't known yet, nor whether that can happen to people.
-test('people write only where a zone lets them', { retry: 2 }, async () => {
+test('people write only where a zone lets them', async () => {
   const { editor, host } = await open()
   const paragraphs = () => paragraphsOf(editor.vm.getDocument())
   const ships = paragraphs()[1]!.id
@@ -66,7 +65,6 @@ test('people write only where a zone lets them', { retry: 2 }, async () => {
 
   await page.getByText('The ships').first().click()
   await userEvent.keyboard('{End} sail')
-  await vi.waitFor(() => expect(paragraphText(paragraphs()[1]!)).toBe('The ships sail'), 30_000)
   await page.getByText('The harbour').first().click()
   await userEvent.keyboard('{End} town')
   await vi.waitFor(() => expect(paragraphs().map(paragraphText)).toEqual(['The harbour', 'The ships sail', 'The quay']))
