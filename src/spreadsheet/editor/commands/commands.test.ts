@@ -65,6 +65,7 @@ test('a formula is filled down as far as the data beside it, over gaps in the ne
   // A number isn't repeated beside the totals of others, where a formula gives one, too.
   const totals = { A5: 'Total', B5: { formula: '=SUM(B1:B4)' } }
   expect([last(totals), last({ ...totals, C1: { formula: '=A1*2' } })]).toEqual([4, 5])
+  expect(last({ ...totals, C1: { formula: '=IF(A1>2,"many","few")', cachedValue: 'few' } })).toBe(4)
   expect(last({ B2: 'y', B3: 'y', B5: 'Total' })).toBe(4)
   const [filtered] = sessionOf({ ...data, C2: 1, C4: 10 }).getSnapshot().workbook.worksheets
   expect(lastRowBeside(filtered!, parseRangeAddress('C1'), [1]) + 1).toBe(3)

@@ -73,8 +73,11 @@ export function lastRowBeside(
       // A formula whose result is blank fills its cell, too.
       return cell?.formula !== undefined || (plainCellValue(cell) ?? '') !== ''
     })
-  // In a row of totals a formula gives that of its column; a number that is repeated doesn't.
-  const isRepeated = columns.some((column) => cellAt(sheet.cells, end.row, column)?.formula === undefined)
+  // In a row of totals a formula gives that of its column; one about words, or a number that is repeated, doesn't.
+  const isRepeated = columns.some((column) => {
+    const cell = cellAt(sheet.cells, end.row, column)
+    return cell?.formula === undefined || (typeof plainCellValue(cell) === 'string' && plainCellValue(cell) !== '')
+  })
   const hasTotals = (row: number) =>
     columnsOf(region).some((column) => isTotal(sheet, row, column) && !isTotal(sheet, row - 1, column))
   const isNumber = (row: number, column: number) => typeof plainCellValue(cellAt(sheet.cells, row, column)) === 'number'
