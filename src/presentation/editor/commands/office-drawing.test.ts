@@ -93,6 +93,11 @@ test('a drawing that is larger than the slide comes to its middle', () => {
   expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })
 })
 
+test('lines that go round below their shapes stay on the slide, too', () => {
+  const round = { ...line, connectorType: 'elbow', routePoints: [110, 300].map((x) => ({ x, y: 980 })) } as const
+  expect(pastedDrawing(drawing(from, to, round), slideId, size)[0]).toMatchObject({ offsetY: -11.25 })
+})
+
 test('a drawing leaves the title of a slide seen', () => {
   const title = { ...box, height: 80, id: '2', type: 'text', placeholder: { type: 'title' }, paragraphs: [] } as const
   const pasted = (height: number) => pastedDrawing(drawing({ ...from, height }), slideId, size, [title])[0]

@@ -595,7 +595,10 @@ export function pastedDrawing(
   /** What stands on the slide: its title isn't to be covered, nor anything else whole. */
   others: readonly PptxElement[] = [],
 ): EditorAction[] {
-  const boxes = [...elements, ...diagrams, ...charts].map(({ x, y, width, height }) => ({
+  const bends = elements.flatMap(({ routePoints = [] }) =>
+    routePoints.map((point) => ({ ...point, width: 0, height: 0 })),
+  )
+  const boxes = [...elements, ...bends, ...diagrams, ...charts].map(({ x, y, width, height }) => ({
     left: Math.min(x, x + width),
     top: Math.min(y, y + height),
     right: Math.max(x, x + width),
