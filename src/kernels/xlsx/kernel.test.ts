@@ -362,7 +362,7 @@ test('protected cells are refused where protection counts', () => {
   ]) {
     expect(() => ask('apply', { actions: [action], protection: true })).toThrow('The sheet "Sheet1" is protected.')
   }
-  const everywhere = { type: 'workbook.replace', query: '1', replacement: '2', options: { sheet: 'Sheet1' } }
+  const everywhere = { type: 'workbook.replace', query: 'Column', replacement: 'Row', options: { sheet: 'Sheet1' } }
   const [{ result }] = ask('apply', { actions: [everywhere], protection: true }).result.effects
   expect(result.skipped).toBe('The sheet "Sheet1" is protected.')
   const clear = (password: string) => () =>

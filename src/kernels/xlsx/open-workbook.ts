@@ -369,7 +369,8 @@ export class OpenWorkbook implements WorkbookView {
       createdIds: noop ? [] : [...context.created],
       affectedIds: noop ? [] : [...context.affected],
       deletedIds: noop ? [] : [...context.deleted],
-      effects: noop ? [] : effects,
+      // What had to stay as it was is told also when nothing else has changed.
+      effects: noop ? effects.filter(({ result: told }) => told?.skipped) : effects,
     }
     return dryRun ? { result, state: this.state } : { result, place, ...this.reply(patches) }
   }
