@@ -39,6 +39,8 @@ class Link {
   readonly toService: (() => void)[] = []
   readonly toClient: (() => void)[] = []
   isDown = false
+  /** The latest news of where people are. */
+  presence = 0
   listener: ((message: ServiceMessage) => void) | undefined
 }
 
@@ -57,6 +59,7 @@ export class TestService {
   private readonly places = new Map<string, Partial<ParticipantPresence>>()
   private leases: HeldLease[] = []
   private count = 0
+  private moves = 0
   private nextId = 5000
 
   constructor(private readonly options: ServiceOptions) {}
@@ -265,7 +268,16 @@ export class TestService {
       ...this.places.get(one.participantId),
       heldScopes: this.live().flatMap((lease) => (lease.participantId === one.participantId ? lease.scopes : [])),
     }))
-    for (const link of this.links.values()) this.send(link, { type: 'presence', participants })
+    const move = ++this.moves
+    const message = written<ServiceMessage>({ type: 'presence', participants })
+    for (const link of this.links.values()) {
+      this.carry(link, link.toClient, () => {
+        // Older news that comes late would stand for ever.
+        if (move < link.presence) return
+        link.presence = move
+        link.listener?.(message)
+      })
+    }
   }
 }
 
