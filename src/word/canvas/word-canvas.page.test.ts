@@ -1125,9 +1125,11 @@ test('in the view without pages, a heading has room above it wherever a page wou
   }))
   const { host } = await mountCanvas(blocks, { view: 'web' })
   await expect.poll(() => host.querySelectorAll('.qrn-kit-docx-word-page').length).toBeGreaterThan(2)
+  // Far below the window, browsers only guess how high a part is until it comes near.
+  for (const part of host.children) (part as HTMLElement).style.contentVisibility = 'visible'
   const tops = () => Array.from(host.querySelectorAll('[data-word-block-id]'), (one) => one.getBoundingClientRect().top)
-  const steps = () => new Set(tops().flatMap((top, index, all) => (index ? Math.round(top - all[index - 1]!) : [])))
-  await expect.poll(() => steps().size).toBe(1)
+  const steps = () => tops().flatMap((top, index, all) => (index ? top - all[index - 1]! : []))
+  await expect.poll(() => Math.max(...steps()) - Math.min(...steps())).toBeLessThan(1)
 })
 
 test('in the view without pages, what is typed far from a revealed block leads nobody back', async () => {
