@@ -1125,9 +1125,11 @@ test('in the view without pages, a heading has room above it wherever a page wou
   }))
   const { host } = await mountCanvas(blocks, { view: 'web' })
   await expect.poll(() => host.querySelectorAll('.qrn-kit-docx-word-page').length).toBeGreaterThan(2)
-  // Far below the window, browsers only guess how high a part is until it comes near.
-  for (const part of host.children) (part as HTMLElement).style.contentVisibility = 'visible'
-  const tops = () => Array.from(host.querySelectorAll('[data-word-block-id]'), (one) => one.getBoundingClientRect().top)
+  const tops = () => {
+    // Far below the window, browsers only guess how high a part is until it comes near.
+    for (const part of host.children) (part as HTMLElement).style.contentVisibility = 'visible'
+    return Array.from(host.querySelectorAll('[data-word-block-id]'), (one) => one.getBoundingClientRect().top)
+  }
   const steps = () => tops().flatMap((top, index, all) => (index ? top - all[index - 1]! : []))
   await expect.poll(() => Math.max(...steps()) - Math.min(...steps())).toBeLessThan(1)
 })
