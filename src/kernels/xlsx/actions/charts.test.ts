@@ -34,6 +34,21 @@ test.each([
   expect(look!.series[0]).toEqual(before.look!.series[0])
 })
 
+test('a series that comes to a chart whose first one has gone has a colour of its own, in the file, too', () => {
+  const workbook = workbookOf({ B1: 'a', C1: 'b', D1: 'c', A2: 'p', B2: 1, C2: 2, D2: 3, A3: 'q', B3: 4, C3: 5, D3: 6 })
+  const colorsOf = (one = workbook) =>
+    one.introduce().model.worksheets[0]!.charts[0]!.look!.series.map(({ color }) => color)
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:C3' })
+  const [, second] = colorsOf()
+  change(workbook, { type: 'column.delete', sheet, index: 1, count: 1 })
+  const chart = workbook.introduce().model.worksheets[0]!.charts[0]!.id
+  change(workbook, { type: 'chart.update', sheet, chart, patch: { sourceRange: 'A1:C3' } })
+  const colors = colorsOf()
+  expect(colors[0]).toBe(second)
+  expect(colors[1]).not.toBe(second)
+  expect(colorsOf(OpenWorkbook.open(workbook.save(), CLOCK))).toEqual(colors)
+})
+
 test.each([
   // Names in the first column, values in the third.
   ['A1:A3,C1:C3', 'columns', 'Sheet1!$A$2:$A$3', 'Sheet1!$C$2:$C$3', 'Sheet1!A1:A3,Sheet1!D1:D3'],

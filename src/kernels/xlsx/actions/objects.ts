@@ -314,10 +314,20 @@ function sourcesOf(
   const isOther = plain(next.sourceRange) !== plain(before.sourceRange)
   const areas = isOther ? drawnAreas(source.sheet, source.areas, asked, formatOfCell) : source.areas
   const layout = { ...asked, seriesIn: directionOf(areas, asked) }
+  // Where the first ones have gone, the colour of a new one's place may belong to another: colours go by these numbers.
+  const last = Math.max(-1, ...given.map((one) => Number(/^series-(\d+)$/.exec(one.id)?.[1] ?? -1)))
   const all = deriveSeries(source.sheet, areas, next.type, layout).map((series, index) => {
-    const { color, pointColors, axis, trendline, errorBars } = given[index] ?? {}
+    const {
+      id = `series-${last + 1 + index - given.length}`,
+      color,
+      pointColors,
+      axis,
+      trendline,
+      errorBars,
+    } = given[index] ?? {}
     return {
       ...series,
+      id,
       ...(color ? { color } : {}),
       ...(pointColors ? { pointColors } : {}),
       ...(axis ? { axis } : {}),
