@@ -4,6 +4,7 @@ import {
   childrenOf,
   collectTextSpans,
   type ContentControl,
+  contentControlText,
   type ControlValue,
   createParagraph,
   type DocxCommand,
@@ -11,7 +12,9 @@ import {
   findInlineNode,
   type InlineNode,
   inlineLength,
+  isControlInBody,
   isDeletion,
+  isTypedIn,
   type ParagraphBlock,
   type Patch,
   type PictureNode,
@@ -19,6 +22,7 @@ import {
   type TableRow,
   tickedBy,
   type WordBlock,
+  type WordDocument,
   walkBlocks,
 } from '@/word/model'
 import { answerFormat } from '../edit/answered-prompts'
@@ -216,12 +220,15 @@ function chooseInField(edit: DocumentEdit, id: string, [value]: readonly Control
 }
 
 function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl.data.set'>): void {
+  const { isTracked } = edit
   edit.isTracked = false
   if (chooseInField(edit, id, values)) return
   const control = controlOf(edit, id)
   const [first = { kind: 'empty' as const }, ...more] = values
   const placeholder = promptOf(control)
   const asking = control.importedShowingPlaceholder && first.kind !== 'empty' ? control : undefined
+  // More letters are typed behind them, and all are accepted or rejected together.
+  const isWritten = isTracked && asking !== undefined && isTypedIn(control) && first.kind === 'text'
   if (control.inlineNodeId !== undefined) {
     const { node, paragraph } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')
     const like = { ...paragraph, children: node.children }
@@ -232,12 +239,14 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
         ...(index > 0 ? [{ id: edit.ids.next('insert'), type: 'break', breakType: 'line' } as const] : []),
         ...one.children,
       ])
-    setInlineContent(edit, node.id, children)
+    setInlineContent(edit, node.id, isWritten ? edit.asInsertedIn(paragraph.id, children) : children)
   } else if (control.rowIds?.length) repeatRows(edit, control, values, placeholder)
   else {
     const roots = (control.rootBlockIds ?? control.blockIds ?? []).map((one) => edit.block(one))
     const like = roots.find((block) => block.type === 'paragraph') ?? createParagraph('')
-    const blocks = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, asking))
+    const blocks = [first, ...more]
+      .flatMap((value) => contentOf(edit, value, like, placeholder, asking))
+      .map((one) => (isWritten ? { ...one, children: edit.asInsertedIn(one.id, one.children) } : one))
     fillBlocks(edit, control, roots, blocks)
   }
   const { importedShowingPlaceholder: _, date: old, ...rest } = controlOf(edit, id)
@@ -245,6 +254,20 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   const day = first.kind === 'text' && first.day !== undefined && { value: `${first.day}T00:00:00Z` }
   const date = old && { date: { ...looks, ...day } }
   replaceControl(edit, { ...rest, ...date, ...(first.kind === 'empty' && { importedShowingPlaceholder: true }) })
+}
+
+/** Fields that a decision about tracked changes has emptied ask again what they asked before. */
+export function askAgain(edit: DocumentEdit, before: WordDocument): void {
+  const { document } = edit
+  for (const control of document.contentControls)
+    if (
+      control.placeholder !== undefined &&
+      isTypedIn(control) &&
+      isControlInBody(document, control) &&
+      contentControlText(document, control) === '' &&
+      contentControlText(before, control) !== ''
+    )
+      setData(edit, { type: 'contentControl.data.set', id: control.id, values: [{ kind: 'empty' }] })
 }
 
 /** The content of a control is replaced although it's locked: that's what a form is for. */

@@ -9,6 +9,7 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { decideRevisions } from '../track/resolve'
+import { askAgain } from './controls'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
 import { insertLines, replaceWithin, richBlocks } from './text'
@@ -29,7 +30,11 @@ function zoneRange(edit: DocumentEdit, zoneId: string): TextRange {
 
 export const reviewCommands = {
   'revision.accept': (edit, { revisionIds }) => decideRevisions(edit, revisionIds, true),
-  'revision.reject': (edit, { revisionIds }) => decideRevisions(edit, revisionIds, false),
+  'revision.reject'(edit, { revisionIds }) {
+    const { document } = edit
+    decideRevisions(edit, revisionIds, false)
+    askAgain(edit, document)
+  },
 
   'revision.suggestReplace'(edit, { zoneId, originalText, content, provenance }) {
     const range = zoneRange(edit, zoneId)

@@ -672,6 +672,12 @@ export class DocumentEdit {
     for (const block of blocks) this.affected.add(block.id)
   }
 
+  /** Words as a pending insertion in a paragraph. */
+  asInsertedIn(blockId: string, nodes: readonly InlineNode[]): InlineNode[] {
+    this.changed = blockId
+    return [revisionNode(this.changeAuthor, 'insert', nodes)]
+  }
+
   /** Blocks as a pending insertion: paragraphs with their marks, tables row by row. */
   asInserted(blocks: readonly WordBlock[]): WordBlock[] {
     const { actor: author, date } = this.settings
