@@ -202,6 +202,21 @@ test('what is typed before the field of a panel is there comes into it, not into
   for (const one of [text, field]) one.remove()
 })
 
+test('who closes an editor while a field of it is on its way types elsewhere at once', async () => {
+  const [editor, other] = [0, 1].map(() => document.body.appendChild(document.createElement('div')))
+  const [text, next] = [editor!, other!].map((one) => one.appendChild(document.createElement('input')))
+  editor!.dataset.editorShell = 'true'
+  text!.focus()
+  const opened = focusWhenThere(() => undefined)
+  editor!.remove()
+  next!.focus()
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+  await userEvent.keyboard('Tide')
+  expect(next!.value).toBe('Tide')
+  expect(await opened).toBe(false)
+  other!.remove()
+})
+
 test('a text that waited for a dialog without a field doesn’t come into the document behind it', async () => {
   const text = document.body.appendChild(document.createElement('div'))
   text.contentEditable = 'true'

@@ -401,13 +401,16 @@ export async function focusWhenThere(
   options?: FocusOptions,
 ): Promise<boolean> {
   const giveKeys = holdKeys()
+  // Whoever closes the editor meanwhile types elsewhere.
+  const editor = document.activeElement?.closest('[data-editor-shell]')
   const focus = () => {
     const field = find()
     field?.focus(options)
     return !!field && document.activeElement === field
   }
   let isThere = focus()
-  for (let frame = 0; frame < LONGEST_COMING && isWanted() && !isThere; frame++) {
+  const isOpen = () => editor?.isConnected !== false && isWanted()
+  for (let frame = 0; frame < LONGEST_COMING && isOpen() && !isThere; frame++) {
     await new Promise(requestAnimationFrame)
     isThere = focus()
   }
