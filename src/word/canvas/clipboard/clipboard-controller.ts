@@ -54,7 +54,7 @@ import {
 } from '@/word/model'
 import { withRoomForTexts } from '@/word/layout'
 import { withoutForbiddenCharacters } from '@/ooxml'
-import { holdKeys } from '@/ui/base'
+import { holdHands } from '@/ui/base'
 import { wordClasses, type WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
@@ -388,12 +388,12 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     async onPaste(event) {
       if (event.defaultPrevented || isElsewhere()) return
       event.preventDefault()
-      // Pictures may have to be drawn first: what is typed meanwhile comes behind them.
-      const giveKeys = typeof window === 'undefined' ? undefined : holdKeys()
+      // Pictures may have to be drawn first: what is typed or pressed meanwhile comes after them.
+      const giveHands = typeof window === 'undefined' ? undefined : holdHands()
       try {
         await paste(event)
       } finally {
-        giveKeys?.()
+        giveHands?.()
       }
     },
 
