@@ -90,6 +90,8 @@ import {
   cellMatrix,
   cellsForOtherSheet,
   cellsForOtherWorkbook,
+  type CopiedMark,
+  marksWithin,
   createSpreadsheetPayload,
   joinedPart,
   type JoinedPart,
@@ -382,7 +384,11 @@ export function useGridClipboard(
     const columns =
       joined?.columns ?? Array.from({ length: end.column - start.column + 1 }, (_, at) => start.column + at)
     const seen = seenPart(part, range, rows, columns, hidden)
-    const payload = { ...payloadOf(part, range, true), ruledStyles: ruledStyles(rows, columns) }
+    const payload = {
+      ...payloadOf(part, range, true),
+      ruledStyles: ruledStyles(rows, columns),
+      marks: marksWithin(sheet.value, rows, columns),
+    }
     const plainText = tabSeparated(texts)
     stored = { text: plainText, payload }
     const [height, width] = [rows.length, columns.length]
@@ -801,6 +807,7 @@ export function useGridClipboard(
     merges: readonly CopiedMerge[],
     from: CellPosition = { row: 0, column: 0 },
     translateFormulas = false,
+    marks: readonly CopiedMark[] = [],
   ): Promise<boolean> {
     const width = widthOf(matrix)
     const whole = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
@@ -824,6 +831,11 @@ export function useGridClipboard(
         const corner = { row: first.row + rowSpan - 1, column: first.column + columnSpan - 1 }
         return { type: 'range.merge', sheet: sheetId, range: formatRangeAddress({ start: first, end: corner }) }
       }),
+      ...marks.map(({ areas, rule }): SpreadsheetAction => {
+        const placed = ({ row, column }: CellPosition) => ({ row: start.row + row, column: start.column + column })
+        const ranges = areas.map((area) => formatRangeAddress({ start: placed(area.start), end: placed(area.end) }))
+        return { type: 'conditionalFormatting.add', sheet: sheetId, ranges, rule }
+      }),
       ...rowsForMerges(cells, merges, start),
       ...(merges.length ? [] : tableGrowth(target, (row) => cells[row % cells.length]!.some(hasContent))),
     ]
@@ -838,7 +850,7 @@ export function useGridClipboard(
     if (cells && !isOwn) {
       const others = cellsForOtherWorkbook(payload)
       const matrix = others.cells as readonly (readonly CellInput[])[]
-      if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true))) return false
+      if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true, payload.marks))) return false
       if (others.hasResults) notify('clipboardResults')
       else await lastCut?.takeAway(payload)
       return true

@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { createWorksheetState, parseRangeAddress, plainCellValue } from '../../session'
-import { cellMatrix, cellsForOtherSheet, cellsForOtherWorkbook, joinedPart, shownPart } from './spreadsheet-payload'
+import {
+  cellMatrix,
+  cellsForOtherSheet,
+  cellsForOtherWorkbook,
+  joinedPart,
+  marksWithin,
+  shownPart,
+} from './spreadsheet-payload'
 
 test('of a filtered list only the rows that one sees are copied, and their formulas stay with their rows', () => {
   const sheet = {
@@ -59,6 +66,20 @@ test('on another sheet, formulas that read their row of a table become their res
     ],
   ]
   expect(cellsForOtherSheet(cells)).toEqual([[{ value: 6 }, cells[0]![1]]])
+})
+
+test('bars go along to another workbook, over the cells that were copied', () => {
+  const rule = { type: 'dataBar', color: '#FF0000' } as const
+  const common = { priority: 1, ranges: ['B2:C9', 'E1:E2'] }
+  const sheet = {
+    ...createWorksheetState('Sheet'),
+    conditionalFormatting: [
+      { ...rule, ...common, id: 'a' },
+      { type: 'expression', formula: 'B2>1', ...common, id: 'b' },
+    ],
+  }
+  const areas = [{ start: { row: 1, column: 0 }, end: { row: 2, column: 1 } }]
+  expect(marksWithin(sheet, [0, 3, 4], [1, 2])).toEqual([{ areas, rule }])
 })
 
 test('in another workbook, cells look as rules made them look', () => {

@@ -3,6 +3,7 @@ import {
   type CellRange,
   type CellRecord,
   type CellStyle,
+  type ConditionalFormat,
   cellAt,
   formatCellAddress,
   mergeCellStyle,
@@ -40,6 +41,13 @@ export interface SpreadsheetPayload {
   readonly merges: readonly CopiedMerge[]
   /** What rules of the sheet make of the cells. Other workbooks don't have the rules, nor all that these read. */
   readonly ruledStyles?: RuledStyles
+  readonly marks?: readonly CopiedMark[]
+}
+
+/** Bars or icons that a rule draws into cells, with the areas of the rule counted from the first copied cell. */
+export interface CopiedMark {
+  readonly areas: readonly CellRange[]
+  readonly rule: Omit<ConditionalFormat, 'id' | 'ranges' | 'priority'>
 }
 
 /** By row and column of the copy, from 0: "3,1". */
@@ -61,6 +69,27 @@ export function mergesWithin({ merges }: WorksheetState, { start, end }: CellRan
         columnSpan: merge.end.column - merge.start.column + 1,
       },
     ]
+  })
+}
+
+/** `rows` and `columns` are where the copied cells stand in the sheet. */
+export function marksWithin(
+  { conditionalFormatting }: WorksheetState,
+  rows: readonly number[],
+  columns: readonly number[],
+): readonly CopiedMark[] {
+  return conditionalFormatting.flatMap((format) => {
+    const { id: _, priority: __, x14: ___, ranges, ...rule } = format
+    if (rule.type !== 'dataBar' && rule.type !== 'iconSet') return []
+    const areas = ranges.map(parseRangeAddress).flatMap(({ start, end }) => {
+      const stretch = (axis: Axis, places: readonly number[]) => {
+        const isIn = (place: number) => place >= start[axis] && place <= end[axis]
+        return [places.findIndex(isIn), places.findLastIndex(isIn)] as const
+      }
+      const [[top, bottom], [left, right]] = [stretch('row', rows), stretch('column', columns)]
+      return top < 0 || left < 0 ? [] : [{ start: { row: top, column: left }, end: { row: bottom, column: right } }]
+    })
+    return areas.length ? [{ areas, rule }] : []
   })
 }
 
