@@ -216,7 +216,11 @@ export class TestService {
   }
 
   private live(): HeldLease[] {
-    return (this.leases = this.leases.filter(({ expiresAt }) => expiresAt > Date.now()))
+    const { length } = this.leases
+    this.leases = this.leases.filter(({ expiresAt }) => expiresAt > Date.now())
+    // Whoever waits for them must hear that nobody holds them any more.
+    if (this.leases.length < length) this.tellPresence()
+    return this.leases
   }
 
   private acquire(participantId: string, { scopes }: LeaseRequest): LeaseGrant | LeaseDenial {
@@ -228,8 +232,16 @@ export class TestService {
     const expiresAt = Date.now() + (this.options.leaseMs ?? 30_000)
     const lease: HeldLease = { participantId, leaseId: `lease-${++this.count}`, scopes, expiresAt }
     this.leases.push(lease)
+    this.endInTime(lease)
     this.tellPresence()
     return grantOf({ ...lease, headRevision: this.revision })
+  }
+
+  private endInTime(lease: HeldLease): void {
+    const end = () => this.live().includes(lease) && this.endInTime(lease)
+    const timer = setTimeout(end, lease.expiresAt - Date.now() + 1)
+    // Only Node.js has it.
+    ;(timer as { unref?: () => void }).unref?.()
   }
 
   private renew(leaseId: string): LeaseGrant | undefined {

@@ -106,6 +106,9 @@ test('what is being typed stays with its cell when somebody else moves that', as
   await expect.poll(() => sheets().length).toBe(2)
   await ann.place.getByRole('gridcell', { name: 'Tea' }).click()
   await userEvent.keyboard('{Control>}{PageDown}{/Control}Sal')
+  // Whoever types goes on at once, however busy this machine is.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  cleanups.push(() => vi.useRealTimers())
   await run('sheet.delete', { sheet: sheets()[1] })
   await expect.poll(() => sheets().length).toBe(1)
   await userEvent.keyboard('mon{Enter}')
