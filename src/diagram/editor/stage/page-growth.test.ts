@@ -6,6 +6,12 @@ const page = { width: 800, height: 600 }
 const at = (x: number, y: number, width = 100, height = 50, id = 'new') => ({ id, x, y, width, height }) as VsdxElement
 const turned = { ...at(1, 100), rotation: 45, kind: 'shape' } as VsdxElement
 const line = { ...at(50, 50, -100, -90), kind: 'connector', path: 'M 50 50 L -50 -40' } as VsdxElement
+const named = {
+  ...at(300, 540),
+  kind: 'shape',
+  text: 'Router',
+  textMargins: { left: 0, right: 0, top: 50, bottom: -24 },
+} as VsdxElement
 const elements = [at(-6, 10, 820, 50, 'wide')]
 
 test.each([
@@ -15,6 +21,12 @@ test.each([
   ['just past the left edge', at(-10, 10), { x: -96, y: 0, width: 896, height: 600 }],
   ['far below', at(10, 700), { x: 0, y: 0, width: 800, height: 792 }],
   ['past an edge with the corner of a turned shape', turned, { x: -96, y: 0, width: 896, height: 600 }],
+  ['past an edge with its name', named, { x: 0, y: 0, width: 800, height: 696 }],
+  [
+    'past an edge with the name of a member',
+    { ...at(300, 540), kind: 'shape', children: [named] } as VsdxElement,
+    { x: 0, y: 0, width: 800, height: 696 },
+  ],
   ['a line that runs up and left', line, { x: -96, y: -96, width: 896, height: 696 }],
   [
     'a line round a shape at the edge',

@@ -1,5 +1,6 @@
-import { type Box, parsePathData, pathBounds } from '@/graphics/shapes'
+import { type Box, outerBox, parsePathData, pathBounds, rotatePoint, selectionBounds } from '@/graphics/shapes'
 import { seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
+import { vsdxTextBounds } from '../../render'
 import type { DiagramEditor } from '../editor-context'
 
 /** An inch, by which pages grow. */
@@ -9,8 +10,23 @@ const MARGIN = 24
 /** Lines may lead farther out than the shapes that they join. */
 function roomOf(element: VsdxElement): Box {
   const way = element.kind === 'connector' && pathBounds(parsePathData(element.path))
-  if (!way) return seenBounds(element)
-  return { x: way.left, y: way.top, width: way.right - way.left, height: way.bottom - way.top }
+  if (way) return { x: way.left, y: way.top, width: way.right - way.left, height: way.bottom - way.top }
+  return selectionBounds([seenBounds(element), ...namesIn(element).map(outerBox)])!
+}
+
+/** Words that stand outside their shape, as the names of people and devices do below them, also those of members. */
+function namesIn(element: VsdxElement): readonly (Box & { readonly rotation: number })[] {
+  if (element.kind !== 'shape') return []
+  const { x, y, width, height, rotation = 0, textMargins = {}, children = [] } = element
+  const isOutside = Object.values(textMargins).some((margin) => margin < 0)
+  const words = isOutside ? vsdxTextBounds(element)?.content : undefined
+  const names = [...(words ? [{ ...words, rotation: 0 }] : []), ...children.flatMap(namesIn)]
+  return names.map((name) => {
+    const [wide, high] = [name.width / 2, name.height / 2]
+    const middle = { x: name.x + wide, y: name.y + high }
+    const turned = rotatePoint(middle, { x: x + width / 2, y: y + height / 2 }, rotation)
+    return { ...name, x: turned.x - wide, y: turned.y - high, rotation: name.rotation + rotation }
+  })
 }
 
 /**
