@@ -1,4 +1,6 @@
 import {
+  type CellIndexes,
+  cellIndexesOf,
   type CellPlace,
   type ClipboardFragment,
   coversColumn,
@@ -7,8 +9,11 @@ import {
   type ParagraphBlock,
   paragraphsOf,
   type TableBlock,
+  type TableCell,
   TableDraft,
   twipsOf,
+  withMovedFormulas,
+  withSameReferences,
   type WordBlock,
   type WordPosition,
 } from '@/word/model'
@@ -29,6 +34,24 @@ function edgeBefore(
   return crossing ? edgeBefore(places, crossing[from], from, length) : at
 }
 
+type Move = (cell: CellIndexes) => CellIndexes
+
+/** Copied formulas name cells that stand to them as the old ones did. */
+export const movedBetween =
+  (from: CellIndexes, { row = from.row, column = from.column }: Partial<CellIndexes>): Move =>
+  (cell) => ({ row: cell.row + row - from.row, column: cell.column + column - from.column })
+
+/** A copied cell with formulas for its new place. */
+const withFormulasFor = (cell: TableCell, moved: Move | undefined): TableCell =>
+  moved ? { ...cell, blocks: withMovedFormulas(cell.blocks, moved) } : cell
+
+/** Copied cells that become a table of their own. */
+export function asOwnTable(table: TableBlock, from: CellIndexes): TableBlock {
+  const moved = movedBetween(from, { row: 0, column: 0 })
+  const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map((cell) => withFormulasFor(cell, moved)) }))
+  return { ...table, rows }
+}
+
 /** A pasted piece of a table as new rows or columns before the cell at a place. */
 function insertLines(
   edit: DocumentEdit,
@@ -36,6 +59,7 @@ function insertLines(
   cell: CellPlace,
   piece: TableBlock,
   part: 'rows' | 'columns',
+  from: CellIndexes | undefined,
 ) {
   const width = textWidthAt(edit, table.id)
   const [draft, lines] = [new TableDraft(table, width), new TableDraft(piece, width)]
@@ -43,27 +67,44 @@ function insertLines(
   if (part === 'rows') {
     if (lines.columnCount !== draft.columnCount) return false
     const at = edgeBefore(places, cell.row, 'row', 'rows')
+    const moved = from && movedBetween(from, { row: at })
     for (const place of places) if (place.row >= at) place.row += lines.rows.length
     rows.splice(at, 0, ...lines.rows)
-    places.push(...lines.places.map((place) => ({ ...place, row: place.row + at })))
+    places.push(
+      ...lines.places.map((place) => ({ ...place, cell: withFormulasFor(place.cell, moved), row: place.row + at })),
+    )
   } else {
     if (lines.rows.length !== rows.length) return false
+    const count = lines.columnCount
     const total = draft.widthOf({ column: 0, columns: draft.columnCount })
-    const added = lines.widthOf({ column: 0, columns: lines.columnCount })
+    const added = lines.widthOf({ column: 0, columns: count })
     const at = edgeBefore(places, cell.column, 'column', 'columns')
-    for (const place of places) if (place.column >= at) place.column += lines.columnCount
+    // What they name beside them stays the same.
+    const moved: Move | undefined =
+      from &&
+      (({ row, column }) => {
+        const isInside = column >= from.column && column < from.column + count
+        return { row, column: isInside ? column - from.column + at : column < at ? column : column + count }
+      })
+    for (const place of places) if (place.column >= at) place.column += count
     widths.splice(at, 0, ...lines.widths)
-    places.push(...lines.places.map((place) => ({ ...place, column: place.column + at })))
+    places.push(
+      ...lines.places.map((place) => ({
+        ...place,
+        cell: withFormulasFor(place.cell, moved),
+        column: place.column + at,
+      })),
+    )
     // A table that became narrower when they were cut is as wide again. Others get no wider than the text, or the table
     // that they come from.
     draft.stretch(Math.min(total + added, Math.max(total, width, twipsOf(piece.width) ?? 0)))
   }
-  edit.replace(draft.toTable())
+  edit.replace(withSameReferences(table, draft.toTable()))
   return true
 }
 
 /** Rows that come right behind a table as wide go on with it. */
-function appendRows(edit: DocumentEdit, blockId: string, piece: TableBlock): boolean {
+function appendRows(edit: DocumentEdit, blockId: string, piece: TableBlock, from: CellIndexes | undefined): boolean {
   const list = edit.listOf(blockId)
   const table = list[list.findIndex(({ id }) => id === blockId) - 1]
   if (table?.type !== 'table') return false
@@ -72,8 +113,11 @@ function appendRows(edit: DocumentEdit, blockId: string, piece: TableBlock): boo
   const [draft, lines] = [new TableDraft(table, width), new TableDraft(rowsFor(edit, table, piece), width)]
   if (lines.columnCount !== draft.columnCount) return false
   const end = draft.rows.length
+  const moved = from && movedBetween(from, { row: end })
   draft.rows.push(...lines.rows)
-  draft.places.push(...lines.places.map((place) => ({ ...place, row: place.row + end })))
+  draft.places.push(
+    ...lines.places.map((place) => ({ ...place, cell: withFormulasFor(place.cell, moved), row: place.row + end })),
+  )
   edit.replace(draft.toTable())
   edit.select(blockId, 0)
   return true
@@ -90,6 +134,7 @@ function fillCells(
   first: CellPlace,
   piece: TableBlock,
   isWhole: (paragraph: ParagraphBlock) => boolean,
+  moved: Move | undefined,
 ): boolean {
   const given = new TableDraft(piece, 0)
   const draftOf = () => new TableDraft(edit.table(tableId), textWidthAt(edit, tableId))
@@ -108,7 +153,7 @@ function fillCells(
     if (!start || !end) continue
     const at = { blockId: start.id, offset: 0 }
     deleteRange(edit, { anchor: at, focus: { blockId: end.id, offset: inlineLength(end.children) } })
-    insertContent(edit, at, cell.blocks, isWhole)
+    insertContent(edit, at, withFormulasFor(cell, moved).blocks, isWhole)
   }
   return true
 }
@@ -120,20 +165,23 @@ export function insertCells(
   part: Exclude<ClipboardFragment['part'], 'table' | undefined>,
   blocks: readonly WordBlock[],
   isWhole: (paragraph: ParagraphBlock) => boolean,
+  from: CellIndexes | undefined,
 ): boolean {
   const piece = blocks.find((block) => block.type === 'table')
-  if (piece && part === 'rows' && at.offset === 0 && appendRows(edit, at.blockId, piece)) return true
+  if (piece && part === 'rows' && at.offset === 0 && appendRows(edit, at.blockId, piece, from)) return true
   const { table, cell: here } = edit.cellAround(at.blockId) ?? {}
   if (!piece || !table) return false
   edit.checkBlocks([table.id])
+  const to = cellIndexesOf(table, at.blockId)
+  const moved = to && from && movedBetween(from, to)
   const [only, ...more] = piece.rows.flatMap(({ cells }) => cells)
   if (part === 'cells' && only && more.length === 0) {
-    insertContent(edit, at, only.blocks, isWhole)
+    insertContent(edit, at, withFormulasFor(only, moved).blocks, isWhole)
     return true
   }
   const cell = new TableDraft(table, 0).placeOf(here!.id)!
-  if (part === 'cells') return fillCells(edit, table.id, cell, piece, isWhole)
-  const isPlaced = insertLines(edit, table, cell, rowsFor(edit, table, piece), part)
+  if (part === 'cells') return fillCells(edit, table.id, cell, piece, isWhole, moved)
+  const isPlaced = insertLines(edit, table, cell, rowsFor(edit, table, piece), part, from)
   const inside = isPlaced && paragraphsOf({ blocks: [piece] })[0]
   if (inside) edit.select(inside.id, 0)
   return isPlaced

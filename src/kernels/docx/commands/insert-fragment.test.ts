@@ -227,6 +227,37 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   kernel.save()
 })
 
+test.each<[name: string, chosen: readonly number[], at: number, expected: string]>([
+  ['a row further down', [0], 2, 'A1*B1 A2*B2 A3*B3 A4*B4 SUM(C1:C4)+SUM(ABOVE)'],
+  ['rows behind the table', [0, 1], -1, 'A1*B1 A2*B2 A3*B3 SUM(C1:C3)+SUM(ABOVE) A5*B5 A6*B6'],
+  ['rows before others', [1, 2], 0, 'A1*B1 A2*B2 A3*B3 A4*B4 A5*B5 SUM(C3:C5)+SUM(ABOVE)'],
+  [
+    'a total, which counts what stands above it',
+    [3],
+    3,
+    'A1*B1 A2*B2 A3*B3 SUM(C1:C3)+SUM(ABOVE) SUM(C1:C3)+SUM(ABOVE)',
+  ],
+])('a pasted formula counts its own row: %s', (_name, chosen, at, expected) => {
+  const formulas = ['A1*B1', 'A2*B2', 'A3*B3', 'SUM(C1:C3)+SUM(ABOVE)']
+  const rows = formulas.map(
+    (formula) =>
+      `<w:tr>${['2', '3', field(`=${formula}`, '6')].map((cell) => `<w:tc><w:p>${cell.length > 1 ? cell : text(cell)}</w:p></w:tc>`).join('')}</w:tr>`,
+  )
+  const kernel = open(
+    `<w:tbl><w:tblGrid>${'<w:gridCol w:w="900"/>'.repeat(3)}</w:tblGrid>${rows.join('')}</w:tbl>`,
+    'end',
+  )
+  const { id, rows: given } = kernel.document.blocks[0] as TableBlock
+  const place = { blockId: id, offset: 0 }
+  const objectIds = [id, ...chosen.map((row) => given[row]!.id)]
+  const fragment = captureClipboardFragment(kernel.document, { kind: 'table', anchor: place, focus: place, objectIds })!
+  const target = given[at]?.cells[0]!.blocks[0]!.id ?? ids(kernel).at(-1)!
+  const sent = parseClipboardFragment(serializeClipboardFragment(fragment))!
+  run(kernel, { type: 'fragment.insert', at: { blockId: target, offset: 0 }, fragment: sent })
+  const found = shown(kernel).flatMap((said) => /=([^:]*(?::C\d[^:]*)?):/.exec(said)?.[1] ?? [])
+  expect(found.join(' ')).toBe(expected)
+})
+
 test('a table that comes into a cell is no wider than the cell', () => {
   const table = (widths: readonly number[]) => {
     const total = widths.reduce((sum, width) => sum + width, 0)

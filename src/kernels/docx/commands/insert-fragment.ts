@@ -1,4 +1,6 @@
 import {
+  type CellIndexes,
+  cellIndexesOf,
   childrenOf,
   type ClipboardFragment,
   type ContentControl,
@@ -15,6 +17,7 @@ import {
   type TableBlock,
   TableDraft,
   twipsOf,
+  withMovedFormulas,
   type WordBlock,
   type WordPosition,
   type WordSection,
@@ -27,7 +30,7 @@ import { sectionAt, textWidthAt } from '../edit/text-width'
 import { withChartData } from '../charts/chart-data'
 import { withDiagramDrawing } from './diagrams'
 import { insertPiece } from './insert-blocks'
-import { insertCells } from './insert-cells'
+import { asOwnTable, insertCells, movedBetween } from './insert-cells'
 import { keepLinkStyle } from './links'
 import { withPastedLists } from './lists'
 
@@ -52,7 +55,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   const notes = isOwn && { footnotes: edit.get('footnotes'), endnotes: edit.get('endnotes') }
   const known = new Set(edit.get('contentControls'))
   const source = { ...nothing, ...notes, ...fragment }
-  const { part } = fragment
+  const { part, place } = fragment
   // Pages are set up in the body only, and no tracked change can say so.
   const keepsSections = !part && !edit.isTracked && edit.blocks.isTopLevel(at.blockId)
   const pasted = isOwn ? 'here' : 'elsewhere'
@@ -71,9 +74,11 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
   const isMargin = (block: WordBlock) => part !== undefined && block.type === 'paragraph' && isBlank(block)
   const [from, to] = [blocks.findIndex((one) => !isMargin(one)), blocks.findLastIndex((one) => !isMargin(one))]
-  const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole)
+  const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole, place)
   if (!isInCells) {
-    insertPiece(edit, at, fitting(edit, at.blockId, blocks.slice(Math.max(0, from), to + 1)), isWhole)
+    const inside = blocks.slice(Math.max(0, from), to + 1)
+    const piece = place ? withFormulasAt(edit, at.blockId, inside, place, part !== undefined) : inside
+    insertPiece(edit, at, fitting(edit, at.blockId, piece), isWhole)
   }
   placeControls(edit, new Set(controls.map(({ id }) => id)))
   placeSections(
@@ -83,6 +88,19 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
     isOwn ? fragment.section : undefined,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
+}
+
+/** Copied formulas as they count where they come to: in another cell, or in a table of their own. */
+function withFormulasAt(
+  edit: DocumentEdit,
+  blockId: string,
+  blocks: readonly WordBlock[],
+  from: CellIndexes,
+  areCells: boolean,
+): readonly WordBlock[] {
+  if (areCells) return blocks.map((block) => (block.type === 'table' ? asOwnTable(block, from) : block))
+  const { table } = edit.cellAround(blockId) ?? {}
+  return table ? withMovedFormulas(blocks, movedBetween(from, cellIndexesOf(table, blockId)!)) : blocks
 }
 
 /** A field that fills the only paragraph, on its way to a place beside words: there it holds only its text. */

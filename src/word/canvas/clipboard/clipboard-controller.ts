@@ -42,6 +42,7 @@ import {
   type ParagraphBlock,
   selectedCellPoint,
   selectionCollapsePoint,
+  takenOut,
   takeOutCommands,
   type TextRange,
   textRemoval,
@@ -149,8 +150,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const { document, selection } = props
     if (event.defaultPrevented || isElsewhere() || !document || !selection || !event.clipboardData) return undefined
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
-    const fragment = chosenParagraph.copied(document, selection)
-    if (!fragment?.blocks.length) return undefined
+    const copied = chosenParagraph.copied(document, selection)
+    if (!copied?.blocks.length) return undefined
+    const fragment = operation === 'cut' ? takenOut(copied) : copied
     // Texts are targets, too.
     const canvas = (event.target as Partial<Element> | null)?.closest?.(`.${wordClasses.canvas}`) ?? null
     const places = placesOfDrawings(canvas, fragment)

@@ -61,6 +61,12 @@ export function takeOutCommands(
   ]
 }
 
+/** A copied fragment on its way from its place: its formulas go on naming their cells, unless whole rows or columns go. */
+export function takenOut(fragment: ClipboardFragment): ClipboardFragment {
+  const { place: _, ...rest } = fragment
+  return fragment.part === 'rows' || fragment.part === 'columns' ? fragment : rest
+}
+
 /** A fragment as it goes in at a place: whole paragraphs follow the one at whose end they are put. */
 export function behindText(
   document: WordDocument,

@@ -9,9 +9,10 @@ import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '.
 import { mapParagraphs } from '../text/map-nodes'
 import { breaksAtEnds, pageBreaksOf } from '../text/page-breaks'
 import { sliceParagraph } from '../text/split'
+import { type CellIndexes, cellIndexesOf, holdsFormulas, withSameReferences } from '../references'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, isAtTextEnd } from '../text/text'
-import { findTable, locateBlock, locateBoth } from '../text/walk'
+import { findTable, findTopLevelBlock, locateBlock, locateBoth } from '../text/walk'
 import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
 
 /** A piece cut out of a document, on its way to another place. */
@@ -20,6 +21,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly blocks: readonly WordBlock[]
   /** What was chosen of a table. It stands between empty paragraphs then. */
   readonly part?: 'table' | 'rows' | 'columns' | 'cells'
+  /** Where the first of these cells stood, or the one that the text was in, when there are formulas. */
+  readonly place?: CellIndexes
   /** With section breaks among the blocks: the pages of the text before the first of them. */
   readonly section?: WordSection
   /** Several paragraphs, from the start of the first to the last letter of the last one. */
@@ -53,15 +56,25 @@ export function captureClipboardFragment(
   const { start, end } = selected
   const hasEnd = start.offset === 0 && end.offset === 0 && start.blockId !== end.blockId
   const records = recordsOfBlocks(document, blocks, cut)
+  const place = holdsFormulas(blocks) ? cellAround(document, selected) : undefined
   return {
     version: 1,
     blocks,
+    ...(place && { place }),
     ...(isWhole && { isWhole }),
     ...(hasEnd && { hasEnd }),
     ...(isPart && { isPart }),
     ...(section && { section }),
     ...records,
   }
+}
+
+/** The cell that holds all of a selection. */
+function cellAround(document: WordDocument, { start, end }: OrderedSelection): CellIndexes | undefined {
+  const table = findTopLevelBlock(document, start.blockId)
+  if (table?.type !== 'table') return undefined
+  const [first, last] = [start, end].map(({ blockId }) => cellIndexesOf(table, blockId))
+  return first && first.row === last?.row && first.column === last.column ? first : undefined
 }
 
 /** Where a page ends right beside what is selected, that isn't part of it. */
@@ -145,7 +158,8 @@ function capturedBlocks(document: WordDocument, selection: OrderedSelection): re
     const rowOf = (id: string) => block.rows.findIndex((row) => row.cells.some((cell) => locateBlock(cell.blocks, id)))
     const [first, last] = [rowOf(start.blockId), rowOf(end.blockId)]
     if (first <= 0 && (last < 0 || last === block.rows.length - 1)) return block
-    return pieceOf(block, block.rows.slice(Math.max(0, first), last < 0 ? undefined : last + 1))
+    const piece = pieceOf(block, block.rows.slice(Math.max(0, first), last < 0 ? undefined : last + 1))
+    return withSameReferences(block, piece)
   })
 }
 
@@ -171,9 +185,12 @@ export function tableClipboardFragment(
   const table = selectedTable(document, selection)
   if (!table) return undefined
   const { piece, part } = selectedPart(table, new Set(selection.objectIds))
+  const [first] = part !== 'table' && holdsFormulas([piece]) ? piece.rows[0]!.cells : []
+  const place = first && cellIndexesOf(table, first.blocks[0]!.id)
   return {
     version: 1,
     part,
+    ...(place && { place }),
     blocks: [createParagraph(`${table.id}-clipboard-before`), piece, createParagraph(`${table.id}-clipboard-after`)],
   }
 }

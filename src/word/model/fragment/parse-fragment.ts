@@ -32,9 +32,12 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
   if (!isRecord(fragment) || fragment.version !== 1 || !Array.isArray(fragment.blocks)) return undefined
   if (fragment.blocks.length > MOST_BLOCKS || !new FragmentCheck().areBlocks(fragment.blocks)) return undefined
   const part = (['table', 'rows', 'columns', 'cells'] as const).find((one) => one === fragment.part)
+  const { place } = fragment
+  const hasPlace = isRecord(place) && Number.isSafeInteger(place.column) && Number.isSafeInteger(place.row)
   return {
     version: 1,
     ...(part && { part }),
+    ...(hasPlace && { place: { column: Number(place.column), row: Number(place.row) } }),
     ...(fragment.isWhole === true && { isWhole: true }),
     ...(fragment.hasEnd === true && { hasEnd: true }),
     ...(fragment.isPart === true && { isPart: true }),

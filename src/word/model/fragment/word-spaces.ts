@@ -4,7 +4,7 @@ import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition } from '../records/position'
 import { inlineLength, paragraphText } from '../text/text'
 import { findParagraph } from '../text/walk'
-import { behindText, positionAfterDeletion, takeOutCommands } from './edit-selection'
+import { behindText, positionAfterDeletion, takenOut, takeOutCommands } from './edit-selection'
 import type { ClipboardFragment } from './fragment'
 
 const OPENING = /^[([{“‘«¿¡]/
@@ -88,5 +88,5 @@ export function moveDraggedText(
   const at = positionAfterDeletion(document, taken, dropped)
   if (!at) return undefined
   const deletion = takeOutCommands(document, fragment, [{ type: 'text.delete', range: taken }])
-  return [...deletion, ...insertDragged(document, range, fragment, dropped, at)]
+  return [...deletion, ...insertDragged(document, range, takenOut(fragment), dropped, at)]
 }

@@ -7,7 +7,7 @@ import {
   pictureLike,
   writeNumber,
 } from '../fields'
-import type { TableBlock } from '../records/block'
+import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { childrenOf, type FieldNode, type InlineNode } from '../records/inline'
 import { tableCellGrid, type TableGridEntry } from '../structure'
@@ -129,8 +129,14 @@ export class TableFormulas {
   }
 }
 
+/** A cell's place as formulas count it, from 0. */
+export interface CellIndexes {
+  readonly column: number
+  readonly row: number
+}
+
 /** "B3" is the second cell of the third row. */
-function cellIndexes(name: string): { readonly column: number; readonly row: number } | undefined {
+function cellIndexes(name: string): CellIndexes | undefined {
   const [, letters, row] = /^([A-Z]{1,2})(\d{1,5})$/.exec(name) ?? []
   if (!letters) return undefined
   const column = [...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0)
@@ -153,14 +159,18 @@ function cellsByRow(table: TableBlock): string[][] {
 const isFormula = (node: InlineNode): node is FieldNode =>
   node.type === 'field' && parseFormula(node.instruction) !== undefined
 
+export function holdsFormulas(blocks: readonly WordBlock[]): boolean {
+  let found = false
+  walkInlineNodes(blocks, (node) => (found ||= isFormula(node)))
+  return found
+}
+
 /**
  * A table that has got or lost rows or columns, with formulas that name the same cells as before. Of a range, what is left
  * stays; a single cell that is gone counts as 0.
  */
 export function withSameReferences(before: TableBlock, after: TableBlock): TableBlock {
-  let hasFormulas = false
-  walkInlineNodes([after], (node) => (hasFormulas ||= isFormula(node)))
-  if (!hasFormulas) return after
+  if (!holdsFormulas([after])) return after
   const old = cellsByRow(before)
   const names = new Map<string, string>()
   for (const [row, ids] of cellsByRow(after).entries())
@@ -173,18 +183,46 @@ export function withSameReferences(before: TableBlock, after: TableBlock): Table
     if (cells.length === 0) return reference
     return left.length === 0 ? '0' : reference.includes(':') ? `${left[0]}:${left.at(-1)}` : left[0]!
   }
-  // Tables in cells have names of their own.
-  const own = new Set(after.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks.map(({ id }) => id))))
-  const [table] = mapParagraphs([after], (paragraph) => {
-    if (!own.has(paragraph.id)) return paragraph
-    const children = mapNodes(paragraph.children, (node) => {
-      if (!isFormula(node)) return node
-      const instruction = node.instruction.replace(/^[^\\]*/, (expression) =>
-        expression.replace(/\b[a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?\b/gi, renamed),
-      )
-      return instruction === node.instruction ? node : { ...node, instruction }
-    })
-    return children === paragraph.children ? paragraph : { ...paragraph, children }
-  })
+  // Tables in cells have names of their own, and what has just come in names the cells of its new place.
+  const own = new Set(before.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks.map(({ id }) => id))))
+  const [table] = mapParagraphs([after], (paragraph) =>
+    own.has(paragraph.id) ? renamedIn(paragraph, renamed) : paragraph,
+  )
   return table as TableBlock
+}
+
+function renamedIn(paragraph: ParagraphBlock, renamed: (reference: string) => string): ParagraphBlock {
+  const children = mapNodes(paragraph.children, (node) => {
+    if (!isFormula(node)) return node
+    const instruction = node.instruction.replace(/^[^\\]*/, (expression) =>
+      expression.replace(/\b[a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?\b/gi, renamed),
+    )
+    return instruction === node.instruction ? node : { ...node, instruction }
+  })
+  return children === paragraph.children ? paragraph : { ...paragraph, children }
+}
+
+/** The place of the cell that holds a block. */
+export function cellIndexesOf(table: TableBlock, blockId: string): CellIndexes | undefined {
+  const cell = tableCellGrid(table).find((entry) => entry.cell.blocks.some(({ id }) => id === blockId))?.cell
+  const rows = cellsByRow(table)
+  const row = cell ? rows.findIndex((ids) => ids.includes(cell.id)) : -1
+  return row < 0 ? undefined : { row, column: rows[row]!.indexOf(cell!.id) }
+}
+
+/** What a cell holds, with formulas for another place: each cell that they name is the one that `moved` gives for it. */
+export function withMovedFormulas(
+  blocks: readonly WordBlock[],
+  moved: (cell: CellIndexes) => CellIndexes,
+): readonly WordBlock[] {
+  const renamed = (reference: string) => {
+    const cells = reference.toUpperCase().split(':').map(cellIndexes)
+    const places = cells.map((cell) => cell && moved(cell))
+    // Above the first row and before the first column there is nothing to count.
+    if (places.some((place) => place && (place.row < 0 || place.column < 0))) return '0'
+    return places.every((place) => place !== undefined)
+      ? places.map(({ column, row }) => nameOf(column, row)).join(':')
+      : reference
+  }
+  return blocks.map((block) => (block.type === 'paragraph' ? renamedIn(block, renamed) : block))
 }
