@@ -93,9 +93,9 @@ test('a drawing that is larger than the slide comes to its middle', () => {
   expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })
 })
 
-test('lines that go round below their shapes stay on the slide, too', () => {
+test('lines that go round below their shapes stay on the slide, too, off its edge', () => {
   const round = { ...line, connectorType: 'elbow', routePoints: [110, 300].map((x) => ({ x, y: 980 })) } as const
-  expect(pastedDrawing(drawing(from, to, round), slideId, size)[0]).toMatchObject({ offsetY: -11.25 })
+  expect(pastedDrawing(drawing(from, to, round), slideId, size)[0]).toMatchObject({ offsetY: expect.closeTo(13.75) })
 })
 
 test('a drawing leaves the title of a slide seen', () => {

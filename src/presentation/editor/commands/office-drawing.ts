@@ -611,8 +611,10 @@ export function pastedDrawing(
   const fits = hasPlace && left >= 0 && top >= 0 && right <= slide.width && bottom <= slide.height
   const ends = others.filter(({ placeholder }) => placeholder?.type === 'title').map((one) => one.y + one.height)
   const titleEnd = Math.max(0, ...ends.filter((end) => end < slide.height * 0.35))
-  // Drawings come from larger sheets than slides are.
-  const factor = Math.min(1, slide.width / (right - left || 1), (slide.height - titleEnd) / (bottom - top || 1))
+  // Drawings come from larger sheets than slides are. A single picture may fill the slide.
+  const margin = fits || boxes.length < 2 ? 0 : STEP
+  const room = { width: slide.width - 2 * margin, height: slide.height - margin - Math.max(titleEnd, margin) }
+  const factor = Math.min(1, room.width / (right - left || 1), room.height / (bottom - top || 1))
   const [width, height] = [(right - left) * factor, (bottom - top) * factor]
   const place = {
     x: fits ? left : (slide.width - width) / 2,
