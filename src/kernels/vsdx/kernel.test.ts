@@ -715,6 +715,24 @@ test('lines between steps keep off labels, turn off no more often than they have
   expect(link(6, 7)).toBe('M 72 565 L 72 550 L 296 550 L 296 565')
 })
 
+test('a decision with lines at all other sides sends the next one towards its step, not round above', () => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 100, height: 60, zIndex: 0 }
+  add({ ...look, id: 'choice', sourceShapeId: -1, shapeType: 'flowChartDecision', x: 200, y: 200 })
+  const places = [
+    [0, 200],
+    [400, 200],
+    [200, 400],
+    [600, 360],
+  ]
+  for (const [i, [x, y]] of places.entries()) add({ ...look, x, y, id: `step-${i}`, sourceShapeId: -i - 2 })
+  const line = { ...LINK, connectorType: 'elbow', fromShapeId: -1 }
+  add({ ...line, id: 'in', sourceShapeId: -7, fromShapeId: -2, toShapeId: -1 })
+  for (const to of [-3, -4, -5]) add({ ...line, id: `to${to}`, sourceShapeId: to - 10, toShapeId: to })
+  expect((lineOf(drawing.page, 'to-5') as VsdxConnector).path).toBe('M 300 230 L 350 230 L 350 390 L 600 390')
+})
+
 test('where there is no room for two lines between decisions, the other one leaves from the side', () => {
   const drawing = open()
   const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })

@@ -147,7 +147,9 @@ function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named:
   // To what lies straight ahead a line may branch off, as below a manager; the ways out of a decision stay apart.
   const isAhead = isBeside ? Math.abs(dy) * 2 < Math.abs(shape.height) : Math.abs(dx) * 2 < Math.abs(shape.width)
   const mayBranch = isAhead && shape.kind === 'shape' && !/decision|diamond/i.test(shape.shapeType)
-  const free = [first, next, (next + 2) % 4].find(
+  // Better beside another line than away from the place and back.
+  const isAway = isBeside ? Math.abs(dy) > Math.abs(shape.height) : Math.abs(dx) > Math.abs(shape.width)
+  const free = [first, next, ...(isAway ? [] : [(next + 2) % 4])].find(
     (side) => !isTaken(pointOn(shape, placeAt(side)), side === first && mayBranch),
   )
   // Better beside another line than through the name.
