@@ -50,8 +50,8 @@ test.each([
   await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe(expected)
 })
 
-test('the handles of a table stay with it when its page gets another size', async () => {
-  await openEditor(table)
+test('the handles of a table stay with it when its page gets another size, or the text above it another line', async () => {
+  const editor = await openEditor(`<w:p><w:r><w:t>above</w:t></w:r></w:p>${table}`)
   const find = (selector: string) => document.querySelector<HTMLElement>(`.qrn-kit-docx-word-page${selector}`)!
   await expect.poll(() => find(' td')).not.toBeNull()
   await userEvent.hover(find(' td'))
@@ -62,6 +62,11 @@ test('the handles of a table stay with it when its page gets another size', asyn
   find('').style.paddingLeft = '300px'
   expect(left(find(' table'))).toBeGreaterThan(before)
   await expect.poll(() => left(handles())).toBe(left(find(' table')))
+  const top = (element: Element) => Math.round(element.getBoundingClientRect().top)
+  const first = top(find(' table'))
+  editor.dispatch({ type: 'paragraph.split', at: { blockId: editor.getDocument().blocks[0]!.id, offset: 2 } })
+  await expect.poll(() => top(find(' table'))).toBeGreaterThan(first)
+  await expect.poll(() => top(handles())).toBe(top(find(' table')))
 })
 
 test('columns are saved as wide as they are shown when one is dragged over the words of the next', async () => {
