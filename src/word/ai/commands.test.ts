@@ -13,7 +13,10 @@ test('each command changes the document, survives saving, and can be undone', as
   const { id: assetId } = await controller.registerMediaAsset(new Blob([bytes], { type: 'image/png' }))
   const { examples, made } = await examplesOf(document, (number) => `p${number}`, assetId)
   expect(JSON.stringify(await read({ type: 'manifest.get' })).length, 'the list of commands fits').toBeLessThan(28_000)
-  const textOf = (editor: WordEditorController) => paragraphsOf(editor.getDocument()).map(paragraphText)
+  const textOf = (editor: WordEditorController) =>
+    paragraphsOf(editor.getDocument())
+      .filter(({ sectionBreakCarrier }) => !sectionBreakCarrier)
+      .map(paragraphText)
   const before = JSON.stringify(controller.getDocument().blocks)
   for (const command of examples) {
     expect(await write(command), command.type).not.toHaveProperty('noop')

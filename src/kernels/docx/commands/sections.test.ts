@@ -48,6 +48,24 @@ test.each([
   expect(kinds(again.document.blocks)).toEqual(kinds(kernel.document.blocks))
 })
 
+test.each(['', 'emptied later'])('an empty line at the end of a section is seen in the file, too: %s', (line) => {
+  const kernel = openDocument(body('One', line, 'two'))
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[1]! })
+  const again = new WordKernel()
+  const isSeen = () => again.document.blocks.map((block) => block.type === 'paragraph' && !block.sectionBreakCarrier)
+  again.open(kernel.save())
+  const blockId = ids(again)[1]!
+  run(again, {
+    type: 'text.delete',
+    range: { anchor: { blockId, offset: 0 }, focus: { blockId, offset: line.length } },
+  })
+  for (const marginTop of [40, 50]) {
+    run(again, { type: 'section.format', sectionId: again.document.sections[0]!.id, format: { marginTop } })
+    again.open(again.save())
+    expect(isSeen()).toEqual([true, true, false, false, true])
+  }
+})
+
 test('a content control round the last paragraph of a section adds none', () => {
   const kernel = openDocument(body('One', 'two'))
   run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[0]! })

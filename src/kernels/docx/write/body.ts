@@ -1,9 +1,9 @@
 import { type DeflatedPiece, deflatePiece, namedLinks } from '@/ooxml'
 import type { Steps } from '@/kernels/frame'
-import type { WordBlock, WordDocument, WordSection } from '@/word/model'
+import { isEmptyInlines, type ParagraphBlock, type WordBlock, type WordDocument, type WordSection } from '@/word/model'
 import type { ReadDocument } from '../read/document'
 import type { BodySource } from '../read/body-source'
-import { childOf, parseElement, type XmlElement } from '../xml/element'
+import { childOf, descendants, findIn, parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { type SectionSourceRecord, withRoomForWatermark } from './header-footer'
 import { withParagraphIds, withPrefixes } from './paragraph-ids'
@@ -243,12 +243,19 @@ class BodyWriter {
       this.add(carrier, position)
       return 1
     }
-    if (block.type === 'paragraph' && isBreak) {
+    if (block.type === 'paragraph' && isBreak && !this.wouldVanish(block)) {
       this.add(this.blockWriter.block(block, this.sectionEnd()), position)
       return 2
     }
     this.add(this.blockWriter.block(block), position)
     return 1
+  }
+
+  /** An empty line isn't seen any more once it holds a break: that gets a paragraph of its own, unless it was so before. */
+  private wouldVanish({ children, sectionBreakCarrier, sourcePath }: ParagraphBlock): boolean {
+    if (sectionBreakCarrier || !isEmptyInlines(children)) return false
+    const before = this.part.save.sources.element(sourcePath)?.element
+    return !findIn(before, 'w:pPr', 'w:sectPr') || descendants(before, 'w:t').length > 0
   }
 
   /** Inside a control a section's end is written by its paragraph too. */
