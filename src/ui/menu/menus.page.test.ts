@@ -150,6 +150,21 @@ test('a second press on the trigger closes the menu; disabling does too', async 
   await vi.waitFor(() => expect(open()).toBeNull())
 })
 
+test('a press on what can be dragged, which keeps it to itself, closes the menu', async () => {
+  const drawn = () => [
+    h(UiDropdown, { items: sizes, label: 'Size' }),
+    h('i', { style: 'position: fixed; inset: 50% 0 0', onPointerdown: (event: Event) => event.stopPropagation() }),
+  ]
+  const page = mount(
+    defineComponent(() => drawn),
+    { attachTo: document.body },
+  )
+  await userEvent.click(page.get('button').element)
+  await menuShown()
+  await userEvent.click(page.get('i').element)
+  await vi.waitFor(() => expect(open()).toBeNull())
+})
+
 test('a ribbon trigger shows the line that is chosen', async () => {
   const items: MenuItem[] = [
     { id: 'dash', label: 'Dash', previewStyle: { maskImage: 'url(dash.svg)' } },

@@ -1,4 +1,4 @@
-import { nextTick, onBeforeUnmount, onMounted, ref, type Ref } from 'vue'
+import { type InjectionKey, nextTick, onBeforeUnmount, onMounted, ref, type Ref } from 'vue'
 
 /** How a ribbon group stands: with all its commands, as one button, or, where even that has no room, as its icon. */
 export type Folding = 'open' | 'button' | 'icon'
@@ -126,6 +126,9 @@ class RibbonFolding {
     shown.forEach((group, index) => (group.folding.value = folded[index]!))
   }
 }
+
+/** Closes the folded group that the command stands in, for commands after which no other is wanted from there. */
+export const closeFoldedGroupKey: InjectionKey<() => void> = Symbol('UiRibbonGroup')
 
 const panels = new WeakMap<Element, RibbonFolding>()
 const PANELS = '.qrn-kit-ui-ribbon-surface__commands, .qrn-kit-ui-ribbon-surface__file'
