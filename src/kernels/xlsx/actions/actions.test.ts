@@ -1214,6 +1214,19 @@ test('a sum shows the pence of what it adds up, also below a round amount', () =
   expect(formats).toEqual(['"£"#,##0.00', '"£"#,##0.00', '"£"#,##0.00', '"£"#,##0'])
 })
 
+test.each([
+  ['plain numbers', 'General', '"£"#,##0.00'],
+  ['rounded, too', '"£"#,##0', '"£"#,##0'],
+])('a sum below a round amount shows the pence of others that are seen: %s', (_, numberFormat, expected) => {
+  const round = { value: 35, style: { numberFormat: '"£"#,##0' } }
+  const workbook = workbookOf({ A1: 'Fee', A2: round, A3: { value: 17.5, style: { numberFormat } } })
+  const sum = { type: 'cell.set', sheet, address: 'A5', cell: { formula: '=SUM(A2:A3)' }, validateInput: true } as const
+  change(workbook, sum, { type: 'table.create', sheet, range: 'A1:A3' })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { totalsRow: true } })
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  expect(['A4', 'A5'].map((address) => cells[address]?.style?.numberFormat)).toEqual([expected, expected])
+})
+
 test('totals look like their columns, unless they count', () => {
   const price = (value: number) => ({ value, style: { numberFormat: '0.00 "€"' } })
   const workbook = workbookOf({ A1: 'Name', B1: 'Price', A2: 'a', B2: price(1), A3: 'b', B3: price(2) })

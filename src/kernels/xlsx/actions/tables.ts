@@ -233,7 +233,8 @@ function setTotal(
     writeFormula(context, sheet, area.bottom, at, `=SUBTOTAL(${TOTALS_FUNCTIONS[kind]},[${name}])`)
     // What is counted is no money; all else looks like its column.
     const summed = { top: area.top + headerRows, bottom: area.bottom - 1, left: at, right: at }
-    const ofColumn = ownNumberFormat(context, sheet, lookOfSum(context.workbook, sheet.cells, summed).row, at)
+    const { row, numberFormat } = lookOfSum(context.workbook, sheet.cells, summed)
+    const ofColumn = numberFormat ?? ownNumberFormat(context, sheet, row, at)
     const ofSum = sumFormatOf(ofColumn)
     const own = ownNumberFormat(context, sheet, area.bottom, at)
     const isCounted = kind === 'count' || kind === 'countNums'

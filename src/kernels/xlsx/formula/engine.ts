@@ -459,7 +459,7 @@ export class Engine implements FormulaEngine {
       const cells = this.workbook.sheet(sheet)?.cells
       const like = cells && lookOfSum(this.workbook, cells, area)
       const style = like ? cells.style(like.row, like.column) : 0
-      return this.workbook.styles.get(style ? style - 1 : 0).numberFormat
+      return like?.numberFormat ?? this.workbook.styles.get(style ? style - 1 : 0).numberFormat
     }
     const formatAt = (one: CellsExpression): string | undefined => {
       if (one.type === 'name') {

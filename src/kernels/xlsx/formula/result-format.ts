@@ -1,4 +1,4 @@
-import { hidesPenceOf, isDateFormat, isMoneyFormat, numberKind } from '@/text/numbers'
+import { hidesPenceOf, isDateFormat, isMoneyFormat, numberKind, withTwoDecimals } from '@/text/numbers'
 import { type Area, type CellGrid, rowOfFirstNumber, type Workbook } from '../store'
 import type { Expression, ExpressionOf } from './syntax/expression'
 
@@ -34,13 +34,13 @@ const [MOST_ROWS, MOST_COLUMNS] = [256, 32]
 
 /**
  * Which of some cells a sum of them looks like: the first number's, unless that is a round amount and others show pence,
- * which the sum would hide.
+ * which the sum would hide. Where these are plain numbers, `numberFormat` shows them as money.
  */
 export function lookOfSum(
   { styles }: Pick<Workbook, 'styles'>,
   cells: CellGrid,
   { top, left, bottom, right }: Area,
-): { readonly row: number; readonly column: number } {
+): { readonly row: number; readonly column: number; readonly numberFormat?: string } {
   const formatAt = (row: number, column: number) => {
     const style = cells.style(row, column)
     return (style && styles.get(style - 1).numberFormat) || 'General'
@@ -56,12 +56,17 @@ export function lookOfSum(
     right: Math.min(right, left + MOST_COLUMNS),
   }
   let isFound = false
+  let hasPlainPence = false
   cells.forEachIn(near, (row, column) => {
     if (isFound) return
-    isFound = hidesPenceOf(format, formatAt(row, column))
+    const other = formatAt(row, column)
+    isFound = hidesPenceOf(format, other)
     if (isFound) found = { row, column }
+    const value = other === 'General' ? cells.value(row, column) : 0
+    hasPlainPence ||= typeof value === 'number' && !Number.isInteger(value)
   })
-  return found
+  const numberFormat = !isFound && hasPlainPence ? withTwoDecimals(format) : undefined
+  return numberFormat ? { ...found, numberFormat } : found
 }
 
 /** What they give of money is money, and of hours hours. */

@@ -121,16 +121,7 @@ export class PivotCube {
     if (position === undefined) throw new Error(`The source has no column "${column}"`)
     const values = source.columns[position]!
     const grouping = group && groupingOf(group, values, this.system)
-    // Texts that differ in case alone are one item, spelled as it stands there first.
-    const spellings = new Map<string, CellValue>()
-    const items = values.map((value) => {
-      const item = grouping ? grouping.groupOf(value) : itemValue(value)
-      if (typeof item !== 'string') return item
-      const key = item.toLowerCase()
-      const known = spellings.get(key)
-      if (known === undefined) spellings.set(key, item)
-      return known ?? item
-    })
+    const items = inOneSpelling(values.map((value) => (grouping ? grouping.groupOf(value) : itemValue(value))))
     const order =
       settings.sort === 'manual' && settings.items ? settings.items : (grouping?.order ?? calendarOrder(items) ?? [])
     const header = own === undefined ? String(column) : source.headers[own]!
@@ -273,6 +264,20 @@ export class PivotCube {
     })
     for (const child of node.children) this.sort(child, fields, amount)
   }
+}
+
+/** Texts that differ in case alone are one item, spelled as most of them are: sorting the source changes no label. */
+function inOneSpelling(items: readonly CellValue[]): CellValue[] {
+  const counts = new Map<string, number>()
+  for (const item of items) if (typeof item === 'string') counts.set(item, (counts.get(item) ?? 0) + 1)
+  const spellings = new Map<string, string>()
+  for (const [item, count] of counts) {
+    const key = item.toLowerCase()
+    const known = spellings.get(key)
+    const most = known === undefined ? 0 : counts.get(known)!
+    if (count > most || (count === most && item < known!)) spellings.set(key, item)
+  }
+  return items.map((item) => (typeof item === 'string' ? spellings.get(item.toLowerCase())! : item))
 }
 
 const rootNode = (): PivotNode => ({ parent: undefined, depth: 0, item: null, children: [] })

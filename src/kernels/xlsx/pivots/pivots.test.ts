@@ -228,6 +228,21 @@ test.each<[string, PivotInput, CellValue[][]]>([
   expect(output(workbook)).toEqual(expected)
 })
 
+test('a label is spelled as most of its items are, in whatever order they stand', () => {
+  const labelOf = (towns: readonly string[]) => {
+    const workbook = workbookOf(cellsFrom([['Town', 'Sold'], ...towns.map((town) => [town, 1])]))
+    const options = { rowFields: ['Town'], valueFields: ['Sold'] }
+    change(workbook, { ...create(options), sourceRange: `A1:B${towns.length + 1}` })
+    return output(workbook)[1]![0]
+  }
+  const towns = ['odense', 'Odense', 'ODENSE', 'Odense']
+  expect([labelOf(towns), labelOf(towns.toReversed()), labelOf(towns.slice(0, 2))]).toEqual([
+    'Odense',
+    'Odense',
+    'Odense',
+  ])
+})
+
 test('months stand in their own order, and keep it through a file', () => {
   const months = [
     ['Month', 'Amount'],
