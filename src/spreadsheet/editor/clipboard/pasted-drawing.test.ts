@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { newChartMarkup } from '@/graphics/charts'
+import { ChartEdit, newChartMarkup } from '@/graphics/charts'
 import { type DrawingElement, drawingmlCustomGeometryXml } from '@/graphics/shapes'
-import type { SpreadsheetActionOf } from '../../session'
+import type { ChartRecord, SpreadsheetActionOf } from '../../session'
+import { sessionOf } from '../../session/session.fixture'
 import { pastedDrawingActions } from './pasted-drawing'
 
 test('lines keep their heads, and their box has room for them', () => {
@@ -129,6 +130,28 @@ test('a chart without names of its series has no row for them', () => {
     { range: 'A1:B2', cells },
     { range: 'A1:B2', options: { firstRowAsHeaders: false } },
   ])
+})
+
+test('a chart keeps its ground with the letters on it, and its values are written as they were', () => {
+  const markupOf = (isLinked: boolean) => {
+    const value = { numberFormat: '0%', numberFormatSourceLinked: isLinked }
+    const series = [{ name: 'Full', categories: ['May', 'June'], values: [0.4, 0.5] }]
+    const chart = new ChartEdit(newChartMarkup({ type: 'column', chartFill: '#14213d', axes: { value }, series }))
+    chart.setTextColor('#ffffff')
+    return chart.markup
+  }
+  const place = { row: 0, column: 0 }
+  const pasted = (isLinked: boolean) => {
+    const charts = [{ id: 'c', x: 0, y: 0, width: 40, height: 40, markup: markupOf(isLinked) }]
+    const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
+    const session = sessionOf({})
+    session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
+    const { cells, charts: made } = session.getSnapshot().workbook.worksheets[0]!
+    const [{ style, look }] = made as [ChartRecord]
+    return [style?.background, style?.textColor, look!.axes!.value!.numberFormat, cells.B2?.style?.numberFormat]
+  }
+  expect(pasted(true)).toEqual(['#14213D', '#FFFFFF', 'General', '0%'])
+  expect(pasted(false)).toEqual(['#14213D', '#FFFFFF', '0%', undefined])
 })
 
 test('a shape has the look of most of its letters', () => {

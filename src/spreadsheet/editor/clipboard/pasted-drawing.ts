@@ -1,4 +1,11 @@
-import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart, seriesOfTable } from '@/graphics/charts'
+import {
+  chartKind,
+  describedKind,
+  isChartMarkup,
+  parseDrawingmlChart,
+  type RenderChart,
+  seriesOfTable,
+} from '@/graphics/charts'
 import { type OfficeChart, type OfficeDrawingPayload, stackedParts } from '@/graphics/payloads'
 import {
   type Box,
@@ -219,6 +226,18 @@ function categoryCell(category: string | number, numberFormat = 'General'): Cell
   return { value: number, ...(numberFormat !== 'General' && { style: { numberFormat } }) }
 }
 
+/** The ground of a chart, and letters that are read on it. */
+function groundOf({ chartFill, chartGradient, plotFill, axes, legend, titleStyle }: RenderChart) {
+  const background = plainColor(chartFill ?? chartGradient?.stops[0]?.color)
+  const plotBackground = plainColor(plotFill)
+  const letters = axes?.category?.textStyle ?? axes?.value?.textStyle ?? legend?.textStyle ?? titleStyle
+  return {
+    ...(background && { background }),
+    ...(background && letters?.color && { textColor: letters.color }),
+    ...(plotBackground && { plotBackground }),
+  }
+}
+
 /** The numbers of a chart in cells, and the chart that draws them. */
 function chartActions(
   { markup, name, width, height }: OfficeChart,
@@ -235,6 +254,8 @@ function chartActions(
   const kind = known?.settings ? known : chartKind('column')!
   const across = kind.axes === 'values' ? series[0]!.xValues : series[0]!.categories
   const sizes = kind.name === 'bubble'
+  const { numberFormat, numberFormatSourceLinked: isAsCells } = drawing!.axes?.value ?? {}
+  const style = isAsCells && numberFormat && numberFormat !== 'General' ? { style: { numberFormat } } : {}
   const isMixed = new Set(series.map(({ chartType }) => chartType)).size > 1
   // An empty row above the numbers would make headings of the first of them.
   const isNamed = series.some(({ name: text }) => text)
@@ -247,7 +268,7 @@ function chartActions(
     ...Array.from({ length }, (_, row) => [
       categoryCell(across?.[row] ?? row + 1, (drawing?.axes?.category ?? drawing?.axes?.date)?.numberFormat),
       ...series.flatMap(({ values, bubbleSizes }) => [
-        { value: values[row] ?? null },
+        { value: values[row] ?? null, ...style },
         ...(sizes ? [{ value: bubbleSizes?.[row] ?? 1 }] : []),
       ]),
     ]),
@@ -280,7 +301,7 @@ function chartActions(
         firstRowAsHeaders: isNamed,
         firstColumnAsCategories: true,
         anchor: { row: start.row, column: start.column + columns + 1, width, height },
-        ...(colors.length === series.length && { style: { palette: colors } }),
+        style: { ...groundOf(drawing!), ...(colors.length === series.length && { palette: colors }) },
       },
     },
   ]

@@ -78,6 +78,13 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
 const asCells = (numberFormat: string | undefined) =>
   numberFormat && !/^general$/i.test(numberFormat) ? { numberFormat, numberFormatSourceLinked: true } : undefined
 
+/** An axis of values may write them in its own way; that of shares is none for the values themselves. */
+const ownFormat = ({ axes, grouping }: Partial<NonNullable<ChartRecord['look']>> = {}) => {
+  const { numberFormat, numberFormatSourceLinked } = axes?.value ?? {}
+  const isOwn = numberFormat && !/^general$/i.test(numberFormat) && !numberFormatSourceLinked
+  return isOwn && grouping !== 'percentStacked' ? { numberFormat } : undefined
+}
+
 /** An axis that runs backwards, or by powers, and the end of it where the other one stands. */
 const directionOf = ({ orientation, crosses, logBase }: NonNullable<NonNullable<NewChart['axes']>['value']> = {}) => ({
   ...(logBase && { logBase }),
@@ -118,7 +125,7 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
       value: {
         ...directionOf(value),
         ...(valueAxisTitle && { title: valueAxisTitle }),
-        ...(!isShare && asCells(first?.numberFormat)),
+        ...(!isShare && (ownFormat(look) ?? asCells(first?.numberFormat))),
       },
     },
     series: chart.series.map((one, index) => {
