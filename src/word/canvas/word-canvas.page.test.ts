@@ -1608,6 +1608,7 @@ test('a double click on a blank to fill in chooses it, not the word before', asy
   // Browsers show nothing of a selected tab.
   await choose(8)
   await expect.poll(() => host.querySelectorAll('[data-word-tab-selected]').length).toBe(2)
+  await userEvent.dblClick(host.querySelector('[data-word-inline-offset-start="9"]')!, { position: { x: 3, y: 8 } })
   await userEvent.keyboard('Ann')
   await expect.poll(texts).toEqual(['Signed Ann on 4 May'])
 })

@@ -126,7 +126,7 @@ export function createDocxEditorController(
   )
   const isTextProtected = computed(() => {
     const { enforcement, mode } = snapshot.value.document.documentProtection ?? {}
-    return readonlySurface.value || (enforcement === true && (mode === 'comments' || mode === 'readOnly'))
+    return readonlySurface.value || (enforcement === true && ['comments', 'readOnly', 'forms'].includes(mode ?? 'none'))
   })
   const reportError = (error: Error) => emit('error', error)
   const say = (message: string, tone: 'success' | 'warning' = 'success') => frame.tell(message, tone)

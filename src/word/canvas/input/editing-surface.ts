@@ -7,6 +7,7 @@ import {
   findInlineNode,
   findParagraph,
   findTable,
+  findTopLevelBlock,
   inlineLength,
   isFormOnly,
   paragraphsOf,
@@ -317,6 +318,20 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return true
   }
 
+  /**
+   * What is shown of another format takes nothing in: what one writes there begins on a line below, which is drawn before
+   * the letter comes. Answers whether that was all.
+   */
+  function writesBelow({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    const { document, selection } = props
+    const block = document && selection && findTopLevelBlock(document, selection.focus.blockId)
+    const isCommand = ctrlKey || metaKey || altKey
+    const isWriting = isCommand ? key.toLowerCase() === 'v' : key.length === 1 || key === 'Enter' || key === 'Process'
+    if (block?.type !== 'opaque' || !isWriting || isReadonly()) return false
+    write([{ type: 'paragraph.insert', after: block.id, inheritTypography: false }])
+    return key === 'Enter'
+  }
+
   function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
     if (props.equationCaret && !isReadonly()) return takesMathKey(props.equationCaret.mathId, event)
     const { key, shiftKey, altKey } = event
@@ -368,10 +383,12 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     editingRange,
 
     onKeydown(event) {
-      if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
+      if (event.defaultPrevented || event.isComposing) return
       // Beside a picture the caret stands in an element of its own.
       const { target } = event
       if (!(target instanceof Element) || (target !== host() && !target.hasAttribute(marks.caretOffset))) return
+      if (writesBelow(event)) return event.preventDefault()
+      if (event.keyCode === 229) return
       composition.finishAbandoned()
       composition.finishForUserInput()
       domSelection.read()

@@ -65,6 +65,12 @@ export function blankAround(
   return end - start > 1 || text[start] === '\t' ? { start, end } : undefined
 }
 
+/** The blank to fill in that a space touches: whoever presses between its label and the blank doesn't mean the space. */
+export function blankBeside(paragraph: ParagraphBlock, space: number): ReturnType<typeof blankAround> {
+  if (!/\s/.test(paragraphText(paragraph)[space] ?? '')) return undefined
+  return blankAround(paragraph, space - 1) ?? blankAround(paragraph, space + 1)
+}
+
 /** A pressed word without the marks of notes: the browser takes their numbers for its letters. */
 export function withoutNotes(paragraph: ParagraphBlock, start: number, end: number): readonly [number, number] {
   const notes = noteReferencesOf(paragraph).map(({ id }) => inlineOffsetOf(paragraph.children, id))

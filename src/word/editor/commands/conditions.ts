@@ -1,4 +1,5 @@
 import { type Command, type CommandFacts, commandTables, type Condition } from '@/ui/commands'
+import { fieldAround, isFormOnly } from '@/word/model'
 import type { WordEditorSnapshot } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
@@ -29,6 +30,12 @@ export const isWritable: WordCondition = ({ readonlySurface }) => !readonlySurfa
 export const takesText: WordCondition = (editor) => {
   const can = isWritable(editor)
   return can === true ? !editor.isTextProtected.value || 'docx.status.protectedEditBlocked' : can
+}
+
+/** Of a form only the fields take words, and these a look. */
+export const takesWords: WordCondition = (editor) => {
+  const { document, selection } = editor.snapshot.value
+  return (isFormOnly(document) && selection && fieldAround(document, selection) ? isWritable : takesText)(editor)
 }
 
 /** Notes and text boxes take words, but no breaks, objects or notes. */

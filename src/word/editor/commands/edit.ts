@@ -7,6 +7,7 @@ import {
   isWritable,
   selectsSomething,
   takesText,
+  takesWords,
   type WordCondition,
   wordCommands,
   type WordFacts,
@@ -72,7 +73,7 @@ export const pasteCommands = wordCommands(
     'edit.pastePicture': { ...paste('picture', 'pastePicture', 'pane-picture'), can: [takesText, isInBody] },
     'edit.pasteText': paste('text', 'keepTextOnly', 'text'),
   },
-  { can: [takesText], isUnlisted: true },
+  { can: [takesWords], isUnlisted: true },
 )
 
 export const editCommands = {
@@ -104,7 +105,7 @@ export const editCommands = {
       'edit.cut': {
         text: 'docx.home.cut',
         icon: 'cut',
-        can: [takesText, selectsSomething],
+        can: [takesWords, selectsSomething],
         run: ({ runClipboardCommand }) => runClipboardCommand('cut'),
       },
       'edit.copy': {
@@ -116,7 +117,7 @@ export const editCommands = {
       'edit.paste': {
         text: 'docx.home.paste',
         icon: 'paste',
-        can: [takesText],
+        can: [takesWords],
         run: ({ runClipboardCommand }) => runClipboardCommand('paste'),
       },
     },

@@ -10,6 +10,7 @@ import {
   isAtText,
   isLoaded,
   takesText,
+  takesWords,
   type WordCondition,
   wordCommands,
   type WordFacts,
@@ -95,7 +96,7 @@ export const letterCommands = wordCommands(
       run: inText((editor) => editor.armFormatPainter()),
     },
   },
-  shared,
+  { can: [isLoaded, takesWords, isAtText], isUnlisted: true },
 )
 
 const aligned = (to: string, text: TextIn<'paragraph'>, icon: IconName): WordFacts => ({
