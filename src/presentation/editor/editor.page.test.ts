@@ -279,6 +279,28 @@ test('another effect reaches all selected objects, and leaves with all of them',
   await expect.poll(presets).toEqual([])
 })
 
+test('Delete takes what was pressed in a panel, not what is selected on the slide', async () => {
+  const { wrapper, text } = await open()
+  const slide = () => wrapper.vm.getDocument()!.slides[0]!
+  const { length } = slide().elements
+  await text.click()
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('tab', { name: 'Animations' }).click()
+  await button('Fade').click()
+  await page.getByRole('list', { name: 'Animations in the order in which they play' }).getByText('On click').click()
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => slide().animations ?? []).toEqual([])
+  await page.getByRole('tab', { name: 'Design' }).click()
+  await button('Edit layouts').click()
+  const places = () => document.querySelectorAll('.qrn-kit-pptx-layout-picture button')
+  await expect.poll(() => places().length).toBeGreaterThan(1)
+  const before = places().length
+  await userEvent.click(places()[0]!)
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => places().length).toBe(before - 1)
+  expect(slide().elements).toHaveLength(length)
+})
+
 test('an effect for a new group takes the place of those of its members', async () => {
   const deck = Deck.create()
   const [{ id: slideId, elements }] = deck.model.slides as [PptxSlide]
