@@ -239,6 +239,28 @@ test('arrows pass paragraphs that hold nothing but text boxes', async () => {
   await expect.poll(texts).toEqual(['one', '\uFFFC', 'xtwo'])
 })
 
+test.each(['inline', 'inFrontText'] as const)(
+  'a text box (%s) that somebody else selects is framed itself',
+  async (wrap) => {
+    const textBlocks = [createParagraph('in', 'More words than there is room for. '.repeat(9))]
+    const shape = { id: 'shape', kind: 'shape', x: 0, y: 0, width: 90, height: 60, text: '', textBlocks } as const
+    const place = { wrap, widthPx: 90, heightPx: 60, offsetXPx: 200, offsetYPx: 100 } as const
+    const box = { id: 'box', type: 'inlineDrawing', elements: [shape], ...place } as const
+    const [line] = paragraphs('one')
+    const range = { anchor: { blockId: 'p0', offset: 3 }, focus: { blockId: 'p0', offset: 4 } }
+    const presence = [{ peer: { participantId: 'ann' }, range, collapsed: false }]
+    const { host } = await mountCanvas([{ ...line!, children: [...line!.children, box] }], { presence })
+    const corners = (selector: string) =>
+      [...host.querySelectorAll(selector)].map((one) => {
+        const { x, y, right, bottom } = one.getBoundingClientRect()
+        return [x, y, right, bottom].map(Math.round)
+      })
+    await expect
+      .poll(() => corners('.qrn-kit-docx-word-presence-selection:not(.is-caret)'))
+      .toEqual(corners('[data-word-node-id="box"]'))
+  },
+)
+
 test('typing goes on where the browser leaves its caret between rows', async () => {
   const rows = ['a', 'b'].map((id) => ({ id, cells: [{ id: `cell-${id}`, blocks: [createParagraph(`in-${id}`)] }] }))
   const { caret, host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows }])

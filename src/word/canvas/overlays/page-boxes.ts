@@ -5,7 +5,8 @@ import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts, LocatorTarget, PresenceEntry } from '../canvas-props'
 import { caretRectInHost, paragraphSelector } from '../mapping/caret-geometry'
 import { equationCaretRect } from './equation-caret'
-import { positionToDomRange } from '../mapping/dom-positions'
+import { fragmentOf, positionToDomRange } from '../mapping/dom-positions'
+import { objectSelector } from '../pointer/pointer-router'
 
 type PageRects = Map<HTMLElement, DOMRect[]>
 const PAGE = `.${classes.page}`
@@ -16,18 +17,45 @@ function addRect(rects: PageRects, element: Element, rect: DOMRect): void {
   rects.set(page, [...(rects.get(page) ?? []), rect])
 }
 
+/** The object that a range consists of, which may float far from its place in the text. */
+function objectIn(host: HTMLElement, { anchor, focus }: TextRange): Element | undefined {
+  if (anchor.blockId !== focus.blockId || Math.abs(anchor.offset - focus.offset) !== 1) return undefined
+  const start = Math.min(anchor.offset, focus.offset)
+  const paragraph = fragmentOf(host, { ...anchor, offset: start })
+  const found = paragraph?.querySelectorAll(`:is(${objectSelector})[${marks.inlineOffsetStart}="${start}"]`) ?? []
+  return [...found].find((one) => one.closest(paragraphSelector) === paragraph)
+}
+
+/** An object is one box: texts within it may be longer than it is high. */
+function rectsIn(part: Range, paragraph: Element): DOMRect[] {
+  const rects: DOMRect[] = []
+  for (const object of paragraph.querySelectorAll(objectSelector)) {
+    if (!part.intersectsNode(object)) continue
+    const before = part.cloneRange()
+    before.setEndBefore(object)
+    rects.push(...before.getClientRects(), object.getBoundingClientRect())
+    part.setStartAfter(object)
+  }
+  return [...rects, ...part.getClientRects()]
+}
+
 /** Where a range is drawn, page by page. Viewport pixels. */
 export function rangeRectsByPage(host: HTMLElement, range: TextRange): PageRects {
   const rects: PageRects = new Map()
+  const object = objectIn(host, range)
+  if (object) {
+    addRect(rects, object, object.getBoundingClientRect())
+    return rects
+  }
   const whole = positionToDomRange(host, range)
   if (!whole) return rects
   for (const paragraph of host.querySelectorAll(paragraphSelector)) {
-    if (!whole.intersectsNode(paragraph)) continue
+    if (!whole.intersectsNode(paragraph) || paragraph.closest(objectSelector)) continue
     const part = document.createRange()
     part.selectNodeContents(paragraph)
     if (paragraph.contains(whole.startContainer)) part.setStart(whole.startContainer, whole.startOffset)
     if (paragraph.contains(whole.endContainer)) part.setEnd(whole.endContainer, whole.endOffset)
-    for (const rect of part.getClientRects()) addRect(rects, paragraph, rect)
+    for (const rect of rectsIn(part, paragraph)) addRect(rects, paragraph, rect)
   }
   return rects
 }

@@ -5,7 +5,14 @@ import { offsetInMathRun } from '../overlays/equation-caret'
 import type { CanvasPorts, MathSlot } from '../canvas-props'
 import { elementBehindText } from './behind-text'
 
-const OBJECT = [classes.pictureFrame, classes.picture, classes.shape, classes.math, classes.drawing, classes.break]
+export const objectSelector = [
+  classes.pictureFrame,
+  classes.picture,
+  classes.shape,
+  classes.math,
+  classes.drawing,
+  classes.break,
+]
   .map((name) => `.${name}[${marks.nodeId}]`)
   .join(',')
 const MATH_RUN = `[${marks.mathRunId}]`
@@ -14,7 +21,7 @@ const targetOf = ({ target }: Event): Element | undefined =>
   target instanceof Element ? target : target instanceof Node ? (target.parentElement ?? undefined) : undefined
 
 export const objectAround = (element: Element | undefined): HTMLElement | undefined =>
-  element?.closest<HTMLElement>(OBJECT) ?? undefined
+  element?.closest<HTMLElement>(objectSelector) ?? undefined
 
 function linkTargetOf(element: Element): string | undefined {
   const link = element.closest('[data-word-hyperlink], a[href]')
@@ -118,7 +125,8 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     const marksText = () =>
       getSelection()?.isCollapsed === false && (event.shiftKey || ports.isDragged(event.clientX, event.clientY))
     const isClick = event.detail < 2 && !marksText()
-    const object = objectAround(target) ?? (isClick ? objectAround(elementBehindText(event, OBJECT)) : undefined)
+    const object =
+      objectAround(target) ?? (isClick ? objectAround(elementBehindText(event, objectSelector)) : undefined)
     if (!object) {
       if (isReadonly() && props.selection?.kind === 'object') emit('selectionChange', null)
       return
@@ -133,7 +141,8 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
   return {
     pressBehindText(event) {
       const { selection } = props
-      const element = selection?.kind === 'object' && !isReadonly() ? elementBehindText(event, OBJECT) : undefined
+      const element =
+        selection?.kind === 'object' && !isReadonly() ? elementBehindText(event, objectSelector) : undefined
       const nodeId = objectAround(element)?.getAttribute(marks.nodeId)
       if (!element || !nodeId || !selection?.objectIds?.includes(nodeId)) return false
       event.preventDefault()
