@@ -304,11 +304,10 @@ export class DocumentEdit {
     if (this.revisionIds.has('insert')) return
     const isOwn = (mark: MarkRevision | undefined) => mark?.type === 'insert' && mark.author === this.settings.actor
     const before = this.neighbour(id, 'before')
-    const end = before?.type === 'paragraph' ? before.markRevision : undefined
+    const ends = [before, this.blocks.find(id)].map((one) => (one?.type === 'paragraph' ? one.markRevision : undefined))
+    const recent = ends.filter((end) => end && isRecent(end, this.settings.date))
     const { row, cell } = this.cellAround(id) ?? {}
-    const begun = [end && isRecent(end, this.settings.date) ? end : undefined, row?.revision, cell?.revision].find(
-      isOwn,
-    )
+    const begun = [...recent, row?.revision, cell?.revision].find(isOwn)
     if (begun && !begun.move) this.revisionIds.set('insert', begun.id)
   }
 
@@ -899,11 +898,13 @@ export class DocumentEdit {
       format,
       children: right,
       ...(movesAll && sourceAnchors && { sourceAnchors }),
-      ...(markRevision && { markRevision }),
       // Both halves have been changed.
       ...(propertyRevision && !isAtEnd && { propertyRevision }),
     }
-    const revision = this.isTracked ? this.markRevision('insert', paragraph.id) : undefined
+    // Behind a paragraph that is struck as a whole, the new one has the new end: it stays when the other goes.
+    const isGone = this.isTracked && markRevision?.type === 'delete' && inlineLength(paragraph.children) === 0
+    const inserted = this.isTracked ? this.markRevision('insert', isGone ? id : paragraph.id) : undefined
+    const [revision, lastRevision] = isGone ? [markRevision, inserted] : [inserted, markRevision]
     const cut = {
       ...first,
       children: left,
@@ -913,7 +914,12 @@ export class DocumentEdit {
     // New text had no look before; the old end behind it had.
     const settled = withoutNewLook(cut)
     this.replace(settled)
-    this.placeBlocks(paragraph.id, 'after', [withoutListEnd(settled === cut ? second : withEndOf(second, cut))])
+    this.placeBlocks(paragraph.id, 'after', [
+      withoutListEnd({
+        ...(settled === cut ? second : withEndOf(second, cut)),
+        ...(lastRevision && { markRevision: lastRevision }),
+      }),
+    ])
     this.moveControls(second, id)
     if (movesAll) this.leavePartFrame(paragraph.id)
     this.select(id, 0)

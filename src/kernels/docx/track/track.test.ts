@@ -680,6 +680,21 @@ test('a new clause is one change with the end that it brings, until somebody els
   expect(kernel.document.revisions).toHaveLength(2)
 })
 
+test.each<[decision: 'revision.accept' | 'revision.reject', left: string[]]>([
+  ['revision.accept', ['One.', 'New.', 'Two.']],
+  ['revision.reject', ['One.', 'Old.', 'Two.']],
+])('a new clause behind one that is struck stands by itself: %s', (type, left) => {
+  const kernel = openDocument(body('One.', 'Old.', 'Two.'))
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[1]!] }, tracked)
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 1, 0) }, tracked)
+  run(kernel, { type: 'text.insert', at: at(kernel, 2, 0), text: 'New.' }, tracked)
+  const revisionIds = kernel.document.revisions.map(({ id }) => id)
+  expect(revisionIds).toHaveLength(2)
+  run(kernel, { type, revisionIds })
+  expect(texts(kernel)).toEqual(left)
+})
+
 test.each<
   [name: string, from: string, make: (kernel: WordKernel) => DocxCommand, more: (kernel: WordKernel) => DocxCommand]
 >([

@@ -84,6 +84,23 @@ test('Enter at the start of a table with which a document begins makes room abov
   ])
 })
 
+test('Enter in an empty item ends its list; behind a struck one it begins another', () => {
+  const item = { ...createParagraph('p1'), listId: 'list', format: { listType: 'decimal' } } as const
+  const written = (paragraph: object) => {
+    const commands: DocxCommand[] = []
+    const at = { blockId: 'p1', offset: 0 }
+    createTyping({
+      props: { document: { ...createBlankDocument('Test'), blocks: [paragraph, second] } },
+      ranges: { startOfRange: () => at },
+      editingRange: () => ({ anchor: at, focus: at }),
+      write: (made: readonly DocxCommand[]) => commands.push(...made),
+    } as never).insertEditingBreak(false)
+    return commands.map(({ type }) => type)
+  }
+  expect(written(item)).toEqual(['paragraph.format'])
+  expect(written({ ...item, markRevision: { id: 'gone', type: 'delete' } })).toEqual(['paragraph.split'])
+})
+
 test('Enter at the end of a page begins a line there, not on the next page', () => {
   const written: DocxCommand[] = []
   const at = { blockId: 'p1', offset: 3 }

@@ -379,8 +379,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       const at = beforeLastBreaks(start)
       const paragraph = isCollapsed(range) && !isLineBreak ? paragraphAt(at.blockId) : undefined
       const isItem = paragraph && isListItem(paragraph) && headingLevelOf(props.document!, paragraph) === undefined
-      // An item that stays empty ends its list.
-      if (isItem && pastObjects(paragraph, 0, 1) === inlineLength(paragraph.children)) {
+      // An item that stays empty ends its list; behind one that is struck, a new one begins.
+      if (isItem && !isJoined(paragraph) && pastObjects(paragraph, 0, 1) === inlineLength(paragraph.children)) {
         write([leaveList(paragraph)])
         return true
       }
