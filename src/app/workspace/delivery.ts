@@ -11,6 +11,7 @@ import { promptFileName } from './formats/file-name'
 import { openFiles } from './opening'
 import {
   activeTab,
+  findTab,
   formatRow,
   reportError,
   revisionOf,
@@ -233,21 +234,30 @@ function noteSourceFile(
 
 /** What editors ask for: see `requestFileDelivery`. Fails with the reason, of which the editor tells the person. */
 export async function handleEditorDelivery(workspace: Workspace, request: FileDeliveryRequest): Promise<void> {
-  const { blob, fileName, intent, isCurrent } = request
+  const { blob, fileName, intent, isCurrent, documentId = '' } = request
   const { state } = workspace
   if (intent === 'open') {
     const isNamed = blob instanceof File && blob.name === fileName
     const file = isNamed ? blob : new File([blob], fileName, { type: blob.type })
     return openFiles(workspace, [file], { isUnsaved: request.isUnsaved })
   }
+  const tab = findTab(workspace, documentId) ?? activeTab(workspace)
+  // Who saves one document after the other doesn't wait for their files. What else runs may itself wait for this one.
+  while (workspace.delivery) await workspace.delivery.catch(() => {})
   if (state.operation) throw new AppFailure('deliver.busy')
   const operation = new AbortController()
   state.operation = operation
   state.message = undefined
+  workspace.delivery = deliverForEditor(
+    workspace,
+    tab,
+    { blob, fileName, intent, isWhole: isCurrent?.() },
+    operation.signal,
+  )
   try {
-    await deliverForEditor(workspace, { blob, fileName, intent, isWhole: isCurrent?.() }, operation.signal)
+    await workspace.delivery
   } finally {
-    state.operation = undefined
+    state.operation = workspace.delivery = undefined
   }
 }
 
@@ -259,10 +269,10 @@ interface EditorDelivery extends Pick<FileDeliveryRequest, 'blob' | 'fileName'> 
 
 async function deliverForEditor(
   workspace: Workspace,
+  tab: DocumentTab | undefined,
   { blob, fileName, intent, isWhole }: EditorDelivery,
   signal: AbortSignal,
 ): Promise<void> {
-  const tab = activeTab(workspace)
   const ticket = workspace.writer.capture()
   const sourceRef = tab?.sourceRef
   // A file of another kind never goes over the one that was opened.

@@ -251,6 +251,25 @@ test.for([true, false])('a file that holds the whole document is its draft, too 
   await expect(save(false)).rejects.toThrow('请重新保存')
 })
 
+test('files that take their time go over those of their own documents, one after the other', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  workspace.state.phone = false
+  const names = ['a.txt', 'b.txt', 'c.txt']
+  const tabs: DocumentTab[] = []
+  for (const name of names) {
+    const { tab, editor } = await openText(name, 'old', { sourceRef: { ...sourceRef, name } })
+    editor.change(name)
+    tabs.push(tab)
+  }
+  const request = { intent: 'save', isCurrent: () => true } as const
+  const save = ({ id: documentId, fileName }: DocumentTab) =>
+    handleEditorDelivery(workspace, { ...request, blob: new Blob([fileName]), fileName, documentId })
+  await Promise.all(tabs.slice(0, 2).map(save))
+  const saved = Object.fromEntries([...host.files].map(([name, bytes]) => [name, new TextDecoder().decode(bytes)]))
+  expect(saved).toEqual({ 'a.txt': 'a.txt', 'b.txt': 'b.txt' })
+  expect(tabs.map((tab) => hasUnsafeChanges(workspace, tab))).toEqual([false, false, true])
+})
+
 test('a picture of another kind becomes a new file and never goes over the one that was opened', async () => {
   const { workspace, openText, host } = setUp({ host: {}, answers: ['plan.emf'] })
   const { editor } = await openText('plan.emf', 'drawing', { sourceRef: { ...sourceRef, name: 'plan.emf' } })

@@ -131,6 +131,8 @@ export interface Workspace extends WorkspaceFormats {
   readonly writer: OrderedDraftWriter
   /** Drafts that were deleted on this page: late writes for them are dropped. */
   readonly deleted: Set<string>
+  /** The file that an editor has made, on its way. */
+  delivery?: Promise<void> | undefined
   /** There from the first opened document on. */
   loans?: EditorLoans
   /** Ends when the start page knows the recent list and what crashes have left. */

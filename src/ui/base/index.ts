@@ -29,10 +29,11 @@ export { hexToHsv, normalizeHexColor } from './color'
 export type { HsvColor } from './color'
 export { personColor, personColors, personInitials, personSlot } from './person'
 export { useRibbonMode } from './ribbon-mode'
-export { provideShownDocument, useShownDocument } from './shown-document'
+export { provideDocumentId, provideShownDocument, useDocumentId, useShownDocument } from './shown-document'
 export type { RibbonMode } from './ribbon-mode'
 export { announce } from './announcement'
 export { until } from './until'
+export { whenShown } from './when-shown'
 export { fetchedAhead, fetchPartsAhead, lazyPart } from './lazy-part'
 export {
   focusWhenThere,
