@@ -809,6 +809,25 @@ test('a diagram is as large as before once its frame is, however narrow that was
   expect(now.map(({ x, y, width, height }) => [x, y, width, height])).toEqual(boxes(shapes))
 })
 
+test('words of old and new diagrams can be read on the pale shapes of another theme, also after saving', () => {
+  const made = Deck.create()
+  const diagram = { type: 'addSmartArt', slideId: '257', items: [{ text: 'Ask' }] } as const
+  made.run({ ...diagram, layout: 'process1', x: 20, y: 20, width: 400, height: 300 })
+  const deck = made.saved()
+  deck.run({ type: 'restyleDeck', theme: { colors: { accent1: 'BBE0E3' } }, keepLegible: true })
+  deck.run({ ...diagram, layout: 'process1', x: 500, y: 20, width: 400, height: 300 })
+  const colors = deck
+    .saved()
+    .model.slides[1]!.elements.flatMap((element) =>
+      element.type === 'diagram'
+        ? element.diagramDrawingElements!.flatMap((one) =>
+            one.type === 'text' ? [one.paragraphs[0]!.runs[0]!.color] : [],
+          )
+        : [],
+    )
+  expect(colors).toEqual(['#000000', '#000000'])
+})
+
 test('a diagram takes all of a wider frame, but an arrangement by hand keeps its proportions', () => {
   const made = Deck.create()
   made.run({ type: 'addSmartArt', slideId: '257', layout: 'hProcess11', x: 20, y: 20, width: 400, height: 330 })

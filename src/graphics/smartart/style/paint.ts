@@ -121,11 +121,18 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, counts: 
           ? undefined
           : normalizeDiagramColor(pick(styleTextFills, name, colorIndex) ?? appearance.textColor)
       // What somebody chose may be closer to the ground than a scheme's colour.
-      const least = appearance.colorDefinitionId ? 0.25 : 0.1
-      const isLegible = wanted && Math.abs(luminance(wanted) - luminance(ground)) > least
+      const [least, clear] = appearance.colorDefinitionId ? [0.25, 2] : [0.1, 1]
+      const isLegible =
+        wanted && Math.abs(luminance(wanted) - luminance(ground)) > least && contrast(wanted, ground) > clear
       return isLegible ? wanted : luminance(ground) > (isSheer ? 0.3 : 0.45) ? dark : 'FFFFFF'
     },
   }
+}
+
+/** How much more light comes from one of two colours; among light ones the eye needs a greater difference. */
+function contrast(one: string, other: string): number {
+  const [dark, light] = [luminance(one) + 0.05, luminance(other) + 0.05].toSorted((a, b) => a - b)
+  return light! / dark!
 }
 
 /** From 0 for black to 1 for white. */
