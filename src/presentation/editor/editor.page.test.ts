@@ -301,6 +301,21 @@ test('Delete takes what was pressed in a panel, not what is selected on the slid
   expect(slide().elements).toHaveLength(length)
 })
 
+test('tabs keep their widths when fonts arrive while another document is shown', async () => {
+  const { wrapper } = await open()
+  const [{ id: elementId }] = wrapper.vm.getDocument()!.slides[0]!.elements as [PptxElement]
+  wrapper.vm.run([{ type: 'rewriteSlideText', slideId: '256', elementId, text: 'Harbour\tPier' }])
+  const tab = () => page.getByRole('application').element().querySelector<HTMLElement>('[data-tab]')
+  const width = () => Number.parseFloat(tab()?.style.paddingInlineEnd ?? '')
+  await expect.poll(width).toBeGreaterThan(0)
+  const before = width()
+  const host = (wrapper.element as HTMLElement).parentElement!
+  host.style.display = 'none'
+  document.fonts.dispatchEvent(new Event('loadingdone'))
+  host.style.display = ''
+  await expect.poll(width).toBeCloseTo(before, 0)
+})
+
 test('an effect for a new group takes the place of those of its members', async () => {
   const deck = Deck.create()
   const [{ id: slideId, elements }] = deck.model.slides as [PptxSlide]

@@ -1,5 +1,6 @@
 import { nextTick, onBeforeUnmount, onMounted, ref, watch } from 'vue'
 import type { CSSProperties } from 'vue'
+import { whenShown } from '@/ui/base'
 import type { DrawingElement, DrawingTextRun } from '@/graphics/shapes'
 
 const LEAST = 0.25
@@ -28,11 +29,16 @@ export function useDrawingTextFit(canvas: () => HTMLElement | undefined, element
   watch(
     () => elements().filter(({ textFit }) => textFit === 'shrink'),
     (now, before) => {
-      if (now.length !== before.length || now.some((element, i) => element !== before[i])) void fit()
+      if (now.length !== before.length || now.some((element, i) => element !== before[i])) refit()
     },
     { flush: 'post' },
   )
-  const refit = () => void fit()
+  let leave = () => {}
+  function refit() {
+    leave()
+    const shown = canvas()
+    if (shown) leave = whenShown(shown, () => void fit())
+  }
   onMounted(() => {
     refit()
     void document.fonts.ready.then(refit)
@@ -40,6 +46,7 @@ export function useDrawingTextFit(canvas: () => HTMLElement | undefined, element
   })
   onBeforeUnmount(() => {
     latestRun++
+    leave()
     document.fonts.removeEventListener('loadingdone', refit)
   })
 
