@@ -110,6 +110,15 @@ test('a full disk costs the oldest records, not the newest work', async () => {
   expect(await store.get('a', 'docx')).toBeDefined()
 })
 
+test('a full device is asked once for each snapshot, and not filled further', async () => {
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  await expect(store.put(record('a', 1, 'text'))).rejects.toMatchObject({ code: 'quota-exceeded' })
+  expect(put).toHaveBeenCalledOnce()
+  put.mockRestore()
+})
+
 test('work that found no room is kept once there is some, and people are told once', async () => {
   vi.useFakeTimers()
   const full = Object.assign(new Error('full'), { name: 'QuotaExceededError' })

@@ -1,3 +1,5 @@
+import { normalizeRecoveryError } from './recovery-error'
+
 /**
  * Files in records of the browser's database. Private windows and web views without lasting storage may refuse them:
  * their bytes lie in the same field then.
@@ -29,7 +31,9 @@ export async function storeFiles<Row extends object, Answer>(
   if (refusesFiles) return store(await withBytes(record))
   try {
     return await store(record)
-  } catch {
+  } catch (error) {
+    // Browsers write bytes before they see that there is no room: a full device would become fuller with each attempt.
+    if (normalizeRecoveryError(error).code === 'quota-exceeded') throw error
     // Whatever else went wrong goes wrong again, and is said then.
     const answer = await store(await withBytes(record))
     refusesFiles = true

@@ -21,6 +21,8 @@ export interface NotesEditorSettings {
   isCompact(): boolean
   decodeImage(): ((file: Blob) => Promise<Blob | undefined>) | undefined
   report(error: unknown): void
+  /** People read it in the recovery's own notices. */
+  reportRecovery(error: unknown): void
   /** Where the pens lie on the screen, unless they are put away. */
   trayBounds(): DOMRect | undefined
   /** Says that no layer shows on which something could stand. */
@@ -95,7 +97,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     isEnabled: () => !isCompact() && !isReadonly(),
     whenPenRests,
     changeAge: texts.changeAge,
-    report,
+    report: settings.reportRecovery,
   })
 
   function setTool(next: NoteTool) {

@@ -71,7 +71,8 @@ export function useNotebookRecovery(
       opened = { session: live, elementIds: new Set(live.document.pages.flatMap(elementIdsOf)) }
     }
     if (session.value?.isDirty()) workspace.documentChanged(changeAge())
-    else workspace.confirmSaved().catch(report)
+    // A failure has been reported by then.
+    else workspace.confirmSaved().catch(() => {})
   })
   return workspace
 }
