@@ -46,11 +46,12 @@ describe('cards of comments beside the pages', () => {
   })
 
   test.each([
-    ['not where there is room', 1500, 0, 0],
-    ['only as far as needed', 1180, 0, 232],
-    ['as far as they can where cards would lie on an empty margin', 1100, 52, 268],
-    ['not where cards would cover text all the same', 1000, 52, 0],
-  ])('pages move aside %s', (_name, window, margin, reserve) => {
-    expect(commentReserve(window, 800, 286, margin)).toBe(reserve)
+    ['not where there is room', 1500, [800], 0, 0],
+    ['only as far as needed', 1180, [800], 0, 232],
+    ['as far as they can where cards would lie on an empty margin', 1100, [800], 52, 268],
+    ['not where cards would cover text all the same', 1000, [800], 52, 0],
+    ['for upright pages where wide ones leave no room for cards', 1360, [800, 1123], 0, 52],
+  ])('pages move aside %s', (_name, window, pages, margin, reserve) => {
+    expect(commentReserve(window, pages, 286, margin)).toBe(reserve)
   })
 })

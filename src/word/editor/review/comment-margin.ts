@@ -91,10 +91,18 @@ export function placeAddButton(
 
 /**
  * How far the pages move aside, so that cards stand beside them, or at least reach no further than `margin` into them;
- * nothing where there is no room for that.
+ * nothing where there is no room for that. Beside pages that leave no room for cards, the narrower ones may have some.
  */
-export function commentReserve(containerWidth: number, pageWidth: number, width: number, margin = 0): number {
-  const free = containerWidth - pageWidth
+export function commentReserve(
+  containerWidth: number,
+  pageWidths: readonly number[],
+  width: number,
+  margin = 0,
+): number {
   const needed = width + GAP + END
-  return free + margin - needed < GAP ? 0 : Math.max(0, Math.min(2 * needed - free, free - 2 * GUTTER))
+  const wanted = pageWidths.map((pageWidth) => {
+    const free = containerWidth - pageWidth
+    return free + margin - needed < GAP ? 0 : 2 * needed - free
+  })
+  return Math.max(0, Math.min(Math.max(...wanted), containerWidth - Math.max(...pageWidths) - 2 * GUTTER))
 }
