@@ -17,6 +17,8 @@ export interface InlineObject {
   readonly isText?: boolean
   /** Text stands above and below, never beside it. */
   readonly isAlone?: boolean
+  /** Lines may end beside it. */
+  readonly isPicture?: boolean
 }
 
 const NO_ROOM: InlineObject = { width: 0, height: 0 }
@@ -52,7 +54,7 @@ export function inlineObjects(
         const { compatibilityMode } = layoutSettings()
         const width = node.type === 'inlineShape' ? (node.widthPx ?? 160) : objectExtents(node, compatibilityMode).width
         const raise = pointsToPx(node.__baselineOffsetPt)
-        return [{ width, height: Math.max(0, height + raise), ...(raise < 0 && { depth: -raise }) }]
+        return [{ width, height: Math.max(0, height + raise), isPicture: true, ...(raise < 0 && { depth: -raise }) }]
       }
       default:
         return [{ height: 0 }]

@@ -1,4 +1,4 @@
-import { segmentCjkText } from '../rules/line-units'
+import { breaksBesidePictures, segmentCjkText } from '../rules/line-units'
 
 /** Pixels from one offset of a text to another; the first line of a paragraph has tab stops of its own. */
 export type RangeMeasure = (start: number, end: number, isFirstLine?: boolean) => number
@@ -17,7 +17,7 @@ const INNER_BREAK = /(?<=[\p{L}\p{N}])[-\u2010\u2013](?=[\p{L}\p{N}])/gu
 const MAY_BREAK_INSIDE = /[-\u2010\u2013]/
 
 /** The offsets behind which a line may end. */
-export function breakOpportunities(text: string, keepsWords = false): number[] {
+function breakOpportunities(text: string, keepsWords: boolean, pictures: readonly number[]): readonly number[] {
   const ends: number[] = []
   let end = 0
   for (const unit of segmentCjkText(text, keepsWords)) {
@@ -25,7 +25,8 @@ export function breakOpportunities(text: string, keepsWords = false): number[] {
     end += unit.length
     ends.push(end)
   }
-  return ends
+  if (!pictures.length) return ends
+  return [...new Set([...ends, ...breaksBesidePictures(text, pictures)])].toSorted((a, b) => a - b)
 }
 
 /** Breaks a text without breaks of its own, line by line: how much room the next line has may depend on those before. */
@@ -43,8 +44,10 @@ export class LineBreaker {
     /** How much narrower a line from one offset to another can be. */
     private readonly roomIn: (start: number, end: number) => number = () => 0,
     keepsWords = false,
+    /** Where pictures stand in the text. */
+    pictures: readonly number[] = [],
   ) {
-    this.opportunities = breakOpportunities(text, keepsWords)
+    this.opportunities = breakOpportunities(text, keepsWords, pictures)
   }
 
   get hasMore(): boolean {

@@ -105,6 +105,7 @@ export function planParagraph(
   const trim = (end: number) => measurer?.trimBefore(end) ?? 0
   const roomIn = (start: number, end: number) => trim(end) + (marks?.between(start, end) ?? 0)
   const keepsWords = keepsWordsWhole(text, format)
+  const pictures = objects.filter(({ isPicture }) => isPicture).map((one) => one.offset)
   const breaks = text.includes('\n') ? loneBreaks(paragraph, view) : undefined
   const lines: PlannedLine[] = []
   let y = 0
@@ -120,7 +121,8 @@ export function planParagraph(
       width - left - right,
     )
     const inSegment = (start: number, end: number) => roomIn(from + start, from + end)
-    const breaker = new LineBreaker(segment, measureSegment, isStart, inSegment, keepsWords)
+    const shown = pictures.flatMap((at) => (at >= from && at < from + segment.length ? at - from : []))
+    const breaker = new LineBreaker(segment, measureSegment, isStart, inSegment, keepsWords, shown)
     while (breaker.hasMore) {
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0

@@ -231,6 +231,16 @@ test('line breaks, tabs and lists take their room', () => {
   expect(listed.lines[0]!.end).toBeLessThanOrEqual(plain.lines[0]!.end)
 })
 
+test.each([
+  ['in summer.', '', [10, 11]],
+  ['in summer (', ')', [10, 13]],
+  ['in summer.', ' and after', [10, 12, 21]],
+])('a picture behind “%s” leaves these words on their line', (before, after, ends) => {
+  const picture: InlineNode = { id: 'i', type: 'inlinePicture', src: 'data:', widthPx: 180, heightPx: 80 }
+  const { lines } = plan(paragraph([run(before), picture, run(after)]), 200)
+  expect(lines.map(({ end }) => end)).toEqual(ends)
+})
+
 test('lines are as high as their rule, their fonts or the grid ask', () => {
   const height = (format: ParagraphFormat, more: Partial<ParagraphBlock> = {}, grid?: number) =>
     plan(paragraph([run('a')], format, more), 200, grid).height

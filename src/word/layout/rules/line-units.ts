@@ -1,5 +1,5 @@
 import { splitGraphemes } from '@/text/scripts'
-import type { ParagraphFormat } from '@/word/model'
+import { OBJECT_CHARACTER, type ParagraphFormat } from '@/word/model'
 
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}\u2014\u2026\u3001-\u303f\uff01-\uff65]/u
@@ -41,4 +41,18 @@ function cjkUnits(piece: string, keepsWords: boolean): string[] {
     before = cluster
   }
   return units
+}
+
+/**
+ * The offsets where a line may end beside a picture that stands in the text: punctuation, notes and what else is no
+ * picture stays with it.
+ */
+export function breaksBesidePictures(text: string, pictures: readonly number[]): number[] {
+  const ends = new Set(pictures.flatMap((at) => [at, at + 1]))
+  const isOpen = (end: number) => {
+    const [before, after] = [text[end - 1], text[end]]
+    if (!before || !after || OPENS.test(before) || CLOSES.test(after) || NO_BREAK.test(before + after)) return false
+    return [end - 1, end].every((at) => text[at] !== OBJECT_CHARACTER || pictures.includes(at))
+  }
+  return [...ends].filter(isOpen)
 }
