@@ -1192,3 +1192,23 @@ test('text with a table between it comes as a text and a table, also where the c
   expect(tables[1]!.y).toBeGreaterThan(tables[0]!.y + tables[0]!.height)
   expect(new Set(tables.map(({ y }) => y)).size).toBe(5)
 })
+
+test('a long text with many tables and pictures comes without one lying on another', async () => {
+  const row = '<tr><td>Pier</td><td>12</td></tr>'
+  const picture =
+    '<img src="data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22 width=%22300%22 height=%22200%22/%3E">'
+  const part = `<p>Piers</p><table>${row.repeat(4)}</table>${picture}`
+  const { elements } = await pasteIntoEmptyText('text/html', part.repeat(12))
+  await expect.poll(() => elements().length).toBeGreaterThan(20)
+  const boxes = elements().slice(1)
+  const covered = boxes.filter((one, index) =>
+    boxes.some(
+      (other, at) =>
+        at < index &&
+        Math.min(one.x + one.width, other.x + other.width) > Math.max(one.x, other.x) + 1 &&
+        Math.min(one.y + one.height, other.y + other.height) > Math.max(one.y, other.y) + 1,
+    ),
+  )
+  expect(covered).toEqual([])
+  expect(boxes.every(({ width, height }) => width > 10 && height > 10)).toBe(true)
+})

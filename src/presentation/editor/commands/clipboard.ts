@@ -56,6 +56,7 @@ import {
   type PptxDocument,
   type PptxElement,
   type PptxParagraph,
+  type PptxRunStyle,
   type PptxSlide,
   type PptxTableElement,
 } from '../../model'
@@ -140,8 +141,13 @@ let copied: Copied | undefined
 
 /** How high the rows of a new table are. */
 const ROW_HEIGHT = 38
-/** The same where several tables share a slide that is too low for them. */
-const LOW_ROW_HEIGHT = 28
+/** The rows of several tables on one slide, and how large their letters are: lower ones where it is too low for them. */
+const ROWS = [
+  { row: ROW_HEIGHT, letters: 1 },
+  { row: 28, letters: 1 },
+  { row: 20, letters: 0.7 },
+  { row: 14, letters: 0.45 },
+]
 const textOf = (element: PptxElement): string => {
   if (element.type === 'text') return element.paragraphs.map(({ runs }) => writtenText(runs)).join('\n')
   if (element.type === 'image') return element.description ?? element.title ?? ''
@@ -190,6 +196,26 @@ function tableHeight(cells: CarriedCells, width: number, rowHeight: number): num
     cells: row.map((cell) => ({ text: [], ...cell })),
   }))
   return drawnRowHeights({ rows, colWidths }).reduce((sum, height) => sum + height, 0)
+}
+
+/** The cells with smaller letters, and less room around these. */
+function withSmallerLetters(cells: CarriedCells, share: number): CarriedCells {
+  if (share === 1) return cells
+  const smaller = <Style extends PptxRunStyle>(style: Style): Style => ({
+    ...style,
+    fontSize: Math.max(1, Math.round((style.fontSize ?? 18) * share)),
+  })
+  return cells.map((row) =>
+    row.map(({ text = [], padding, ...cell }) => ({
+      ...cell,
+      padding: { ...padding, top: 2, bottom: 2 },
+      text: (text.length ? text : [{ runs: [] }]).map((paragraph) => ({
+        ...paragraph,
+        runs: paragraph.runs.map(smaller),
+        endRunStyle: smaller(paragraph.endRunStyle ?? {}),
+      })),
+    })),
+  )
 }
 
 /** A placeholder that nobody has filled: only its own slide shows what it is for. */
@@ -492,6 +518,8 @@ export function useDeckClipboard(
         slideId,
         elementId,
         colWidths,
+        // New tables have rows of a usual height at least.
+        ...(box.height && { rowHeights: cells.map(() => height / cells.length) }),
       } satisfies EditorAction,
     ]
   }
@@ -618,23 +646,45 @@ export function useDeckClipboard(
     return others.length > 0 && start + needed <= height * 0.95 ? start : undefined
   }
 
-  /** Pictures below one another on the right, or in the middle where there is nothing else. */
-  async function pictureActions(slideId: string, pictures: readonly PastedPicture[], isAlone = false, above = 0) {
+  /** Pictures below one another on the right, or in the middle where there is nothing else; many of them in columns. */
+  async function pictureActions(
+    slideId: string,
+    pictures: readonly PastedPicture[],
+    { isAlone = false, top: start, below = 0 }: { isAlone?: boolean; top?: number; below?: number } = {},
+  ) {
     const { width, height } = deck.document.value!.slideSize
     const margin = width / 20
-    const top = (isAlone ? margin : belowTitle()) + above
-    const room = { width: width * (isAlone ? 0.8 : 0.425), height: (height - margin - top) / pictures.length }
+    const top = start ?? (isAlone ? margin : belowTitle())
+    const room = { width: width * (isAlone ? 0.8 : 0.425), height: height - margin - top - below }
+    const left = isAlone ? (width - room.width) / 2 : width - margin - room.width
+    const sizes = await Promise.all(
+      pictures.map(async ({ src, size }) => {
+        const whole = (await pictureSize(await (await fetch(src)).blob())) ?? { width: 360, height: 270 }
+        return shownSize(size, whole)
+      }),
+    )
+    const cellOf = (columns: number) => ({
+      width: room.width / columns,
+      height: room.height / Math.ceil(pictures.length / columns),
+    })
+    const factorIn = (cell: ReturnType<typeof cellOf>, own: (typeof sizes)[number]) =>
+      Math.min(1, cell.width / own.width, Math.max(1, cell.height - STEP / 2) / own.height)
+    const seen = pictures.map((_, index) => sizes.reduce((sum, own) => sum + factorIn(cellOf(index + 1), own), 0))
+    const columns = seen.findIndex((sum) => sum > Math.max(...seen) * 0.99) + 1
+    const cell = cellOf(columns)
     const actions: EditorAction[] = []
-    let end = top
-    for (const [index, { src, description, size }] of pictures.entries()) {
-      const whole = (await pictureSize(await (await fetch(src)).blob())) ?? { width: 360, height: 270 }
-      const own = shownSize(size, whole)
-      const factor = Math.min(1, room.width / own.width, (room.height - STEP / 2) / own.height)
+    let [y, end] = [top, top]
+    for (const [index, { src, description }] of pictures.entries()) {
+      const own = sizes[index]!
+      const factor = factorIn(cell, own)
       const box = { width: own.width * factor, height: own.height * factor }
-      const x = isAlone ? (width - box.width) / 2 : width - margin - room.width
-      const y = isAlone ? top + room.height * index + (room.height - box.height) / 2 : end
-      end += box.height + STEP / 2
-      actions.push({ type: 'addImage', slideId, src, ...(description && { description }), x, y, ...box })
+      const [row, column] = [Math.floor(index / columns), index % columns]
+      if (column === 0) y = end
+      end = Math.max(end, y + box.height + STEP / 2)
+      const place = isAlone
+        ? { x: left + (column + 0.5) * cell.width - box.width / 2, y: top + (row + 0.5) * cell.height - box.height / 2 }
+        : { x: left + column * cell.width, y }
+      actions.push({ type: 'addImage', slideId, src, ...(description && { description }), ...place, ...box })
     }
     return actions
   }
@@ -709,27 +759,36 @@ export function useDeckClipboard(
         const aside = besideOthers(present, { x: margin, y: below ?? belowTitle(), width })
         const start = aside.y
         const x = around?.text ? aside.x + size.width - 2 * margin - width : aside.x
-        const free = objects || around?.pictures ? size.height * 0.6 : size.height - start - margin
-        const fitting = [ROW_HEIGHT, LOW_ROW_HEIGHT]
-          .map((row) => ({ row, heights: tables.map((one) => tableHeight(one, width, row) + STEP / 2) }))
-          .find(({ heights }) => heights.reduce((sum, height) => sum + height, 0) <= free)
-        const heightOf = (count: number) =>
-          (fitting?.heights ?? []).slice(0, count).reduce((sum, height) => sum + height, 0)
-        const above = heightOf(tables.length)
-        const room = (size.height - start - margin - above) * (around?.pictures ? 0.5 : 1)
+        const whole = size.height - start - margin
+        const hasMore = objects !== undefined || around?.pictures !== undefined
+        const free = hasMore ? whole * 0.7 : whole
+        const total = (heights: readonly number[]) => heights.reduce((sum, height) => sum + height, 0)
+        let [row, shown, heights]: [number, readonly CarriedCells[], readonly number[]] = [ROW_HEIGHT, tables, []]
+        for (const lower of ROWS) {
+          row = lower.row
+          shown = tables.map((one) => withSmallerLetters(one, lower.letters))
+          heights = shown.map((one) => tableHeight(one, width, lower.row) + STEP / 2)
+          if (total(heights) <= free) break
+        }
+        // Tables that are too many for the slide are the last thing on it.
+        const [above, last] = total(heights) <= free ? [total(heights), 0] : [0, free]
+        const room = (whole - above - last) * (around?.pictures ? 0.5 : 1)
         const isAlone = !around?.text && !tables.length
         const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
         // What comes takes its room, and its prompt would show through.
         const covered = insert.freePlace(['obj'])?.placeholderId
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: aside.x, y: start, width }) : []),
-          ...tables.flatMap((one, index): readonly EditorAction[] => {
-            const y = start + (fitting ? heightOf(index) : 2 * STEP * index)
-            const box = { x, y, width, ...(fitting && { height: fitting.row * one.length }) }
+          ...shown.flatMap((one, index): readonly EditorAction[] => {
+            const y = start + (last && whole - last) + total(heights.slice(0, index))
+            const box = { x, y, width, height: row * one.length }
             return tableActions(slideId, one, [], box, index + (around?.text ? 1 : 0))
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
-          ...(await pictureActions(slideId, around?.pictures ?? [], false, objects ? above + room : above)),
+          ...(await pictureActions(slideId, around?.pictures ?? [], {
+            top: start + above + (objects ? room : 0),
+            below: last,
+          })),
           ...(covered ? clearing(slideId, covered) : []),
         ])
       }
@@ -755,7 +814,10 @@ export function useDeckClipboard(
       const { width: room } = deck.document.value!.slideSize
       const box = { x: room / 20, y: belowTitle(), width: room * 0.425 }
       const words = marked.text ? textActions(slideId, marked, box) : []
-      return insert.add([...words, ...(await pictureActions(slideId, marked.pictures, marked.text === ''))])
+      return insert.add([
+        ...words,
+        ...(await pictureActions(slideId, marked.pictures, { isAlone: marked.text === '' })),
+      ])
     }
     if (marked?.marks.length || marked?.listItems || marked?.alignments || marked?.equations)
       return pasteText(slideId, marked)
