@@ -130,6 +130,8 @@ test('whoever answers a comment writes on in it while others change the text, an
   const before = editor.vm.getDocument().blocks
   host.querySelector('.qrn-kit-docx-word-canvas')!.scrollTo(0, 3000)
   await expect.element(page.getByText('Line 100', { exact: true }).first()).toBeVisible()
+  const boxOf = (selector: string) => host.querySelector(selector)!.getBoundingClientRect()
+  expect(boxOf('[data-contextual-comment-id]').top).toBeGreaterThan(boxOf('.qrn-kit-docx-word-ruler').bottom)
   await userEvent.keyboard(' one.')
   await card.getByRole('button', { name: 'Reply' }).click()
   await expect.poll(() => editor.vm.getDocument().comments[0]!.replies).toMatchObject([{ text: 'The old one.' }])
