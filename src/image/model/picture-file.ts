@@ -1,5 +1,6 @@
 import { detectMetafileFormat, parseMetafile, type MetafileDocument } from '@/graphics/metafile'
 import { photoTurn, pictureTypeOf } from '@/graphics/pictures'
+import { crc32 } from '@/ooxml'
 import { ImageError } from './error'
 import { imageStateHasEdits, type ImageEditState, type ImageOutputFormat, type ImageSize } from './state'
 
@@ -81,7 +82,7 @@ export async function isAnimation(file: Blob): Promise<boolean> {
   return false
 }
 
-/** Whether the end of a picture is missing: browsers show the part before it, and say nothing. */
+/** Whether the end of a picture is missing or unreadable: browsers show the part before it, and say nothing. */
 export async function isCutOff(file: Blob): Promise<boolean> {
   const read = async (start: number, end?: number) => new Uint8Array(await file.slice(start, end).arrayBuffer())
   const head = await read(0, 12)
@@ -91,16 +92,22 @@ export async function isCutOff(file: Blob): Promise<boolean> {
   const end = await read(Math.max(0, file.size - 12))
   // Zeros may fill up the last block.
   if (type === 'image/gif') return end.findLast((byte) => byte > 0) !== 0x3b
-  if (type !== 'image/png' && type !== 'image/jpeg') return false
-  const isPng = type === 'image/png'
-  const isWhole = isPng ? textAt(end, 4, 4) === 'IEND' : end.at(-2) === 0xff && end.at(-1) === 0xd9
+  if (type === 'image/png') return !isWholePng(await read(0))
+  if (type !== 'image/jpeg') return false
+  const isWhole = end.at(-2) === 0xff && end.at(-1) === 0xd9
   // Some cameras write more behind the picture.
-  return !isWhole && !(isPng ? hasPngEnd : hasJpegEnd)(await read(0))
+  return !isWhole && !hasJpegEnd(await read(0))
 }
 
-function hasPngEnd(bytes: Uint8Array): boolean {
-  for (let at = 8; at + 12 <= bytes.length; at += 12 + viewOf(bytes).getUint32(at)) {
-    if (textAt(bytes, at + 4, 4) === 'IEND') return true
+/** Each piece of pixels has a checksum. */
+function isWholePng(bytes: Uint8Array): boolean {
+  const view = viewOf(bytes)
+  for (let at = 8, next = 0; at + 12 <= bytes.length; at = next) {
+    next = at + 12 + view.getUint32(at)
+    const chunk = textAt(bytes, at + 4, 4)
+    if (chunk === 'IEND') return true
+    if (chunk !== 'IDAT' || next > bytes.length) continue
+    if (crc32(bytes.subarray(at + 4, next - 4)) !== view.getUint32(next - 4)) return false
   }
   return false
 }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { encodePng } from '@/graphics/pictures'
 import { exportedName, isCutOff, ownOutputFormat } from './picture-file'
 import { defaultImageState, imageOutputSize, imageStateHasEdits, normalizeImageState, rotationDelta } from './state'
 
@@ -72,6 +73,8 @@ it.each([
   ['a photo', [...photo, 0xff, 0xd9], false],
   ['a photo with more behind it', [...photo, 0xff, 0xd9, 0, 0], false],
   ['a photo of which only the small picture in its notes is whole', photo, true],
+  ['a PNG picture', [...encodePng(new Uint8Array(16), 2, 2)], false],
+  ['one with a wrong bit', encodePng(new Uint8Array(16), 2, 2).map((byte, at) => (at === 45 ? byte ^ 1 : byte)), true],
   ['a GIF picture', letters('GIF89a......;\0'), false],
   ['half of it', letters('GIF89a......'), true],
   ['a bitmap', letters('BM\x0e\0\0\0........'), false],
