@@ -3,7 +3,7 @@ import { failureText, personInitials, provideEditorTexts, type TextKey } from '@
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
 import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
-import { type DocxCommand, paragraphsOf, stableStringify, withTextChange } from '@/word/model'
+import { type DocxCommand, paragraphsOf, stableStringify, tracksChanges, withTextChange } from '@/word/model'
 import { useDocxFonts } from '@/word/fonts'
 import { WordEditorController, type WordEditorEvent, type WordTransaction } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
@@ -249,6 +249,13 @@ export function createDocxEditorController(
     if (isMoved || isBrokenOff || (isHistory && affectedNodeIds.includes(focus.blockId))) caretCalls.value++
   }
 
+  /** Where the text is seen as it was, one wouldn't see what one writes there. */
+  function showOwnChange({ commands }: WordTransaction) {
+    if (editor.revisionDisplayMode.value !== 'original' || !tracksChanges(snapshot.value.document)) return
+    const isOnText = ({ type }: DocxCommand) => !/^(?:selection|comment|revision|tracking)\./.test(type)
+    if (commands.some(isOnText)) editor.revisionDisplayMode.value = 'all'
+  }
+
   function followEvent(event: WordEditorEvent) {
     const { type, transaction } = event
     followFonts(event)
@@ -258,7 +265,10 @@ export function createDocxEditorController(
     if (type === 'selection') emit('selectionChange', event.snapshot.selection)
     if (type === 'transaction' && transaction) {
       editor.updateStatistics(transaction)
-      if (transaction.source === 'user') followCaret(transaction)
+      if (transaction.source === 'user') {
+        showOwnChange(transaction)
+        followCaret(transaction)
+      }
       if (transaction.commands.some(makesReference)) void editor.numberGeneratedLists([], transaction.revision)
     }
     if (type === 'transaction' || type === 'history' || type === 'embeddedObject') {

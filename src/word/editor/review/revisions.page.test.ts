@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { openDocument } from '@/kernels/docx/document.fixture'
 import type { TableBlock } from '@/word/model'
 import DocxEditor from '../DocxEditor.vue'
@@ -178,6 +178,17 @@ test('simple markup shows where something changed, and not what', async () => {
     await expect.poll(bars).toBe(count)
     await expect.element(page.getByText('harbour')).not.toBeInTheDocument()
   }
+})
+
+test('who writes where the text is seen as it was sees what changes', async () => {
+  await openEditor(`<w:p>${replaced('harbour', 'quayside')}</w:p><w:p><w:r><w:t>Ships</w:t></w:r></w:p>`)
+  await page.getByRole('button', { name: 'Track changes', exact: true }).click()
+  await page.getByRole('button', { name: 'How changes are shown' }).click()
+  await page.getByText('Original', { exact: true }).click()
+  await expect.element(page.getByText('quayside')).not.toBeInTheDocument()
+  await page.getByText('Ships').click()
+  await userEvent.keyboard('{End} at sea')
+  await expect.element(page.getByText('at sea')).toBeVisible()
 })
 
 test('changes are printed as they are shown', async () => {
