@@ -1057,6 +1057,24 @@ test('texts of diagrams have the room in other programs that they have here, als
   expect(saved).toContain(inner)
 })
 
+test('a word that changes in a diagram is all that changes in its stored drawing', () => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', items: [{ text: 'Quay' }], width: 640 })
+  const { diagram, diagramDrawingElements: shapes = [], id: elementId } = made.saved().element('diagram', 1)
+  const nodeId = diagram!.nodes!.find(({ text }) => text === 'Quay')!.id!
+  const shown = `type="presOf" srcId="${nodeId}" destId="${shapes.find(({ type }) => type === 'text')!.diagramShapeId}"`
+  const path = 'ppt/diagrams/drawing1.xml'
+  const deck = made.rewritten({
+    'ppt/diagrams/data1.xml': (text) => text.replace('</dgm:cxnLst>', `<dgm:cxn modelId="{9}" ${shown}/></dgm:cxnLst>`),
+    [path]: (text) => text.replaceAll('</dsp:spPr>', '<a:sp3d z="190500"/></dsp:spPr>'),
+  })
+  const drawing = () => new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())
+  const before = drawing()
+  const operation = { type: 'node.update', nodeId, text: 'Pier' } as const
+  deck.run({ type: 'updateSmartArt', slideId: deck.model.slides[1]!.id, elementId, operation })
+  expect(drawing()).toBe(before.replace('Quay', 'Pier'))
+})
+
 test('letters of charts and diagrams follow the fonts of the theme', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -2,7 +2,7 @@ import { isExtendedChart } from '@/graphics/charts'
 import { presetGeometry } from '@/graphics/shapes'
 import { declaredPrefixes, EMU_PER_PIXEL, officeNamespace, tag } from '@/ooxml'
 import { isEqual } from '@/schema'
-import type { PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
+import type { PptxDiagramElement, PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
 import { ElementReader, type FoundGroup } from '../read/elements'
 import { inheritedShapes, placeholderOf, placeholderRole } from '../read/placeholders'
 import { shapeCascade } from '../read/shape'
@@ -138,10 +138,19 @@ export function writeElement(
     }
     case 'chart':
       return writeChart(node, wanted, found.type === 'chart' ? found : {}, part)
-    case 'diagram':
-      return writeDiagram(node, wanted, found.type === 'diagram' ? found : {}, part, (path) =>
-        diagramDrawing(wanted.diagramDrawingElements ?? [], path, part),
+    case 'diagram': {
+      const before: Partial<PptxDiagramElement> = found.type === 'diagram' ? found : {}
+      const { diagramDrawingElements: shapes = [] } = wanted
+      return writeDiagram(
+        node,
+        wanted,
+        before,
+        part,
+        (path) =>
+          drawingWithTexts(shapes, before.diagramDrawingElements ?? [], path, part) ??
+          diagramDrawing(shapes, path, part),
       )
+    }
   }
 }
 
@@ -299,6 +308,29 @@ function drawnShapes(elements: readonly PptxElement[]): readonly DrawnShape[] {
     } else all.push(drawnShape(element.type === 'image' ? pictureShape(element) : withoutConnector(element)))
   }
   return all
+}
+
+/** The stored drawing of a diagram with other texts, where nothing else has changed. All else in it stays as it is. */
+function drawingWithTexts(
+  elements: readonly PptxElement[],
+  before: readonly PptxElement[],
+  path: string,
+  part: PartWriter,
+): string | undefined {
+  const source = before.length === elements.length ? part.save.editor.text(path) : undefined
+  if (!source) return undefined
+  const drawing = new PartWriter(part.save, path, source, part.scope.inheritance)
+  const nodes = drawing.root.child('dsp:spTree')?.all('dsp:sp') ?? []
+  for (const [index, element] of elements.entries()) {
+    const [now, old] = [element, before[index]!].map((one) => ({ ...one, id: undefined }))
+    if (isEqual(now, old)) continue
+    const [node, another] = nodes.filter(({ attributes }) => attributes.modelId === element.diagramShapeId)
+    const body = node?.child('dsp:txBody')
+    const isSameShape = isEqual({ ...now, paragraphs: undefined }, { ...old, paragraphs: undefined })
+    if (element.type !== 'text' || !body || another || !isSameShape) return undefined
+    writeParagraphs(body, element.paragraphs, shapeCascade(node!, [], undefined, drawing.scope), drawing)
+  }
+  return drawing.part.write()
 }
 
 /** The drawing that shows a diagram to programs that don't lay it out themselves. */
