@@ -158,7 +158,7 @@ test('a package without its main part names that part', async () => {
   await expect(opening).rejects.toMatchObject({ code: 'mainPartMissing', details: { part: 'word/document.xml' } })
 })
 
-test.each(['styles', 'sharedStrings', 'slideLayout'])(
+test.each(['styles', 'sharedStrings', 'slideLayout', 'image', 'page'])(
   'a document that has lost its %s opens as a damaged one',
   async (kind) => {
     const link = (to: string, target: string) =>
@@ -166,10 +166,10 @@ test.each(['styles', 'sharedStrings', 'slideLayout'])(
         'word/document.xml',
         target,
       )
-    const isOfMaster = kind === 'slideLayout'
+    const isDeeper = !kind.startsWith('s') || kind === 'slideLayout'
     const bytes = packed({
-      'word/_rels/document.xml.rels': isOfMaster ? link('slideMaster', 'master.xml') : link(kind, 'lost.xml'),
-      ...(isOfMaster && { 'word/master.xml': '<a/>', 'word/_rels/master.xml.rels': link(kind, 'lost.xml') }),
+      'word/_rels/document.xml.rels': isDeeper ? link('slideMaster', 'between.xml') : link(kind, 'lost.xml'),
+      ...(isDeeper && { 'word/between.xml': '<a/>', 'word/_rels/between.xml.rels': link(kind, 'lost.xml') }),
     })
     expect(await openWithMending(bytes, () => 'opened')).toEqual({ opened: 'opened', mendedParts: ['lost.xml'] })
   },

@@ -245,7 +245,7 @@ class MainPartMissing extends Error {
 
 /** Parts without which much would open, but empty or without its looks. */
 const SHOWN =
-  /^(?:styles|numbering|header|footer|footnotes|endnotes|comments|theme|sharedStrings|worksheet|slideMaster|slideLayout|masters)$/
+  /^(?:styles|numbering|header|footer|footnotes|endnotes|comments|theme|sharedStrings|worksheet|slideMaster|slideLayout|masters|pages?|image|chart)$/
 
 /** What a package has lost that readers don't miss, but people do. */
 function lossOf(bytes: Uint8Array): Error | undefined {
@@ -254,11 +254,10 @@ function lossOf(bytes: Uint8Array): Error | undefined {
     const main = file.loadRelationships(null).find(({ kind }) => kind === 'officeDocument' || kind === 'document')
     if (main && main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
     if (lostLinks(file)) return new ZipError('damaged', 'The document has lost the way to its parts')
-    const parts = main ? file.loadRelationships(main.partPath!) : []
-    const masters = parts.filter(({ kind, partPath }) => kind === 'slideMaster' && partPath !== undefined)
-    const lost = [...parts, ...masters.flatMap(({ partPath }) => file.loadRelationships(partPath!))].find(
-      ({ kind, isExternal, partPath }) => SHOWN.test(kind) && !isExternal && partPath === undefined,
-    )
+    const lists = [...file.entries.keys()].filter((name) => /\.rels$/i.test(name))
+    const lost = lists
+      .flatMap((list) => file.loadRelationships(sourcePartPathForRelationshipPart(list) ?? null))
+      .find(({ kind, isExternal, partPath }) => SHOWN.test(kind) && !isExternal && partPath === undefined)
     return lost && new ZipError('damaged', `The document has lost "${lost.target}"`)
   } catch {
     // Whoever opens it says what is wrong.
