@@ -332,6 +332,12 @@ test('long texts fit the places that they get on slides from elsewhere, and in a
   const layout = { type: 'applySlideLayout', slideId: slideIds[0]!, layout: layoutOf('twoObj') } as const
   applyEditorActions(target, withFittedPlaces([layout], new Set(slideIds), target))
   expect(scaleOf(bodyOf(target, 1))).toBeLessThan(scale)
+  // Other headings leave it as it is, also where it has run over its place before.
+  const headings = { ...target.peekDocument().theme!, majorFont: { latin: 'Georgia' } }
+  const body = bodyOf(source, 0)
+  source.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  applyEditorActions(source, withFittedPlaces([{ type: 'restyleDeck', theme: headings }], new Set([slideId]), source))
+  expect(bodyOf(source, 0)).toEqual(body)
 })
 
 test('a box that is as high as its text grows with the letters of another theme, and other boxes stay', () => {

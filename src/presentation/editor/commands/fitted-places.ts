@@ -10,13 +10,19 @@ import type { PptxKernelSession } from '../../session'
 const lettersOf = ({ paragraphs }: PptxTextElement): string =>
   JSON.stringify(paragraphs.map(({ runs }) => runs.map(({ fontFamily, fontSize }) => [fontFamily, fontSize])))
 
+/** Whether a text has the place and the letters that it had: others left it as it is. */
+const isAsBefore = (text: PptxTextElement, was: PptxElement | undefined): boolean =>
+  was?.type === 'text' && was.width === text.width && was.height === text.height && lettersOf(was) === lettersOf(text)
+
 /**
  * What has texts fit the places that they got on these slides, and boxes the letters that their texts got, where the deck
- * wants that. `before` has the elements as they were, by their ids on these slides.
+ * wants that. `before` has the elements as they were, by their ids on these slides. Slides that were there keep what has
+ * stayed the same on them.
  */
 export function fittingPlaces(
   slides: readonly PptxSlide[],
   before: ReadonlyMap<string, PptxElement>,
+  areNew = true,
 ): readonly EditorAction[] {
   return slides.flatMap(({ id: slideId, elements }): EditorAction[] => {
     const texts = elements.filter(
@@ -25,7 +31,10 @@ export function fittingPlaces(
         !isInheritedProjection(element) &&
         element.paragraphs.some(({ runs }) => runs.length > 0),
     )
-    const shrinking = texts.filter(({ placeholder, autoFit }) => placeholder && autoFit?.type === 'normal')
+    const shrinking = texts.filter(
+      (text) =>
+        text.placeholder && text.autoFit?.type === 'normal' && (areNew || !isAsBefore(text, before.get(text.id))),
+    )
     const growing = texts.filter((text) => {
       const was = before.get(text.id)
       return text.autoFit?.type === 'shape' && was?.type === 'text' && lettersOf(was) !== lettersOf(text)
@@ -50,6 +59,7 @@ export function withFittedPlaces(
     ...fittingPlaces(
       slides.filter(({ id }) => slideIds.has(id)),
       new Map(elements),
+      false,
     ),
   ]
 }
