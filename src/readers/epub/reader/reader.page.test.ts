@@ -48,6 +48,40 @@ test('the place in a book is kept when another opens right after a page was turn
   element.remove()
 })
 
+test('the way back leads to what one read before any number of jumps, until one reads on elsewhere', async () => {
+  const element = document.createElement('div')
+  element.style.cssText = 'position: fixed; inset: 0; display: flex'
+  document.body.append(element)
+  const reader = mount(EpubReader, {
+    attachTo: element,
+    props: { source: bookNamed('One'), locale: 'en', form: 'desktop' },
+  })
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const page = () => Number(/Page (\d+)/.exec(reader.get('.vornix-epub-status').text())![1])
+  const wayBack = () => reader.find('.vornix-epub-return')
+  const goTo = (name: string) =>
+    reader
+      .findAll('.vornix-epub-navigator button')
+      .find((one) => one.text().startsWith(name))!
+      .trigger('click')
+  await reader.get('[aria-pressed]').trigger('click')
+  press('ArrowRight')
+  await vi.waitFor(() => expect(page()).toBe(2))
+  await goTo('Hare')
+  await goTo('Fox')
+  await vi.waitFor(() => expect(page()).toBe(1))
+  await wayBack().trigger('click')
+  await vi.waitFor(() => expect(page()).toBe(2))
+  expect(wayBack().exists()).toBe(false)
+  await goTo('Hare')
+  press('ArrowLeft')
+  await vi.waitFor(() => expect(wayBack().exists()).toBe(true))
+  for (let turn = 0; turn < 3; turn++) press('ArrowRight')
+  await vi.waitFor(() => expect(wayBack().exists()).toBe(false))
+  reader.unmount()
+  element.remove()
+})
+
 test('a key that is held leads on into the next chapter', async () => {
   const element = document.createElement('div')
   element.style.cssText = 'position: fixed; inset: 0; display: flex'

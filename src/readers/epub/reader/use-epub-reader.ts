@@ -58,6 +58,9 @@ interface EditedNote {
   readonly text: string
 }
 
+/** After so many pages one reads where a jump led, and doesn't only look something up. */
+const pagesToStay = 3
+
 /** How long a message stays, in milliseconds. */
 const messageTime = 6000
 
@@ -78,11 +81,21 @@ export function useEpubReader(options: ReaderOptions) {
   const openHighlight = shallowRef<PlacedHighlight>()
   const footnote = shallowRef<Footnote>()
   const note = shallowRef<EditedNote>()
-  /** Where a jump began, to go back to. */
-  const returnPlace = shallowRef<{ readonly label: string; readonly target: EpubTarget }>()
+  /** Where one read before jumping, however many jumps followed. */
+  const returnPlace = shallowRef<{
+    readonly heading: string
+    readonly page?: string | false
+    readonly target: EpubTarget
+  }>()
+  const returnLabel = computed(() => {
+    const { heading: title = '', page, target } = returnPlace.value ?? {}
+    return (target?.index === location.value?.index && page) || title
+  })
+  /** The page that was read last since a jump, and how many there were. */
+  let lastRead: EpubTarget | undefined
+  let pagesRead = 0
   /** Where the last jump led. */
   const goal = shallowRef<EpubTarget>()
-  let forgetting: ReturnType<typeof setTimeout> | undefined
   let openings = 0
   let key = ''
 
@@ -164,6 +177,7 @@ export function useEpubReader(options: ReaderOptions) {
       ...events,
       relocate(place) {
         location.value = place
+        readOn(place)
         state.value = { ...state.value, position: positionOf(place) }
         clearTimeout(saving)
         saving = setTimeout(keepPosition, 400)
@@ -180,7 +194,7 @@ export function useEpubReader(options: ReaderOptions) {
         closeMenus()
         footnote.value = { text: note, rect, target }
       },
-      place: (target) => go(target),
+      place: (target) => void go(target),
       external: (url) => void window.open(url, '_blank', 'noopener,noreferrer'),
       loading: (isLoading) => (busy.value = isLoading),
       error: report,
@@ -249,21 +263,33 @@ export function useEpubReader(options: ReaderOptions) {
     return state.value.bookmarks.find(({ index, point }) => renderer.value?.isVisible(index, point))
   })
 
-  function go(target: EpubTarget, isJump = true) {
+  const isShown = (target: EpubTarget | undefined) =>
+    target !== undefined && renderer.value?.isVisible(target.index, target.point) === true
+  /** Whoever is back, or reads on elsewhere, needs no way back. */
+  function readOn(place: EpubLocation) {
+    if (!returnPlace.value || isShown(lastRead)) return
+    lastRead = place
+    pagesRead++
+    if (pagesRead > pagesToStay || isShown(returnPlace.value.target)) returnPlace.value = undefined
+  }
+
+  async function go(target: EpubTarget, isJump = true) {
     const place = location.value
-    if (isJump && place && !(target.index === place.index && target.search)) {
-      returnPlace.value = { label: headingLabel.value, target: positionOf(place) }
-      clearTimeout(forgetting)
-      forgetting = setTimeout(() => (returnPlace.value = undefined), 8000)
+    if (isJump && place && !returnPlace.value) {
+      const page = place.pages > 1 && text()('pageOf', { page: place.page + 1, pages: place.pages })
+      returnPlace.value = { heading: headingLabel.value, page, target: positionOf(place) }
     }
     closeMenus()
     goal.value = target
-    void renderer.value?.display(target)
+    await renderer.value?.display(target)
+    lastRead = location.value
+    pagesRead = 0
+    if (isShown(returnPlace.value?.target)) returnPlace.value = undefined
   }
   const search = useBookSearch({
     book: () => book.value,
     location: () => location.value,
-    go: (target) => go(target),
+    go: (target) => void go(target),
     clearHit: () => renderer.value?.setSearchHit(),
     report,
   })
@@ -303,6 +329,7 @@ export function useEpubReader(options: ReaderOptions) {
     footnote,
     note,
     returnPlace,
+    returnLabel,
     flatContents,
     bookmark,
     heading,
@@ -322,7 +349,7 @@ export function useEpubReader(options: ReaderOptions) {
     goBack() {
       const place = returnPlace.value
       returnPlace.value = undefined
-      if (place) go(place.target, false)
+      if (place) void go(place.target, false)
     },
     toggleBookmark() {
       const place = location.value
@@ -359,7 +386,6 @@ export function useEpubReader(options: ReaderOptions) {
     close() {
       openings++
       search.stop()
-      clearTimeout(forgetting)
       clearTimeout(silence)
       keepPosition()
       release()
