@@ -12,7 +12,7 @@ const arrows: Readonly<Record<string, Point>> = {
 
 /** Shortcuts of an open notebook. Fields keep their own keys. */
 export function handleEditorKey(editor: NotesEditor, event: KeyboardEvent, save: () => void): void {
-  const { notebook, selection, panel, isSampling, canvas, texts, view } = editor
+  const { notebook, selection, panel, photos, isSampling, canvas, texts, view } = editor
   const { selected } = notebook
   const key = event.key.toLowerCase()
   const isCommand = event.ctrlKey || event.metaKey
@@ -24,6 +24,13 @@ export function handleEditorKey(editor: NotesEditor, event: KeyboardEvent, save:
     consume()
     if (isSampling.value) isSampling.value = false
     else panel.value = ''
+    return
+  }
+  // Its buttons have an Enter of their own.
+  if (key === 'enter' && panel.value === 'photo' && !(event.target as Element).closest('.vorn-notes__panel')) {
+    consume()
+    panel.value = ''
+    void photos.placePendingPhoto()
     return
   }
   if (isSampling.value || (event.target as Element).closest('input, textarea, select')) return
