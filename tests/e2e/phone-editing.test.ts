@@ -61,6 +61,16 @@ test('on a phone a tap below the text of a document goes on writing', async ({ o
   await page.touchscreen.tap(200, 500)
   await page.keyboard.type(' two')
   await page.getByText('One two').first().waitFor()
+
+  // A comment has the room of the commands by which it was begun.
+  const tab = page.getByRole('tab', { name: 'Review' })
+  await page.getByRole('button', { name: 'Insert', exact: true }).click()
+  await tab.click()
+  await page.getByRole('button', { name: 'New comment' }).click()
+  await tab.waitFor({ state: 'hidden' })
+  await page.keyboard.type('Why?')
+  await page.getByRole('button', { name: 'Post' }).click()
+  await page.getByRole('button', { name: 'Reply' }).waitFor()
 })
 
 test('on a phone what is still being typed stays when editing is done', async ({ openPage }) => {

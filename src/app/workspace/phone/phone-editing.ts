@@ -134,11 +134,12 @@ export async function openMobileRibbon(workspace: Workspace, purpose: 'format' |
 }
 
 const STAGE = '[data-workspace-region="stage"]'
+const PANEL = '[data-workspace-region$="dock"]'
 const SEARCH_BOX = '.qrn-kit-ui-search-box'
 
 /**
- * The commands leave when somebody taps a text to write there, or has inserted what is written in: its keyboard takes
- * their room. Gives the undo.
+ * The commands leave when somebody taps a text to write there, or has inserted what is written in, also when that is a
+ * comment in its panel: its keyboard takes their room. Gives the undo.
  */
 export function makeRoomForTyping(workspace: Workspace): () => void {
   const ended = new AbortController()
@@ -146,14 +147,16 @@ export function makeRoomForTyping(workspace: Workspace): () => void {
     field instanceof HTMLElement &&
     field.inputMode !== 'none' &&
     (field.isContentEditable || field.matches('input, textarea')) &&
-    field.closest(STAGE) !== null
+    field.closest(`${STAGE}, ${PANEL}`) !== null
   const leave = () => {
     if (workspace.state.phone && workspace.state.panels.has('ribbon')) showPanel(workspace, 'ribbon', false)
   }
   /** Commands that give the caret back to it may be followed by others. */
   let last: HTMLElement | undefined
   const hear = ({ target }: FocusEvent) => {
-    if (!takesText(target) || target === last) return
+    if (!takesText(target)) return
+    if (target.closest(PANEL)) leave()
+    if (target === last) return
     last = target
     const tab = activeTab(workspace)
     if (tab && surfaceOf(tab)?.querySelector('[data-ribbon-tab="insert"][aria-selected="true"]')) leave()
