@@ -203,7 +203,9 @@ export class RecoveryController {
     const { store, now = () => new Date() } = this.options
     const maxAge = Math.max(0, this.options.maxAgeMs ?? WEEK)
     const maxBytes = Math.max(0, this.options.maxBytes ?? 64 * 1024 * 1024)
-    const prune = (bytes: number) => store.prune(maxAge, bytes, now().getTime())
+    // A clock that is put forward while the page is open makes no work older.
+    const steadyNow = performance.timeOrigin + performance.now()
+    const prune = (bytes: number) => store.prune(maxAge, bytes, Math.min(now().getTime(), steadyNow))
     try {
       await store.put(record)
     } catch (error) {

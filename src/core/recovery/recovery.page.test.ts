@@ -140,6 +140,13 @@ test('work that found no room is kept once there is some, and people are told on
   controller.dispose()
 })
 
+test('a clock that jumps ahead costs no other work', async () => {
+  await store.put({ ...record('b', 1, 'left by a crash'), createdAt: new Date().toISOString() })
+  const nextYear = new Date(Date.now() + 400 * 86_400_000)
+  await new RecoveryController({ artifact: editor(), store, now: () => nextYear }).flush()
+  expect(await store.get('b', 'docx')).toBeDefined()
+})
+
 test('old and surplus records go, the oldest first', async () => {
   for (const [index, id] of ['a', 'b', 'c'].entries()) await store.put(record(id, index, '12345'))
   const now = Date.parse('2026-01-01T03:00:00Z')
