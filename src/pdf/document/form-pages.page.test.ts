@@ -1,5 +1,6 @@
-import { degrees, PDFDocument, rgb } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument, PDFName, rgb } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
+import { createPdfEditingModel } from '../editing/model'
 import { openPdfDocument } from './open-document'
 
 test.each([0, 90])(
@@ -24,12 +25,19 @@ test.each([0, 90])(
       backgroundColor: rgb(1, 1, 1),
     }
     form.createTextField('name').addToPage(page, frame)
+    const usual = form.createTextField('town')
+    usual.addToPage(page, { ...frame, y: 70, height: 20 })
+    for (const { dict } of usual.acroField.getWidgets()) dict.delete(PDFName.of('BS'))
 
     const pdf = await openPdfDocument(await file.save())
     const canvas = document.createElement('canvas')
-    await (
-      await pdf.renderPage(canvas, 1, 1, { withoutForms: true })
-    ).promise
+    const model = createPdfEditingModel(pdf)
+    await model.ready()
+    const { promise } = await pdf.renderPage(canvas, 1, 1, {
+      withoutForms: true,
+      frameWidths: model.frameWidths.value,
+    })
+    await promise
     await pdf.destroy()
 
     const ratio = canvas.width / (angle ? 100 : 200)
@@ -40,5 +48,7 @@ test.each([0, 90])(
     }
     expect([darkest(20, 20, 40, 40), darkest(145, 25, 30, 30)]).toEqual([255, 0])
     expect([darkest(80, 20, 40, 40), darkest(90, 30, 20, 20)]).toEqual([0, 255])
+    // Without a width, lines are a point wide.
+    expect([darkest(75, 65, 50, 30), darkest(80, 70, 40, 20)]).toEqual([0, 255])
   },
 )

@@ -76,9 +76,17 @@ const annotationsWithoutForms = 2
 
 const HIDDEN_FLAGS = 2 | 32
 
+interface FormDrawing {
+  /** Something else shows what stands in its form fields. */
+  readonly withoutForms?: boolean
+  /** Of the fields' frames, in points, by the fields' ids. */
+  readonly frameWidths?: ReadonlyMap<string, number>
+}
+
 /** What belongs to the page whatever is filled in: the frames and grounds of fields, and buttons, which nobody fills in. */
 function drawFields(
   annotations: Awaited<ReturnType<PDFPageProxy['getAnnotations']>>,
+  frameWidths: ReadonlyMap<string, number> | undefined,
   looks: ReadonlyMap<string, unknown>,
   context: CanvasRenderingContext2D,
   { transform }: PageViewport,
@@ -98,7 +106,8 @@ function drawFields(
     context.scale(1, -1)
     if (isButton) context.drawImage(look, 0, 0, width, height)
     else {
-      const { width: line } = field.borderStyle
+      // The renderer says nothing of fields that leave the usual width out.
+      const line = frameWidths?.get(field.id) ?? field.borderStyle.width
       const [ground, frame] = [paintOf(field.backgroundColor), paintOf(field.borderColor)]
       context.beginPath()
       if (field.radioButton) context.ellipse(width / 2, height / 2, (width - line) / 2, (height - line) / 2, 0, 0, 7)
@@ -372,7 +381,7 @@ export class PdfViewerDocument {
     canvas: HTMLCanvasElement,
     pageNumber: number,
     scale = 1,
-    options: { withoutForms?: boolean } = {},
+    options: FormDrawing = {},
   ): Promise<PdfDrawing> {
     const { promise, cancel } = await this.untilClosed(this.beginPage(canvas, pageNumber, scale, options))
     return { promise: this.untilClosed(promise), cancel }
@@ -382,7 +391,7 @@ export class PdfViewerDocument {
     canvas: HTMLCanvasElement,
     pageNumber: number,
     scale: number,
-    { withoutForms = false }: { withoutForms?: boolean },
+    { withoutForms = false, frameWidths }: FormDrawing,
   ): Promise<PdfDrawing> {
     await this.getPageProxy(pageNumber)
     const page = await (await (this.drawn ??= this.openScripted())).getPage(pageNumber)
@@ -410,7 +419,7 @@ export class PdfViewerDocument {
       annotationMode: annotationsWithoutForms,
       annotationCanvasMap: looks as Map<string, HTMLCanvasElement>,
     })
-    const finish = () => drawFields(annotations, looks, context, viewport, ratio)
+    const finish = () => drawFields(annotations, frameWidths, looks, context, viewport, ratio)
     return { ...drawing, promise: drawing.promise.then(finish) }
   }
 

@@ -76,6 +76,10 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     /** Tells its fields in the page from those of other open documents, which may have the same names. */
     id: `pdf-form-${++modelCount}`,
     fields,
+    /** In points, by the ids of the fields on the pages. */
+    frameWidths: computed(
+      () => new Map(fields.value.flatMap(({ widgets }) => widgets.map(({ id, frameWidth }) => [id, frameWidth]))),
+    ),
     annotations,
     values,
     loading,

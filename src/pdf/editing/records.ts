@@ -15,6 +15,8 @@ export interface PdfFormWidget {
   /** 0 is as large as fits. */
   readonly fontSize: number
   readonly color: string
+  /** In points, where the field has a colour for its frame. */
+  readonly frameWidth: number
   readonly align: 'left' | 'center' | 'right'
   /** Degrees by which its text is turned clockwise on the page as it is shown. */
   readonly rotation: 0 | 90 | 180 | 270

@@ -216,6 +216,10 @@ export function fieldRotation(file: PdfFile, widget: PdfDict): Rotation {
   return (turn % 90 === 0 ? turn : 0) as Rotation
 }
 
+/** Of the line around a field that has a colour for it, in points. */
+export const frameWidth = (file: PdfFile, widget: PdfDict): number =>
+  file.number(file.dict(widget.raw('BS'))?.raw('W')) ?? file.number(file.list(widget.raw('Border'))[2]) ?? 1
+
 /** The records by which the application shows a form and fills it in. */
 export function fieldRecords(source: PdfSource) {
   const { file, pages } = source
@@ -243,6 +247,7 @@ export function fieldRecords(source: PdfSource) {
           ...((type === 'checkbox' || type === 'radio') && { exportValue: exportValue(file, field, widget) }),
           fontSize: look.size,
           color: look.color,
+          frameWidth: frameWidth(file, dict),
           align: aligns[Number(inherited(file, widget.node, 'Q')) || 0] ?? 'left',
           rotation: (geometry.rotation - fieldRotation(file, dict) + 360) % 360,
         }

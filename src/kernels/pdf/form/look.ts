@@ -16,7 +16,7 @@ import { drawnCharacters, startsFromRight } from '../text/joining'
 import { lineHeight, lineStep, lineWidth, wrapText } from '../text/lines'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
-import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField } from './fields'
+import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField, frameWidth } from './fields'
 import { formattedText } from './format-actions'
 
 /** The name of the font of marks within their drawing. */
@@ -50,8 +50,7 @@ function frameOf(file: PdfFile, { dict }: FieldNode, cells = 1): Frame {
   const height = isUpright ? box[3] - box[1] : box[2] - box[0]
   const style = file.dict(dict.raw('BS'))
   const stroke = colorOperators(file, file.get(look?.raw('BC')), ['G', 'RG', 'K'])
-  const stated = file.number(style?.raw('W')) ?? file.number(file.list(dict.raw('Border'))[2]) ?? 1
-  const border = stroke ? stated : 0
+  const border = stroke ? frameWidth(file, dict) : 0
   const fill = colorOperators(file, file.get(look?.raw('BG')), ['g', 'rg', 'k'])
   let content = ''
   if (fill) content += `${fill}0 0 ${numbers(width, height)} re f\n`
