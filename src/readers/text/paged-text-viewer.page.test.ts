@@ -25,6 +25,25 @@ test('a large file is paged through, there and back', async () => {
   expect(wrapper.text()).toContain(`Large file · ${(source.size / 2 ** 20).toFixed(1)} MiB · Read only`)
   expect(wrapper.text()).toMatch(/Bytes 0–\d+\. Line numbers and search apply to this segment/)
 
+  // Who looks for something goes on with it on the next page.
+  await press('Next')
+  const field = () => wrapper.find<HTMLInputElement>('.cm-search [name="search"]')
+  await wrapper
+    .findAll('button')
+    .find((button) => button.text() === 'Find')!
+    .trigger('click')
+  await field().setValue('line 7')
+  await field().trigger('change')
+  await press('Previous')
+  await vi.waitFor(() => expect(field().element.value).toBe('line 7'))
+  await field().trigger('keydown', { key: 'Enter', keyCode: 13 })
+  expect(wrapper.text()).not.toContain('No results')
+  await field().setValue('line 7 or 8')
+  await field().trigger('change')
+  await field().trigger('keydown', { key: 'Enter', keyCode: 13 })
+  expect(wrapper.text()).toContain('No results')
+  wrapper.emitted('loaded')!.length = 1
+
   for (const name of ['Next', 'Next', 'Next', 'Previous', 'Previous', 'Previous']) await press(name)
   const [, first, second, third, ...back] = starts()
   expect(back).toEqual([second, first, 0])

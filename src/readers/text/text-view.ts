@@ -1,12 +1,15 @@
 import { defaultKeymap, indentWithTab } from '@codemirror/commands'
 import { bracketMatching, codeFolding, foldAll, foldGutter, foldKeymap, unfoldAll } from '@codemirror/language'
 import {
+  getSearchQuery,
   gotoLine,
   highlightSelectionMatches,
   openSearchPanel,
   search,
   searchKeymap,
   searchPanelOpen,
+  type SearchQuery,
+  setSearchQuery,
 } from '@codemirror/search'
 import {
   Annotation,
@@ -34,6 +37,7 @@ import { typedAt } from '@/core/host'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
+import { saysWhatIsMissing } from './missing-match'
 import type { TextBuffer } from './text-buffer'
 
 export interface TextEditorStatus {
@@ -56,6 +60,12 @@ export const initialTextStatus: TextEditorStatus = {
   column: 1,
   lines: 1,
   encoding: 'utf-8',
+}
+
+/** What is looked for, and whether the panel for it is open. */
+export interface TextSearch {
+  readonly query: SearchQuery
+  readonly isOpen: boolean
 }
 
 export interface TextViewOptions {
@@ -118,6 +128,17 @@ export class TextView {
 
   find(): boolean {
     return searchFromSight(this.view)
+  }
+
+  get search(): TextSearch {
+    const { state } = this.view
+    return { query: getSearchQuery(state), isOpen: searchPanelOpen(state) }
+  }
+
+  /** Looks for the same as in another text. */
+  searchOn({ query, isOpen }: TextSearch): void {
+    if (isOpen) openSearchPanel(this.view)
+    if (query.search) this.view.dispatch({ effects: setSearchQuery.of(query) })
   }
 
   goToLine(): boolean {
@@ -311,6 +332,7 @@ const commonExtensions: Extension = [
   codeFolding(),
   foldByIndent,
   search({ top: true, scrollToMatch }),
+  saysWhatIsMissing,
   EditorState.allowMultipleSelections.of(true),
 ]
 

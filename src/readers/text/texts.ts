@@ -74,6 +74,7 @@ export const textEditorTexts = /* @__PURE__ */ defineTexts({
   'text.phrase.Go to line': ['Go to line', '转到行'],
   'text.phrase.match case': ['Match case', '区分大小写'],
   'text.phrase.next': ['Next', '下一个'],
+  'text.phrase.No results': ['No results', '无结果'],
   'text.phrase.on line': ['on line', '位于行'],
   'text.phrase.previous': ['Previous', '上一个'],
   'text.phrase.regexp': ['Regular expression', '正则表达式'],
