@@ -1470,6 +1470,8 @@ test('places of a layout that nobody moves still come from the master', () => {
   }))
   deck.run({ type: 'updateSlideLayout', layoutId: layout.id, placeholders })
   expect(markup()).toBe(before)
+  // With what they ask people for.
+  expect(deck.model.layouts!.find(({ id }) => id === layout.id)!.placeholders).toEqual(layout.placeholders)
   const [title, ...others] = placeholders
   deck.run({
     type: 'updateSlideLayout',

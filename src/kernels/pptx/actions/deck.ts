@@ -20,6 +20,7 @@ import { keepReadable, keepTemplatesReadable } from '../edit/readable'
 import { scaledElement, scaledText, type Stretch, stretchedElement } from '../edit/scaled'
 import { coveringSections, removeSlide } from '../edit/sections'
 import { withFields } from '../edit/themed'
+import { layoutPlaceholder } from '../read/slide'
 import { type ActionTable, styleFields } from './action'
 import { plainParagraphs } from './insert'
 import { backgroundOf } from './slides'
@@ -257,15 +258,7 @@ export const deckActions: ActionTable = {
       next = {
         ...next,
         elements: [...others, ...kept],
-        placeholders: kept.map(({ placeholder, x, y, width, height, name: title }) => ({
-          phType: placeholder!.type,
-          ...(placeholder!.idx !== undefined && { idx: placeholder!.idx }),
-          ...(title !== undefined && { name: title }),
-          x,
-          y,
-          width,
-          height,
-        })),
+        placeholders: kept.flatMap(layoutPlaceholder),
       }
     }
     const patch = Object.fromEntries(

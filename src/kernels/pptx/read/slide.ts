@@ -138,7 +138,8 @@ function levelsBehindPrompts({ element, node }: FoundElement, scope: Scope): Ppt
   ]
 }
 
-function layoutPlaceholder(element: PptxElement): PptxLayoutPlaceholder[] {
+/** What a layout or master says of the place that an element of it is. */
+export function layoutPlaceholder(element: PptxElement): PptxLayoutPlaceholder[] {
   const { placeholder, name, x, y, width, height } = element
   if (!placeholder) return []
   const prompt = element.type === 'text' ? element.paragraphs.map(paragraphText).join('\n') : ''
