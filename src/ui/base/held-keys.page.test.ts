@@ -112,6 +112,19 @@ test('lines and corrections come back, too', async () => {
   text.remove()
 })
 
+test('what was typed too early can be taken back as early', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const kinds: string[] = []
+  field.addEventListener('input', (event) => void kinds.push((event as InputEvent).inputType))
+  const release = holdKeys(60_000)
+  field.focus()
+  await userEvent.keyboard('T{Control>}zy{/Control}')
+  release()
+  await vi.waitFor(() => expect(kinds).toEqual(['insertText', 'historyUndo', 'historyRedo']))
+  expect(field.value).toBe('T')
+  field.remove()
+})
+
 test('words come back in few steps, and signs by themselves', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const steps: (string | null)[] = []

@@ -192,9 +192,10 @@ async function repeat(event: Held): Promise<void> {
   const { key: data, ctrlKey, metaKey } = event
   if (target instanceof HTMLButtonElement && (data === 'Enter' || data === ' ')) return target.click()
   if (isField && (ctrlKey || metaKey) && data.toLowerCase() === 'a') target.select()
-  // The browser itself copies after true keys only.
-  const carried = (ctrlKey || metaKey) && !event.altKey && { c: 'copy', x: 'cut' }[data.toLowerCase()]
-  if (carried) return void document.execCommand(carried)
+  // The browser itself copies and takes back after true keys only.
+  const commands = { c: 'copy', x: 'cut', y: 'redo', z: event.shiftKey ? 'redo' : 'undo' }
+  const command = (ctrlKey || metaKey) && !event.altKey && commands[data.toLowerCase() as keyof typeof commands]
+  if (command) return void document.execCommand(command)
   if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
   if (data === 'Backspace') edit(target, 'deleteContentBackward', 'delete')
   else if (data === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit()
