@@ -1,4 +1,4 @@
-import { ref, shallowRef } from 'vue'
+import { ref, shallowRef, watch } from 'vue'
 import { type Box, checkPage, type ImageElement, newNotebookId, NOTEBOOK_LIMITS } from '../model'
 import { type LoadedPicture, loadPictureFile, PictureFailure } from './load-picture-file'
 import { addToPage } from './page-commands'
@@ -23,6 +23,11 @@ export function usePhotos({ notebook, page, selected, commitPage }: OpenNotebook
   const target = ref('content')
   /** Whether the photo behind the page is being placed. */
   const isAdjusting = ref(false)
+  // Undone, or on another page.
+  watch(
+    () => page.value?.background !== undefined,
+    (isThere) => isThere || (isAdjusting.value = false),
+  )
 
   function choosePhotoFile(file?: Blob) {
     const pageId = page.value?.id
@@ -86,9 +91,6 @@ export function usePhotos({ notebook, page, selected, commitPage }: OpenNotebook
           selected.value = [image.id]
         }
       }),
-    removeBackground() {
-      commitPage((draft) => void delete draft.background)
-      isAdjusting.value = false
-    },
+    removeBackground: () => commitPage((draft) => void delete draft.background),
   }
 }
