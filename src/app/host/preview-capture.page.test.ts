@@ -91,6 +91,14 @@ test('only a page at rest is taken, and none from a surface that is gone', async
   expect(await gone).toBeUndefined()
 })
 
+test('a page is taken once its pictures have been read', async () => {
+  const shown = surface(`<div ${marked(previewMarks.page)}>…<i ${marked(previewMarks.coming)}></i></div>`)
+  const start = performance.now()
+  setTimeout(() => shown.querySelector('i')!.remove(), 1000)
+  expect(await waitForPreviewSurface(shown)).toBe(shown.firstElementChild)
+  expect(performance.now() - start).toBeGreaterThan(1000)
+})
+
 test('nested captures leave the marker as it was', async () => {
   const element = surface('')
   element.dataset.qrnKitCapturing = 'false'

@@ -285,7 +285,9 @@ function readyPage(surface: HTMLElement): HTMLElement | undefined {
   if (!surface.isConnected || !surface.offsetWidth) return undefined
   const page = [...surface.querySelectorAll<HTMLElement>(pages)].find((one) => one.getBoundingClientRect().width > 0)
   if (!page) return undefined
-  const isLoading = [...page.querySelectorAll('img')].some((image) => image.src !== '' && !image.complete)
+  const isLoading =
+    page.querySelector(selectorOf(previewMarks.coming)) !== null ||
+    [...page.querySelectorAll('img')].some((image) => image.src !== '' && !image.complete)
   const isDrawing = page.querySelector(`${canvases}:not([data-rendered="true"])`)
   return isLoading || isDrawing ? undefined : page
 }

@@ -20,6 +20,8 @@ export const previewMarks = {
   beside: { 'data-preview-beside': '' },
   /** A canvas with everything on it that the page shows; `data-rendered` says when it is drawn. */
   canvas: { 'data-preview-canvas': '' },
+  /** Stands for a picture that is still being read. */
+  coming: { 'data-preview-coming': '' },
   /** What only people at work need, such as the frame of the selection. */
   leftOut: { 'data-preview-left-out': '' },
 } as const
