@@ -86,6 +86,7 @@ test('a data table opens as a workbook', async () => {
   }
   const almostWhole = await openWorkbookSession(tableOf('cm', [171, 180.5]).slice(0, -3))
   expect(Object.keys(almostWhole.getSnapshot().workbook.worksheets[0]!.cells)).toEqual(['A1'])
+  expect(almostWhole.mendedParts).toHaveLength(1)
 })
 
 test('what is no workbook is refused by name', async () => {

@@ -62,7 +62,9 @@ export async function openWorkbookSession(
       const kernel = await openAbortableKernel(options)
       return XlsxKernelSession.fromWorkbook(kernel, workbook, { collaboration, trustsResults: true })
     }
-    const packed = isJmp ? await packageOfTable(bytes, sourceName || 'import.jmp', signal) : bytes
+    const damage: string[] = []
+    const onLoss = (loss: string) => void (/damaged/i.test(loss) && damage.push(loss))
+    const packed = isJmp ? await packageOfTable(bytes, sourceName || 'import.jmp', signal, onLoss) : bytes
     const reading = {
       ...(sourceName ? { sourceName } : {}),
       ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
@@ -78,7 +80,7 @@ export async function openWorkbookSession(
       async (readable) => XlsxKernelSession.openInSteps(await openAbortableKernel(options), readable, reading, signal),
       { lacksContent: ({ doubtfulParts }) => doubtfulParts.length > 0, close: (session) => session.dispose() },
     )
-    opened.mendedParts = mendedParts
+    opened.mendedParts = [...damage, ...mendedParts]
     return opened
   }
   const tooManyCells = () =>
@@ -106,9 +108,10 @@ async function packageOfTable(
   bytes: Uint8Array,
   fileName: string,
   signal: AbortSignal | undefined,
+  onLoss: (loss: string) => void,
 ): Promise<Uint8Array> {
   const input = { kind: 'bytes', blob: new Blob([bytes as BlobPart]), fileName } as const
-  return readSourceBytes(await JMP_TO_XLSX_CONVERTER.convert(input, signal ? { signal } : {}))
+  return readSourceBytes(await JMP_TO_XLSX_CONVERTER.convert(input, { onLoss, ...(signal && { signal }) }))
 }
 
 export async function openWorkbookSessionFromState(

@@ -89,8 +89,18 @@ export function readJmp(
   }
 }
 
-/** In characters: numbers that don't fit aren't shown at all in a workbook. */
-function leastWidth({ values, numberFormat = '' }: JmpColumn): number {
+/** Longer names and texts break no table, as long as the next column leaves them room. */
+const LONGEST_TEXT = 24
+
+/** In characters: a workbook cuts off names and texts that don't fit. */
+function leastWidth(column: JmpColumn): number {
+  const shown = (text: unknown) => (typeof text === 'string' ? text.length : 0)
+  const texts = [shown(column.name) * 1.15, ...column.values.map(shown)].filter((length) => length <= LONGEST_TEXT)
+  return texts.reduce((most, length) => Math.max(most, length + 1.5), numbersWidth(column))
+}
+
+/** The same for numbers, which otherwise aren't shown at all. */
+function numbersWidth({ values, numberFormat = '' }: JmpColumn): number {
   if (/[dyhm]/.test(numberFormat)) {
     const longest = numberFormat.replaceAll(/dddd|mmmm/g, 'September').replaceAll(/(?<![a-z])[dmh](?![a-z])/g, '00')
     return longest.length + 1
