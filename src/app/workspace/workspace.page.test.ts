@@ -746,23 +746,31 @@ test('what a crash left stands on the start page, unless the recent list has the
     await store.put({ documentId: fileName, format: 'text', revision: 1, createdAt, blob: new Blob(['…']), fileName })
   }
   const listed = { id: '1', format: 'text', fileName: 'listed.txt', blob: new Blob(), savedAt: 1, isDraft: false }
-  workspace.state.records = [1, 2, 3].map((savedAt) => {
+  workspace.state.records = [1, 2, 3, 4].map((savedAt) => {
     return { ...listed, id: `${savedAt}`, savedAt, favorite: false, blob: new Blob([`File ${savedAt}`]) }
   })
   const second = { documentId: 'listed.txt #2', fileName: 'listed.txt', etag: await contentTag(new Blob(['File 1'])) }
   await store.put({ ...second, format: 'text', revision: 1, createdAt, blob: new Blob(['…']) })
+  // Saved since it was opened, it is known by its draft only.
+  const third = {
+    documentId: 'listed.txt #3',
+    fileName: 'listed.txt',
+    draftEtag: await contentTag(new Blob(['File 2'])),
+  }
+  await store.put({ ...third, format: 'text', revision: 1, createdAt, blob: new Blob(['…']) })
   const shown = () => workspace.state.keptWork.map(({ fileName }) => fileName)
   await refreshKeptWork(workspace)
   expect(shown()).toEqual(['left.txt'])
   const entries = recentEntries(workspace.state, workspace.appFormats)
   expect(entries.map(({ savedAt, hasKeptWork }) => [savedAt, hasKeptWork])).toEqual([
-    [3, true],
-    [2, false],
+    [4, true],
+    [3, false],
+    [2, true],
     [1, true],
   ])
-  const open = { autosaveId: '2', fileName: 'listed.txt', dirty: true } as DocumentTab
+  const open = { autosaveId: '3', fileName: 'listed.txt', dirty: true } as DocumentTab
   const atWork = recentEntries({ ...workspace.state, tabs: [open], phone: false }, workspace.appFormats)
-  expect(atWork.map(({ hasKeptWork }) => hasKeptWork)).toEqual([true, true, true])
+  expect(atWork.every(({ hasKeptWork }) => hasKeptWork)).toBe(true)
   const [left] = workspace.state.keptWork
   await restoreKeptWork(workspace, left!)
   expect(activeTab(workspace)?.fileName).toBe('left.txt')
@@ -773,4 +781,5 @@ test('what a crash left stands on the start page, unless the recent list has the
   expect([workspace.state.tabs.length, workspace.state.message]).toMatchObject([1, { key: 'kept.isElsewhere' }])
   await store.delete('listed.txt', 'text')
   await store.delete(second.documentId, 'text')
+  await store.delete(third.documentId, 'text')
 })

@@ -23,7 +23,7 @@ async function recordsOf(works: readonly RecoveryRecord[], records: readonly Dra
   }
   const others: RecoveryRecord[] = []
   for (const work of works) {
-    const named = work.etag === undefined ? [] : [...rest].filter(isOf(work))
+    const named = (work.draftEtag ?? work.etag) === undefined ? [] : [...rest].filter(isOf(work))
     const tags = await Promise.all(named.map(({ blob }) => contentTag(blob).catch(() => undefined)))
     const isFrom = (etag: string | undefined) => (_: DraftRecord, index: number) =>
       etag !== undefined && tags[index] === etag
