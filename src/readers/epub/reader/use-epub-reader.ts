@@ -281,6 +281,7 @@ export function useEpubReader(options: ReaderOptions) {
     }
     closeMenus()
     goal.value = target
+    pagesRead = 0
     await renderer.value?.display(target)
     lastRead = location.value
     pagesRead = 0
