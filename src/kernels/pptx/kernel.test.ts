@@ -1498,6 +1498,24 @@ test.each([
   expect(deck.model.slides[1]!.elements.at(-1)!.name).toBe(copy)
 })
 
+test('links lead to slides that are new, too, and to those that came with theirs from another deck', () => {
+  const deck = Deck.create()
+  const [first, second] = deck.model.slides
+  const elementIds = [first!.elements[0]!.id]
+  const jump = { hyperlink: second!.id, hyperlinkAction: 'ppaction://hlinksldjump' } as const
+  deck.run({ type: 'updateElementHyperlink', slideId: first!.id, elementIds, ...jump })
+  const saved = deck.saved()
+  const linkOf = (one: Deck, at: number) => one.model.slides[at]!.elements[0]!.hyperlink
+  expect(linkOf(saved, 0)).toBe(saved.model.slides[1]!.path)
+  const other = Deck.create().saved()
+  other.run(
+    { type: 'pasteSlides', slides: saved.model.slides },
+    { type: 'pasteSlides', slides: [saved.model.slides[0]!] },
+  )
+  const pasted = other.saved()
+  expect([2, 4].map((at) => linkOf(pasted, at))).toEqual([pasted.model.slides[3]!.path, undefined])
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -20,7 +20,7 @@ import {
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
 import { withReadableLetters } from '../edit/chart-letters'
-import { copiedSlide } from '../edit/copies'
+import { copiedSlide, relinked } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
@@ -470,8 +470,10 @@ export const slideActions: ActionTable = {
     const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
     const comments = copiedComments(edit, slides, new GivenIds(newCommentIds))
     let at = index ?? edit.deck.slides.length
+    const copies = new Map<string, string>()
     for (const [order, slide] of slides.entries()) {
       const id = edit.newSlideId(slideIds.take())
+      for (const name of [slide.id, slide.path]) if (name !== undefined) copies.set(name, id)
       const written = comments[order] && { comments: comments[order] }
       const copy = copiedSlide({ ...slide, ...written, elements: ownElements(slide) }, id, ids)
       const {
@@ -500,8 +502,11 @@ export const slideActions: ActionTable = {
       const source = fromThisDeck && copyOf !== undefined && { copyOf }
       insertSlide(edit, withFields({ ...rest, ...source, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
       if (keepLegible)
-        keepReadable(edit, edit.slide(id), { isNew: true, isMeant: ({ type }) => type === 'text' || type === 'shape' })
+        keepReadable(edit, edit.slide(id), { isNew: true, isMeant: ({ type }) => /^(?:text|shape|table)$/.test(type) })
     }
+    if (fromThisDeck) return
+    for (const id of new Set(copies.values()))
+      edit.updateSlide(id, { elements: relinked(edit.slide(id).elements, copies) })
   },
 
   deleteSlide(edit, { slideId }) {

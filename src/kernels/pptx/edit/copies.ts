@@ -95,3 +95,22 @@ export function copiedSlide(slide: PptxSlide, id: string, ids: CopyIds): PptxSli
     ...(slide.animations && { animations: slide.animations.map((one) => renamedAnimation(one, renaming)) }),
   }
 }
+
+/** Records of slides that came together from another deck: links among these lead to the copies, others to slides nowhere. */
+export function relinked<Value>(value: Value, copies: ReadonlyMap<string, string>): Value {
+  if (Array.isArray(value)) {
+    const next = value.map((one) => relinked(one, copies))
+    return next.some((one, index) => one !== value[index]) ? (next as Value) : value
+  }
+  if (typeof value !== 'object' || value === null) return value
+  const record = value as Readonly<Record<string, unknown>>
+  const next = Object.entries(record).flatMap(([name, field]) => {
+    const isSlide =
+      /^(?:hyperlink|hoverHyperlink)$/.test(name) && String(record[`${name}Action`]).endsWith('hlinksldjump')
+    if (!isSlide) return [[name, relinked(field, copies)] as const]
+    const copy = copies.get(String(field))
+    return copy === undefined ? [] : [[name, copy] as const]
+  })
+  const isSame = next.length === Object.keys(record).length && next.every(([name, field]) => field === record[name])
+  return isSame ? value : (Object.fromEntries(next) as Value)
+}

@@ -20,6 +20,8 @@ export interface SaveContext {
   readonly deck: DeckSource
   readonly media: Media
   readonly diagnostics: SaveDiagnostic[]
+  /** The parts of all slides by the slides' ids, also of those that are still to be written. */
+  readonly slidePaths: Map<string, string>
   /** Styles that tables of this save name for the first time. */
   readonly tableStyles: Set<string>
   /** Relationships that a part no longer names, where the opened package can't tell. */

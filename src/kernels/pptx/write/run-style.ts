@@ -16,6 +16,7 @@ const FACES = [
   ['symbolFontFamily', 'a:sym'],
 ] as const
 
+const SLIDE_JUMP = 'ppaction://hlinksldjump'
 const isAddress = (target: string) => /^[a-z][a-z\d+.-]*:/i.test(target)
 
 function linkElement(
@@ -26,9 +27,13 @@ function linkElement(
   part: PartWriter,
 ): EditableElement | undefined {
   if (target === undefined && action === undefined) return undefined
-  const isSlide = target !== undefined && !isAddress(target) && part.save.editor.has(target)
-  const id = target === undefined ? '' : isSlide ? part.relate('slide', target) : part.relate('hyperlink', target, true)
-  const jump = action ?? (isSlide ? 'ppaction://hlinksldjump' : undefined)
+  const { editor, slidePaths } = part.save
+  const path = target !== undefined && !isAddress(target) ? (slidePaths.get(target) ?? target) : undefined
+  const isSlide = path !== undefined && (path !== target || editor.has(path))
+  const jump = action ?? (isSlide ? SLIDE_JUMP : undefined)
+  // A slide that is gone leads nowhere, as other programs write it.
+  const isLost = target === undefined || (path !== undefined && !isSlide && jump === SLIDE_JUMP)
+  const id = isLost ? '' : isSlide ? part.relate('slide', path) : part.relate('hyperlink', target, true)
   return newElement(name, { 'r:id': id, ...(jump && { action: jump }), ...(tooltip && { tooltip }) })
 }
 

@@ -47,6 +47,7 @@ export function* saveDeck(source: SaveSource, deck: PptxDocument, options: SaveO
     deck: reader.source,
     media: new Media(editor, assets),
     diagnostics,
+    slidePaths: new Map(),
     tableStyles: new Set(),
     lostLinks,
   })
@@ -126,11 +127,12 @@ function* writeSlides(
     return slide.path === undefined ? (builtInLayout(slide, reader, layouts) ?? layouts[0]) : undefined
   }
   const templates = templatesOf(base, deck)
+  namePaths(save, deck)
   for (const slide of deck.slides) {
     const old = slide.path === undefined ? undefined : byPath.get(slide.path)
     const known = slide.path !== undefined && editor.has(slide.path) ? slide : withoutPath(slide)
     // One that is missing keeps its entry, and gets no part.
-    const path = known.path ?? (slide.partMissing ? '' : nextPath(editor, 'ppt/slides/slide', 'xml'))
+    const path = save.slidePaths.get(slide.id) ?? ''
     saved.set(slide.id, { path, number: numbers.get(slide.id)! })
     if (slide.loadError || (known.path !== undefined && !hasTemplates && (old === slide || isEqual(old, slide))))
       continue
@@ -146,6 +148,20 @@ function* writeSlides(
     yield
   }
   return saved
+}
+
+/** Links to new slides can be written before these are. One that is missing keeps its entry, and gets no part. */
+function namePaths({ editor, slidePaths }: SaveContext, { slides }: PptxDocument): void {
+  let number = Number(/(\d+)\.xml$/.exec(nextPath(editor, 'ppt/slides/slide', 'xml'))![1])
+  const pathOf = () => `ppt/slides/slide${number}.xml`
+  for (const { id, path, partMissing } of slides) {
+    if (path !== undefined && editor.has(path)) slidePaths.set(id, path)
+    else if (!partMissing) {
+      while (!editor.isFree(pathOf())) number++
+      slidePaths.set(id, pathOf())
+      number++
+    }
+  }
 }
 
 /** A slide's own markup and what it leads to, with its diagrams, charts and their numbers as they stand now. */

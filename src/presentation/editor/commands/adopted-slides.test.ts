@@ -340,6 +340,39 @@ test('long texts fit the places that they get on slides from elsewhere, and in a
   expect(bodyOf(source, 0)).toEqual(body)
 })
 
+test('a table can be read on its new slide, also where the layout there has a dark text of that slide in its place', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  applyEditorActions(source, [
+    { type: 'applySlideLayout', slideId, layout: layouts!.find(({ type }) => type === 'obj')!.id },
+  ])
+  const elementId = source.peekDocument().slides[0]!.elements[1]!.id
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId, text: 'TOC' },
+    { type: 'updateElementGeometry', slideId, elements: [{ elementId, x: 0, y: 0, width: 80, height: 50 }] },
+    { type: 'updateElementFill', slideId, elementIds: [elementId], fill: { type: 'solid', color: '#83276B' } },
+    { type: 'addTable', slideId, values: [['Ships']], x: 200, y: 200, width: 300, height: 40 },
+  ])
+  const tableOf = (deck: PptxKernelSession, at: number) =>
+    deck.peekDocument().slides[at]!.elements.find((element) => element.type === 'table')!
+  applyEditorActions(source, [
+    {
+      type: 'updateTableCellStyle',
+      slideId,
+      elementId: tableOf(source, 0).id,
+      fill: null,
+      textStyle: { color: 'theme:tx1' },
+    },
+  ])
+  const found = source.peekDocument()
+  applyEditorActions(
+    target,
+    adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1).actions,
+  )
+  expect(tableOf(target, 1).rows[0]!.cells[0]!.text[0]!.runs[0]).toMatchObject({ text: 'Ships', color: '#000000' })
+})
+
 test('a box that is as high as its text grows with the letters of another theme, and other boxes stay', () => {
   const deck = session()
   deck.setTextMeasurer((_deck, _slide, element) => measureText(element))
