@@ -65,7 +65,7 @@ import {
   replaceTracked,
   revisionNode,
 } from '../track/changes'
-import { sameLooksIn, withEndOf, withoutNewLook } from '../track/properties'
+import { sameLooksIn, withEndOf, withJoinedEnd, withoutNewLook } from '../track/properties'
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
@@ -891,7 +891,7 @@ export class DocumentEdit {
     const behind = () => (closesGeneratedList(paragraph) ? createParagraph(id) : this.following(paragraph))
     const next = isAtEnd ? behind() : paragraph
     const { pageBreakBefore: __, ...format } = next.format
-    const { sourceParaId: ___, sourceAnchors: ____, propertyRevision, ...copied } = next
+    const { sourceParaId: ___, sourceAnchors: ____, markRevision: _____, propertyRevision, ...copied } = next
     const second: ParagraphBlock = {
       ...copied,
       id,
@@ -902,7 +902,7 @@ export class DocumentEdit {
       ...(propertyRevision && !isAtEnd && { propertyRevision }),
     }
     // Behind a paragraph that is struck as a whole, the new one has the new end: it stays when the other goes.
-    const isGone = this.isTracked && markRevision?.type === 'delete' && inlineLength(paragraph.children) === 0
+    const isGone = markRevision?.type === 'delete' && inlineLength(paragraph.children) === 0
     const inserted = this.isTracked ? this.markRevision('insert', isGone ? id : paragraph.id) : undefined
     const [revision, lastRevision] = isGone ? [markRevision, inserted] : [inserted, markRevision]
     const cut = {
@@ -1037,7 +1037,7 @@ export class DocumentEdit {
       children: joinCuts(children),
       ...(second.markRevision && { markRevision: second.markRevision }),
     } as ParagraphBlock
-    this.replace(end?.type === 'insert' ? withEndOf(joined, second) : joined)
+    this.replace(end?.type === 'insert' ? withJoinedEnd(this, joined, first, second) : joined)
     this.blocks.splice(secondId, 0, 1, [])
     this.affected.add(secondId)
     this.moveControls(second, firstId)

@@ -53,6 +53,31 @@ export function withEndOf(paragraph: ParagraphBlock, { propertyRevision: change 
   return { ...plain, propertyRevision: change }
 }
 
+/** Two paragraphs that have become one with the look of the first. What a new one gives an older one is a change of that. */
+export function withJoinedEnd(
+  edit: DocumentEdit,
+  joined: ParagraphBlock,
+  first: ParagraphBlock,
+  second: ParagraphBlock,
+): ParagraphBlock {
+  const isKnown = joined.propertyRevision ?? second.propertyRevision
+  if (isKnown || !isNew(first) || isNew(joined) || !tracksFormats(edit)) return withEndOf(joined, second)
+  const previous = previousProperties(second)
+  if (lookKey(previousProperties(joined)) === lookKey(previous)) return joined
+  return { ...joined, propertyRevision: propertyChange(edit, joined.id, previous) }
+}
+
+const tracksFormats = (edit: DocumentEdit): boolean => edit.isTracked && !edit.get('settings').doNotTrackFormatting
+
+function propertyChange(
+  edit: DocumentEdit,
+  blockId: string,
+  previous: Omit<ParagraphPropertyRevision, 'id'>,
+): ParagraphPropertyRevision {
+  const { actor: author, date } = edit.settings
+  return { id: edit.revisionId('format', { blockId, paragraphFormat: true }), author, date, ...previous }
+}
+
 /** A paragraph without a change of properties that it never had before. */
 export function withoutNewLook(paragraph: ParagraphBlock): ParagraphBlock {
   const { propertyRevision: change, ...plain } = paragraph
@@ -63,7 +88,7 @@ export function withoutNewLook(paragraph: ParagraphBlock): ParagraphBlock {
 export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void {
   const before = edit.paragraph(next.id)
   const known = before.propertyRevision
-  const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting && !isNew(before)
+  const tracks = tracksFormats(edit) && !isNew(before)
   if (!tracks && !known) return edit.replace(next)
   const { propertyRevision: _, ...plain } = next
   if (known) {
@@ -72,9 +97,7 @@ export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void
   const previous = previousProperties(before)
   // The style that it has already, chosen again.
   if (stableStringify(previousProperties(plain)) === stableStringify(previous)) return edit.replace(plain)
-  const { actor: author, date } = edit.settings
-  const id = edit.revisionId('format', { blockId: next.id, paragraphFormat: true })
-  edit.replace({ ...plain, propertyRevision: { id, author, date, ...previous } })
+  edit.replace({ ...plain, propertyRevision: propertyChange(edit, next.id, previous) })
 }
 
 /**
@@ -110,7 +133,7 @@ export function trackedLooks<Holder extends TablePart>(
   place: NonNullable<WordRevision['table']>,
 ): Holder {
   const known = before.propertyRevision
-  const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting
+  const tracks = tracksFormats(edit)
   if (!tracks && !known) return next
   const { propertyRevision: _, ...plain } = next
   const previous = known?.previous ?? tableLooksOf(before)
@@ -166,7 +189,7 @@ export function withPreviousSetup({ propertyRevision, ...section }: WordSection)
 /** The next set-up of a section, with a record of the earliest one while changes are tracked. */
 export function trackedSetup(edit: DocumentEdit, before: WordSection, next: WordSection): WordSection {
   const known = before.propertyRevision
-  const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting
+  const tracks = tracksFormats(edit)
   if (!tracks && !known) return next
   const { propertyRevision: _, ...plain } = next
   const previous = known?.previous ?? previousSetup(before)

@@ -308,6 +308,19 @@ test('a new clause that is joined to the one before it can be saved', () => {
   expect(documentXml(kernel)).toContain('<w:ins ')
 })
 
+test('a paragraph that gets the look of a new one joined to it has its own again once that is rejected', () => {
+  const kernel = openDocument(body('One'))
+  const type = (command: DocxCommand) => run(kernel, command, { intents: [{ tracked: true }] })
+  type({ type: 'text.insert', at: at(kernel, 0, 0), text: 'new\n' })
+  type({ type: 'paragraph.format', blockIds: [ids(kernel)[0]!], format: { alignment: 'center' } })
+  type({ type: 'text.delete', range: range(kernel, 0, 3, 1, 0) })
+  const again = saved(kernel)
+  expect(again.document.blocks).toMatchObject([{ format: { alignment: 'center' } }])
+  run(again, { type: 'revision.reject' })
+  expect(texts(again)).toEqual(['One'])
+  expect((again.document.blocks[0] as ParagraphBlock).format.alignment).toBeUndefined()
+})
+
 test('a part that returns to the format of before is no change any more', () => {
   const kernel = openDocument(body('abc'))
   const format = (from: number, to: number, bold: boolean) =>
@@ -680,18 +693,21 @@ test('a new clause is one change with the end that it brings, until somebody els
   expect(kernel.document.revisions).toHaveLength(2)
 })
 
-test.each<[decision: 'revision.accept' | 'revision.reject', left: string[]]>([
-  ['revision.accept', ['One.', 'New.', 'Two.']],
-  ['revision.reject', ['One.', 'Old.', 'Two.']],
-])('a new clause behind one that is struck stands by itself: %s', (type, left) => {
+test.each<[decision: 'accept' | 'reject', isTracked: boolean, left: string[]]>([
+  ['accept', true, ['One.', 'New.', 'Two.']],
+  ['reject', true, ['One.', 'Old.', 'Two.']],
+  ['accept', false, ['One.', 'New.', 'Two.']],
+  ['reject', false, ['One.', 'Old.', 'New.', 'Two.']],
+])('a new clause behind one that is struck stands by itself: %s, tracked: %s', (decision, isTracked, left) => {
   const kernel = openDocument(body('One.', 'Old.', 'Two.'))
   const tracked = { intents: [{ tracked: true }] }
+  const more = isTracked ? tracked : {}
   run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[1]!] }, tracked)
-  run(kernel, { type: 'paragraph.split', at: at(kernel, 1, 0) }, tracked)
-  run(kernel, { type: 'text.insert', at: at(kernel, 2, 0), text: 'New.' }, tracked)
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 1, 0) }, more)
+  run(kernel, { type: 'text.insert', at: at(kernel, 2, 0), text: 'New.' }, more)
   const revisionIds = kernel.document.revisions.map(({ id }) => id)
-  expect(revisionIds).toHaveLength(2)
-  run(kernel, { type, revisionIds })
+  expect(revisionIds).toHaveLength(isTracked ? 2 : 1)
+  run(kernel, { type: `revision.${decision}`, revisionIds })
   expect(texts(kernel)).toEqual(left)
 })
 
