@@ -85,6 +85,29 @@ test('the way back leads to what one read before any number of jumps, until one 
   element.remove()
 })
 
+test('whoever scrolls through a book keeps the place when the window changes or the device is turned', async () => {
+  savePreferences({ ...loadPreferences(), flow: 'scrolled' })
+  const element = document.createElement('div')
+  element.style.cssText = 'position: fixed; inset: 0; display: flex'
+  document.body.append(element)
+  const reader = mount(EpubReader, {
+    attachTo: element,
+    props: { source: bookNamed('One'), locale: 'en', form: 'desktop' },
+  })
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const viewport = reader.get('.vornix-epub-viewport').element
+  const share = () => viewport.scrollTop / viewport.scrollHeight
+  viewport.scrollTop = viewport.scrollHeight / 2
+  await vi.waitFor(() =>
+    expect(reader.get('.vornix-epub-slider input').element).toHaveProperty('value', expect.stringMatching(/^[45]/)),
+  )
+  element.style.right = '80px'
+  await new Promise((done) => setTimeout(done, 600))
+  expect(share()).toBeCloseTo(0.5, 1)
+  reader.unmount()
+  element.remove()
+})
+
 test('a key that is held leads on into the next chapter', async () => {
   const element = document.createElement('div')
   element.style.cssText = 'position: fixed; inset: 0; display: flex'

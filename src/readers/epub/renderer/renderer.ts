@@ -272,8 +272,11 @@ export class EpubRenderer {
       frame.style.transform = ''
       this.pages = 1
       this.page = 0
+      // Without its height the chapter would scroll back to its beginning.
+      const { scrollTop } = this.viewport
       frame.style.height = '0'
       frame.style.height = `${Math.max(height, document.documentElement.scrollHeight)}px`
+      this.viewport.scrollTop = scrollTop
       return
     }
     frame.style.height = `${height}px`
