@@ -1,6 +1,6 @@
 import { createApp } from 'vue'
 import { AgentLink } from '@/core/artifacts'
-import { lendRandomIds } from '@/core/host'
+import { hearEventsAfterClockIsSetBack, lendRandomIds } from '@/core/host'
 import { lendPhotoDecoder } from '@/graphics/pictures/view'
 import { installInterfaceLetters } from '@/text/fonts/view'
 import { CoauthoringLink } from './workspace/coauthoring-link'
@@ -10,6 +10,7 @@ import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
 /** Shows the workspace in an element of the page. */
 export function startWorkspace(element: string | Element, options?: WorkspaceOptions): void {
   lendRandomIds()
+  hearEventsAfterClockIsSetBack()
   lendPhotoDecoder(async (photo) => (await import('@/image')).decodeHeic(photo))
   const workspace = createWorkspace(options)
   createApp(WorkspaceRoot, { workspace }).mount(element)
