@@ -55,7 +55,8 @@ async function describe({ read }: Application): Promise<unknown> {
   let cursor: string | undefined
   do {
     const answer = await read({ type: 'document.text.get', maxChars: 200_000, ...(cursor && { cursor }) })
-    for (const { text } of answer.blocks) texts.push(text)
+    // A section's break gets a paragraph of its own behind an empty line.
+    for (const { text } of answer.blocks) if (text) texts.push(text)
     cursor = answer.nextCursor
   } while (cursor)
   const context = await read({
