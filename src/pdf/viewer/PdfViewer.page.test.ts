@@ -123,3 +123,19 @@ test.each([
   viewer.unmount()
   host.remove()
 })
+
+test('a file that is saved right after a comment was written has it', async () => {
+  const file = await PDFDocument.create()
+  file.addPage([600, 800])
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save(), editable: true } })
+  await vi.waitFor(() => expect(viewer.find('canvas[data-rendered="true"]').exists()).toBe(true), 60_000)
+  await viewer.vm.newComment()
+  await userEvent.keyboard('Why?')
+  await userEvent.click(page.getByRole('button', { name: 'Comment', exact: true }).last())
+  const saved = await PDFDocument.load(await (await viewer.vm.saveFile()).arrayBuffer())
+  expect(saved.getPage(0).node.Annots()?.size()).toBeGreaterThan(0)
+  viewer.unmount()
+  host.remove()
+})
