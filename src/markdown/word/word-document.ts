@@ -152,7 +152,8 @@ const partsItems = (command: DocxCommand): boolean =>
   command.type === 'paragraph.list' ||
   command.type === 'paragraph.merge' ||
   command.type === 'paragraph.delete' ||
-  (command.type === 'paragraph.format' && command.format.listType !== undefined) ||
+  // An item may become code, which stands in no list.
+  (command.type === 'paragraph.format' && ('listType' in command.format || 'styleId' in command.format)) ||
   (command.type === 'text.delete' && command.range.anchor.blockId !== command.range.focus.blockId)
 
 /** Which item of a list one is after others came and went. One that was written anew keeps its place among those. */

@@ -656,7 +656,7 @@ it('what stood within an item that leaves the list becomes no code', async () =>
   document.close()
 })
 
-it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unlisted', string]>([
+it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unlisted' | 'to code', string]>([
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'd', 'out', '1. a\n2. b\n   1. c\n3. d\n4. e\n'],
   ['1. a\n   1. b\n   2. c\n   3. d\n2. e\n', 'b', 'out', '1. a\n2. b\n   1. c\n   2. d\n3. e\n'],
   ['- a\n  1. b\n- c\n', 'b', 'out', '- a\n- b\n- c\n'],
@@ -673,6 +673,7 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   ['- a\n\n- b\n\nc\n\n- d\n\n- e\n', 'c', 'listed', '- a\n\n- b\n\n- c\n\n- d\n\n- e\n'],
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'b', 'unlisted', '1. a\n\nb\n\n1. c\n2. d\n3. e\n'],
   ['1. a\n2. b\n   - c\n     1. d\n3. e\n', 'b', 'unlisted', '1. a\n\nb\n\n- c\n  1. d\n2. e\n'],
+  ['- a\n  - b\n    - c\n', 'b', 'to code', '- a\n\n```\nb\n```\n\n- c\n'],
 ])('in %j, %s is moved %s: page and source count alike', async (before, word, way, after) => {
   const { document, blocks, source } = await openToType(before)
   const { id } = blocks().find((block) => block.type === 'paragraph' && paragraphText(block) === word)!
@@ -680,6 +681,7 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
   if (way === 'deleted') document.write([{ type: 'paragraph.delete', blockIds: [id] }])
   else if (way === 'by a tab') document.write([{ type: 'text.insert', at, text: '\t' }])
+  else if (way === 'to code') document.setStyle('code')
   else if (way.endsWith('listed')) document.toggleList(before.startsWith('-') ? 'bullet' : 'decimal')
   else document.changeListLevel(way === 'in' ? 'demote' : 'promote')
   expect(source()).toBe(after)
