@@ -46,8 +46,7 @@ const UNSAVED = /[iI]ds?$|^(?:clientKey|zIndex|startDirection|modifiedBy|modifie
 /** The text of a shape read from a file has its formats in its own paragraphs. */
 const SHAPE_TEXT = /^textFormat$/
 
-const FIELDS =
-  'paragraphs footnotes endnotes tables pictures equations styles references citations notes layout outline comments'
+const FIELDS = 'footnotes endnotes tables pictures equations styles references citations notes layout outline comments'
 
 async function describe({ read }: Application): Promise<unknown> {
   const fields = FIELDS.split(' ')
@@ -55,20 +54,22 @@ async function describe({ read }: Application): Promise<unknown> {
   let cursor: string | undefined
   do {
     const answer = await read({ type: 'document.text.get', maxChars: 200_000, ...(cursor && { cursor }) })
-    // A section's break gets a paragraph of its own behind an empty line.
-    for (const { text } of answer.blocks) if (text) texts.push(text)
+    texts.push(...answer.blocks.map(({ text }: { readonly text: string }) => text).filter(Boolean))
     cursor = answer.nextCursor
   } while (cursor)
   const context = await read({
     type: 'context.get',
-    include: [...fields, 'contentControls', 'drawings', 'revisions'],
+    include: [...fields, 'paragraphs', 'contentControls', 'drawings', 'revisions'],
     limit: 500,
   })
+  // In the file, a section's break has a paragraph of its own behind an empty line.
+  const paragraphs = context.paragraphs.items.filter(({ text }: { readonly text?: string }) => text)
   // The file has these in the order of the text, and tracked changes in pieces.
   const controls = context.contentControls.items.map((one: unknown) => JSON.stringify(withoutFields(one, UNSAVED)))
   const revised = context.revisions.items.map(({ text }: { readonly text?: string }) => text).join('').length
   const drawings = withoutFields(context.drawings, SHAPE_TEXT)
-  return withoutFields([texts, revised, controls.sort(), drawings, ...fields.map((field) => context[field])], UNSAVED)
+  const others = fields.map((field) => context[field])
+  return withoutFields([texts, paragraphs, revised, controls.sort(), drawings, ...others], UNSAVED)
 }
 
 export const documents = everyWrite({
