@@ -99,6 +99,8 @@ export function useFloatingFigures(page: FigurePage): string {
     ([element, isDrawn]) => {
       sizes.disconnect()
       if (element && isDrawn) sizes.observe(element)
+      // On pages they stand where the document has them.
+      else if (!element) write('')
     },
     { immediate: true, flush: 'post' },
   )
