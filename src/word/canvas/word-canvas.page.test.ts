@@ -1131,13 +1131,27 @@ test('the view without pages shows a table whole, and what is typed below its fi
     id: `r${index}`,
     cells: [{ id: `c${index}`, blocks: [createParagraph(`t${index}`, `Row ${index}`)] }],
   }))
-  const { controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows }, ...paragraphs('After')], {
-    view: 'web',
-  })
+  const tableStyles = [{ id: 'airy', name: 'Airy', paragraphDefaults: { spaceAfterPt: 60 } }]
+  const table = { id: 'table', type: 'table', styleId: 'airy', rows } as const
+  const blank = { ...createBlankDocument(''), tableStyles }
+  const { controller, host } = await mountCanvas([table, ...paragraphs('After')], { view: 'web' }, blank)
   await expect.poll(() => host.querySelectorAll('tr').length).toBe(60)
+  expect(host.querySelector('tr')!.offsetHeight).toBeGreaterThan(80)
   expect(host.querySelectorAll('table')).toHaveLength(1)
   controller.execute({ type: 'text.insert', at: { blockId: 't55', offset: 0 }, text: 'Late ' })
   await expect.poll(() => host.textContent).toContain('Late Row 55')
+})
+
+test('an object that gave way in the view without pages stands on the page where it was', async () => {
+  const place = { wrap: 'inFrontText', horizontalPosition: { relativeTo: 'column', offsetPx: -80 } } as const
+  const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 90, heightPx: 60, ...place } as const
+  const paragraph = createParagraph('p0', 'Text')
+  const props = reactive({ view: 'web' })
+  const { host } = await mountCanvas([{ ...paragraph, children: [picture, ...paragraph.children] }], props)
+  const moved = () => getComputedStyle(host.querySelector('[data-word-node-id=pic]')!).translate
+  await expect.poll(moved).not.toBe('none')
+  props.view = 'print'
+  await expect.poll(moved).toBe('none')
 })
 
 test('in the view without pages, a heading has room above it wherever a page would begin', async () => {
@@ -1178,7 +1192,8 @@ test('in the view without pages, one stands at the same line after looks at anot
   await expect.poll(() => root.scrollHeight).toBeGreaterThan(6000)
   for (let step = 0; step < 4; step++) {
     root.scrollTop += 1000
-    await wait(100)
+    // What comes into sight is laid out first.
+    for (let height = 0; height !== root.scrollHeight; await wait(100)) height = root.scrollHeight
   }
   const top = (block: Element | null) => (block?.getBoundingClientRect().top ?? 0) - root.getBoundingClientRect().top
   const read = [...host.querySelectorAll<HTMLElement>('[data-word-block-id]')].find((block) => top(block) >= 0)!
@@ -1189,7 +1204,8 @@ test('in the view without pages, one stands at the same line after looks at anot
     tab!.style.display = ''
     await wait(500)
   }
-  expect(top(host.querySelector(`[data-word-block-id="${read.dataset.wordBlockId}"]`))).toBeCloseTo(before, -1)
+  const now = () => top(host.querySelector(`[data-word-block-id="${read.dataset.wordBlockId}"]`))
+  await expect.poll(now).toBeCloseTo(before, -1)
 })
 
 test('a focused review folds what is far from its changes', async () => {

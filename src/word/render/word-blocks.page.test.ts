@@ -467,7 +467,7 @@ test.each([
   ['a fraction', 'fraction', 1],
   ['a fraction in wider lines', 'fraction', 1.5],
   ['a power', 'superscript', 1],
-] as const)('a line with %s among its words is as high as laid out', (_, kind, lineSpacing) => {
+] as const)('a line with %s among its words is as high as laid out', async (_, kind, lineSpacing) => {
   const parts = ['a', 'b'].map((text) => createMathNode('run', [], { text }))
   const math: InlineNode = {
     id: 'm',

@@ -1,4 +1,10 @@
-import { type ParagraphBlock, resolveParagraphFormats, type WordBlock, type WordDocument } from '@/word/model'
+import {
+  type ParagraphBlock,
+  projectDocumentTableStyles,
+  resolveParagraphFormats,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import {
   currentFontEpoch,
   type LayoutPiece,
@@ -110,7 +116,9 @@ export function createWholeBlocks() {
         const isWhole = !isPart(piece) && !(isCut && piece === last) && !(flow && isPlacedOnPage(piece))
         const block = isWhole ? piece : currentBlock(document, page, piece)
         if (!isWhole) replaced.set(piece, block)
-        if (block.type !== 'paragraph') return block
+        // Pieces have the look of their table's style, the document's own blocks don't.
+        if (block.type !== 'paragraph')
+          return isWhole ? block : projectDocumentTableStyles({ ...document, blocks: [block] }).blocks[0]!
         const grown = isWhole ? block : (withGrownBoxes(block, context) as ParagraphBlock)
         return flow ? paragraphInFlow(grown, flow, context) : grown
       })
