@@ -268,6 +268,7 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['Polish', 'a;1\u00a0234,50 zł\nb;18,90 zł\n24.12.2026;x', 'de-DE', [1234.5, 18.9, 46380]],
   ['French', 'a;1 234,50\nb;12 345\n24.12.2026;x', 'de-DE', [1234.5, '12 345', 46380]],
   ['British', 'a,3/4/2026\nb,24/12/2026\n7,x', 'en-GB', [46115, 46380, 7]],
+  ['British, with a slip,', `a,24/12/2026\nb,"3,50"\n7,x${'\n7,1.5'.repeat(20)}`, 'en-GB', [46380, '3,50', 7]],
   ['short years', 'a;24.12.26\nb;1.12.26\n3,5;x', 'de-DE', [46380, 46357, 3.5]],
   ['short American years', 'a,12/24/26\nb,1/4/26\n7,x', undefined, [46380, 46026, 7]],
   ['versions', 'a;24.12.26\nb;1.2.3\n3,5;x', 'de-DE', ['24.12.26', '1.2.3', 3.5]],

@@ -38,6 +38,8 @@ const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
 /** How many show the way numbers are written. */
 const RECORDS_LOOKED_AT = 1000
+/** Of so many numbers one that is written otherwise is a slip, and stays text. */
+const NUMBERS_PER_SLIP = 20
 
 /**
  * The region whose people write like that: the reader's own if it does, else one that stands for all that do. Nothing
@@ -48,7 +50,8 @@ export function writtenRegion(
   delimiter: string,
   own?: string,
 ): WrittenRegion | undefined {
-  const seen = { comma: false, point: false, dotted: false, slashed: false, dayFirst: false, monthFirst: false }
+  const numbers = { comma: 0, point: 0 }
+  const seen = { dotted: false, slashed: false, dayFirst: false, monthFirst: false }
   let count = 0
   for (const record of records) {
     // In a long list that is sorted, the first day above 12 may come late.
@@ -58,8 +61,8 @@ export function writtenRegion(
       const field = written.trim()
       if (count <= RECORDS_LOOKED_AT) {
         const digits = field.replace(SIGNS, '')
-        if (COMMA_DECIMALS.test(digits)) seen.comma = true
-        else if (POINT_DECIMALS.test(digits)) seen.point = true
+        if (COMMA_DECIMALS.test(digits)) numbers.comma++
+        else if (POINT_DECIMALS.test(digits)) numbers.point++
       }
       const short = SHORT_DATE.exec(field)
       const date = short?.[2] === '/' ? short : DATE.exec(field)
@@ -75,15 +78,17 @@ export function writtenRegion(
     const locale = own && accepts(regionOf(own)) ? own : otherwise
     return { locale, region: regionOf(locale) }
   }
-  if ((seen.comma && seen.point) || (seen.dayFirst && seen.monthFirst)) return undefined
-  if (seen.comma || (seen.dotted && !seen.point)) {
+  const [fewer = 0, more = 0] = Object.values(numbers).toSorted((one, other) => one - other)
+  if (fewer * NUMBERS_PER_SLIP > more || (seen.dayFirst && seen.monthFirst)) return undefined
+  const [hasCommas, hasPoints] = [numbers.comma > numbers.point, numbers.point > numbers.comma]
+  if (hasCommas || (seen.dotted && !hasPoints)) {
     return wants(({ decimalSeparator, dayComesFirst }) => decimalSeparator === ',' && dayComesFirst, 'de-DE')
   }
   if (seen.dayFirst) return wants((region) => region.decimalSeparator === '.' && region.dayComesFirst, 'en-GB')
   if (seen.monthFirst) return wants((region) => region.decimalSeparator === '.' && !region.dayComesFirst, 'en-US')
-  // Where commas part the fields, points part decimals.
-  const hasPoints = seen.point || delimiter === ','
-  const wanted = wants((region) => !hasPoints || region.decimalSeparator === '.', 'en-US')
+  // Where commas part the fields, points part numbers.
+  const isPoint = hasPoints || delimiter === ','
+  const wanted = wants((region) => !isPoint || region.decimalSeparator === '.', 'en-US')
   return wanted.locale === own ? wanted : { ...wanted, isDateOpen: true }
 }
 
