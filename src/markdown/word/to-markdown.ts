@@ -242,6 +242,8 @@ const withoutBlankLines = (text: string) =>
     .split('\n')
     .map((line, index, lines) => (line.trim() || lines.length === 1 ? line : '<br>'))
     .join('\n')
+    // Alone on the first line, the sign would make HTML of the paragraph, which nobody can write in.
+    .replace(/^(?:<br>\n)+/, (breaks) => breaks.replaceAll('\n', ''))
 
 const taskMark = new RegExp(`^(${checkBoxes[' ']}|${checkBoxes.x})(?=\\s)`)
 const writeTask = (box: string) => (box === checkBoxes.x ? '[x]' : '[ ]')

@@ -752,6 +752,16 @@ it.each<[string, (at: WordPosition) => DocxCommand]>([
   document.close()
 })
 
+it('a paragraph that begins with a line break stays one', async () => {
+  const { document, blocks, source } = await openToType('a\n')
+  document.write([{ type: 'break.insert', at: { blockId: blocks()[0]!.id, offset: 0 }, breakType: 'line' }])
+  expect(source()).toBe('<br>a\n')
+  const again = await openToType(source())
+  expect(again.blocks().map((block) => block.type === 'paragraph' && paragraphText(block))).toEqual(['\na'])
+  document.close()
+  again.document.close()
+})
+
 it('Enter in indented code makes no other code of it', async () => {
   const { document, type, source } = await openToType('>     a\n>     b\n')
   const at = document.placeAt(7)!
