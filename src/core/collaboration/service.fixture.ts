@@ -198,9 +198,13 @@ export class TestService {
   /** Until nothing is on its way any more, nor waits with these participants. */
   async settle(...people: readonly { readonly client: { readonly pending: number } }[]): Promise<void> {
     const end = Date.now() + 60_000
+    // On a busy machine, more would be sent than arrives one by one.
+    const most = people.length > 0 ? 10 : 1
     for (let quiet = 0; quiet < 3;) {
       const isWaiting = people.some(({ client }) => client.pending > 0) && Date.now() < end
-      quiet = (this.options.random && this.step()) || isWaiting ? 0 : quiet + 1
+      let moved = 0
+      while (moved < most && this.options.random && this.step()) moved = await Promise.resolve(moved + 1)
+      quiet = moved > 0 || isWaiting ? 0 : quiet + 1
       await nextTurn()
     }
   }
