@@ -57,14 +57,18 @@ test('the way back leads to what one read before any number of jumps, until one 
     props: { source: bookNamed('One'), locale: 'en', form: 'desktop' },
   })
   await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
-  const page = () => Number(/Page (\d+)/.exec(reader.get('.vornix-epub-status').text())![1])
+  const status = () => reader.get('.vornix-epub-status').text()
+  const page = () => Number(/Page (\d+)/.exec(status())![1])
   const wayBack = () => reader.find('.vornix-epub-return')
   const goTo = (name: string) =>
     reader
       .findAll('.vornix-epub-navigator button')
       .find((one) => one.text().startsWith(name))!
       .trigger('click')
+  const wide = status()
   await reader.get('[aria-pressed]').trigger('click')
+  // Beside the contents, the book has more pages.
+  await vi.waitFor(() => expect(status()).not.toBe(wide))
   press('ArrowRight')
   await vi.waitFor(() => expect(page()).toBe(2))
   await goTo('Hare')
