@@ -23,17 +23,28 @@ function bookNamed(title: string): Uint8Array {
 
 const press = (key: string) => document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
 
-afterEach(() => localStorage.clear())
+let close = () => {}
+
+afterEach(() => {
+  close()
+  localStorage.clear()
+})
+
+async function opened(source: Uint8Array, form: 'desktop' | 'touch' = 'desktop') {
+  const element = document.createElement('div')
+  element.style.cssText = `position: fixed; inset: 0; display: ${form === 'touch' ? 'grid' : 'flex'}`
+  document.body.append(element)
+  const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form } })
+  close = () => {
+    reader.unmount()
+    element.remove()
+  }
+  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  return { element, reader }
+}
 
 test('the place in a book is kept when another opens right after a page was turned, and the story is named', async () => {
-  const element = document.createElement('div')
-  element.style.cssText = 'position: fixed; inset: 0; display: flex'
-  document.body.append(element)
-  const reader = mount(EpubReader, {
-    attachTo: element,
-    props: { source: bookNamed('One'), locale: 'en', form: 'desktop' },
-  })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const { reader } = await opened(bookNamed('One'))
   const title = () => reader.find('.vornix-epub-running.is-top').text()
   expect(title()).toBe('Fox')
   press('End')
@@ -44,19 +55,10 @@ test('the place in a book is kept when another opens right after a page was turn
 
   const kept = Object.keys(localStorage).find((key) => key.includes(':One|'))!
   expect(JSON.parse(localStorage.getItem(kept)!).position.fraction).toBeGreaterThan(0)
-  reader.unmount()
-  element.remove()
 })
 
 test('the way back leads to what one read before any number of jumps, until one reads on elsewhere', async () => {
-  const element = document.createElement('div')
-  element.style.cssText = 'position: fixed; inset: 0; display: flex'
-  document.body.append(element)
-  const reader = mount(EpubReader, {
-    attachTo: element,
-    props: { source: bookNamed('One'), locale: 'en', form: 'desktop' },
-  })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const { reader } = await opened(bookNamed('One'))
   const status = () => reader.get('.vornix-epub-status').text()
   const page = () => Number(/Page (\d+)/.exec(status())![1])
   const wayBack = () => reader.find('.vornix-epub-return')
@@ -85,20 +87,11 @@ test('the way back leads to what one read before any number of jumps, until one 
   const last = page()
   await goTo('Fox')
   await vi.waitFor(() => expect(wayBack().text()).toContain(`Page ${last} `))
-  reader.unmount()
-  element.remove()
 })
 
 test('whoever scrolls through a book keeps the place when the window changes or the device is turned', async () => {
   savePreferences({ ...loadPreferences(), flow: 'scrolled' })
-  const element = document.createElement('div')
-  element.style.cssText = 'position: fixed; inset: 0; display: flex'
-  document.body.append(element)
-  const reader = mount(EpubReader, {
-    attachTo: element,
-    props: { source: bookNamed('One'), locale: 'en', form: 'desktop' },
-  })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const { element, reader } = await opened(bookNamed('One'))
   const viewport = reader.get('.vornix-epub-viewport').element
   const share = () => viewport.scrollTop / viewport.scrollHeight
   viewport.scrollTop = viewport.scrollHeight / 2
@@ -108,14 +101,9 @@ test('whoever scrolls through a book keeps the place when the window changes or 
   element.style.right = '80px'
   await new Promise((done) => setTimeout(done, 600))
   expect(share()).toBeCloseTo(0.5, 1)
-  reader.unmount()
-  element.remove()
 })
 
 test('a key that is held leads on into the next chapter', async () => {
-  const element = document.createElement('div')
-  element.style.cssText = 'position: fixed; inset: 0; display: flex'
-  document.body.append(element)
   const names = ['a', 'b']
   const source = packed({
     'b.opf': `<package><manifest>${names.map((name) => `<item id="${name}" href="${name}.xhtml" media-type="application/xhtml+xml"/>`).join('')}
@@ -127,24 +115,14 @@ test('a key that is held leads on into the next chapter', async () => {
       ]),
     ),
   })
-  const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form: 'desktop' } })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const { element } = await opened(source)
   const held = setInterval(() => press('ArrowRight'), 10)
   const text = () => element.querySelector('iframe')!.contentDocument!.body.textContent
   await vi.waitFor(() => expect(text()).toBe('Chapter b'), 5000).finally(() => clearInterval(held))
-  reader.unmount()
-  element.remove()
 })
 
 test('on a phone the bars leave the lines that they cover to whoever reads on', async () => {
-  const element = document.createElement('div')
-  element.style.cssText = 'position: fixed; inset: 0; display: grid'
-  document.body.append(element)
-  const reader = mount(EpubReader, {
-    attachTo: element,
-    props: { source: bookNamed('One'), locale: 'en', form: 'touch' },
-  })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const { element, reader } = await opened(bookNamed('One'), 'touch')
   const areBarsShown = () => reader.get('.vornix-epub-bar.is-bottom').attributes('aria-hidden') === 'false'
   expect(areBarsShown()).toBe(true)
   const page = element.querySelector('iframe')!.contentDocument!
@@ -159,14 +137,9 @@ test('on a phone the bars leave the lines that they cover to whoever reads on', 
   touch('touchmove', 100)
   touch('touchend', 100)
   await vi.waitFor(() => expect(areBarsShown()).toBe(false))
-  reader.unmount()
-  element.remove()
 })
 
 test('what is copied at night is as dark as the book, with its emphasis, lists and pictures', async () => {
-  const element = document.createElement('div')
-  element.style.cssText = 'position: fixed; inset: 0; display: flex'
-  document.body.append(element)
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/>'
   const source = packed({
     'b.opf': `<package><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/>
@@ -179,8 +152,7 @@ test('what is copied at night is as dark as the book, with its emphasis, lists a
       </body></html>`,
   })
   savePreferences({ ...loadPreferences(), theme: 'dark' })
-  const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form: 'desktop' } })
-  await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
+  const { element } = await opened(source)
   const page = element.querySelector('iframe')!.contentDocument!
   const copy = () => {
     const clipboardData = new DataTransfer()
@@ -196,6 +168,4 @@ test('what is copied at night is as dark as the book, with its emphasis, lists a
   )
   page.getSelection()!.selectAllChildren(page.querySelector('.it')!)
   expect(copy()).toBe('<span style="font-style: italic">red</span>')
-  reader.unmount()
-  element.remove()
 })
