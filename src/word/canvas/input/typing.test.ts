@@ -8,6 +8,7 @@ import {
   inlineText,
   type ParagraphBlock,
   type TextRange,
+  type WordPosition,
 } from '@/word/model'
 import { at, openTexts, textsOf } from '../../session/session.fixture'
 import { createDocumentRanges } from '../selection/document-ranges'
@@ -84,33 +85,29 @@ test('Enter at the start of a table with which a document begins makes room abov
   ])
 })
 
+/** What Enter writes at a place. */
+function enterAt(at: WordPosition, blocks: readonly object[]): readonly DocxCommand[] {
+  const commands: DocxCommand[] = []
+  createTyping({
+    props: { document: { ...createBlankDocument('Test'), blocks } },
+    ranges: { startOfRange: () => at },
+    editingRange: () => ({ anchor: at, focus: at }),
+    write: (made: readonly DocxCommand[]) => commands.push(...made),
+  } as never).insertEditingBreak(false)
+  return commands
+}
+
 test('Enter in an empty item ends its list; behind a struck one it begins another', () => {
   const item = { ...createParagraph('p1'), listId: 'list', format: { listType: 'decimal' } } as const
-  const written = (paragraph: object) => {
-    const commands: DocxCommand[] = []
-    const at = { blockId: 'p1', offset: 0 }
-    createTyping({
-      props: { document: { ...createBlankDocument('Test'), blocks: [paragraph, second] } },
-      ranges: { startOfRange: () => at },
-      editingRange: () => ({ anchor: at, focus: at }),
-      write: (made: readonly DocxCommand[]) => commands.push(...made),
-    } as never).insertEditingBreak(false)
-    return commands.map(({ type }) => type)
-  }
+  const written = (paragraph: object) =>
+    enterAt({ blockId: 'p1', offset: 0 }, [paragraph, second]).map(({ type }) => type)
   expect(written(item)).toEqual(['paragraph.format'])
   expect(written({ ...item, markRevision: { id: 'gone', type: 'delete' } })).toEqual(['paragraph.split'])
 })
 
 test('Enter at the end of a page begins a line there, not on the next page', () => {
-  const written: DocxCommand[] = []
   const at = { blockId: 'p1', offset: 3 }
-  createTyping({
-    props: { document: { ...createBlankDocument('Test'), blocks: [first, second] } },
-    ranges: { startOfRange: () => at },
-    editingRange: () => ({ anchor: at, focus: at }),
-    write: (made: readonly DocxCommand[]) => written.push(...made),
-  } as never).insertEditingBreak(false)
-  expect(written).toEqual([{ type: 'paragraph.split', at: { ...at, breaks: 0 } }])
+  expect(enterAt(at, [first, second])).toEqual([{ type: 'paragraph.split', at: { ...at, breaks: 0 } }])
 })
 
 test.each([
