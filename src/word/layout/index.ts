@@ -47,6 +47,7 @@ export {
 export {
   isBand,
   isInline,
+  isPageRelative,
   isPlacedByPage,
   isSkipped,
   isWrapped,

@@ -38,10 +38,15 @@ const isPlacedOnPage = (piece: LayoutPiece): boolean =>
     piece.__layoutPageTableClearancePx !== undefined ||
     (piece.type === 'paragraph' && piece.children !== (sourceOf(piece) as ParagraphBlock).children))
 
-/** How the text runs in the window; nothing where its lines are those of the paper. */
-function textFlowOf({ geometry }: CanvasPage, widthPx: number): TextFlow | undefined {
-  const { contentWidth: paperPx, columnCount } = geometry
-  return columnCount > 1 || Math.abs(widthPx - paperPx) > 1 ? { widthPx, paperPx } : undefined
+/** How the text of a block runs in the window; nothing where its lines are those of the paper. */
+function textFlowOf(page: CanvasPage, piece: LayoutPiece, widthPx: number): TextFlow | undefined {
+  const { geometry, sectionBands, columnFrames: frames = [] } = page
+  const index = page.blocks.indexOf(piece)
+  const [columnPx = geometry.columnWidth] = (sectionBands ?? [{ frames, columns: geometry.columns }]).flatMap(
+    ({ frames, columns }) =>
+      frames.flatMap(({ start, end, column }) => (index >= start && index < end ? [columns[column]!.width] : [])),
+  )
+  return Math.abs(widthPx - columnPx) > 1 ? { widthPx, paperPx: geometry.contentWidth, columnPx } : undefined
 }
 
 /** A row that breaks at the end of the page leaves as many rows as the table has, so the next page tells. */
@@ -108,11 +113,11 @@ export function createWholeBlocks() {
   ): Omit<Flow, 'above' | 'shown'> {
     const replaced = new Map<LayoutPiece, WordBlock>()
     const last = page.blocks.at(-1)
-    const flow = textFlowOf(page, widthPx)
     const context = { styles: document.styles, view }
     const blocks = page.blocks
       .filter((piece) => !(piece.__layoutContinuation && isPart(piece)))
       .map((piece) => {
+        const flow = textFlowOf(page, piece, widthPx)
         const isWhole = !isPart(piece) && !(isCut && piece === last) && !(flow && isPlacedOnPage(piece))
         const block = isWhole ? piece : currentBlock(document, page, piece)
         if (!isWhole) replaced.set(piece, block)

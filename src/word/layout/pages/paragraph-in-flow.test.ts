@@ -4,7 +4,7 @@ import { paragraphInFlow } from './paragraph-in-flow'
 
 const { styles } = createBlankDocument('test')
 /** A phone's width for the text of usual paper. */
-const flow = { widthPx: 360, paperPx: 600 }
+const flow = { widthPx: 360, paperPx: 600, columnPx: 600 }
 
 const picture = (widthPx: number, right: number, down: number, relativeTo = 'paragraph') =>
   ({
@@ -17,9 +17,9 @@ const picture = (widthPx: number, right: number, down: number, relativeTo = 'par
     verticalPosition: { relativeTo, offsetPx: down },
   }) as PictureNode
 
-function inWindow(objects: readonly InlineNode[], format = {}) {
+function inWindow(objects: readonly InlineNode[], format = {}, window = flow) {
   const { children, ...rest } = createParagraph('text', 'Text')
-  return paragraphInFlow({ ...rest, format, children: [...objects, ...children] }, flow, { styles, view: 'final' })
+  return paragraphInFlow({ ...rest, format, children: [...objects, ...children] }, window, { styles, view: 'final' })
 }
 
 test.each<[name: string, objects: readonly PictureNode[], shown: readonly object[]]>([
@@ -53,6 +53,14 @@ test.each<[name: string, objects: readonly PictureNode[], shown: readonly object
       down: verticalPosition?.offsetPx,
     })),
   ).toMatchObject(shown)
+})
+
+test.each([
+  ['at the end of a narrow column', 180, 800],
+  ['in the left half of a column', 60, 0],
+])('beside the text of a wide window nothing stays empty: a picture %s', (_, right, shown) => {
+  const [placed] = inWindow([picture(100, right, 0)], {}, { widthPx: 900, paperPx: 600, columnPx: 280 }).children
+  expect((placed as PictureNode).horizontalPosition!.offsetPx).toBe(shown)
 })
 
 test.each([

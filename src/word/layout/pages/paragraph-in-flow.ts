@@ -13,7 +13,7 @@ import { rememberPiece, withObjectChanges } from '../blocks/paragraph-piece'
 import { floatStart } from '../lines/exclusions'
 import type { LayoutPiece, ObjectKeys } from '../piece'
 import { pointsToPx } from '../rules/lengths'
-import { isInline, isPlacedByPage, isSkipped, isWrapped } from '../rules/objects'
+import { isInline, isPageRelative, isPlacedByPage, isSkipped, isWrapped } from '../rules/objects'
 import { contentHeight } from '../tables/row-heights'
 import { boxInWidth } from './grown-boxes'
 
@@ -24,6 +24,8 @@ type Change = Partial<Placed> & ObjectPlacement & ObjectKeys
 export interface TextFlow {
   readonly widthPx: number
   readonly paperPx: number
+  /** Of the column on paper. */
+  readonly columnPx: number
 }
 
 const NOTHING: InlineNode = { id: '', type: 'text', text: '', format: {} }
@@ -55,11 +57,11 @@ const indentsInWindow = (indentsPx: number, widthPx: number): number =>
 /** The indents of wide paper would leave a letter or two to the lines of a narrow window, and too little to pictures. */
 function withRoomForText(
   paragraph: LayoutPiece<ParagraphBlock>,
-  { widthPx, paperPx }: TextFlow,
+  { widthPx, columnPx }: TextFlow,
   { styles }: FlowContext,
   objectPx: number,
 ): LayoutPiece<ParagraphBlock> {
-  if (widthPx >= paperPx) return paragraph
+  if (widthPx >= columnPx) return paragraph
   const { paragraphFormat } = resolveParagraphFormats(styles, paragraph)
   const { leftIndentPt: left = 0, rightIndentPt: right = 0, firstLineIndentPt: first = 0 } = paragraphFormat
   const [start, end] = [Math.max(0, left), Math.max(0, right)]
@@ -106,7 +108,7 @@ const topOf = (node: Placed): number =>
 
 function placesInFlow(
   objects: readonly Placed[],
-  { widthPx, paperPx }: TextFlow,
+  { widthPx, paperPx, columnPx }: TextFlow,
   context: FlowContext,
   text: { readonly above: number; readonly height: number },
 ): ReadonlyMap<string, Change> {
@@ -129,8 +131,8 @@ function placesInFlow(
       changes.set(node.id, { wrap: 'inline' })
       continue
     }
-    const start = floatStart(node, own, paperPx)
-    const share = Math.min(1, Math.max(0, own < paperPx ? start / (paperPx - own) : 0))
+    const room = isPageRelative(node.horizontalPosition) ? paperPx : columnPx
+    const share = Math.min(1, Math.max(0, own < room ? floatStart(node, own, room) / (room - own) : 0))
     const isLeft = wrapText === 'right' || (wrapText !== 'left' && share <= 0.5)
     const gap = (isLeft ? distance.right : distance.left) ?? 0
     const isBeside = isWrapped(node) && widthPx - width - gap >= LEAST_BESIDE
@@ -139,8 +141,8 @@ function placesInFlow(
     // The browser places none above those before it in the text: what would have to wait for later ones doesn't.
     const top = isPlacedByPage(node) ? above : Math.min(...objects.slice(index).map(topOf))
     for (const side of sides) ends[side] = Math.max(ends[side], top + height)
-    const room = widthPx - width
-    const offsetPx = isBeside && widthPx < paperPx ? (isLeft ? 0 : room) : share * room
+    // Text stands at one side only here: what is left at the other would stay empty.
+    const offsetPx = (isBeside ? Number(!isLeft) : share) * (widthPx - width)
     changes.set(node.id, {
       ...size,
       ...(!isBeside && { wrap: 'topBottom' }),

@@ -4,6 +4,7 @@ import {
   type InlineNode,
   isTcField,
   type ObjectPlacement,
+  type ObjectPosition,
   type PictureNode,
 } from '@/word/model'
 import { layoutSettings } from '../settings'
@@ -27,9 +28,11 @@ export const isWrapped = ({ wrap }: ObjectPlacement): boolean =>
 /** Stands behind or before the text and takes no room in its lines. */
 export const isSkipped = ({ wrap }: ObjectPlacement): boolean => wrap === 'behindText' || wrap === 'inFrontText'
 
+/** Counted from the page or its margins, and not from the text. */
+export const isPageRelative = (position: ObjectPosition | undefined): boolean =>
+  /page|margin/i.test(position?.relativeTo ?? '')
 /** Its height on the page doesn't follow from its paragraph. */
-export const isPlacedByPage = ({ verticalPosition }: ObjectPlacement): boolean =>
-  /page|margin/i.test(verticalPosition?.relativeTo ?? '')
+export const isPlacedByPage = ({ verticalPosition }: ObjectPlacement): boolean => isPageRelative(verticalPosition)
 
 const positive = (value: number | undefined): number => Math.max(0, value ?? 0)
 

@@ -5,6 +5,7 @@ import {
   floatTop,
   isBand,
   isInline,
+  isPageRelative,
   isPlacedByPage,
   isSkipped,
   type ObjectKeys,
@@ -44,9 +45,6 @@ const PAGE_HEIGHT = `var(${wordProperties.pageHeight}, 100%)`
 const MOST_STACKED = 2_000_000_000
 
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
-
-const isPageRelative = (position: ObjectPosition | undefined): boolean =>
-  /page|margin/i.test(position?.relativeTo ?? '')
 
 /** Whether an object is placed by the page, and not by its paragraph alone. */
 export const isPageAnchored = ({ horizontalPosition, verticalPosition }: ObjectPlacement): boolean =>
