@@ -52,6 +52,10 @@ test('a new comment has its place among those beside it, and a mark without word
   await nextTick()
   await vi.waitFor(() => expect([cards().length, areApart()]).toEqual([3, true]))
 
+  // Where little room is missing, they reach over the page's empty edge, and its lines stay in view.
+  viewport.style.width = '850px'
+  await vi.waitFor(() => expect(Math.round(cards()[0]!.left)).toBe(676))
+
   // On a tablet held upright they would push the half of each line out of view.
   const isList = () => margin.element.hasAttribute('data-narrow')
   expect(isList()).toBe(false)

@@ -24,9 +24,9 @@ describe('text of a page', () => {
   ])('%s', (_name, items, expected) => expect(texts(...items)).toEqual(expected))
 
   it('tells where found words stand', () => {
-    const blocks = groupPdfTextBlocks([item('One', 0, 80), item('Two', 36, 80)], page)
+    const blocks = groupPdfTextBlocks([item('\uf0b7 1', 0, 80), item('Two', 36, 80)], page)
     const [match] = findInBlocks(blocks, 'TWO')
-    expect(match).toMatchObject({ line: 'One Two', start: 4, end: 7 })
+    expect(match).toMatchObject({ line: '• 1 Two', start: 4, end: 7 })
     expect(boxesOfFound(match!)).toMatchObject([{ x: 0.18, width: 0.15 }])
     expect(findInBlocks(blocks, ' ')).toEqual([])
   })

@@ -53,6 +53,8 @@ function boxesOfPart({ block, from, to }: PdfFoundPart, widths?: PdfLetterWidths
 
 const textOfSpans = ({ spans }: PdfTextBlock) => spans.map(({ text }) => text).join('')
 const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+/** Signs that only a font of the file itself can draw: nearly always bullets. */
+const ownSigns = /[\ue000-\uf8ff]/g
 
 /** Many papers write a letter and the mark above or below it as two signs. */
 const loneMarks: Readonly<Record<string, string>> = {
@@ -119,7 +121,8 @@ export function findInBlocks(
     const touched = lines.slice(first, last + 1)
     const lead = Math.max(lines[first]!.from, at - 32)
     const isCut = lead > lines[first]!.from
-    const line = `${isCut ? '…' : ''}${text.slice(lead, Math.min(lines[last]!.to, after + 48)).replaceAll('\n', ' ')}`
+    const around = text.slice(lead, Math.min(lines[last]!.to, after + 48))
+    const line = `${isCut ? '…' : ''}${around.replaceAll('\n', ' ').replaceAll(ownSigns, '•')}`
     const start = at - lead + (isCut ? 1 : 0)
     const parts = touched.map(({ block, from, to }) => ({
       block,
