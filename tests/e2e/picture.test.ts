@@ -28,7 +28,7 @@ test('a picture is turned, taken back, cropped and exported', async ({ openPage 
   await status.waitFor({ state: 'detached' })
 
   await page.getByRole('button', { name: 'Crop', exact: true }).click()
-  await page.getByRole('button', { name: 'Resize crop from top left' }).focus()
+  await page.getByRole('button', { name: 'Resize crop from top left' }).click()
   for (let step = 0; step < 2; step++) await page.keyboard.press('Shift+ArrowRight')
   await page.getByRole('button', { name: 'Apply crop' }).click()
   await page.getByText('Output size: 20 × 20').waitFor()
