@@ -24,7 +24,7 @@ test('a tab is dragged to another place, and the next click on any tab counts', 
 })
 
 test('however many tabs there are, the way home stays in sight, beside the chosen one', async () => {
-  const others = Array.from({ length: 60 }, (_, index) => ({ id: `t${index}`, label: `Document ${index}` }))
+  const others = Array.from({ length: 60 }, (_, index) => ({ id: `t${index}`, label: `Photograph number ${index}` }))
   const items = [{ id: 'home', label: 'Files', fixed: true }, ...others]
   const wrapper = mount(WorkspaceTabs, { attachTo: document.body, props: { items, activeId: 't59', unsavedLabel: '' } })
   const place = (id: string) => wrapper.get(`[data-tab-id=${id}]`).element.getBoundingClientRect()
@@ -37,6 +37,8 @@ test('however many tabs there are, the way home stays in sight, beside the chose
       expect(place('home').left).toBeCloseTo(strip.left, 0)
       expect(place(activeId).left).toBeGreaterThanOrEqual(place('home').right)
     }
+    // Their names differ at the end only.
+    expect(wrapper.get('[data-tab-id=t19] bdi').element.getBoundingClientRect().right).toBeLessThan(place('t19').right)
   } finally {
     wrapper.unmount()
   }
