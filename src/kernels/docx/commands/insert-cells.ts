@@ -12,6 +12,7 @@ import {
   type TableCell,
   TableDraft,
   twipsOf,
+  withLinesBack,
   withMovedFormulas,
   withSameReferences,
   type WordBlock,
@@ -33,6 +34,13 @@ function edgeBefore(
   const crossing = places.find((place) => place[from] < at && place[from] + place[length] > at)
   return crossing ? edgeBefore(places, crossing[from], from, length) : at
 }
+
+/** What cells know of the table that they come from. */
+type CopiedFrom = Pick<ClipboardFragment, 'place' | 'cut'>
+
+/** Cut rows or columns that come back into their table. */
+const comingBack = ({ id }: TableBlock, { place, cut }: CopiedFrom) =>
+  place && cut?.tableId === id ? { place, cut } : undefined
 
 type Move = (cell: CellIndexes) => CellIndexes
 
@@ -59,8 +67,10 @@ function insertLines(
   cell: CellPlace,
   piece: TableBlock,
   part: 'rows' | 'columns',
-  from: CellIndexes | undefined,
+  source: CopiedFrom,
 ) {
+  const back = comingBack(table, source)
+  const from = back ? undefined : source.place
   const width = textWidthAt(edit, table.id)
   const [draft, lines] = [new TableDraft(table, width), new TableDraft(piece, width)]
   const { places, rows, widths } = draft
@@ -99,26 +109,30 @@ function insertLines(
     // that they come from.
     draft.stretch(Math.min(total + added, Math.max(total, width, twipsOf(piece.width) ?? 0)))
   }
-  edit.replace(withSameReferences(table, draft.toTable()))
+  const after = draft.toTable()
+  edit.replace(back ? withLinesBack(table, after, piece, back) : withSameReferences(table, after))
   return true
 }
 
 /** Rows that come right behind a table as wide go on with it. */
-function appendRows(edit: DocumentEdit, blockId: string, piece: TableBlock, from: CellIndexes | undefined): boolean {
+function appendRows(edit: DocumentEdit, blockId: string, given: TableBlock, source: CopiedFrom): boolean {
   const list = edit.listOf(blockId)
   const table = list[list.findIndex(({ id }) => id === blockId) - 1]
   if (table?.type !== 'table') return false
   edit.checkBlocks([table.id])
   const width = textWidthAt(edit, table.id)
-  const [draft, lines] = [new TableDraft(table, width), new TableDraft(rowsFor(edit, table, piece), width)]
+  const piece = rowsFor(edit, table, given)
+  const [draft, lines] = [new TableDraft(table, width), new TableDraft(piece, width)]
   if (lines.columnCount !== draft.columnCount) return false
   const end = draft.rows.length
-  const moved = from && movedBetween(from, { row: end })
+  const back = comingBack(table, source)
+  const moved = source.place && !back ? movedBetween(source.place, { row: end }) : undefined
   draft.rows.push(...lines.rows)
   draft.places.push(
     ...lines.places.map((place) => ({ ...place, cell: withFormulasFor(place.cell, moved), row: place.row + end })),
   )
-  edit.replace(draft.toTable())
+  const after = draft.toTable()
+  edit.replace(back ? withLinesBack(table, after, piece, back) : after)
   edit.select(blockId, 0)
   return true
 }
@@ -165,15 +179,15 @@ export function insertCells(
   part: Exclude<ClipboardFragment['part'], 'table' | undefined>,
   blocks: readonly WordBlock[],
   isWhole: (paragraph: ParagraphBlock) => boolean,
-  from: CellIndexes | undefined,
+  source: CopiedFrom,
 ): boolean {
   const piece = blocks.find((block) => block.type === 'table')
-  if (piece && part === 'rows' && at.offset === 0 && appendRows(edit, at.blockId, piece, from)) return true
+  if (piece && part === 'rows' && at.offset === 0 && appendRows(edit, at.blockId, piece, source)) return true
   const { table, cell: here } = edit.cellAround(at.blockId) ?? {}
   if (!piece || !table) return false
   edit.checkBlocks([table.id])
   const to = cellIndexesOf(table, at.blockId)
-  const moved = to && from && movedBetween(from, to)
+  const moved = to && source.place && movedBetween(source.place, to)
   const [only, ...more] = piece.rows.flatMap(({ cells }) => cells)
   if (part === 'cells' && only && more.length === 0) {
     insertContent(edit, at, withFormulasFor(only, moved).blocks, isWhole)
@@ -181,7 +195,7 @@ export function insertCells(
   }
   const cell = new TableDraft(table, 0).placeOf(here!.id)!
   if (part === 'cells') return fillCells(edit, table.id, cell, piece, isWhole, moved)
-  const isPlaced = insertLines(edit, table, cell, rowsFor(edit, table, piece), part, from)
+  const isPlaced = insertLines(edit, table, cell, rowsFor(edit, table, piece), part, source)
   const inside = isPlaced && paragraphsOf({ blocks: [piece] })[0]
   if (inside) edit.select(inside.id, 0)
   return isPlaced

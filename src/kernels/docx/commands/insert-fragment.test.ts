@@ -17,8 +17,11 @@ import {
   serializeClipboardFragment,
   type TableBlock,
   type TableCell,
+  tableDeleteCommand,
+  takenOut,
   takeOutCommands,
   type TextRange,
+  walkInlineNodes,
 } from '@/word/model'
 import { readZip } from '@/ooxml'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
@@ -256,6 +259,32 @@ test.each<[name: string, chosen: readonly number[], at: number, expected: string
   run(kernel, { type: 'fragment.insert', at: { blockId: target, offset: 0 }, fragment: sent })
   const found = shown(kernel).flatMap((said) => /=([^:]*(?::C\d[^:]*)?):/.exec(said)?.[1] ?? [])
   expect(found.join(' ')).toBe(expected)
+})
+
+test.each<[name: string, chosen: string, at: string, expected: string]>([
+  ['a factor, to the other side', 'column 0', 'C1', 'B1*A1 B2*A2 SUM(C1:C2) C3*2'],
+  ['amounts, to the front', 'column 2', 'A1', 'B1*C1 B2*C2 SUM(A1:A2) A3*2'],
+  ['the total, to the end', 'row 2', 'end', 'A1*B1 A2*B2 C4*2 SUM(C1:C2)'],
+  ['an item, to the top', 'row 1', 'A1', 'A1*B1 A2*B2 SUM(C1:C2) C3*2'],
+  ['an item, out of the list', 'row 0', 'A4', 'A1*B1 SUM(C1:C1) A3*B3 C2*2'],
+])('formulas name the same cells when some are cut and pasted: %s', (_name, chosen, at, expected) => {
+  const row = (formula: string) =>
+    `<w:tr>${[text('2'), text('3'), field(`=${formula}`, '6')].map((cell) => `<w:tc><w:p>${cell}</w:p></w:tc>`).join('')}</w:tr>`
+  const grid = `<w:tblGrid>${'<w:gridCol w:w="900"/>'.repeat(3)}</w:tblGrid>`
+  const kernel = open(`<w:tbl>${grid}${['A1*B1', 'A2*B2', 'SUM(C1:C2)', 'C3*2'].map(row).join('')}</w:tbl>`, 'end')
+  const { id, rows } = kernel.document.blocks[0] as TableBlock
+  const [part, index] = [chosen.split(' ')[0], Number(chosen.split(' ')[1])]
+  const place = { blockId: id, offset: 0 }
+  const objectIds = [id, ...(part === 'row' ? [rows[index]!.id] : rows.map(({ cells }) => cells[index]!.id))]
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds } as const
+  const fragment = takenOut(kernel.document, captureClipboardFragment(kernel.document, selection)!)
+  const target = rows[Number(at[1]) - 1]?.cells['ABC'.indexOf(at[0]!)]!.blocks[0]!.id ?? ids(kernel).at(-1)!
+  run(kernel, tableDeleteCommand(kernel.document, selection)!)
+  const sent = parseClipboardFragment(serializeClipboardFragment(fragment))!
+  run(kernel, { type: 'fragment.insert', at: { blockId: target, offset: 0 }, fragment: sent })
+  const found: string[] = []
+  walkInlineNodes(kernel.document.blocks, (node) => void (node.type === 'field' && found.push(node.instruction.trim())))
+  expect(found.join(' ').replaceAll('=', '')).toBe(expected)
 })
 
 test('a table that comes into a cell is no wider than the cell', () => {

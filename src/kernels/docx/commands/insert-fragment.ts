@@ -74,7 +74,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
   const isMargin = (block: WordBlock) => part !== undefined && block.type === 'paragraph' && isBlank(block)
   const [from, to] = [blocks.findIndex((one) => !isMargin(one)), blocks.findLastIndex((one) => !isMargin(one))]
-  const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole, place)
+  const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole, fragment)
   if (!isInCells) {
     const inside = blocks.slice(Math.max(0, from), to + 1)
     const piece = place ? withFormulasAt(edit, at.blockId, inside, place, part !== undefined) : inside

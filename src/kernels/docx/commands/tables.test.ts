@@ -354,4 +354,7 @@ test('formulas name the same cells when rows and columns come and go, also by tr
   again.open(kernel.save())
   expect(formulas(again)).toEqual(['=B2*C2', '=B3*C3', '=D2+0+SUM(D3:D3)'])
   expect(blockPlainText(tableOf(again))).toContain('240')
+  // What comes between a list and its total counts.
+  run(again, { type: 'table.row.insert', tableId: tableOf(again).id, afterRowId: tableOf(again).rows[2]!.id })
+  expect(formulas(again).at(-1)).toBe('=D2+0+SUM(D3:D4)')
 })

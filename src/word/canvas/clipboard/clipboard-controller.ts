@@ -152,7 +152,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
     const copied = chosenParagraph.copied(document, selection)
     if (!copied?.blocks.length) return undefined
-    const fragment = operation === 'cut' ? takenOut(copied) : copied
+    const fragment = operation === 'cut' ? takenOut(document, copied) : copied
     // Texts are targets, too.
     const canvas = (event.target as Partial<Element> | null)?.closest?.(`.${wordClasses.canvas}`) ?? null
     const places = placesOfDrawings(canvas, fragment)

@@ -7,6 +7,7 @@ import { orderSelection } from '../text/selection'
 import { tableCellGrid } from '../structure'
 import { createParagraph, inlineLength } from '../text/text'
 import { findParagraph, findTable, locateBlock, paragraphsOf, walkInlineNodes } from '../text/walk'
+import { cellIndexesOf, cutLinesOf } from '../references'
 import type { ClipboardFragment } from './fragment'
 
 /** Where a drop lands once the dragged text is gone; nothing when it lies inside that text. */
@@ -61,10 +62,14 @@ export function takeOutCommands(
   ]
 }
 
-/** A copied fragment on its way from its place: its formulas go on naming their cells, unless whole rows or columns go. */
-export function takenOut(fragment: ClipboardFragment): ClipboardFragment {
+/** A copied fragment on its way from its place: its formulas go on naming their cells. */
+export function takenOut(document: WordDocument, fragment: ClipboardFragment): ClipboardFragment {
   const { place: _, ...rest } = fragment
-  return fragment.part === 'rows' || fragment.part === 'columns' ? fragment : rest
+  if (fragment.part !== 'rows' && fragment.part !== 'columns') return rest
+  const piece = fragment.blocks.find((block) => block.type === 'table')
+  const table = piece && findTable(document, piece.id)
+  const cut = table && cutLinesOf(table, tracksChanges(document))
+  return cut ? { ...fragment, place: cellIndexesOf(table, piece.rows[0]!.cells[0]!.blocks[0]!.id)!, cut } : fragment
 }
 
 /** A fragment as it goes in at a place: whole paragraphs follow the one at whose end they are put. */

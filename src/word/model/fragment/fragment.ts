@@ -9,7 +9,7 @@ import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '.
 import { mapParagraphs } from '../text/map-nodes'
 import { breaksAtEnds, pageBreaksOf } from '../text/page-breaks'
 import { sliceParagraph } from '../text/split'
-import { type CellIndexes, cellIndexesOf, holdsFormulas, withSameReferences } from '../references'
+import { type CellIndexes, cellIndexesOf, type CutLines, holdsFormulas, withSameReferences } from '../references'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, isAtTextEnd } from '../text/text'
 import { findTable, findTopLevelBlock, locateBlock, locateBoth } from '../text/walk'
@@ -23,6 +23,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly part?: 'table' | 'rows' | 'columns' | 'cells'
   /** Where the first of these cells stood, or the one that the text was in, when there are formulas. */
   readonly place?: CellIndexes
+  /** Of whole rows or columns that were cut from a table with formulas. */
+  readonly cut?: CutLines
   /** With section breaks among the blocks: the pages of the text before the first of them. */
   readonly section?: WordSection
   /** Several paragraphs, from the start of the first to the last letter of the last one. */

@@ -8,6 +8,7 @@ import {
 import type { WordBlock } from '../records/block'
 import { mapInlineNodes } from '../text/map-nodes'
 import { childrenOf, type InlineNode } from '../records/inline'
+import type { CutLines } from '../references'
 import type { ClipboardFragment } from './fragment'
 import { readRecords } from './parse-records'
 
@@ -18,6 +19,17 @@ const MOST_BLOCKS = 10_000
 const MOST_NODES = 100_000
 /** Deeper than any document nests, and shallow enough to be walked. */
 const DEEPEST = 200
+
+const areTexts = (value: unknown): value is readonly string[] =>
+  Array.isArray(value) && value.every((one) => typeof one === 'string')
+
+const isCutLines = (value: unknown): value is CutLines =>
+  isRecord(value) &&
+  typeof value.tableId === 'string' &&
+  Array.isArray(value.cells) &&
+  value.cells.every(areTexts) &&
+  Array.isArray(value.formulas) &&
+  value.formulas.every((one) => areTexts(one) && one.length === 2)
 
 /** Reads a fragment that came from outside. Nothing when any of it isn't what a document may hold. */
 export function parseClipboardFragment(json: string): ClipboardFragment | undefined {
@@ -38,6 +50,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
     version: 1,
     ...(part && { part }),
     ...(hasPlace && { place: { column: Number(place.column), row: Number(place.row) } }),
+    ...(isCutLines(fragment.cut) && { cut: fragment.cut }),
     ...(fragment.isWhole === true && { isWhole: true }),
     ...(fragment.hasEnd === true && { hasEnd: true }),
     ...(fragment.isPart === true && { isPart: true }),

@@ -88,5 +88,5 @@ export function moveDraggedText(
   const at = positionAfterDeletion(document, taken, dropped)
   if (!at) return undefined
   const deletion = takeOutCommands(document, fragment, [{ type: 'text.delete', range: taken }])
-  return [...deletion, ...insertDragged(document, range, takenOut(fragment), dropped, at)]
+  return [...deletion, ...insertDragged(document, range, takenOut(document, fragment), dropped, at)]
 }

@@ -11,6 +11,7 @@ export {
 } from './bookmark'
 export { boxedCaptionHost, boxedCaptionsOf, captionBoxOf, withBoxedCaptions } from './boxed-captions'
 export { captionParts, type CaptionParts, type OffsetRange } from './caption'
+export { type CutLines, cutLinesOf, withLinesBack } from './cut-lines'
 export { type FieldResult, FieldResults } from './field-results'
 export { linkAt, type LinkHere } from './link'
 export * from './reference-target'

@@ -143,20 +143,28 @@ function cellIndexes(name: string): CellIndexes | undefined {
   return { column: column - 1, row: Number(row) - 1 }
 }
 
-const nameOf = (column: number, row: number): string =>
+const nameOf = ({ column, row }: CellIndexes): string =>
   (column >= 26 ? String.fromCharCode(64 + Math.floor(column / 26)) : '') +
   String.fromCharCode(65 + (column % 26)) +
   (row + 1)
 
 /** The ids of the cells in each row, as formulas count them: merged ones stand in all rows that they cover. */
-function cellsByRow(table: TableBlock): string[][] {
+export function cellsByRow(table: TableBlock): string[][] {
   const rows: TableGridEntry[][] = table.rows.map(() => [])
   for (const entry of tableCellGrid(table))
     for (let row = entry.rowIndex; row <= entry.rowEndIndex; row++) rows[row]?.push(entry)
   return rows.map((row) => row.toSorted((a, b) => a.columnStart - b.columnStart).map(({ cell }) => cell.id))
 }
 
-const isFormula = (node: InlineNode): node is FieldNode =>
+/** Where cells stand. Merged ones count by their first row. */
+export function placesOf(rows: readonly (readonly string[])[]): ReadonlyMap<string, CellIndexes> {
+  const places = new Map<string, CellIndexes>()
+  for (const [row, ids] of rows.entries())
+    for (const [column, id] of ids.entries()) if (!places.has(id)) places.set(id, { column, row })
+  return places
+}
+
+export const isFormula = (node: InlineNode): node is FieldNode =>
   node.type === 'field' && parseFormula(node.instruction) !== undefined
 
 export function holdsFormulas(blocks: readonly WordBlock[]): boolean {
@@ -166,37 +174,86 @@ export function holdsFormulas(blocks: readonly WordBlock[]): boolean {
 }
 
 /**
- * A table that has got or lost rows or columns, with formulas that name the same cells as before. Of a range, what is left
- * stays; a single cell that is gone counts as 0.
+ * How a reference reads when the cells that it named, by their ids, have other places. Of a range, what is left stays; a
+ * single cell that is gone counts as 0. `endOf` may choose another end for the range that was from `first` to `last`.
+ */
+export function renamedReference(
+  reference: string,
+  old: readonly (readonly string[])[],
+  now: ReadonlyMap<string, CellIndexes>,
+  endOf = (_first: CellIndexes, _last: CellIndexes, _start: CellIndexes, end: CellIndexes) => end,
+): string {
+  const [first, last = first] = reference.toUpperCase().split(':').map(cellIndexes)
+  if (!first || !last) return reference
+  const cells = old.slice(first.row, last.row + 1).flatMap((row) => row.slice(first.column, last.column + 1))
+  const left = cells.flatMap((id) => now.get(id) ?? [])
+  if (cells.length === 0) return reference
+  if (left.length === 0) return '0'
+  const edge = (pick: (a: number, b: number) => number) =>
+    left.reduce((one, other) => ({ row: pick(one.row, other.row), column: pick(one.column, other.column) }))
+  const [start, end] = [edge(Math.min), edge(Math.max)]
+  return reference.includes(':') ? `${nameOf(start)}:${nameOf(endOf(first, last, start, end))}` : nameOf(start)
+}
+
+/**
+ * A table that has got or lost rows or columns, with formulas that name the same cells as before. What has come
+ * between a range and its total counts, too, unless that is another total of it.
  */
 export function withSameReferences(before: TableBlock, after: TableBlock): TableBlock {
   if (!holdsFormulas([after])) return after
   const old = cellsByRow(before)
-  const names = new Map<string, string>()
-  for (const [row, ids] of cellsByRow(after).entries())
-    for (const [column, id] of ids.entries()) if (!names.has(id)) names.set(id, nameOf(column, row))
-  const renamed = (reference: string) => {
-    const [first, last = first] = reference.toUpperCase().split(':').map(cellIndexes)
-    if (!first || !last) return reference
-    const cells = old.slice(first.row, last.row + 1).flatMap((row) => row.slice(first.column, last.column + 1))
-    const left = cells.flatMap((id) => names.get(id) ?? [])
-    if (cells.length === 0) return reference
-    return left.length === 0 ? '0' : reference.includes(':') ? `${left[0]}:${left.at(-1)}` : left[0]!
-  }
+  const [then, now] = [placesOf(old), placesOf(cellsByRow(after))]
   // Tables in cells have names of their own, and what has just come in names the cells of its new place.
-  const own = new Set(before.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks.map(({ id }) => id))))
-  const [table] = mapParagraphs([after], (paragraph) =>
-    own.has(paragraph.id) ? renamedIn(paragraph, renamed) : paragraph,
+  const own = new Map(
+    before.rows.flatMap(({ cells }) => cells.flatMap((cell) => cell.blocks.map(({ id }) => [id, cell.id]))),
   )
+  const countedByNew = new Set<string>()
+  walkInlineNodes(
+    paragraphsOf({ blocks: [after] }).filter(({ id }) => !own.has(id)),
+    (node) => {
+      if (isFormula(node))
+        for (const [start] of node.instruction.matchAll(/\b[a-z]{1,2}\d+(?=:)/gi)) countedByNew.add(start.toUpperCase())
+    },
+  )
+  const renamedFor = (cellId: string) => (reference: string) =>
+    renamedReference(reference, old, now, (first, last, start, end) => {
+      if (countedByNew.has(nameOf(start))) return end
+      const [was, is] = [then.get(cellId)!, now.get(cellId)!]
+      const isAbove = last.row === was.row - 1
+      const isBeside = first.row === was.row && last.row === was.row && last.column === was.column - 1
+      return {
+        row: isAbove ? Math.max(end.row, is.row - 1) : end.row,
+        column: isBeside ? Math.max(end.column, is.column - 1) : end.column,
+      }
+    })
+  const [table] = mapParagraphs([after], (paragraph) => {
+    const cellId = own.get(paragraph.id)
+    return cellId === undefined ? paragraph : renamedIn(paragraph, renamedFor(cellId))
+  })
   return table as TableBlock
 }
 
-function renamedIn(paragraph: ParagraphBlock, renamed: (reference: string) => string): ParagraphBlock {
+const REFERENCE = /\b[a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?\b/gi
+
+/** A formula that names other cells. Its switches stay. */
+export const withReferences = (instruction: string, renamed: (reference: string) => string): string =>
+  instruction.replace(/^[^\\]*/, (expression) => expression.replace(REFERENCE, renamed))
+
+export function countsCell(instruction: string, { row, column }: CellIndexes): boolean {
+  let isCounted = false
+  withReferences(instruction, (reference) => {
+    const [first, last = first] = reference.toUpperCase().split(':').map(cellIndexes)
+    if (first && last && first.row <= row && row <= last.row && first.column <= column && column <= last.column)
+      isCounted = true
+    return reference
+  })
+  return isCounted
+}
+
+export function renamedIn(paragraph: ParagraphBlock, renamed: (reference: string) => string): ParagraphBlock {
   const children = mapNodes(paragraph.children, (node) => {
     if (!isFormula(node)) return node
-    const instruction = node.instruction.replace(/^[^\\]*/, (expression) =>
-      expression.replace(/\b[a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?\b/gi, renamed),
-    )
+    const instruction = withReferences(node.instruction, renamed)
     return instruction === node.instruction ? node : { ...node, instruction }
   })
   return children === paragraph.children ? paragraph : { ...paragraph, children }
@@ -220,9 +277,7 @@ export function withMovedFormulas(
     const places = cells.map((cell) => cell && moved(cell))
     // Above the first row and before the first column there is nothing to count.
     if (places.some((place) => place && (place.row < 0 || place.column < 0))) return '0'
-    return places.every((place) => place !== undefined)
-      ? places.map(({ column, row }) => nameOf(column, row)).join(':')
-      : reference
+    return places.every((place) => place !== undefined) ? places.map(nameOf).join(':') : reference
   }
   return blocks.map((block) => (block.type === 'paragraph' ? renamedIn(block, renamed) : block))
 }
