@@ -109,14 +109,14 @@ export class LeaseKeeper {
       return isCurrent()
     }
     if (this.isBrief(scopes) && this.isLeaving(scopes)) await this.letOthersIn(scopes, isCurrent)
-    const begin = Date.now()
+    const begin = performance.now()
     let turn: string | undefined
     try {
       for (;;) {
         if (turn === undefined) await this.letWaitingIn(scopes, isCurrent)
         const answer = await persisting(ask, goesOn)
         const isTaken = () => this.table.remoteHolderOf(scopes) !== undefined
-        const waited = Date.now() - begin
+        const waited = performance.now() - begin
         if (answer.granted || !this.isBrief(scopes) || waited > LONGEST_WAIT_MS || isTaken()) return answer
         this.releaseUnused()
         if (turn === undefined && waited > PATIENCE_MS) turn = await this.takeTurn(scopes)
@@ -144,8 +144,8 @@ export class LeaseKeeper {
   }
 
   private async letWaitingIn(scopes: readonly string[], isCurrent: () => boolean): Promise<void> {
-    const end = Date.now() + MOST_COURTESY_MS
-    while (this.isBrief(scopes) && scopesOverlap(this.awaited, scopes) && isCurrent() && Date.now() < end) {
+    const end = performance.now() + MOST_COURTESY_MS
+    while (this.isBrief(scopes) && scopesOverlap(this.awaited, scopes) && isCurrent() && performance.now() < end) {
       this.releaseUnused()
       await pause(PAUSE_MS)
     }
@@ -203,7 +203,7 @@ export class LeaseKeeper {
       this.forget(removed)
       this.release(removed)
     }
-    if (this.isBrief(kept) && !this.begun.has(leaseId)) this.begun.set(leaseId, Date.now())
+    if (this.isBrief(kept) && !this.begun.has(leaseId)) this.begun.set(leaseId, performance.now())
     this.headRevision = Math.max(this.headRevision, headRevision)
     this.stopRenewing(leaseId)
     const { now, renewMarginMs = 5000 } = this.options
@@ -230,7 +230,7 @@ export class LeaseKeeper {
     if (this.isOver) return
     const { leaseIdleMs = 15_000 } = this.options
     for (const { leaseId, scopes } of this.table.leases()) {
-      const isOverdue = Date.now() - (this.begun.get(leaseId) ?? Infinity) > MOST_BRIEF_MS
+      const isOverdue = performance.now() - (this.begun.get(leaseId) ?? Infinity) > MOST_BRIEF_MS
       if (this.isNeeded(scopes) && !isOverdue) {
         clearTimeout(this.idle.get(leaseId))
         this.idle.delete(leaseId)

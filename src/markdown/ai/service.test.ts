@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { MarkdownEditorSession } from '../session/session'
 import { MarkdownAiCommandService } from './service'
 
@@ -8,13 +8,19 @@ test.each([
   ['the sentence', { type: 'deleteText', range: { start: 17, end: 31 } }, false],
   ['the whole text', { type: 'setContent', content: 'New' }, false],
   ['what stands before it', { type: 'deleteText', range: { start: 0, end: 17 } }, true],
-])('while a person goes on with a sentence, an application takes away %s', async (_, command, isDone) => {
+  ['the whole text after a pause', { type: 'setContent', content: 'The wall is old' }, true, 6000],
+])('while a person goes on with a sentence, an application takes away %s', async (_, command, isDone, pause = 0) => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
   const session = new MarkdownEditorSession({ content })
   onTestFinished(() => session.dispose())
   const service = new MarkdownAiCommandService(session)
   await session.ready()
   session.apply({ type: 'insertText', offset: content.length, text: ' is old' }, { origin: 'user' })
   session.setSelection({ start: 32, end: 32 })
+  // The device has learnt the time.
+  vi.setSystemTime(Date.now() - 3_600_000)
+  vi.advanceTimersByTime(pause)
   const answer = service.executeCommands([command], { baseRevision: 1 })
   const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
   await (isDone ? expect(answer).resolves.toBeTruthy() : expect(answer).rejects.toMatchObject(failure))

@@ -82,7 +82,7 @@ export class MarkdownAiCommandService {
     this.session = session
     this.options = options
     session.subscribe(({ origin }) => {
-      if (origin === 'user') this.lastTyped = Date.now()
+      if (origin === 'user') this.lastTyped = performance.now()
     })
   }
 
@@ -200,7 +200,7 @@ export class MarkdownAiCommandService {
   }
 
   private get isPersonTyping(): boolean {
-    return Date.now() - this.lastTyped <= PERSON_WRITING_PAUSE
+    return performance.now() - this.lastTyped <= PERSON_WRITING_PAUSE
   }
 
   /** Fails when the actions would take away the letters after which a person goes on typing. */

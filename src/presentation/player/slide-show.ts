@@ -49,7 +49,7 @@ export class SlideShow {
   readonly slides: readonly { readonly slide: PptxSlide; readonly sourceIndex: number }[]
   readonly startedAt = Date.now()
   private digits = ''
-  private typedAt = 0
+  private typedAt = -Infinity
 
   constructor(private readonly options: SlideShowOptions) {
     const { deck, startIndex = 0 } = options
@@ -194,7 +194,7 @@ export class SlideShow {
   }
 
   private typedDigits(): string {
-    return Date.now() - this.typedAt <= TYPING_TIME ? this.digits : ''
+    return performance.now() - this.typedAt <= TYPING_TIME ? this.digits : ''
   }
 
   private takeDigits(): string {
@@ -205,7 +205,7 @@ export class SlideShow {
 
   private typeDigit(digit: string): void {
     this.digits = this.typedDigits() + digit
-    this.typedAt = Date.now()
+    this.typedAt = performance.now()
   }
 
   setTool(tool: ShowTool): void {

@@ -107,8 +107,8 @@ test('what is being typed stays with its cell when somebody else moves that', as
   await ann.place.getByRole('gridcell', { name: 'Tea' }).click()
   await userEvent.keyboard('{Control>}{PageDown}{/Control}Sal')
   // Whoever types goes on at once, however busy this machine is.
-  vi.useFakeTimers({ toFake: ['Date'] })
-  cleanups.push(() => vi.useRealTimers())
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now())
+  cleanups.push(() => clock.mockRestore())
   await run('sheet.delete', { sheet: sheets()[1] })
   await expect.poll(() => sheets().length).toBe(1)
   await userEvent.keyboard('mon{Enter}')

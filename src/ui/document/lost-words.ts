@@ -8,7 +8,7 @@ export function tellingTogether<Loss>(tell: (losses: readonly Loss[]) => void): 
   let losses: readonly Loss[] = []
   let time = 0
   return (loss) => {
-    const now = Date.now()
+    const now = performance.now()
     losses = now - time < TOGETHER ? [...losses, loss] : [loss]
     time = now
     tell(losses)

@@ -139,7 +139,7 @@ export function useTypedTexts<Place, Options = object>(
 
   const isTyping = () =>
     latest !== undefined &&
-    Date.now() - latest.time <= PERSON_WRITING_PAUSE &&
+    performance.now() - latest.time <= PERSON_WRITING_PAUSE &&
     [...followed].some((live) => isEqual(live.place, latest!.place))
   const isFree = (place: Place) => !sharing()?.isPreparing && !ports.isTaken(place)
 
@@ -161,7 +161,7 @@ export function useTypedTexts<Place, Options = object>(
       isWriting = false
     }
     if (name !== undefined) run = ports.ownSteps && { place, ownSteps: ports.ownSteps() }
-    if (name !== undefined) latest = { place, letters: lettersTyped(from, text), time: Date.now() }
+    if (name !== undefined) latest = { place, letters: lettersTyped(from, text), time: performance.now() }
     if (name && sharing()) {
       sent.set(name, { place, from, to: text, isShown: !options?.isAhead })
       if (sent.size > MOST_SENT) sent.delete(sent.keys().next().value!)

@@ -34,7 +34,7 @@ interface Orders {
 export function standStill() {
   const cleanups: (() => void)[] = []
   const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
-  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] }))
   afterEach(() => {
     cleanUp()
     vi.useRealTimers()

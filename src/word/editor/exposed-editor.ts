@@ -32,7 +32,7 @@ export function createExposedEditor(
   })
   let lastWritten = -Infinity
   controller.subscribeView(({ type, transaction }) => {
-    if (type === 'transaction' && transaction?.source === 'user') lastWritten = Date.now()
+    if (type === 'transaction' && transaction?.source === 'user') lastWritten = performance.now()
   })
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
@@ -58,7 +58,9 @@ export function createExposedEditor(
         isReadOnly: () => editor.readonlySurface.value,
         reveal: createTargetRevealer(editor),
         personWrites: () =>
-          Date.now() - lastWritten < PERSON_WRITING_PAUSE ? controller.getSnapshot().selection?.focus : undefined,
+          performance.now() - lastWritten < PERSON_WRITING_PAUSE
+            ? controller.getSnapshot().selection?.focus
+            : undefined,
         personHolds: editor.openText,
         numberLists: (listIds, made) =>
           Promise.race([

@@ -100,13 +100,13 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     (id) => (shownId = id),
   )
   workbook.onChange((_, isOwn) => {
-    if (!isOwn && !snapshot.value.workbook.worksheets.some(({ id }) => id === shownId)) lostAt = Date.now()
+    if (!isOwn && !snapshot.value.workbook.worksheets.some(({ id }) => id === shownId)) lostAt = performance.now()
   })
 
   workbook.onCellsMoved((_, isOwn, follow) => {
     if (isOwn) return
     const { sheetId } = selection.value
-    if (!follow({ sheetId, range: activeAddress.value }, { isSorted: true })) lostAt = Date.now()
+    if (!follow({ sheetId, range: activeAddress.value }, { isSorted: true })) lostAt = performance.now()
     const followed = followedOn(sheetId, follow)
     const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))
     anchor.value = followedCell(anchor.value)

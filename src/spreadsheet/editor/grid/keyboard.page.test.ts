@@ -687,10 +687,11 @@ test('an amount has its currency at the left edge of the cell and its digits at 
 test('who types on after others have taken the row away writes over nothing, until a pause or a press', async () => {
   await begin('B3')
   // However slow the machine is, these keys follow one another at once.
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
-  onTestFinished(() => void vi.useRealTimers())
+  const now = performance.now() + 60_000
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(now)
+  onTestFinished(() => void clock.mockRestore())
   await userEvent.keyboard('ab')
-  vi.setSystemTime(Date.now() + 100)
+  clock.mockReturnValue(now + 100)
   session.apply({ actions: [{ type: 'row.delete', sheet: sheet().id, index: 2, count: 1 }] })
   await nextTick()
   await userEvent.keyboard('cd{Tab}ef{Enter}')

@@ -14,14 +14,14 @@ export interface KeyRun {
  * there now, and write over what it has.
  */
 export function createKeyRun(lostAt: () => number): KeyRun {
-  let [began, last] = [0, 0]
+  let [began, last] = [0, -Infinity]
   return {
     note() {
-      const now = Date.now()
+      const now = performance.now()
       if (now - last > PAUSE) began = now
       last = now
     },
-    end: () => (last = 0),
+    end: () => (last = -Infinity),
     isAstray: () => lostAt() > began,
   }
 }
