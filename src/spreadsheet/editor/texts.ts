@@ -74,6 +74,10 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'Somebody else has filled {address} before your entry could get there: “{text}”.',
     '在您的输入写入 {address} 之前，其他人已填写了该单元格：“{text}”。',
   ],
+  'xlsx.grid.emptyColumns': [
+    'Some columns of this table, such as row states, hold no values that a sheet can show. They stay empty here.',
+    '此表中的某些列（例如行状态）不包含可在工作表中显示的值，在此处留空。',
+  ],
   'xlsx.grid.entryLost': [
     'Somebody else has deleted {address} before your entry could get there: “{text}”.',
     '在您的输入写入 {address} 之前，其他人已删除了该单元格：“{text}”。',

@@ -87,6 +87,11 @@ test('a data table opens as a workbook', async () => {
   const almostWhole = await openWorkbookSession(tableOf('cm', [171, 180.5]).slice(0, -3))
   expect(Object.keys(almostWhole.getSnapshot().workbook.worksheets[0]!.cells)).toEqual(['A1'])
   expect(almostWhole.mendedParts).toHaveLength(1)
+  const rowStates = new Uint8Array(await tableOf('Marked', [1, 2]).arrayBuffer())
+  rowStates[114 + 'Marked'.length] = 3
+  const named = await openWorkbookSession(rowStates)
+  expect(named.getSnapshot().workbook.worksheets[0]!.cells).toMatchObject({ A1: { value: 'Marked' } })
+  expect([named.hasEmptyColumns, named.mendedParts]).toEqual([true, []])
 })
 
 test('what is no workbook is refused by name', async () => {

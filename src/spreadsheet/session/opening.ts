@@ -63,7 +63,11 @@ export async function openWorkbookSession(
       return XlsxKernelSession.fromWorkbook(kernel, workbook, { collaboration, trustsResults: true })
     }
     const damage: string[] = []
-    const onLoss = (loss: string) => void (/damaged/i.test(loss) && damage.push(loss))
+    let hasEmptyColumns = false
+    const onLoss = (loss: string) => {
+      if (/damaged/i.test(loss)) damage.push(loss)
+      else hasEmptyColumns = true
+    }
     const packed = isJmp ? await packageOfTable(bytes, sourceName || 'import.jmp', signal, onLoss) : bytes
     const reading = {
       ...(sourceName ? { sourceName } : {}),
@@ -81,6 +85,7 @@ export async function openWorkbookSession(
       { lacksContent: ({ doubtfulParts }) => doubtfulParts.length > 0, close: (session) => session.dispose() },
     )
     opened.mendedParts = [...damage, ...mendedParts]
+    opened.hasEmptyColumns = hasEmptyColumns
     return opened
   }
   const tooManyCells = () =>

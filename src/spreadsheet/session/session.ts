@@ -158,6 +158,8 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
   private state: KernelState
   /** Parts of the file that may hold more than could be read. */
   readonly doubtfulParts: readonly string[]
+  /** Columns of the file hold something that cells can't, so that only their names are here. */
+  hasEmptyColumns = false
   /** Added to the kernel's revision, which begins anew with another workbook. */
   private revisionOffset = 0
   private readonly trail = new StateTrail()
@@ -306,7 +308,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
 
   /** Whether the person changed something so lately that they are likely to go on. */
   isPersonWriting(): boolean {
-    return Date.now() - this.lastEntry <= PERSON_WRITING_PAUSE
+    return performance.now() - this.lastEntry <= PERSON_WRITING_PAUSE
   }
 
   getSnapshot(): WorkbookSnapshot {
@@ -416,7 +418,7 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
   ): OfficeKernelRequest {
     if (this.isShared) throw new Error('Connect XLSX collaboration before editing')
     const isBesideTyping = isOthers && this.isPersonWriting()
-    if (!isOthers) this.lastEntry = Date.now()
+    if (!isOthers) this.lastEntry = performance.now()
     return {
       op: 'apply',
       actions,

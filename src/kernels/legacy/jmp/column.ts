@@ -19,14 +19,14 @@ interface Budget {
 
 const PACKED = [0xef, 0xbe, 0xfe, 0xca]
 
-/** Reads one column; undefined for row states, which are no data. */
+/** Reads one column. Row states are no data: of them there is only the name. */
 export function readColumn(
   table: TableBytes,
   { start, end }: { readonly start: number; readonly end: number },
   rows: number,
   warnings: Warnings,
   budget: Budget,
-): JmpColumn | undefined {
+): JmpColumn {
   const length = table.u16(start)
   const name = new TextDecoder().decode(table.slice(start + 2, length))
   const at = start + 2 + length
@@ -42,7 +42,7 @@ export function readColumn(
   const isText = kind === 0x02 || (kind === 0x09 && (second === 1 || second === 2))
   if (kind === 0x03 || (kind === 0x09 && second === 3)) {
     warnings.add('Row states were left out')
-    return undefined
+    return { name, values: [] }
   }
   const isUnpacked = kind !== 0x09 && kind !== 0x0a
   try {

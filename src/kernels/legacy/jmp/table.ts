@@ -51,7 +51,6 @@ export function readJmp(
   const budget = { left: 512 * 2 ** 20 }
   order.forEach((number, position) => {
     const column = readColumn(table, places[number]!, rows, warnings, budget)
-    if (!column) return
     const letters = columnIndexToName(position)
     cells[`${letters}1`] = { value: column.name, style: HEADER }
     fill(cells, letters, column)
