@@ -1136,15 +1136,15 @@ test('after a show the keys are at the slide that it ended with', async () => {
     .toBe(wrapper.vm.getDocument()!.slides[0]!.id)
 })
 
-/** On a new slide, whose title is written already. */
-async function pasteIntoEmptyText(type: string, content: string) {
+/** On a new slide, whose title is written already, with the keys `next` behind that. */
+async function pasteBelowTitle(type: string, content: string, next: string) {
   const { wrapper } = await open()
   await button('New slide').first().click()
   const elements = () => wrapper.vm.getDocument()!.slides[1]?.elements ?? []
   await expect.poll(() => elements().length).toBe(2)
   const { x, y } = elements()[1]!
-  await userEvent.keyboard('Piers{Control>}{Enter}{/Control}')
-  await expect.poll(() => document.querySelector('[data-editor-editing]')?.textContent.trim()).toBe('')
+  await userEvent.keyboard(`Piers${next}`)
+  await expect.poll(() => document.querySelector('[data-editor-editing]')?.textContent.trim() ?? '').toBe('')
   function paste() {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', 'Pier')
@@ -1155,6 +1155,15 @@ async function pasteIntoEmptyText(type: string, content: string) {
   paste()
   return { elements, place: { x, y }, paste }
 }
+const pasteIntoEmptyText = (type: string, content: string) =>
+  pasteBelowTitle(type, content, '{Control>}{Enter}{/Control}')
+
+test('a long text covers neither the title nor the prompt of an empty text', async () => {
+  const { elements } = await pasteBelowTitle('text/plain', 'Pier\n'.repeat(12), '{Escape}{Escape}')
+  await expect.poll(() => elements().map((one) => one.type === 'text' && one.paragraphs.length)).toEqual([1, 12])
+  const [title, text] = elements()
+  expect(text!.y).toBeGreaterThanOrEqual(title!.y + title!.height)
+})
 
 test.each([
   [
@@ -1193,7 +1202,7 @@ test('text with a table between it comes as a text and a table, also where the c
   expect(new Set(tables.map(({ y }) => y)).size).toBe(5)
 })
 
-test('a long text with many tables and pictures comes without one lying on another', async () => {
+test('a long text with many tables and pictures comes without one touching another', async () => {
   const row = '<tr><td>Pier</td><td>12</td></tr>'
   const picture =
     '<img src="data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22 width=%22300%22 height=%22200%22/%3E">'
@@ -1205,8 +1214,8 @@ test('a long text with many tables and pictures comes without one lying on anoth
     boxes.some(
       (other, at) =>
         at < index &&
-        Math.min(one.x + one.width, other.x + other.width) > Math.max(one.x, other.x) + 1 &&
-        Math.min(one.y + one.height, other.y + other.height) > Math.max(one.y, other.y) + 1,
+        Math.min(one.x + one.width, other.x + other.width) > Math.max(one.x, other.x) - 1 &&
+        Math.min(one.y + one.height, other.y + other.height) > Math.max(one.y, other.y) - 1,
     ),
   )
   expect(covered).toEqual([])

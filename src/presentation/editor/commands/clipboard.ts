@@ -646,6 +646,14 @@ export function useDeckClipboard(
     return others.length > 0 && start + needed <= height * 0.95 ? start : undefined
   }
 
+  /** Takes away the empty places below `start`: much that is pasted covers them, and their prompts would show through. */
+  function clearingFrom(slideId: string, start: number): readonly EditorAction[] {
+    const elementIds = withoutFurniture(selection.slide.value!.elements)
+      .filter((one) => !isInheritedProjection(one) && isEmptyPlace(one) && one.y + one.height > start + 1)
+      .map(({ id }) => id)
+    return elementIds.length > 0 ? [{ type: 'deleteSelection', slideId, elementIds }] : []
+  }
+
   /** Pictures below one another on the right, or in the middle where there is nothing else; many of them in columns. */
   async function pictureActions(
     slideId: string,
@@ -667,8 +675,10 @@ export function useDeckClipboard(
       width: room.width / columns,
       height: room.height / Math.ceil(pictures.length / columns),
     })
-    const factorIn = (cell: ReturnType<typeof cellOf>, own: (typeof sizes)[number]) =>
-      Math.min(1, cell.width / own.width, Math.max(1, cell.height - STEP / 2) / own.height)
+    const factorIn = (cell: ReturnType<typeof cellOf>, own: (typeof sizes)[number]) => {
+      const gap = cell.width < room.width ? STEP / 2 : 0
+      return Math.min(1, (cell.width - gap) / own.width, Math.max(1, cell.height - STEP / 2) / own.height)
+    }
     const seen = pictures.map((_, index) => sizes.reduce((sum, own) => sum + factorIn(cellOf(index + 1), own), 0))
     const columns = seen.findIndex((sum) => sum > Math.max(...seen) * 0.99) + 1
     const cell = cellOf(columns)
@@ -689,17 +699,21 @@ export function useDeckClipboard(
     return actions
   }
 
-  /** Long texts begin high enough to end on the slide, as far as can be told. */
+  /** Long texts begin high enough to end on the slide, as far as can be told, but not on its title. */
   function pasteText(slideId: string, marked: MarkedText): boolean {
-    const { width, height } = deck.document.value!.slideSize
+    const { width } = deck.document.value!.slideSize
     // East Asian letters are as wide as two Latin ones.
     const letters = marked.text.replaceAll(
       /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/gu,
       'xx',
     )
     const isLong = letters.length > 400 || marked.text.split('\n').length > 8
-    const box = isLong ? { x: width * 0.05, y: height * 0.05, width: width * 0.9 } : {}
-    return insert.add(textActions(slideId, marked, box))
+    if (!isLong) return insert.add(textActions(slideId, marked))
+    const box = besideOthers(
+      selection.slide.value!.elements.filter((one) => !isEmptyPlace(one)),
+      { x: width * 0.05, y: belowTitle(), width: width * 0.9 },
+    )
+    return insert.add([...textActions(slideId, marked, box), ...clearingFrom(slideId, box.y)])
   }
 
   async function paste(given: ClipboardReadResult, look: SlideLook = 'destination'): Promise<boolean> {
@@ -775,8 +789,6 @@ export function useDeckClipboard(
         const room = (whole - above - last) * (around?.pictures ? 0.5 : 1)
         const isAlone = !around?.text && !tables.length
         const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
-        // What comes takes its room, and its prompt would show through.
-        const covered = insert.freePlace(['obj'])?.placeholderId
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: aside.x, y: start, width }) : []),
           ...shown.flatMap((one, index): readonly EditorAction[] => {
@@ -789,7 +801,7 @@ export function useDeckClipboard(
             top: start + above + (objects ? room : 0),
             below: last,
           })),
-          ...(covered ? clearing(slideId, covered) : []),
+          ...clearingFrom(slideId, start),
         ])
       }
       if (first?.length) return pasteCells(first)
@@ -817,6 +829,7 @@ export function useDeckClipboard(
       return insert.add([
         ...words,
         ...(await pictureActions(slideId, marked.pictures, { isAlone: marked.text === '' })),
+        ...clearingFrom(slideId, belowTitle()),
       ])
     }
     if (marked?.marks.length || marked?.listItems || marked?.alignments || marked?.equations)
