@@ -1,39 +1,95 @@
-import { getSearchQuery, setSearchQuery } from '@codemirror/search'
-import { ViewPlugin } from '@codemirror/view'
+import { findNext, findPrevious, getSearchQuery, type SearchQuery, setSearchQuery } from '@codemirror/search'
+import { type EditorView, ViewPlugin } from '@codemirror/view'
+import { workInSlices } from '@/core/artifacts'
 
-/** The buttons of the search panel that look for a match. */
-const isSearching = /^(?:next|prev|select)$/
+/** Texts up to this length are searched before anybody notices, in UTF-16 units. */
+const longestAtOnce = 1_000_000
+const stretchLength = 20_000
+/** No text that is looked for letter by letter is longer. */
+const longestMatch = 1000
+
+/** What the search panel is asked for, by its button or Enter. */
+function askedFor(event: Event): string | undefined {
+  const { name } = event.target as HTMLInputElement
+  if (!(event.target as Element).closest('.cm-search')) return undefined
+  if (!(event instanceof KeyboardEvent)) return /^(?:next|prev|select)$/.test(name) ? name : undefined
+  if (event.key !== 'Enter' || name !== 'search') return undefined
+  return event.shiftKey ? 'prev' : 'next'
+}
+
+/**
+ * Goes through a long text stretch by stretch, so that the page lives on. Answers the place from which the next match is
+ * near, null without one, and nothing once somebody works on meanwhile.
+ */
+async function placeBefore(view: EditorView, query: SearchQuery, isBackwards: boolean) {
+  const { state } = view
+  const { length } = state.doc
+  let at = state.selection.main[isBackwards ? 'from' : 'to']
+  let left = length
+  let isFound = false
+  await workInSlices(() => {
+    if (view.state !== state) return false
+    const end = isBackwards ? Math.max(0, at - stretchLength) : Math.min(length, at + stretchLength)
+    const range = isBackwards ? [Math.max(0, end - longestMatch), at] : [at, Math.min(length, end + longestMatch)]
+    isFound = !query.getCursor(state, ...(range as [number, number])).next().done
+    if (isFound) return false
+    left -= Math.abs(end - at)
+    at = isBackwards ? end || length : end % length
+    return left > 0
+  })
+  if (view.state === state) return isFound ? at : null
+  return undefined
+}
 
 /** Whoever searches for what isn't there is told so: the code editor itself then does nothing. */
 export const saysWhatIsMissing = ViewPlugin.define((view) => {
   const status = document.createElement('span')
   status.className = 'vornix-text-missing'
   status.role = 'status'
+  /** In which state a long text is being searched. */
+  let searched: unknown
+
+  const searchLongText = async (event: Event) => {
+    const asked = askedFor(event)
+    if (!asked || asked === 'select') return
+    // Fast writers still hold the last letter, which the panel otherwise takes in once it is let go.
+    event.target!.dispatchEvent(new Event('change'))
+    const { state } = view
+    const query = getSearchQuery(state)
+    if (state.doc.length <= longestAtOnce || !query.valid || query.regexp) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (searched === state) return
+    searched = state
+    status.textContent = state.phrase('Searching…')
+    view.dom.querySelector('.cm-search')!.append(status)
+    const place = await placeBefore(view, query, asked === 'prev')
+    if (searched === state) searched = undefined
+    else return
+    status.textContent = place === null ? state.phrase('No results') : ''
+    if (typeof place !== 'number') return
+    view.dispatch({ selection: { anchor: place } })
+    void (asked === 'prev' ? findPrevious : findNext)(view)
+  }
   const tell = (event: Event) => {
-    const { name } = event.target as HTMLInputElement
-    const panel = (event.target as HTMLElement).closest('.cm-search')
-    if (
-      !panel ||
-      !(event instanceof KeyboardEvent ? event.key === 'Enter' && name === 'search' : isSearching.test(name))
-    )
-      return
+    if (!askedFor(event)) return
     const { state } = view
     const query = getSearchQuery(state)
     const { from, to } = state.selection.main
     const isMissing = query.search !== '' && (!query.valid || query.getCursor(state, from, to).next().done === true)
-    panel.append(status)
+    view.dom.querySelector('.cm-search')!.append(status)
     status.textContent = isMissing ? state.phrase('No results') : ''
   }
-  view.dom.addEventListener('keydown', tell)
-  view.dom.addEventListener('click', tell)
+  const gone = new AbortController()
+  for (const type of ['keydown', 'click']) {
+    view.dom.addEventListener(type, (event) => void searchLongText(event), { capture: true, signal: gone.signal })
+    view.dom.addEventListener(type, tell, { signal: gone.signal })
+  }
   return {
     update({ transactions }) {
       const isOther = transactions.some(({ effects }) => effects.some((effect) => effect.is(setSearchQuery)))
       if (isOther) status.textContent = ''
     },
-    destroy() {
-      view.dom.removeEventListener('keydown', tell)
-      view.dom.removeEventListener('click', tell)
-    },
+    destroy: () => gone.abort(),
   }
 })

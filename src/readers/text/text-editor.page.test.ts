@@ -76,6 +76,20 @@ test('a match that was out of view comes with the lines below it', async () => {
     .toBeLessThan(root.querySelector('.cm-scroller')!.getBoundingClientRect().bottom)
 })
 
+test('a long text is searched while the page lives on, in both directions and around its ends', async () => {
+  const { click, wrapper, status } = await open(`one\n${'a line\n'.repeat(300_000)}two`)
+  await click()
+  await userEvent.keyboard('{Control>}{Home}f{/Control}three{Enter}')
+  expect(wrapper.text()).toContain('Searching…')
+  await expect.poll(() => wrapper.text()).toContain('No results')
+  await userEvent.keyboard('{Control>}a{/Control}two{Enter}')
+  await expect.poll(() => status().line).toBe(300_002)
+  await userEvent.keyboard('{Control>}a{/Control}one{Shift>}{Enter}{/Shift}')
+  await expect.poll(() => status().line).toBe(1)
+  await userEvent.keyboard('{Control>}a{/Control}two{Shift>}{Enter}{/Shift}')
+  await expect.poll(() => status().line).toBe(300_002)
+})
+
 test('what exceeds the budget is refused and doesn’t show', async () => {
   const buffer = await createTextBuffer('abc', { maxBytes: 5 })
   const parent = document.body.appendChild(document.createElement('div'))
