@@ -19,7 +19,10 @@ test('a host adds tabs, and entries to the menus of what is selected', async () 
       source: openDocument(body('The harbour', 'The ships')).save(),
       customRibbonTabs: [{ id: 'translate', label: 'Translate' }],
       selectionMenu: { text: [{ id: 'go', label: 'Translate this', action: translate }] },
-      contextMenuItems: ({ target }) => [{ id: 'look', label: `Look up ${target.type}`, action: look }],
+      contextMenuItems: async ({ target }) => {
+        await new Promise((resolve) => setTimeout(resolve, 500))
+        return [{ id: 'look', label: `Look up ${target.type}`, action: look }]
+      },
     },
     slots: { 'ribbon-tab': ({ tab }: { tab: { id: string } }) => h('em', `Own ${tab.id}`) },
   })
@@ -37,7 +40,8 @@ test('a host adds tabs, and entries to the menus of what is selected', async () 
   expect(translate.mock.calls[0]![0]).toMatchObject({ target: { type: 'text' }, readonly: false })
 
   await page.getByText('The harbour').first().click({ button: 'right' })
-  await page.getByRole('menuitem', { name: /Look up/ }).click()
+  // Also before the menu is there, keys are meant for it.
+  await userEvent.keyboard('look up{Enter}')
   await vi.waitFor(() => expect(look).toHaveBeenCalledOnce())
   await userEvent.keyboard('{Escape}')
 })
