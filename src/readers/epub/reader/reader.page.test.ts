@@ -94,10 +94,11 @@ test('whoever scrolls through a book keeps the place when the window changes or 
   const { element, reader } = await opened(bookNamed('One'))
   const viewport = reader.get('.vornix-epub-viewport').element
   const share = () => viewport.scrollTop / viewport.scrollHeight
-  viewport.scrollTop = viewport.scrollHeight / 2
-  await vi.waitFor(() =>
-    expect(reader.get('.vornix-epub-slider input').element).toHaveProperty('value', expect.stringMatching(/^[45]/)),
-  )
+  // Until the bars stand, the book may be laid out once more before it knows of the scrolling.
+  await vi.waitFor(() => {
+    viewport.scrollTop = viewport.scrollHeight / 2
+    expect(reader.get('.vornix-epub-slider input').element).toHaveProperty('value', expect.stringMatching(/^[45]/))
+  })
   element.style.right = '80px'
   await new Promise((done) => setTimeout(done, 600))
   expect(share()).toBeCloseTo(0.5, 1)
