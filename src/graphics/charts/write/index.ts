@@ -12,6 +12,7 @@ export {
   withFormatOfCells,
   withGroundOfTheme,
   withOwnValues,
+  withoutHiddenSeries,
 } from './portable'
 export { addExtendedChart, CHART_CONTENT_TYPE, saveChartPart, withoutParts } from './save-part'
 export { changeDescribed, type ChartDescription, describedKind, newChartOf } from './described'

@@ -54,6 +54,14 @@ export function withOwnValues(markup: string, shown: readonly SeriesValues[]): s
   })
 }
 
+/** Without the series whose cells are all hidden: nobody can show these elsewhere, and they would take room there. */
+export function withoutHiddenSeries(markup: string, shown: readonly SeriesValues[]): string {
+  const isHidden = shown.map(({ values }) => values.length === 0)
+  if (!isHidden.includes(true) || !isHidden.includes(false)) return markup
+  let place = 0
+  return markup.replaceAll(/<c:ser>[\s\S]*?<\/c:ser>/g, (series) => (isHidden[place++] ? '' : series))
+}
+
 /** Away from their cells, values and the axes that write them as those do need the cells' format themselves. */
 export function withFormatOfCells(markup: string, format: string): string {
   if (/<c:grouping\b[^>]*\bval="percentStacked"/.test(markup)) return markup

@@ -6,7 +6,7 @@ import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/cha
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
-import { rowsOfChartMarkup, withFormatOfCells, withGroundOfTheme, withOwnValues } from './portable'
+import { rowsOfChartMarkup, withFormatOfCells, withGroundOfTheme, withOwnValues, withoutHiddenSeries } from './portable'
 import { sampleChart } from './sample'
 
 const words = { category: (number: number) => `Category ${number}`, series: (number: number) => `Series ${number}` }
@@ -284,6 +284,17 @@ test('a chart of the newer kinds takes the values along that it only refers to',
   const whole = withOwnValues(markup, [{ values: [3, null, 5], categories: ['Rye & oats', 'None', 'Wheat'] }])
   expect(read(whole).series).toMatchObject([{ values: [3, null, 5], categories: ['Rye & oats', 'None', 'Wheat'] }])
   expect(withOwnValues(whole, [])).toBe(whole)
+})
+
+test('a series whose cells are hidden stays behind when a chart leaves them, unless all are', () => {
+  const series = [{ values: [1] }, { values: [2] }, { values: [3] }]
+  const markup = newChartMarkup({ type: 'column', series })
+  const kept = (...shown: number[][]) => {
+    const all = shown.map((values) => ({ values, categories: [] }))
+    return valuesOf(withoutHiddenSeries(markup, all))
+  }
+  expect(kept([1], [], [3])).toEqual([[1], [3]])
+  expect(kept([], [], [])).toEqual([[1], [2], [3]])
 })
 
 test.each([

@@ -6,6 +6,7 @@ import {
   withFormatOfCells,
   withGroundOfTheme,
   withOwnValues,
+  withoutHiddenSeries,
 } from '@/graphics/charts'
 import {
   drawingOfImages,
@@ -432,7 +433,7 @@ export function useGridClipboard(
     const shown = own !== undefined && series.length > 0 ? drawnSeries(id) : []
     const format = shown.find(({ numberFormat }) => numberFormat)?.numberFormat
     const written = own && withOwnValues(format ? withFormatOfCells(own, format) : own, shown)
-    const markup = written && withGroundOfTheme(written)
+    const markup = written && withGroundOfTheme(withoutHiddenSeries(written, shown))
     return markup === undefined
       ? undefined
       : {
