@@ -548,8 +548,9 @@ test('an application waits until nobody types on the page, and the caret stays a
   }
   const message = expect.stringContaining('Wait until they have paused')
   await expect(write()).rejects.toMatchObject({ code: 'RevisionConflict', message })
-  vi.setSystemTime(Date.now() + 6000)
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 6000)
   await write()
+  clock.mockRestore()
   await vi.waitFor(() => {
     expect(find('.vornix-markdown-word').textContent).toContain('New')
     expect(document.activeElement!.textContent).toContain('New')
