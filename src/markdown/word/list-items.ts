@@ -18,7 +18,7 @@ export const isListItem = (block: WordBlock | undefined): block is ParagraphBloc
 
 /** The level of the item above that a paragraph or code belongs to; nothing for other blocks. */
 export function outerLevelOf(block: WordBlock | undefined): number | undefined {
-  if (block?.type !== 'paragraph') return undefined
+  if (block?.type !== 'paragraph' || block.format.listType) return undefined
   const { sourceType, format } = block
   const isWithin = sourceType === 'markdown:code-block' && format.leftIndentPt !== undefined
   if (sourceType !== 'markdown:list-text' && !isWithin) return undefined

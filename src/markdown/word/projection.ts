@@ -240,6 +240,7 @@ class Projection {
               styleId: headingStyleId(headingLevel),
               outlineLevel: headingLevel - 1,
               sourcePath: headingIds.shift() ?? '',
+              ...this.itemMark(),
               ...withAttributes(token),
             }
             this.add(this.paragraph(children, own), start, tokens[index - 1]!.map?.[1] ?? end)
@@ -401,18 +402,23 @@ class Projection {
         sourceType: 'markdown:list-text',
       })
     }
+    const mark = this.itemMark()
     const [first, ...others] = children
     const task = first?.type === 'text' ? /^\[([ xX])\](?=\s|$)/.exec(first.text) : null
     const box = task && checkBoxes[task[1] === ' ' ? ' ' : 'x']
     const nodes =
       box && first?.type === 'text' ? [{ ...first, text: box + (first.text.slice(3) || ' ') }, ...others] : children
-    const format: ParagraphFormat = {
-      listType: list.type,
-      listLevel,
-      ...itemFormat(listLevel),
-      ...(isTight ? tightItem : looseItem),
-    }
-    return this.paragraph(nodes, { ...style, listId: list.id, listLevel, format })
+    const format: ParagraphFormat = { ...mark?.format, ...(isTight ? tightItem : looseItem) }
+    return this.paragraph(nodes, { ...style, ...mark, format })
+  }
+
+  /** Of a block with which an item begins: its bullet or number. */
+  private itemMark(): Pick<ParagraphBlock, 'listId' | 'listLevel' | 'format'> | undefined {
+    const list = this.lists.at(-1)
+    const item = this.containers.at(-1)
+    if (!list || item?.kind !== 'item' || item.isStarted) return undefined
+    const listLevel = this.lists.length - 1
+    return { listId: list.id, listLevel, format: { listType: list.type, listLevel, ...itemFormat(listLevel) } }
   }
 
   private openList(token: Token): void {
@@ -439,6 +445,7 @@ class Projection {
       styleId: markdownStyleIds.code,
       sourceType: 'markdown:code-block',
       ...(item?.kind === 'item' && item.isStarted && { format: itemTextFormat(this.lists.length - 1) }),
+      ...this.itemMark(),
       ...(info && { sourcePath: info }),
     })
   }

@@ -257,7 +257,8 @@ export class MarkdownWordDocument {
     const [typed] = commands
     // Markdown shows no tab among words. Wherever one stands in an item, the key moves that.
     const isTab = typed?.type === 'text.insert' && typed.text === '\t'
-    if (isTab && isListItem(findParagraph(this.document, typed.at.blockId))) return this.changeListLevel('demote')
+    const tabbed = isTab ? findParagraph(this.document, typed.at.blockId) : undefined
+    if (isListItem(tabbed) && !isLines(tabbed)) return this.changeListLevel('demote')
     const admitted = filterCanvasCommands(this.document, typeBehindBox(this.document, commands))
     const [split] = admitted
     const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
@@ -294,7 +295,7 @@ export class MarkdownWordDocument {
     if (command?.type !== 'text.insert' || command.at.offset > 3) return
     const { at, text } = command
     const item = findParagraph(this.document, at.blockId)
-    const typed = isListItem(item) && /^\[([ xX])\] /.exec(paragraphText(item))
+    const typed = isListItem(item) && !isLines(item) && /^\[([ xX])\] /.exec(paragraphText(item))
     if (!typed || at.offset + text.length < typed[0].length) return
     const [start, end] = [0, 3].map((offset) => ({ blockId: at.blockId, offset }))
     const { offset } = this.controller.getSelection()!.focus
@@ -306,15 +307,16 @@ export class MarkdownWordDocument {
     ])
   }
 
-  /** Behind a quotation follows plain text, but behind an item in one the next item. */
+  /** Behind a quotation, a heading and code follows plain text, but behind items with one the next item. */
   private goOnWith({ id, styleId, listId, format }: ParagraphBlock): void {
     const next = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
     if (!next || next.id === id || next.format.listType || listId === undefined || styleId === undefined) return
     const blockIds = [next.id]
     const { spaceAfterPt = null, listLevel: level = 0 } = format
+    const isQuoted = styleId === markdownStyleIds.quote
     this.controller.transact(
       [
-        { type: 'paragraph.format', blockIds, format: { styleId, spaceAfterPt } },
+        { type: 'paragraph.format', blockIds, format: { ...(isQuoted && { styleId }), spaceAfterPt } },
         { type: 'paragraph.list', blockIds, action: 'apply', listId, level },
       ],
       { continuesStep: true },

@@ -354,6 +354,7 @@ it.each([
   ['p\n\n> 1. one\n> 2. two\n', 'p\n\n> 1. one\n> 2. new\n> 3. two\n'],
   ['1. o\n\n- one\n- two\n', '1. o\n\n- one\n- new\n- two\n'],
   ['1. o\n2. one\n\n- two\n', '1. o\n2. one\n3. new\n\n- two\n'],
+  ['p\n\n- ## one\n- two\n', 'p\n\n- ## one\n- new\n- two\n'],
 ])('Enter in a list makes an item of its kind: %j', async (source, expected) => {
   let text = source
   const document = await MarkdownWordDocument.open(source, {
@@ -674,6 +675,11 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'b', 'unlisted', '1. a\n\nb\n\n1. c\n2. d\n3. e\n'],
   ['1. a\n2. b\n   - c\n     1. d\n3. e\n', 'b', 'unlisted', '1. a\n\nb\n\n- c\n  1. d\n2. e\n'],
   ['- a\n  - b\n    - c\n', 'b', 'to code', '- a\n\n```\nb\n```\n\n- c\n'],
+  ['1. a\n\n```js\nb\n```\n\n2. c\n', 'b', 'listed', '1. a\n2. ```js\n   b\n   ```\n3. c\n'],
+  ['- a\n- ```js\n  b\n  ```\n  - c\n', 'b', 'unlisted', '- a\n\n```js\nb\n```\n\n- c\n'],
+  ['1. a\n\n## b\n\n2. c\n', 'b', 'listed', '1. a\n2. ## b\n3. c\n'],
+  ['- a\n\n> b\n\n- c\n', 'b', 'listed', '- a\n\n> - b\n\n- c\n'],
+  ['1. a\n\n> b\n\n2. c\n', 'b', 'listed', '1. a\n\n> 2. b\n\n3. c\n'],
 ])('in %j, %s is moved %s: page and source count alike', async (before, word, way, after) => {
   const { document, blocks, source } = await openToType(before)
   const { id } = blocks().find((block) => block.type === 'paragraph' && paragraphText(block) === word)!
@@ -686,7 +692,9 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   else document.changeListLevel(way === 'in' ? 'demote' : 'promote')
   expect(source()).toBe(after)
   const shown = (all: readonly WordBlock[]) =>
-    all.flatMap((block) => (block.type === 'paragraph' && block.numbering ? [block.numbering.marker] : []))
+    all.flatMap((block) =>
+      block.type === 'paragraph' && block.numbering ? [[block.numbering.marker, block.styleId]] : [],
+    )
   const again = await openToType(after)
   expect(shown(blocks())).toEqual(shown(again.blocks()))
   while (document.step('undo'));

@@ -429,15 +429,16 @@ export class WrittenMarkdown {
     following: Iterable<Entry>,
   ): string {
     const [type, level] = [listTypeOf(block), levelOf(block)]
-    const above = this.itemBefore(written, first, level)
+    const beside = (item: ItemMark | undefined) => (item?.indent.includes('>') === isQuote(block) ? item : undefined)
+    const above = beside(this.itemBefore(written, first, level))
     const parent = level ? this.itemBefore(written, first, level - 1) : undefined
     // Blanks before a tab say nothing.
     const needed = parent ? continued(parent.indent + parent.mark + parent.room).replace(/^ {1,3}\t/, '\t') : ''
     const usual = parent && this.step !== undefined ? parent.indent + this.step : ''
     const isUsual = widthOf(usual) >= widthOf(needed) && widthOf(usual) < widthOf(needed) + 4 && !usual.includes('>')
-    const inner = isUsual ? usual : needed
+    const inner = (isUsual ? usual : needed) + (isQuote(block) && !needed.includes('>') ? '> ' : '')
     // Indented less than the item below, it would take that one in.
-    const below = above ? undefined : this.nextItem(following, level, block.listId)
+    const below = above ? undefined : beside(this.nextItem(following, level, block.listId))
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
     if (sibling?.type !== type)
@@ -468,6 +469,7 @@ export class WrittenMarkdown {
       !!previous &&
       isListItem(previous.block) &&
       isListItem(next) &&
+      isQuote(previous.block) === isQuote(next) &&
       !gaps.some(isBlankLine) &&
       !areLoose(previous.block.format, next.format) &&
       !this.isLoose(previous, levelOf(next))
