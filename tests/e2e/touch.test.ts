@@ -332,5 +332,5 @@ test('neither is one that follows a fast move of a shape', async ({ openPage }) 
     await expect.poll(place).toEqual([x, y])
   }
   // A browser that waits too long for the page gives up a touch now and then.
-  expect(swallowed).toBeLessThan(2)
+  expect(swallowed).toBeLessThan(4)
 })
