@@ -104,7 +104,8 @@ test('lines and corrections come back, too', async () => {
   text.addEventListener('beforeinput', ({ inputType }) => void kinds.push(inputType))
   const release = holdKeys(60_000)
   text.focus()
-  await userEvent.keyboard('a{Enter}bc{Backspace}')
+  // Alt writes nothing.
+  await userEvent.keyboard('a{Enter}b{Alt>}d{/Alt}c{Backspace}')
   release()
   const expected = ['insertText', 'insertParagraph', 'insertText', 'insertText', 'deleteContentBackward']
   await vi.waitFor(() => expect(kinds).toEqual(expected))

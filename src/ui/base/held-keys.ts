@@ -1,4 +1,5 @@
 import { writeAsTypedAt } from '@/core/host'
+import { hasOptionKey } from './option-key'
 import { textPlaceAt } from './text-place'
 
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
@@ -202,7 +203,7 @@ async function repeat(event: Held): Promise<void> {
   else if (data === 'Enter') {
     const command = isField || event.shiftKey ? 'insertLineBreak' : 'insertParagraph'
     edit(target, command, command)
-  } else if (data.length === 1) insert(target, data)
+  } else if (isLetter(event)) insert(target, data)
 }
 
 /**
@@ -246,7 +247,11 @@ export function holdComposed(text: string): boolean {
 
 const isLetter = (event: Held): event is KeyboardEvent | string =>
   typeof event === 'string' ||
-  (event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
+  (event instanceof KeyboardEvent &&
+    event.key.length === 1 &&
+    !event.ctrlKey &&
+    !event.metaKey &&
+    (!event.altKey || hasOptionKey()))
 
 const textOf = (letter: KeyboardEvent | string) => (typeof letter === 'string' ? letter : letter.key)
 

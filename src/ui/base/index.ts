@@ -47,6 +47,7 @@ export {
   putKeysAside,
 } from './held-keys'
 export { isForDocument } from './document-keys'
+export { hasOptionKey } from './option-key'
 export { leaveNextLine, selectAnew, textPlaceAt } from './text-place'
 export { followSelection } from './followed-selection'
 export { keepSelectionInside, nearestShown } from './kept-selection'
