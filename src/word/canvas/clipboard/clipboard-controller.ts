@@ -62,7 +62,7 @@ import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { selectionDeleteCommands } from '../selection/selection-edits'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
-import { placesOfDrawings } from './drawing-places'
+import { keptTogether, placesOfDrawings } from './drawing-places'
 import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
@@ -152,9 +152,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
     const copied = chosenParagraph.copied(document, selection)
     if (!copied?.blocks.length) return undefined
-    const fragment = operation === 'cut' ? takenOut(document, copied) : copied
     // Texts are targets, too.
     const canvas = (event.target as Partial<Element> | null)?.closest?.(`.${wordClasses.canvas}`) ?? null
+    const taken = operation === 'cut' ? takenOut(document, copied) : copied
+    const fragment = selection.kind === 'object' ? keptTogether(canvas, taken) : taken
     const places = placesOfDrawings(canvas, fragment)
     const built = keepCopied(document, fragment, { origin, places }, ports.pictureUrl, props.copiedParts)
     event.preventDefault()

@@ -1,15 +1,16 @@
 import { afterEach, expect, test } from 'vitest'
-import type { ClipboardFragment } from '@/word/model'
+import { type ClipboardFragment, createParagraph, type InlineNode, type ParagraphBlock } from '@/word/model'
 import { wordAttributes, wordClasses } from '@/word/render'
-import { placesOfDrawings } from './drawing-places'
+import { keptTogether, placesOfDrawings } from './drawing-places'
 
 afterEach(() => document.body.replaceChildren())
 
+const box = (id: string, left: number, top: number) =>
+  `<i ${wordAttributes.nodeId}="${id}" style="position:absolute;left:${left}px;top:${top}px;width:50px;height:40px"></i>`
+const page = (...boxes: string[]) =>
+  `<div class="${wordClasses.page}" style="position:relative;width:600px;height:800px">${boxes.join('')}</div>`
+
 test('drawings of several pages keep their places on each, one page below the other', () => {
-  const box = (id: string, left: number, top: number) =>
-    `<i ${wordAttributes.nodeId}="${id}" style="position:absolute;left:${left}px;top:${top}px;width:50px;height:40px"></i>`
-  const page = (...boxes: string[]) =>
-    `<div class="${wordClasses.page}" style="position:relative;width:600px;height:800px">${boxes.join('')}</div>`
   document.body.innerHTML = page(box('a', 100, 300), box('b', 200, 360)) + page(box('c', 150, 700))
   const children = ['a', 'b', 'c'].map((id) => ({ id, type: 'inlineDrawing', wrap: 'square', elements: [] }))
   const fragment = { blocks: [{ id: 'p', type: 'paragraph', children }] } as unknown as ClipboardFragment
@@ -18,4 +19,17 @@ test('drawings of several pages keep their places on each, one page below the ot
     b: { x: 200, y: 360 },
     c: { x: 150, y: 424 },
   })
+})
+
+test('a picture and a box that hang on different paragraphs are copied as they stand to each other', () => {
+  document.body.innerHTML = page(box('a', 100, 300), box('b', 200, 360))
+  const at = (offsetPx: number) => ({ relativeTo: 'paragraph', offsetPx })
+  const object = (id: string, type: string, right: number, down: number) =>
+    ({ id, type, wrap: 'square', horizontalPosition: at(right), verticalPosition: at(down) }) as InlineNode
+  const children = [object('a', 'inlinePicture', 4, 10), object('b', 'inlineDrawing', 104, 5)]
+  const copied = keptTogether(document.body, { version: 1, blocks: [{ ...createParagraph('p'), children }] })
+  expect((copied.blocks[0] as ParagraphBlock).children).toMatchObject([
+    { horizontalPosition: at(4), verticalPosition: at(10) },
+    { horizontalPosition: at(104), verticalPosition: at(70) },
+  ])
 })

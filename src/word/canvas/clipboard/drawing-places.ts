@@ -1,5 +1,12 @@
 import { type Box, type Point, selectionBounds } from '@/graphics/shapes'
-import { type ClipboardFragment, mapInlineNodes } from '@/word/model'
+import {
+  type ClipboardFragment,
+  type InlineNode,
+  isBesideText,
+  mapInlineNodes,
+  type ObjectPlacement,
+  type ObjectPosition,
+} from '@/word/model'
 import { pageScale, wordAttributes, wordClasses } from '@/word/render'
 
 /** Between what stood on different pages, in pixels. */
@@ -13,11 +20,11 @@ const GAP = 24
 export function placesOfDrawings(
   canvas: Element | null,
   { blocks }: ClipboardFragment,
+  isMeant = ({ type }: InlineNode) => type === 'inlineDrawing',
 ): ReadonlyMap<string, Point> | undefined {
   const pages = new Map<Element | undefined, Map<string, Box>>()
   mapInlineNodes(blocks, (node) => {
-    if (node.type !== 'inlineDrawing') return node
-    if (node.wrap === undefined || node.wrap === 'inline') return node
+    if (!isMeant(node) || !isBesideText(node)) return node
     const shown = canvas?.querySelector(`[${wordAttributes.nodeId}="${CSS.escape(node.id)}"]`)
     const page = shown?.closest(`.${wordClasses.page}`) ?? undefined
     const boxes = pages.get(page) ?? new Map<string, Box>()
@@ -38,4 +45,26 @@ export function placesOfDrawings(
     next = start + height + GAP
   }
   return places.size > 1 ? places : undefined
+}
+
+/**
+ * Objects that were chosen together, and come into one paragraph: those beside the text stand to the first of them as they
+ * are seen, whatever they hung on.
+ */
+export function keptTogether(canvas: Element | null, fragment: ClipboardFragment): ClipboardFragment {
+  const places = placesOfDrawings(canvas, fragment, () => true)
+  let first: (ObjectPlacement & Point) | undefined
+  const away = (from: ObjectPosition | undefined, by: number) =>
+    from?.offsetPx === undefined ? undefined : { ...from, offsetPx: from.offsetPx + by }
+  const blocks = mapInlineNodes(fragment.blocks, (node) => {
+    const place = places?.get(node.id)
+    if (!place || !isBesideText(node)) return node
+    first ??= { ...node, ...place }
+    return {
+      ...node,
+      horizontalPosition: away(first.horizontalPosition, place.x - first.x) ?? node.horizontalPosition,
+      verticalPosition: away(first.verticalPosition, place.y - first.y) ?? node.verticalPosition,
+    }
+  })
+  return { ...fragment, blocks }
 }

@@ -63,6 +63,18 @@ describe('copying', () => {
     expect(JSON.stringify(taken).split('"break"').length - 1).toBe(expected)
   })
 
+  it('takes all objects that were chosen one by one, and nothing else', () => {
+    const object = (id: string): InlineNode => ({ id, type: 'inlineDrawing', elements: [] }) as never
+    const withObjects = (id: string, ...ids: string[]) => ({
+      ...createParagraph(id, 'Words'),
+      children: ids.map(object),
+    })
+    const shown = documentOf(withObjects('one', 'a', 'b'), createParagraph('two', 'Words'), withObjects('three', 'c'))
+    const selection = { ...range('three', 0, 'three', 1), kind: 'object' as const, objectIds: ['c', 'a'] }
+    const [taken, ...more] = captureClipboardFragment(shown, selection)!.blocks
+    expect([taken, more]).toMatchObject([{ children: [{ id: 'a' }, { id: 'c' }] }, []])
+  })
+
   it('gives nothing for a place that is gone', () => {
     expect(copied(range('gone', 0, 'one', 1))).toBeUndefined()
   })

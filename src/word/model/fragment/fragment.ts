@@ -1,5 +1,5 @@
 import { blockPlainText } from '../text/text'
-import type { TableBlock, WordBlock } from '../records/block'
+import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { childrenOf, type InlineNode } from '../records/inline'
 import type { WordSection } from '../records/section'
@@ -12,7 +12,7 @@ import { sliceParagraph } from '../text/split'
 import { type CellIndexes, cellIndexesOf, type CutLines, holdsFormulas, withSameReferences } from '../references'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, isAtTextEnd } from '../text/text'
-import { findTable, findTopLevelBlock, locateBlock, locateBoth } from '../text/walk'
+import { findTable, findTopLevelBlock, locateBlock, locateBoth, walkInlineNodes } from '../text/walk'
 import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
 
 /** A piece cut out of a document, on its way to another place. */
@@ -46,6 +46,15 @@ export function captureClipboardFragment(
 ): ClipboardFragment | undefined {
   const table = tableClipboardFragment(document, selection)
   if (table) return { ...table, ...recordsOfBlocks(document, table.blocks, new Set()) }
+  const objects = objectsTogether(document, selection)
+  if (objects) {
+    return {
+      version: 1,
+      blocks: [objects],
+      isPart: true,
+      ...recordsOfBlocks(document, [objects], new Set([objects.id])),
+    }
+  }
   const selected = orderedOrNothing(document, selection)
   const captured = selected && capturedBlocks(document, selected)
   if (!captured) return undefined
@@ -69,6 +78,22 @@ export function captureClipboardFragment(
     ...(section && { section }),
     ...records,
   }
+}
+
+/** Several objects that were chosen one by one, in a paragraph for them all: its ends name the last one only. */
+function objectsTogether(
+  { blocks }: WordDocument,
+  { kind, objectIds = [] }: WordSelection,
+): ParagraphBlock | undefined {
+  const [ids, children] = [new Set(kind === 'object' ? objectIds : []), [] as InlineNode[]]
+  let first: ParagraphBlock | undefined
+  if (ids.size < 2) return undefined
+  walkInlineNodes(blocks, (node, paragraph) => {
+    if (!ids.has(node.id)) return
+    first ??= paragraph
+    children.push(node)
+  })
+  return first && { ...first, children }
 }
 
 /** The cell that holds all of a selection. */
