@@ -24,6 +24,7 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
   const first = spans[0]!
   const last = spans.at(-1)!
   const start = { blockId: first.paragraph.id, offset: first.from }
+  const isInControl = spans.length === 1 && edit.isControlStart(first)
   const isForward = first.paragraph.id === range.anchor.blockId && first.from === range.anchor.offset
   const ends = isForward ? { start: range.anchor, end: range.focus } : { start: range.focus, end: range.anchor }
   for (const { blockId, id } of breaksAtEnds(ends, first.paragraph, last.paragraph)) {
@@ -47,7 +48,7 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
       if (joins && (isBeside || !isOwnEnd)) edit.mergeParagraphs(start.blockId, (isBeside ? next : last.paragraph).id)
     }
   }
-  edit.select(start.blockId, start.offset)
+  edit.select(start.blockId, start.offset, isInControl)
 }
 
 /** The fields of generated lists that go whole go with them: else the text behind would be their next entry. */

@@ -27,7 +27,7 @@ export function insertContent(
   const joins = (block: WordBlock): block is ParagraphBlock => block.type === 'paragraph' && !isWhole(block)
   if (blocks.length === 1 && joins(first)) {
     if (isEmptyInlines(target.children)) adoptProperties(edit, target, first)
-    return edit.insertWritten({ blockId: target.id, offset }, first.children)
+    return edit.insertWritten({ ...at, offset }, first.children)
   }
   const wasEmpty = isEmptyInlines(target.children)
   const rest = edit.splitParagraph({ blockId: target.id, offset })

@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   formatRuns,
   type ParagraphFormat,
+  type WordPosition,
   paragraphsOf,
   resolveParagraphFormats,
 } from '@/word/model'
@@ -134,6 +135,20 @@ test.each<[name: string, properties: string, tracked: boolean, expected: string]
   type(3, 'Zo')
   type(5, 'e')
   expect(held()).toBe('Zoe')
+  // Its first letters are written anew in it, too, typed or pasted.
+  const write: readonly ((at: WordPosition) => DocxCommand)[] = [
+    (at) => ({ type: 'text.insert', at, text: 'Jo' }),
+    (at) => ({ type: 'text.insertRich', at, paragraphs: [{ runs: [{ text: 'Mo' }] }] }),
+  ]
+  for (const command of write) {
+    const { receipt } = run(
+      kernel,
+      { type: 'text.delete', range: range(kernel, 0, 3, 0, 5) },
+      { intents: [{ tracked }] },
+    )
+    run(kernel, command(receipt.selection!.focus), { intents: [{ tracked }] })
+  }
+  expect(held()).toBe('Moe')
 })
 
 test('formats apply to the range only and leave pieces together when they are taken back', () => {

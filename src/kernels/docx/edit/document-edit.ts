@@ -467,6 +467,14 @@ export class DocumentEdit {
     return this.controlBeside(paragraph, offset, 'start')
   }
 
+  /** Whether text begins what is written in a control, and isn't all of it. */
+  isControlStart({ paragraph, from, to }: { paragraph: ParagraphBlock; from: number; to: number }): boolean {
+    return controlsWithin(this.units, paragraph).some(
+      ({ control, start, end }) =>
+        control.inlineNodeId !== undefined && isTypedIn(control) && start === from && to < end,
+    )
+  }
+
   /** The innermost control within the text that ends or begins there and takes text, an emptied one too. */
   private controlBeside(paragraph: ParagraphBlock, offset: number, edge: 'start' | 'end'): InnerEdge | undefined {
     const open = new Set(
@@ -1123,8 +1131,9 @@ export class DocumentEdit {
   }
 
   /** Puts the caret there. */
-  select(blockId: string, offset: number): void {
-    this.selection = { anchor: { blockId, offset }, focus: { blockId, offset } }
+  select(blockId: string, offset: number, isInControl = false): void {
+    const caret = { blockId, offset, ...(isInControl && { isInControl }) }
+    this.selection = { anchor: caret, focus: caret }
   }
 
   /** The caret behind what was put in; before a page's end it stays there. */
