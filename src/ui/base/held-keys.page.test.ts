@@ -83,7 +83,7 @@ test('what is pasted while something opens goes there, between the letters aroun
   field.remove()
 })
 
-test('no held letter comes into what an input method writes', async () => {
+test('held letters come before or after what an input method writes, never into it', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const release = holdKeys(60_000)
   field.focus()
@@ -94,6 +94,12 @@ test('no held letter comes into what an input method writes', async () => {
   expect(field.value).toBe('')
   field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
   await vi.waitFor(() => expect(field.value).toBe('ab'))
+  const releaseNext = holdKeys(60_000)
+  await userEvent.keyboard('cd')
+  releaseNext()
+  field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }))
+  expect(field.value).toBe('abcd')
+  field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
   field.remove()
 })
 

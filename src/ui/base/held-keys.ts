@@ -30,6 +30,8 @@ let isForOpening = false
 function holdComposition(): void {
   isForOpening = openings > over
   composition ??= new Promise((resolve) => (resolveComposition = resolve))
+  // The text that they are meant for may have opened only after its key.
+  giveLetters()
 }
 
 function endComposition(): void {
