@@ -38,13 +38,13 @@ function withLinesOf(old: string, written: string): string {
       .map((cell) => (index === 1 ? cell.replace(/-+/, '-') : `${cell} `))
       .join('|')
   const known = new Map(lines.map((line, index) => [saysOf(line, index), line]))
-  const isClose = !/\s\||\|\s/.test(lines[0]!.trimEnd())
+  const [isClose, isSeparatorClose] = lines.map((line) => !/\s\||\|\s/.test(line.trimEnd()))
   return written
     .split('\n')
     .map((line, index) => {
       const same = known.get(saysOf(line, index))
       if (same !== undefined) return same
-      return isClose && cellsOf(line) ? `|${trimmedCells(line).join('|')}|` : line
+      return (index === 1 ? isSeparatorClose : isClose) && cellsOf(line) ? `|${trimmedCells(line).join('|')}|` : line
     })
     .join('\n')
 }

@@ -455,20 +455,20 @@ it.each<[string, (table: TableBlock) => DocxCommand, string]>([
   [
     'a cell',
     ({ rows }) => ({ type: 'text.insert', at: { blockId: rows[1]!.cells[0]!.blocks[0]!.id, offset: 0 }, text: 'X' }),
-    '| a | __b__ |\n| --- | --- |\n| X\\`c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n',
+    '| a | __b__ |\n|:--|---|\n| X\\`c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n',
   ],
   [
     'a new column',
     ({ id }) => ({ type: 'table.column.insert', tableId: id, afterColumn: 0 }),
-    '| a |  | __b__ |\n| --- | --- | --- |\n| `c |  | d` | 1.2 |\n| _e_ |  |  |\n| _f_ |  | g | h |\n',
+    '| a |  | __b__ |\n|:--|:---|---|\n| `c |  | d` | 1.2 |\n| _e_ |  |  |\n| _f_ |  | g | h |\n',
   ],
   [
     'a row that goes',
     ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[2]!.id] }),
-    '| a | __b__ |\n| --- | --- |\n| `c | d` | 1.2 |\n| _f_ | g | h |\n',
+    '| a | __b__ |\n|:--|---|\n| `c | d` | 1.2 |\n| _f_ | g | h |\n',
   ],
 ])('%s leaves the rest of a table as it is, also what the page has no column for', async (_, change, expected) => {
-  const before = '| a | __b__ |\n| --- | --- |\n| `c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n'
+  const before = '| a | __b__ |\n|:--|---|\n| `c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n'
   for (const mark of ['', '> ']) {
     const quoted = (text: string) => text.replaceAll(/^(?=.)/gm, mark)
     const { document, blocks, source } = await openToType(quoted(before))
