@@ -9,9 +9,11 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       if (!range.intersectsNode(piece)) continue
       if (piece.localName === 'br') isNew = true
       const letters = piece.firstChild
-      if (!(letters instanceof Text)) continue
+      // A selection of whole lines may end at the next one, before its letters.
+      if (!(letters instanceof Text) || !range.intersectsNode(letters)) continue
       const to = letters === range.endContainer ? range.endOffset : letters.length
       const text = letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to)
+      if (!text) continue
       const { left, right, top, height } = piece.getBoundingClientRect()
       const last = isNew ? undefined : lines.pop()
       lines.push({

@@ -1,0 +1,21 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { copiedText } from './copied-lines'
+
+test('lines of a page run on, also where the selection ends at the beginning of the next one', () => {
+  const layer = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => layer.remove())
+  const lines = [
+    'The lofts stand where the wind is least, and are com-',
+    'pared each spring with those below.',
+    'Next.',
+  ]
+  layer.innerHTML = lines
+    .map((text, row) => `<span style="position:absolute;top:${row * 20}px;width:400px;line-height:18px">${text}</span>`)
+    .join('<br>')
+  const [first, , last] = layer.querySelectorAll('span')
+  const selection = getSelection()!
+  selection.setBaseAndExtent(first!.firstChild!, 4, last!, 0)
+  expect(copiedText(selection, [layer])).toBe(
+    'lofts stand where the wind is least, and are compared each spring with those below.',
+  )
+})
