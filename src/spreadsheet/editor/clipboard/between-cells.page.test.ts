@@ -237,7 +237,7 @@ test('cells that were cut go to a sheet that is added before they are pasted', a
   await expect.poll(() => contents('A3', 'B3')).toEqual([null, '=Sheet2!A1*2'])
 })
 
-test('charts of other editors are pasted one below the other, though each is selected then', async () => {
+test('charts of other editors, and words, are pasted one below the other, though each chart is selected then', async () => {
   const series = [{ name: 'Fares', categories: ['May', 'June'], values: [4, 5] }]
   const chart = { id: 'c', name: 'Fares', x: 0, y: 0, width: 300, height: 200 }
   const markup = newChartMarkup({ type: 'column', title: 'Fares', series })
@@ -247,16 +247,27 @@ test('charts of other editors are pasted one below the other, though each is sel
     const { worksheets } = session.getSnapshot().workbook
     return worksheets.flatMap(({ charts }) => charts.map(({ anchor }) => anchor.row))
   }
-  for (const count of [1, 2]) {
+  function paste(type: string, content: string) {
     const clipboardData = new DataTransfer()
-    clipboardData.setData(OFFICE_DRAWING_MIME_TYPE, JSON.stringify(payload))
+    clipboardData.setData(type, content)
     document.activeElement!.dispatchEvent(
       new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
     )
+  }
+  for (const count of [1, 2]) {
+    paste(OFFICE_DRAWING_MIME_TYPE, JSON.stringify(payload))
     await expect.poll(() => places().length).toBe(count)
   }
   const [first, second] = places()
   expect(second! - first!).toBeGreaterThanOrEqual(8)
+  paste('text/plain', 'Buses')
+  const rowOfWords = () =>
+    session
+      .getSnapshot()
+      .workbook.worksheets.flatMap(({ cells }) =>
+        Array.from({ length: 60 }, (_, row) => row).filter((row) => cells[`H${row + 1}`]?.value === 'Buses'),
+      )
+  await expect.poll(() => rowOfWords()[0]).toBeGreaterThanOrEqual(second! + 8)
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 

@@ -1095,6 +1095,16 @@ export function useGridClipboard(
     return { row: row + rows + 1, column: selection.range.value.start.column }
   }
 
+  /** Where nothing is written, and no object covers what will be. */
+  function selectBelowAll(column: number) {
+    const { charts, drawings } = sheet.value
+    const free = Math.max(...[...charts, ...drawings].map(({ anchor }) => cellBelow(anchor).row))
+    const { row: last } = lastUsedCell(sheet.value)
+    const cell = { row: last < free ? free : last + 2, column }
+    selectBlock(cell, { start: cell, end: cell })
+    objects!.reveal({ ...cell, width: 0, height: 0 })
+  }
+
   /** Systems have line ends of their own. */
   function isOwnText({ plainText, html }: ClipboardReadResult): boolean {
     if (!stored || !plainText) return false
@@ -1125,11 +1135,12 @@ export function useGridClipboard(
     const drawing = portable && (await withSeenPictures(portable))
     if (!isCurrent()) return false
     const clicked = objects?.clicked.value
-    // The cells behind a chart aren't meant, but other objects find a place below it.
+    // The cells behind a chart aren't meant: other objects find a place below it, words and cells below everything.
     if (clicked) {
       const below = cellBelow(clicked.record.anchor)
       if (drawing) return pasteDrawing(drawing, below)
-      return read.images.length > 0 && !read.plainText.trim() && pasteImages(read.images, isCurrent, below)
+      if (!read.plainText.trim()) return read.images.length > 0 && pasteImages(read.images, isCurrent, below)
+      selectBelowAll(below.column)
     }
     // Large ranges travel as text alone, by which this grid knows them again.
     const payload =
