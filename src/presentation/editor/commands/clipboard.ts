@@ -707,7 +707,9 @@ export function useDeckClipboard(
       /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/gu,
       'xx',
     )
-    const isLong = letters.length > 400 || marked.text.split('\n').length > 8
+    // Sums and fractions are as high as three lines.
+    const lines = marked.text.split('\n').length + 2 * (marked.equations?.length ?? 0)
+    const isLong = letters.length > 400 || lines > 8
     if (!isLong) return insert.add(textActions(slideId, marked))
     const box = besideOthers(
       selection.slide.value!.elements.filter((one) => !isEmptyPlace(one)),

@@ -103,6 +103,14 @@ test('tables keep their cells, with paragraphs around them', () => {
   const [line, cell] = importClipboardHtmlTable(`<p>${formula}</p><table><td>${formula}</table>`)!.blocks
   expect(line).toMatchObject({ children: [{ ast: { display: true } }] })
   expect(cell).toMatchObject({ rows: [{ cells: [{ blocks: [{ children: [{ ast: { display: false } }] }] }] }] })
+  const apart = formula.replace('>', ' display="block">')
+  const sums = importClipboardHtmlTable(`<p>So ${apart} ${apart} holds.</p><table><td>a</table>`)!.blocks.slice(0, 4)
+  expect(sums.map((one) => one.type === 'paragraph' && one.children.map(({ type }) => type).join())).toEqual([
+    'text',
+    'math',
+    'math',
+    'text',
+  ])
 })
 
 test('a sheet that is wider than the text gets columns for its words', () => {

@@ -225,7 +225,14 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
       return
     }
     const equation = equationOf(element)
-    if (equation) return void runs.push({ text: OBJECT_CHARACTER, format: inherited, equation })
+    if (equation) {
+      // Those with lines of their own have paragraphs of their own.
+      const isApart = element.getAttribute('display') === 'block'
+      if (isApart) finish(look, element)
+      runs.push({ text: OBJECT_CHARACTER, format: inherited, equation })
+      if (isApart) finish(look, element)
+      return
+    }
     // The words of a formula by themselves would be another one.
     if (element.localName === 'math')
       return addText(element.getAttribute('alttext') ?? element.textContent, inherited, url)
