@@ -1688,6 +1688,21 @@ test('a click below the text of a column leads to its end, however long the othe
   await expect.poll(() => texts().at(-1)).toBe('Fourab')
 })
 
+test('a finger that scrolls the blank part of a page leaves the caret, one that taps there places it', async () => {
+  const { caret, focus, host } = await mountCanvas(paragraphs('First', 'Last'))
+  await caret('p0', 2)
+  const { left, bottom } = host.querySelector('[data-word-block-id="p1"]')!.getBoundingClientRect()
+  const place = { bubbles: true, clientX: left + 200, clientY: bottom + 50, pointerType: 'touch' }
+  const page = document.elementFromPoint(place.clientX, place.clientY)!
+  const press = (end: string) => {
+    page.dispatchEvent(new PointerEvent('pointerdown', place))
+    page.dispatchEvent(new PointerEvent(end, place))
+    return focus()
+  }
+  expect(press('pointercancel')).toEqual({ blockId: 'p0', offset: 2 })
+  expect(press('pointerup')).toEqual({ blockId: 'p1', offset: 4 })
+})
+
 test('where two content controls touch, one writes in the one that is pressed, or whose start Home leads to', async () => {
   const { controller, host, caret } = await mountCanvas(paragraphs('AnnaBeta'))
   for (const [from, to] of [
