@@ -4,6 +4,7 @@ import {
   type CellRecord,
   type CellStyle,
   type CellValue,
+  hundredth,
   isPercentage,
   isSpreadsheetErrorValue,
   numberWriter,
@@ -111,7 +112,7 @@ export function cellFromText(cell: CellRecord, text: string, options: CellInputO
   const hasFormat = !/^general$/i.test(own) && !isForeign(numberFormat, own)
   // Among percentages, 70 means 70 %.
   const isShare = typeof typed === 'number' && !text.includes('%') && hasFormat && isPercentage(own)
-  const value = isShare ? Number((typed / 100).toPrecision(15)) : typed
+  const value = isShare ? hundredth(typed) : typed
   const style: CellStyle = {
     ...(numberFormat && !hasFormat ? { numberFormat } : {}),
     ...(quotePrefix ? { quotePrefix } : cell.style?.quotePrefix ? { quotePrefix: false } : {}),

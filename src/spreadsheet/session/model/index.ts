@@ -72,6 +72,7 @@ export {
   type DateInput,
   type DateInputOptions,
   isPercentage,
+  hundredth,
   type NumberInputOptions,
   numberWriter,
   parseDateInput,

@@ -23,6 +23,9 @@ const [SIGN_BEFORE, SIGN_BEHIND] = [new RegExp(`^(${MONEY_SIGN})\\s*`), new RegE
 const DOLLARS = '$#,##0_);[Red]\\($#,##0\\)'
 const DOLLARS_AND_CENTS = '$#,##0.00_);[Red]\\($#,##0.00\\)'
 
+/** What a percentage means. A plain division makes a little less than 0.028 of 2.8 %, and lookups wouldn't find it. */
+export const hundredth = (percentage: number): number => Number((percentage / 100).toPrecision(15))
+
 export function recognizeNumberInput(
   text: string,
   { decimalSeparator = '.', groupSeparator = ',' }: NumberInputOptions = {},
@@ -78,7 +81,7 @@ export function recognizeNumberInput(
   const value = sign * Number(`${whole.replace(/\D/g, '') || 0}.${decimals || 0}${exponent}`)
   if (!Number.isFinite(value)) return undefined
 
-  if (isPercent) return { value: value / 100, numberFormat: decimals ? '0.00%' : '0%' }
+  if (isPercent) return { value: hundredth(value), numberFormat: decimals ? '0.00%' : '0%' }
   if (currency) return { value, numberFormat: moneyFormat(currency, decimals !== '') }
   if (exponent) return { value, numberFormat: '0.00E+00' }
   if (groupSeparator !== decimalSeparator && isGrouped(whole)) {

@@ -1,4 +1,4 @@
-import type { CellValue } from '@/spreadsheet/session/model'
+import { type CellValue, hundredth } from '@/spreadsheet/session/model'
 import { CellError, type Scalar, type SheetArea } from '../../store'
 import { callFunction, type FunctionTable, guarded, parameterKind } from '../functions/definition'
 import type { Expression, ExpressionOf, SheetSpan } from '../syntax/expression'
@@ -292,15 +292,14 @@ export class Compiler {
   private unary({ type, operand }: ExpressionOf<'negate'> | ExpressionOf<'plus'> | ExpressionOf<'percent'>): Code {
     const code = this.value(operand)
     if (type === 'plus') return code
-    const factor = type === 'negate' ? -1 : 0.01
     const operate = (e: Evaluation, value: Scalar): Scalar => {
       const number = e.coercion.toNumber(value)
       if (typeof number !== 'number') return number
-      return type === 'negate' ? 0 - number : number / 100
+      return type === 'negate' ? 0 - number : hundredth(number)
     }
     return (e) => {
       const value = code(e) as Scalar | Matrix
-      if (typeof value === 'number') return factor === -1 ? 0 - value : value / 100
+      if (typeof value === 'number') return type === 'negate' ? 0 - value : hundredth(value)
       if (!(value instanceof Matrix)) return operate(e, value)
       return mapped(e, value, type, () => value.map((one) => operate(e, one)))
     }

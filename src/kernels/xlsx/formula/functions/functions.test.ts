@@ -121,6 +121,8 @@ it.each<[string, Scalar | (Scalar | string)[]]>([
   ['=TEXTSPLIT("a,b;c",",",";")', ['a', 'b', 'c', '#N/A']],
   ['=TEXTSPLIT("abc","")', '#VALUE!'],
   ['=VALUE("12.5%")', 0.125],
+  ['=MATCH(2.8%,{0.01,0.028},0)', 2],
+  ['=MATCH(NUMBERVALUE("2.8%"),{0.01,0.028},0)', 2],
   ['=NUMBERVALUE("(2.5)")', -2.5],
   ['=LEFT(TRUE,2)&1/4', 'TR0.25'],
   // Dates

@@ -1,3 +1,4 @@
+import { hundredth } from '@/spreadsheet/session/model'
 import { formatSpreadsheetValue, neutralFormatCode } from '@/text/numbers'
 import { CellError, type Scalar } from '../../store'
 import { type Evaluation, Matrix, NOT_AVAILABLE, Reference, type Value, VALUE_ERROR } from '../value'
@@ -178,7 +179,8 @@ function numberValue(text: string, decimal = '.', group = ','): number | CellErr
   if (!digits) return percents ? VALUE_ERROR : 0
   const isInParentheses = /^\([^()+-]+\)$/.test(digits)
   const value = isInParentheses ? 0 - Number(digits.slice(1, -1)) : Number(digits)
-  return Number.isNaN(value) ? VALUE_ERROR : value / 100 ** percents
+  if (Number.isNaN(value)) return VALUE_ERROR
+  return percents ? hundredth(value / 100 ** (percents - 1)) : value
 }
 
 /** Characters that take two bytes in East Asian settings count twice for the "B" functions. */
