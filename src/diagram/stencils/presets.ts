@@ -42,7 +42,7 @@ const FIXED: Readonly<Record<string, readonly (readonly [number, string, string,
 
 /**
  * Lanes have their names in the band at their beginning, separators beside them, subprocesses between their bars. In
- * decisions lines break before they touch the slanted sides.
+ * decisions and data lines break before they touch the slanted or round sides.
  */
 const TEXT_PLACES: Readonly<Record<string, Pick<ShapePreset, 'textMargins' | 'textRotation'>>> = {
   crossFunctionalSwimlane: { textMargins: { left: -35.7, right: 350.7, top: 35.7, bottom: 35.7 }, textRotation: 270 },
@@ -51,6 +51,8 @@ const TEXT_PLACES: Readonly<Record<string, Pick<ShapePreset, 'textMargins' | 'te
   crossFunctionalSwimlaneVertical: { textMargins: { left: 4, right: 4, top: 0, bottom: 564 } },
   flowChartSubprocess: { textMargins: { left: 18, right: 18, top: 7, bottom: 7 } },
   flowChartDecision: { textMargins: { left: 22, right: 22, top: 7, bottom: 7 } },
+  flowChartData: { textMargins: { left: 22, right: 22, top: 7, bottom: 7 } },
+  flowChartExternalData: { textMargins: { left: 7, right: 27, top: 7, bottom: 7 } },
 }
 
 /** The margins that the words of a new shape of this type have, if they are its own. */

@@ -47,6 +47,17 @@ test('labels of lines that lead to one shape stand where the other line doesn’
   expect(movedLabels(drawing.page)).toEqual([])
 })
 
+test.each([
+  [164, 108],
+  [162, 111],
+])('a line between steps %i px apart passes the label and the arrow of the one that joins them', (x, passage) => {
+  const drawing = open()
+  drawing.apply(shape(1, [0, 200]), shape(2, [x, 200]), shape(3, [x, 0]), line(4, [1, 1], [2, 3]))
+  drawing.apply(write(4, 'yes'))
+  drawing.apply(line(5, [1, BOTTOM], [3, 3]))
+  expect(find(drawing.page, 5).path).toBe(`M 50 250 L 50 274 L ${passage} 274 L ${passage} 25 L ${x} 25`)
+})
+
 test('a line that runs on another one to the same shape leaves that when it gets a label', () => {
   const drawing = open()
   drawing.apply(shape(1, [0, 0]), shape(2, [150, 0]), shape(3, [450, 0]))

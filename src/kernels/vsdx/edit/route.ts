@@ -849,6 +849,15 @@ function withPieceAt(
   return moved.find((next) => isFree(next) && isAlike(next))
 }
 
+const ARROW_LENGTH = 14
+/** What the arrow at a line's end covers. */
+function arrowOf(corners: readonly Point[]): Box | undefined {
+  const [bend, end] = corners.slice(-2)
+  if (!bend || !end) return undefined
+  const back = { x: Math.sign(bend.x - end.x) * ARROW_LENGTH, y: Math.sign(bend.y - end.y) * ARROW_LENGTH }
+  return spanned(end, { x: end.x + back.x, y: end.y + back.y }, ON_BORDER)
+}
+
 /** Nearer to one another, lines can't be told apart. */
 const NEAR_LINE = 6
 const BESIDE_LINE = 8
@@ -857,6 +866,8 @@ const FARTHEST_BESIDE = 5 * BESIDE_LINE
 const [NEAR_END, NEAR_LEVEL] = [4 * BESIDE_LINE, 2 * BESIDE_LINE]
 /** Where there is less room, this has to do between two on the very same level. */
 const NEAR_TURN = 3 * BESIDE_LINE - 1
+/** Between a line and the label of another. */
+const LEAST_ROOM = 3
 
 function extentOf(corners: readonly Point[]) {
   const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
@@ -867,6 +878,7 @@ interface Way {
   readonly corners: readonly Point[]
   readonly extent: ReturnType<typeof extentOf>
   readonly label: Box | undefined
+  readonly arrow: Box | undefined
 }
 const ways = new WeakMap<VsdxConnector, Way>()
 function wayOf(line: VsdxConnector): Way {
@@ -874,7 +886,8 @@ function wayOf(line: VsdxConnector): Way {
   if (!way) {
     const corners = cornersOf(line.path)
     const label = isLabelled(line) ? labelBox(line, placeOf(line)) : undefined
-    ways.set(line, (way = { corners, extent: extentOf(corners), label }))
+    const arrow = line.endArrow && line.endArrow !== 'none' ? arrowOf(corners) : undefined
+    ways.set(line, (way = { corners, extent: extentOf(corners), label, arrow }))
   }
   return way
 }
@@ -1001,10 +1014,15 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
       return isShared && isSettled(other)
     })
   }
-  const isOffLabels = (piece: readonly [Point, Point]) =>
+  const isOffLabels = (piece: readonly [Point, Point], room = 0) =>
     ![...strangers, ...kin].some((other) => {
       const { label } = wayOf(other)
-      return label && isRunThrough(label, piece) && isSettled(other)
+      return label && isRunThrough(withBorder(label, room), piece) && isSettled(other)
+    })
+  const isOffArrows = (piece: readonly [Point, Point]) =>
+    !strangers.some((other) => {
+      const { arrow } = wayOf(other)
+      return arrow && isRunThrough(arrow, piece) && isSettled(other)
     })
   let points = route
   for (let i = 1; i < route.length - 2; i++) {
@@ -1035,12 +1053,16 @@ function besideLines(route: readonly Point[], line: VsdxConnector, { others, isS
         moved(near) ??
         freed(near, [i], [NEAR_LINE, NEAR_LINE]) ??
         points)
-    const isReadable = (place: number) => {
+    const isReadable = (place: number, room: number) => {
       const [a, b] = piece.map((point) => ({ ...point, [across]: place }))
-      return isClear(place) && isOffLabels([a!, b!])
+      return isClear(place) && isOffLabels([a!, b!], room) && isOffArrows([a!, b!])
     }
-    const isStruck = !isOffLabels([apart[i]!, apart[i + 1]!])
-    points = (isStruck && moved(places.filter(isReadable))) || apart
+    points = apart
+    if (isOffLabels([apart[i]!, apart[i + 1]!])) continue
+    // Between a label and a shape near it there may be room in between these only.
+    const between = places.map((place) => place + BESIDE_LINE / 2)
+    const readable = (among: readonly number[], room: number) => moved(among.filter((at) => isReadable(at, room)))
+    points = readable(places, 0) ?? readable(between, LEAST_ROOM) ?? apart
   }
   // So near beside each other, two lines to one place would look like a thick one.
   for (let i = 1; i < route.length - 2; i++) {
