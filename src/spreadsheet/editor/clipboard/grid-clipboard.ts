@@ -15,6 +15,7 @@ import {
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
   type OfficeDrawingPayload,
+  type OfficeTablePayload,
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
@@ -80,7 +81,7 @@ import { countOf } from '../grid/headers/dimension-ranges'
 import { pictureSize } from '../commands/picture-commands'
 import { type StepOptions, WHOLE_SHEET, type WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
-import { cellsFromOfficeTable, createOfficeTable } from './office-table'
+import { cellsFromOfficeTable, createOfficeTable, withRoomForWords } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { objectHtml, portableObject } from './portable-object'
 import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
@@ -809,6 +810,7 @@ export function useGridClipboard(
     from: CellPosition = { row: 0, column: 0 },
     translateFormulas = false,
     marks: readonly CopiedMark[] = [],
+    sizes: readonly SpreadsheetAction[] = [],
   ): Promise<boolean> {
     const width = widthOf(matrix)
     const whole = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
@@ -820,6 +822,7 @@ export function useGridClipboard(
     const sheetId = sheet.value.id
     const more = merges.length ? [] : moreTargets(cells.length, width)
     const actions: SpreadsheetAction[] = [
+      ...sizes,
       ...[formatRangeAddress(target), ...more].map((range): SpreadsheetAction => ({
         type: 'range.setCells',
         sheet: sheetId,
@@ -843,6 +846,23 @@ export function useGridClipboard(
     if (!(await applyKeepingSource(actions))) return false
     if (!isChosen && !more.length) selectBlock(start, target)
     return true
+  }
+
+  /** Tables of documents and slides bring the room that their words have. */
+  function pasteTable(table: OfficeTablePayload): Promise<boolean> {
+    const copied = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
+    if (table.source === 'xlsx' || !table.columnWidthsPx) return pasteCells(copied.cells, copied.merges)
+    const { column: first } = selection.range.value.start
+    const { id, columnWidths } = sheet.value
+    const own = table.columnWidthsPx.map((_, at) => columnPixelsOf(sheet.value, first + at))
+    const mayGrow = (at: number) => columnWidths[first + at] === undefined
+    const { cells, widths } = withRoomForWords(copied, table.columnWidthsPx, own, mayGrow)
+    const sizes = widths.flatMap((width, at): SpreadsheetAction[] =>
+      width === own[at]
+        ? []
+        : [{ type: 'column.width.set', sheet: id, index: first + at, count: 1, size: (width - 5) / 7 }],
+    )
+    return pasteCells(cells, copied.merges, undefined, false, [], sizes)
   }
 
   async function pastePayload(payload: SpreadsheetPayload): Promise<boolean> {
@@ -1157,8 +1177,7 @@ export function useGridClipboard(
     if (drawing && pasteDrawing(drawing)) return true
     const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table) {
-      const { cells, merges } = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
-      return pasteCells(cells, merges)
+      return pasteTable(table)
     }
     const mixed = textWithObjects(read)
     if (mixed) {
