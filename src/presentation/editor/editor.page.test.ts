@@ -237,7 +237,13 @@ test('an arrow begins at the side of what is selected, and leaves in one step', 
         one.type === 'shape' && one.connector ? [[one.connector.start.elementId, one.line?.tailEnd?.type]] : [],
       )
   await expect.poll(lines).toEqual([[title.id, 'triangle']])
-  await userEvent.keyboard('{Control>}z{/Control}')
+  // What comes back is selected alone, without the arrow that holds on to it again.
+  await text.click()
+  await userEvent.keyboard('{Escape}{Delete}{Control>}z{/Control}')
+  await expect.poll(lines).toEqual([[title.id, 'triangle']])
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(lines).toEqual([[undefined, 'triangle']])
+  await userEvent.keyboard('{Control>}zz{/Control}')
   await expect.poll(lines).toEqual([])
 })
 

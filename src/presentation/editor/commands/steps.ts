@@ -9,6 +9,7 @@ import type { TextEditing } from '../text/text-editing'
 export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick<TextEditing, 'place' | 'begin'>) {
   function step(change: () => PptxSessionChange | undefined, isUndo: boolean) {
     const ids = () => deck.document.value?.slides.map(({ id }) => id) ?? []
+    const { value: deckBefore } = deck.document
     const order = ids()
     const before = new Set(order)
     const { value: slideBefore } = selection.slide
@@ -32,18 +33,27 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     if (next.primarySlideId && next.primarySlideId !== selection.slide.value?.id)
       selection.selectSlide(next.primarySlideId)
     // What came back or changed is selected, so that people see it.
-    const shownIds = new Set(selection.slide.value?.elements.map(({ id }) => id))
+    const { value: slide } = selection.slide
+    const shownIds = new Set(slide?.elements.map(({ id }) => id))
     const changed = operations.flatMap((operation) => {
-      if (!('slideId' in operation) || operation.slideId !== selection.slide.value?.id) return []
+      if (!('slideId' in operation) || operation.slideId !== slide?.id) return []
       const id =
         'element' in operation ? operation.element.id : 'elementId' in operation ? operation.elementId : undefined
       return id !== undefined && shownIds.has(id) ? [id] : []
     })
-    // Lines that had followed a moved box aren't chosen with it.
     const isSeen = selectedBefore.some((id) => changed.includes(id))
+    // Lines that only followed a box aren't chosen with it: dragged along, they would leave the other boxes.
+    const thereBefore = new Set(deckBefore?.slides.find(({ id }) => id === slide?.id)?.elements.map(({ id }) => id))
+    const returned = changed.filter((id) => !thereBefore.has(id))
+    const isFollowing = (id: string) => {
+      const element = slide?.elements.find((one) => one.id === id)
+      const line = element?.type === 'shape' ? element.connector : undefined
+      return [line?.start, line?.end].some((end) => end?.elementId && changed.includes(end.elementId))
+    }
+    const seen = returned.length ? returned : changed.filter((id) => !isFollowing(id))
     // A new look or size of all slides changes everything on them.
     const isOfDeck = touched.size > 1 || operations.some(({ type }) => type === 'updatePresentation')
-    if (changed.length && !isSeen && !isOfDeck && !text.place.value) selection.select(changed)
+    if (changed.length && !isSeen && !isOfDeck && !text.place.value) selection.select(seen)
     // A row that Tab added has gone with the caret: it was in the last cell before.
     const { value: table } = selection.table
     if (!typedIn?.cell || typedIn.elementId !== table?.id || table.rows[typedIn.cell.row]) return
