@@ -47,6 +47,15 @@ test('in a column of codes, digits stay as they were written', () => {
   ])
 })
 
+test('a linked cell that underlines some words hands on the link with these alone', () => {
+  const richText = [{ text: 'See ' }, { text: 'Clause 6', font: { underline: true } }]
+  const cell = { value: 'See Clause 6', hyperlink: { target: 'https://example.org/a' }, richText }
+  const range = { start: { row: 0, column: 0 }, end: { row: 0, column: 0 } }
+  const sheet = { ...createWorksheetState('Sheet'), cells: cellRecords({ A1: cell }) }
+  const [[shown] = []] = createOfficeTable(sheet, range, [['See Clause 6']]).rows
+  expect(shown!.richText!.map(({ hyperlink }) => hyperlink)).toEqual([undefined, 'https://example.org/a'])
+})
+
 test('links of words in other tables become those of their cells', () => {
   const hyperlink = 'https://example.org/a'
   const { value, ...linked } = cellFromOfficeTable({

@@ -87,13 +87,18 @@ function tableCell(cell: CellRecord, text: string): OfficeTableCell {
   const kind = typeof value as 'string' | 'number' | 'boolean'
   const hyperlink = portableLink(cell.hyperlink?.target)
   const runs = cell.richText ?? (hyperlink ? [{ text, font: cell.style?.font }] : undefined)
+  // The link is the whole cell's, but its words can say which of them are meant.
+  const hasLinkedWords = runs?.some(({ font }) => font?.underline)
   return present({
     text,
     value: value ?? undefined,
     valueType: value === null ? 'blank' : kind,
     formula: cell.formula,
     format: sidedFormat(cell.style && cellFormat(cell.style), kind),
-    richText: runs?.map((run) => present({ text: run.text, format: fontFormat(run.font), hyperlink })),
+    richText: runs?.map((run) => {
+      const link = hasLinkedWords && !run.font?.underline ? undefined : hyperlink
+      return present({ text: run.text, format: fontFormat(run.font), hyperlink: link })
+    }),
   })
 }
 
