@@ -1,4 +1,4 @@
-import { type Box, type DrawingElement, scaleWithText, selectionBounds, translateElements } from '@/graphics/shapes'
+import { type Box, type DrawingElement, drawnBounds, scaleWithText, translateElements } from '@/graphics/shapes'
 import { widthEstimate } from '@/text/fonts'
 import {
   OFFICE_DRAWING_VERSION,
@@ -44,7 +44,7 @@ export function stackedParts<Part>(
 /** A drawing in a part of a page: at its upper left corner, and smaller where it needs to be. */
 export function drawingWithin(payload: OfficeDrawingPayload, box: Box): OfficeDrawingPayload {
   const { elements, diagrams = [], charts = [] } = payload
-  const bounds = selectionBounds([...elements, ...diagrams, ...charts])
+  const bounds = drawnBounds([...elements, ...diagrams, ...charts])
   if (!bounds) return payload
   const factor = Math.min(1, box.width / (bounds.width || 1), box.height / (bounds.height || 1))
   const placed = <One extends Box>(one: One): One => ({

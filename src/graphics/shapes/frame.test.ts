@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import type { HandleDirection } from './arrangement'
-import { type Frame, outerBox, resizeFrame, type ResizeRules, scaledInto, snappedRotation, turnedAround } from './frame'
+import {
+  drawnBounds,
+  type Frame,
+  outerBox,
+  resizeFrame,
+  type ResizeRules,
+  scaledInto,
+  snappedRotation,
+  turnedAround,
+} from './frame'
 
 const frame = (x: number, y: number, width: number, height: number, rotation = 0): Frame => ({
   x,
@@ -31,6 +40,8 @@ test('members of a selection are scaled and turned with it', () => {
   expect(near(scaledInto(frame(50, 0, 10, 20, 90), before, after))).toEqual([105, -10, 10, 40, 90])
   expect(near(turnedAround(frame(0, 0, 10, 10), { x: 10, y: 10 }, 90))).toEqual([10, 0, 10, 10, 90])
   expect(outerBox(frame(0, 0, 100, 50, 90))).toMatchObject({ width: 50 })
+  const line = { ...frame(40, 0, 10, 0), routePoints: [{ x: 40, y: 90 }] }
+  expect(drawnBounds([frame(0, 0, 100, 50, 90), line])).toMatchObject({ width: 50, height: 115 })
 })
 
 test.each([

@@ -1,4 +1,5 @@
-import { type Box, type HandleDirection, rotatePoint } from './arrangement'
+import { type Box, type HandleDirection, rotatePoint, selectionBounds } from './arrangement'
+import type { Point } from './drawing-element'
 
 /** A box with its rotation, clockwise in degrees. */
 export interface Frame extends Box {
@@ -28,6 +29,20 @@ export function outerBox(frame: Frame): Box {
   const down = Math.max(...corners.map(({ y }) => Math.abs(y - middle.y)))
   return { x: middle.x - across, y: middle.y - down, width: 2 * across, height: 2 * down }
 }
+
+interface Drawn extends Box {
+  readonly rotation?: number
+  readonly routePoints?: readonly Point[]
+}
+
+/** The box around elements as they are seen: turned ones as they stand, and lines with their bends. */
+export const drawnBounds = (elements: readonly Drawn[]): Box | undefined =>
+  selectionBounds(
+    elements.flatMap((element) => [
+      outerBox(frameOf(element)),
+      ...(element.routePoints ?? []).map((point) => ({ ...point, width: 0, height: 0 })),
+    ]),
+  )
 
 export interface ResizeRules {
   readonly keepsAspect?: boolean

@@ -67,6 +67,7 @@ export {
 } from './path-data'
 export { presetName, presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
 export {
+  drawnBounds,
   type Frame,
   frameOf,
   outerBox,

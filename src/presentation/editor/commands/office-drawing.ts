@@ -11,6 +11,7 @@ import {
   canvasGeometryOf,
   customGeometryOf,
   cutOutline,
+  drawnBounds,
   type DrawingElement,
   type DrawingGradient,
   type DrawingTextFormat,
@@ -595,27 +596,18 @@ export function pastedDrawing(
   /** What stands on the slide: its title isn't to be covered, nor anything else whole. */
   others: readonly PptxElement[] = [],
 ): EditorAction[] {
-  const bends = elements.flatMap(({ routePoints = [] }) =>
-    routePoints.map((point) => ({ ...point, width: 0, height: 0 })),
-  )
-  const boxes = [...elements, ...bends, ...diagrams, ...charts].map(({ x, y, width, height }) => ({
-    left: Math.min(x, x + width),
-    top: Math.min(y, y + height),
-    right: Math.max(x, x + width),
-    bottom: Math.max(y, y + height),
-  }))
-  const [left, top] = [Math.min(...boxes.map((box) => box.left)), Math.min(...boxes.map((box) => box.top))]
-  const [right, bottom] = [Math.max(...boxes.map((box) => box.right)), Math.max(...boxes.map((box) => box.bottom))]
+  const parts = [...elements, ...diagrams, ...charts]
+  const { x: left = 0, y: top = 0, width: across = 0, height: down = 0 } = drawnBounds(parts) ?? {}
   // Objects in a text or on a sheet have no place that a slide could keep.
   const hasPlace = source !== 'docx' && source !== 'xlsx'
-  const fits = hasPlace && left >= 0 && top >= 0 && right <= slide.width && bottom <= slide.height
+  const fits = hasPlace && left >= 0 && top >= 0 && left + across <= slide.width && top + down <= slide.height
   const ends = others.filter(({ placeholder }) => placeholder?.type === 'title').map((one) => one.y + one.height)
   const titleEnd = Math.max(0, ...ends.filter((end) => end < slide.height * 0.35))
   // Drawings come from larger sheets than slides are. A single picture may fill the slide.
-  const margin = fits || boxes.length < 2 ? 0 : STEP
+  const margin = fits || parts.length < 2 ? 0 : STEP
   const room = { width: slide.width - 2 * margin, height: slide.height - margin - Math.max(titleEnd, margin) }
-  const factor = Math.min(1, room.width / (right - left || 1), room.height / (bottom - top || 1))
-  const [width, height] = [(right - left) * factor, (bottom - top) * factor]
+  const factor = Math.min(1, room.width / (across || 1), room.height / (down || 1))
+  const [width, height] = [across * factor, down * factor]
   const place = {
     x: fits ? left : (slide.width - width) / 2,
     y: Math.max(titleEnd, fits ? top : (slide.height - height) / 2),

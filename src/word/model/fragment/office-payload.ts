@@ -3,6 +3,7 @@ import { cellItems, type OfficeTableItem, portableLink, stackedParts } from '@/g
 import {
   type Box,
   type DrawingElement,
+  drawnBounds,
   type Point,
   scaleWithText,
   selectionBounds,
@@ -488,7 +489,7 @@ const TEXT_WIDTH = 600
 
 /** Slides and sheets are larger than what was copied from them, and than the text of a page. */
 function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: PortableDrawing, widest: number) {
-  const bounds = selectionBounds(elements)
+  const bounds = drawnBounds(elements)
   const isSheet = source === 'pptx' || source === 'vsdx'
   const ends = (side: (one: WordDrawingElement) => number, least: number) => farthest(elements.map(side), least)
   const whole =
