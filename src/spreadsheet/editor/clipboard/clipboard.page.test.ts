@@ -51,6 +51,13 @@ test('a table of a web page keeps values, merges and looks, and the text around 
     { row: 5, altText: 'Sun', width: 30, height: 50 },
   ])
   expect(readSpreadsheetHtmlTable('<p>only text</p>')).toBeUndefined()
+  // Long words of a page break their lines in a wide column; those of a sheet have the sheet's own width.
+  const long = `<tr><td>Fog</td><td>${'Wind '.repeat(30)}</td></tr>`
+  const [web, sheet] = ['', '<col width="64">'].map((columns) =>
+    readSpreadsheetHtmlTable(`<table>${columns}${long}</table>`),
+  )
+  expect(web).toMatchObject({ widths: [expect.any(Number), 300], cells: [[{}, { style: { wrapText: true } }]] })
+  expect(sheet).toMatchObject({ widths: [], cells: [[{}, { value: expect.stringContaining('Wind') }]] })
   const text = '<p style="color:red"><b>One</b></p><p>and <i>two</i></p>'
   expect(readSpreadsheetHtmlText(text, 'One\r\nand two')).toEqual([
     [{ value: 'One', style: { font: { bold: true } } }],

@@ -81,7 +81,7 @@ import { countOf } from '../grid/headers/dimension-ranges'
 import { pictureSize } from '../commands/picture-commands'
 import { type StepOptions, WHOLE_SHEET, type WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
-import { cellsFromOfficeTable, createOfficeTable, withRoomForWords } from './office-table'
+import { cellsFromOfficeTable, createOfficeTable, withBreaksWithin } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { objectHtml, portableObject } from './portable-object'
 import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
@@ -848,21 +848,28 @@ export function useGridClipboard(
     return true
   }
 
-  /** Tables of documents and slides bring the room that their words have. */
-  function pasteTable(table: OfficeTablePayload): Promise<boolean> {
-    const copied = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
-    if (table.source === 'xlsx' || !table.columnWidthsPx) return pasteCells(copied.cells, copied.merges)
+  /** Columns that nobody gave a width get those that were `wanted`, in pixels, where they are narrower. */
+  function columnsFor(wanted: readonly number[]) {
     const { column: first } = selection.range.value.start
     const { id, columnWidths } = sheet.value
-    const own = table.columnWidthsPx.map((_, at) => columnPixelsOf(sheet.value, first + at))
-    const mayGrow = (at: number) => columnWidths[first + at] === undefined
-    const { cells, widths } = withRoomForWords(copied, table.columnWidthsPx, own, mayGrow)
+    const own = Array.from(wanted, (_, at) => columnPixelsOf(sheet.value, first + at))
+    const widths = own.map((width, at) =>
+      columnWidths[first + at] === undefined ? Math.max(width, wanted[at] ?? 0) : width,
+    )
     const sizes = widths.flatMap((width, at): SpreadsheetAction[] =>
       width === own[at]
         ? []
         : [{ type: 'column.width.set', sheet: id, index: first + at, count: 1, size: (width - 5) / 7 }],
     )
-    return pasteCells(cells, copied.merges, undefined, false, [], sizes)
+    return { widths, sizes }
+  }
+
+  /** Tables of documents and slides bring the room that their words have. */
+  function pasteTable(table: OfficeTablePayload): Promise<boolean> {
+    const copied = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
+    if (table.source === 'xlsx' || !table.columnWidthsPx) return pasteCells(copied.cells, copied.merges)
+    const { widths, sizes } = columnsFor(table.columnWidthsPx)
+    return pasteCells(withBreaksWithin(copied, widths), copied.merges, undefined, false, [], sizes)
   }
 
   async function pastePayload(payload: SpreadsheetPayload): Promise<boolean> {
@@ -1193,7 +1200,9 @@ export function useGridClipboard(
       const { start } = selection.range.value
       const pictures = pagePictureActions(fromHtml.pictures, cells, sheet.value, start)
       const areCells = cells.some((row) => row.some(({ value }) => value))
-      if (areCells && !(await pasteCells(belowPictures(cells, fromHtml.pictures), fromHtml.merges))) return false
+      const { sizes } = columnsFor(fromHtml.widths)
+      const placed = belowPictures(cells, fromHtml.pictures)
+      if (areCells && !(await pasteCells(placed, fromHtml.merges, undefined, false, [], sizes))) return false
       return pictures.length === 0 || workbook.apply(pictures, { continuesStep: areCells }) !== undefined
     }
     const images = read.images.length ? read.images : named ? await collectOfficeImages(named) : []

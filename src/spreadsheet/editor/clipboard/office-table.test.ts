@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createWorksheetState } from '../../session'
 import { cellRecords } from '../../session/session.fixture'
-import { cellFromOfficeTable, cellsFromOfficeTable, createOfficeTable, withRoomForWords } from './office-table'
+import { cellFromOfficeTable, cellsFromOfficeTable, createOfficeTable, withBreaksWithin } from './office-table'
 
 test('titles above a table keep the room that they had over empty cells', () => {
   const texts = [
@@ -18,12 +18,10 @@ test('titles above a table keep the room that they had over empty cells', () => 
   ])
 })
 
-test('columns get the width that they had in a document, and words that don’t fit get breaks', () => {
+test('words of a document’s table that don’t fit their column get breaks', () => {
   const rows = [['Owner', 'The birds fly home from the coast each Sunday', '12'].map((text) => ({ text }))]
   const copied = cellsFromOfficeTable({ kind: 'office-table', version: 1, rows })
-  const { cells, widths } = withRoomForWords(copied, [90, 200, 200], [112, 112, 112], (column) => column < 2)
-  expect(widths).toEqual([112, 200, 112])
-  expect(cells[0]!.map(({ style }) => style)).toEqual([
+  expect(withBreaksWithin(copied, [112, 200, 112])[0]!.map(({ style }) => style)).toEqual([
     { verticalAlignment: 'top' },
     { verticalAlignment: 'top', wrapText: true },
     { verticalAlignment: 'top' },

@@ -250,32 +250,20 @@ export function cellsFromOfficeTable({ rows }: OfficeTablePayload, locale: Workb
   }
 }
 
-/**
- * Breaks the lines of a table from another editor where they don't fit their columns. These have `own` widths now, and take
- * the `wanted` ones where they `mayGrow`, all in pixels.
- */
-export function withRoomForWords(
-  { cells, merges }: CopiedCells,
-  wanted: readonly number[],
-  own: readonly number[],
-  mayGrow: (column: number) => boolean,
-): { readonly cells: CopiedCells['cells']; readonly widths: readonly number[] } {
-  const widths = own.map((width, column) => (mayGrow(column) ? Math.max(width, wanted[column] ?? 0) : width))
+/** Breaks the lines of a table from another editor where they don't fit columns of so many pixels. */
+export function withBreaksWithin({ cells, merges }: CopiedCells, widths: readonly number[]): CopiedCells['cells'] {
   const isMerged = (row: number, column: number) => merges.some((one) => one.row === row && one.column === column)
   const isTooLong = ({ value, style }: CellInput, width: number) => {
     const { size = 12, family, bold } = style?.font ?? {}
     return typeof value === 'string' && estimateTextWidth(value, size, family, bold) > width - 6
   }
   const withStyle = (cell: CellInput, style: CellStyle): CellInput => ({ ...cell, style: { ...style, ...cell.style } })
-  return {
-    widths,
-    cells: cells.map((row, at) => {
-      const broken = row.map((cell, column) =>
-        !isMerged(at, column) && isTooLong(cell, widths[column]!) ? withStyle(cell, { wrapText: true }) : cell,
-      )
-      // Beside several lines, others begin at the top in documents.
-      const isHigh = broken.some(({ style }) => style?.wrapText)
-      return isHigh ? broken.map((cell) => withStyle(cell, { verticalAlignment: 'top' })) : broken
-    }),
-  }
+  return cells.map((row, at) => {
+    const broken = row.map((cell, column) =>
+      !isMerged(at, column) && isTooLong(cell, widths[column]!) ? withStyle(cell, { wrapText: true }) : cell,
+    )
+    // Beside several lines, others begin at the top in documents.
+    const isHigh = broken.some(({ style }) => style?.wrapText)
+    return isHigh ? broken.map((cell) => withStyle(cell, { verticalAlignment: 'top' })) : broken
+  })
 }

@@ -11,7 +11,7 @@ import {
   writeOutLines,
   writeOutPage,
 } from '@/ui/canvas'
-import type { CellBorders, CellFont, CellInput, CellStyle } from '../../session'
+import { type CellBorders, type CellFont, type CellInput, type CellStyle, estimateTextWidth } from '../../session'
 import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
 
@@ -36,8 +36,12 @@ export interface CopiedPicture {
 
 export interface CopiedPage extends CopiedCells {
   readonly pictures: readonly CopiedPicture[]
+  /** Pixels that the words of tables want in each column, unless a spreadsheet wrote them. */
+  readonly widths: readonly number[]
 }
 
+/** Words of a web page's table break their lines from so many pixels on. */
+const WIDEST = 300
 /** So many pixels of a picture need a row. */
 const ROW_HEIGHT = 20
 /** Of pictures that nobody could measure, in pixels. */
@@ -137,6 +141,7 @@ function readPage(page: Document): CopiedPage | undefined {
   const rows: CellInput[][] = []
   const merges: CopiedMerge[] = []
   const pictures: CopiedPicture[] = []
+  const widths: number[] = []
   let isTooLarge = false
   let line: Node[] = []
   /** What stands between blocks is a paragraph, too. */
@@ -160,7 +165,8 @@ function readPage(page: Document): CopiedPage | undefined {
         else {
           merges.push(...table.merges.map((merge) => ({ ...merge, row: merge.row + rows.length })))
           pictures.push(...table.pictures.map((picture) => ({ ...picture, row: picture.row + rows.length })))
-          rows.push(...table.cells)
+          const hasSizes = node.querySelector('col[width], col[style*="width"], colgroup[width]') !== null
+          rows.push(...(hasSizes ? table.cells : withBreaks(table, widths)))
         }
       } else if (node instanceof Element && (PARAGRAPHS.test(node.nodeName) || node.querySelector('table'))) {
         endParagraph(parent)
@@ -174,7 +180,7 @@ function readPage(page: Document): CopiedPage | undefined {
   const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0)
   if (isTooLarge || !rows.length || rows.length > MOST_ROWS || rows.length * width > MOST_CELLS) return undefined
   const cells = rows.map((row) => Array.from({ length: Math.max(1, width) }, (_, column) => row[column] ?? {}))
-  return { cells, merges, pictures }
+  return { cells, merges, pictures, widths }
 }
 
 const picturesOf = (element: Element) =>
@@ -183,6 +189,21 @@ const picturesOf = (element: Element) =>
     altText: image.alt,
     ...shownSize(askedSize(image), USUAL_SIZE),
   }))
+
+/** The cells with lines that break as on the page. Raises the widths of the columns to what their words want. */
+function withBreaks({ cells, merges }: CopiedTable, widths: number[]): CellInput[][] {
+  return cells.map((row, at) =>
+    row.map((cell, column) => {
+      const merge = merges.find((one) => one.row === at && one.column === column)
+      if (!cell?.value || (merge?.columnSpan ?? 1) > 1) return cell
+      const { size = 12, family, bold } = cell.style?.font ?? {}
+      const lines = String(cell.value).split('\n')
+      const width = Math.max(...lines.map((line) => estimateTextWidth(line, size, family, bold))) + 14
+      widths[column] = Math.min(WIDEST, Math.max(width, widths[column] ?? 0))
+      return width > WIDEST ? { ...cell, style: { ...cell.style, wrapText: true } } : cell
+    }),
+  )
+}
 
 interface CopiedTable {
   readonly cells: CellInput[][]
