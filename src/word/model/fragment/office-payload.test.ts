@@ -183,7 +183,7 @@ describe('drawings', () => {
       { ...shape, id: 'a', x: 20 },
       { ...shape, id: 'b', x: 620 },
       // Turned upwards, as the names of lanes are.
-      { ...shape, id: 'c', x: 0, y: 126, width: 50, height: 16, rotation: 270 },
+      { ...shape, id: 'c', x: 0, y: 122, width: 58, height: 16, rotation: 270 },
     ]
     const slide = { source: 'pptx', canvasWidthPx: 1280, canvasHeightPx: 720 }
     const pasted = officeDrawingToFragment({ kind: 'office-drawing', version: 1, ...slide, elements })
