@@ -1,5 +1,13 @@
 import { computed, nextTick, shallowRef, watch } from 'vue'
-import { type ContentControl, controlAt, fieldAround, formListAt, hasLockedContents, isFormOnly } from '@/word/model'
+import {
+  type ContentControl,
+  controlAt,
+  fieldAround,
+  formListAt,
+  hasLockedContents,
+  isFormOnly,
+  selectionText,
+} from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { isCollapsed, isSamePosition } from '../selection/document-ranges'
@@ -21,6 +29,12 @@ export function useControlChoice(
     if (!document.contentControls.some(({ choices, date }) => choices || date)) return undefined
     const found = controlAt(document, selection)
     return found && (found.choices || found.date) && !hasLockedContents(found) ? found : undefined
+  })
+  /** What it says now. */
+  const chosen = computed(() => {
+    const { document, selection } = props
+    const field = control.value && fieldAround(document!, selection!)
+    return field && selectionText(document!, field)
   })
   /** Right before and behind a list one writes, unless only what is filled in may be changed. */
   const takesLetters = computed(() => {
@@ -46,5 +60,5 @@ export function useControlChoice(
     },
     { flush: 'post' },
   )
-  return { control, place, takesLetters }
+  return { control, chosen, place, takesLetters }
 }

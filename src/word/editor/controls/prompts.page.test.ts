@@ -67,6 +67,9 @@ test('Alt+Down opens the list of a field that takes a text of its own, too', asy
   await expect.element(page.getByRole('menuitem', { name: 'Houseboat' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('Houseboat')
+  await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}')
+  await expect.element(page.getByRole('menuitemcheckbox', { name: 'Houseboat', checked: true })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
 })
 
 test('cells that are pasted into a field for plain text come as words, and leave it whole', async () => {
