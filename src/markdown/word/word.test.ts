@@ -718,6 +718,15 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
   document.close()
 })
 
+it('code that is pasted behind text keeps its language', async () => {
+  const { document, blocks, source } = await openToType('a\n\n```js\nb\n```\n\nc\n')
+  const [text, code] = blocks() as readonly ParagraphBlock[]
+  const fragment = { version: 1, blocks: [plain('start', ''), { ...code!, id: 'copy' }] } as const
+  document.write([{ type: 'fragment.insert', at: { blockId: text!.id, offset: 1 }, fragment }])
+  expect(source()).toBe('a\n\n```js\nb\n```\n\n```js\nb\n```\n\nc\n')
+  document.close()
+})
+
 const htmlTable = '<table>\n  <tr>\n    <td>a</td>\n  </tr>\n</table>'
 const steps = '1. a\n   - b\n\n   c\n\n2. d\n\n   ```sh\n   e\n   ```\n\n3. f'
 it.each([

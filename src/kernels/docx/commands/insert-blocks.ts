@@ -127,6 +127,7 @@ export function adoptProperties(
   becomesAlike = false,
 ): void {
   const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule, __paragraphBorders } = from
+  const { sourceType, sourcePath } = from
   // Markers of lists look like the end of their paragraph.
   const mark = edit.isTracked || listId === undefined ? undefined : from.__paragraphMarkFormat
   const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...rest } = target
@@ -143,5 +144,7 @@ export function adoptProperties(
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphBorders && { __paragraphBorders }),
     ...(mark && { __paragraphMarkFormat: mark }),
+    // Of code from Markdown it is the language.
+    ...(sourceType === 'markdown:code-block' && { sourceType, ...(sourcePath !== undefined && { sourcePath }) }),
   })
 }
