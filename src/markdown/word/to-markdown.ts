@@ -78,8 +78,23 @@ const isLineStart = (before: string) => /(?:^|\n)[\s\d#>+\-=|:.)]*$/.test(before
 /** What stands before text that can't begin a line. */
 const withinLine = '['
 
+/** Code right behind code is one piece of it: the signs around each would be read as a part of it. */
+function withJoinedCode(nodes: readonly InlineNode[]): readonly InlineNode[] {
+  const joined: InlineNode[] = []
+  for (const node of nodes) {
+    const last = joined.at(-1)
+    const isNext = last?.type === 'text' && node.type === 'text' && isCode(last) && isCode(node) && !attributesOf(last)
+    const isAlike = (mark: Mark) => isMarked(last!, mark) === isMarked(node, mark)
+    if (isNext && tagAround(last) === tagAround(node) && marks.every(([mark]) => isAlike(mark))) {
+      joined[joined.length - 1] = { ...node, text: last.text + node.text }
+    } else joined.push(node)
+  }
+  return joined
+}
+
 /** A list of nodes as inline Markdown. Neighbours of one format share their marks. `before` is what they go on from. */
-export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: LinkNames, before = ''): string {
+export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: LinkNames, before = ''): string {
+  const nodes = withJoinedCode(given)
   let text = ''
   for (let index = 0; index < nodes.length;) {
     const node = nodes[index]!

@@ -718,6 +718,16 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
   document.close()
 })
 
+it('a word right beside code that becomes code goes on with it', async () => {
+  const { document, blocks, source } = await openToType('`a`b **c**\n')
+  const { id: blockId } = blocks()[0]!
+  const [anchor, focus] = [1, 4].map((offset) => ({ blockId, offset }))
+  document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  document.mark('code')
+  expect(source()).toBe('`ab `**`c`**\n')
+  document.close()
+})
+
 it('code that is pasted behind text keeps its language', async () => {
   const { document, blocks, source } = await openToType('a\n\n```js\nb\n```\n\nc\n')
   const [text, code] = blocks() as readonly ParagraphBlock[]
