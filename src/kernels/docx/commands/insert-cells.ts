@@ -39,8 +39,13 @@ function edgeBefore(
 type CopiedFrom = Pick<ClipboardFragment, 'place' | 'cut'>
 
 /** Cut rows or columns that come back into their table. */
-const comingBack = ({ id }: TableBlock, { place, cut }: CopiedFrom) =>
-  place && cut?.tableId === id ? { place, cut } : undefined
+function comingBack(table: TableBlock, { place, cut }: CopiedFrom) {
+  if (!place || cut?.tableId !== table.id) return undefined
+  // They are still there when the cut was undone, and in another copy of the document.
+  const first = cut.cells[place.row]?.[place.column]
+  const areThere = table.rows.some(({ cells }) => cells.some(({ id }) => id === first))
+  return areThere && cut.formulas.length > 0 ? undefined : { place, cut }
+}
 
 type Move = (cell: CellIndexes) => CellIndexes
 

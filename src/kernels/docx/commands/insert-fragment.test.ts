@@ -267,7 +267,8 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   ['the total, to the end', 'row 2', 'end', 'A1*B1 A2*B2 C4*2 SUM(C1:C2)'],
   ['an item, to the top', 'row 1', 'A1', 'A1*B1 A2*B2 SUM(C1:C2) C3*2'],
   ['an item, out of the list', 'row 0', 'A4', 'A1*B1 SUM(C1:C1) A3*B3 C2*2'],
-])('formulas name the same cells when some are cut and pasted: %s', (_name, chosen, at, expected) => {
+  ['an item, though the cut was undone', 'row 0', 'end', 'A1*B1 A2*B2 SUM(C1:C2) C3*2 A5*B5'],
+])('formulas name the same cells when some are cut and pasted: %s', (name, chosen, at, expected) => {
   const row = (formula: string) =>
     `<w:tr>${[text('2'), text('3'), field(`=${formula}`, '6')].map((cell) => `<w:tc><w:p>${cell}</w:p></w:tc>`).join('')}</w:tr>`
   const grid = `<w:tblGrid>${'<w:gridCol w:w="900"/>'.repeat(3)}</w:tblGrid>`
@@ -279,7 +280,7 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   const selection = { kind: 'table', anchor: place, focus: place, objectIds } as const
   const fragment = takenOut(kernel.document, captureClipboardFragment(kernel.document, selection)!)
   const target = rows[Number(at[1]) - 1]?.cells['ABC'.indexOf(at[0]!)]!.blocks[0]!.id ?? ids(kernel).at(-1)!
-  run(kernel, tableDeleteCommand(kernel.document, selection)!)
+  if (!name.endsWith('undone')) run(kernel, tableDeleteCommand(kernel.document, selection)!)
   const sent = parseClipboardFragment(serializeClipboardFragment(fragment))!
   run(kernel, { type: 'fragment.insert', at: { blockId: target, offset: 0 }, fragment: sent })
   const found: string[] = []
