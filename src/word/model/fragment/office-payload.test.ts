@@ -238,7 +238,8 @@ describe('drawings', () => {
     })
     const moved = { ...payload, elements: [{ ...payload.elements[0]!, x: 400 }] }
     const inOrder = [{ name: 'Pasted SmartArt' }, { name: 'Pasted drawing' }]
-    expect(officeDrawingToFragment(moved).blocks[0]).toMatchObject({ children: inOrder })
+    // Too wide for one line, they have paragraphs of their own.
+    expect(officeDrawingToFragment(moved).blocks).toMatchObject(inOrder.map((one) => ({ children: [one] })))
     expect(fragmentAsOfficeDrawing(pasted)!.diagrams).toEqual([
       {
         ...payload.diagrams![0],

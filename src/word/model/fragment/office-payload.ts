@@ -600,8 +600,17 @@ export function officeDrawingToFragment(
     ...diagrams.map((box, index) => ({ box, node: smartArt[index]! })),
     ...drawnCharts,
   ].toSorted((one, other) => readingOrder(one.box, other.box))
-  const children = [...pictures, ...objects.map(({ node }) => node)]
-  return { version: 1, blocks: [{ id: `${stamp}-paragraph`, type: 'paragraph', format: {}, children }] }
+  const nodes: readonly InlineNode[] = [...pictures, ...objects.map(({ node }) => node)]
+  const width = nodes.reduce((sum, node) => sum + ((node as { widthPx?: number }).widthPx ?? 0), 0)
+  // Lines of one paragraph would keep together, and leave much of a page empty.
+  const lines = width > widest ? nodes.map((node) => [node]) : [nodes]
+  const blocks = lines.map((children, index) => ({
+    id: `${stamp}-paragraph${index > 0 ? `-${index + 1}` : ''}`,
+    type: 'paragraph' as const,
+    format: {},
+    children,
+  }))
+  return { version: 1, blocks }
 }
 
 /** An object among the text, no wider than it. */
