@@ -148,13 +148,15 @@ export function withEnds(
   end: PptxConnectorEnd,
   type = connector.connector?.type ?? 'straight',
   around: readonly PptxElement[] = [],
+  /** The way that the line has already, with up to four of them. */
+  known?: readonly Point[],
 ): PptxShapeElement {
   const [from, to] = [reached(start, end), reached(end, start)]
   const [w, h] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)]
   const middle = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 }
   // Routes that leave upwards or downwards are those that leave sideways, turned.
   const isUpright = type !== 'straight' && (from.side === 'top' || from.side === 'bottom')
-  const bends = bendsPast(type, from, to, around)
+  const bends = known ?? bendsPast(type, from, to, around)
   // Two bends are usual, and need no name.
   const { preset, adjustment } = !bends
     ? routeOf(type, from, to)

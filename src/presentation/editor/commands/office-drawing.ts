@@ -17,6 +17,7 @@ import {
   type DrawingTextFormat,
   type DrawingTextRun,
   mirroredGeometry,
+  type Point,
   presetOutline,
   rotatePoint,
   scaleWithText,
@@ -519,12 +520,15 @@ function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<
     }),
     connector: { type: connectorType, start: from, end: to },
   } as PptxShapeElement
-  const joined = withEnds(line, from, to)
-  if (!first || routePoints.length !== 2 || joined.connector?.preset) return joined
-  // Of the way between both ends, where the line has its two bends: before or behind them, too.
-  const [way, part] = Math.abs(first.x - x) > Math.abs(first.y - y) ? [width, first.x - x] : [height, first.y - y]
-  const share = part / (Math.abs(way) < 1 ? (way < 0 ? -1 : 1) : way)
-  return { ...joined, shapeAdjustments: [{ name: 'adj1', value: Math.round(share * 100_000) }] }
+  // As many bends as other programs know names for.
+  const isKnown = first && routePoints.length <= 4 && leadsTo(from, first) && leadsTo(to, last!)
+  return withEnds(line, from, to, connectorType, [], isKnown ? routePoints : undefined)
+}
+
+/** Whether a line leaves its end for the next bend by the side that the file names. */
+function leadsTo({ x, y, side }: PptxConnectorEnd, next: Point): boolean {
+  const [dx, dy] = [next.x - x, next.y - y]
+  return side === 'left' ? dx < 0 : side === 'right' ? dx > 0 : side === 'top' ? dy < 0 : side === 'bottom' && dy > 0
 }
 
 /** `shapes` are those that lines may hold on to. */
