@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { typedAt } from '@/core/host'
-import { focusWhenThere, holdComposed, holdKeys, holdText, putKeysAside } from './held-keys'
+import { focusWhenThere, holdComposed, holdKey, holdKeys, holdText, putKeysAside } from './held-keys'
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
@@ -130,6 +130,29 @@ test('what was typed too early can be taken back as early', async () => {
   await vi.waitFor(() => expect(kinds).toEqual(['insertText', 'historyUndo', 'historyRedo']))
   expect(field.value).toBe('T')
   field.remove()
+})
+
+test.each(['keydown', 'beforeinput'] as const)('a letter whose %s opens a text stays the first', async (type) => {
+  const box = document.body.appendChild(document.createElement('div'))
+  const field = document.body.appendChild(document.createElement('input'))
+  box.contentEditable = 'true'
+  box.addEventListener(type, (event) => {
+    const giveKeys = holdKeys(60_000)
+    if (event instanceof KeyboardEvent) holdKey(event)
+    else holdText(event.data!)
+    event.preventDefault()
+    setTimeout(() => {
+      field.focus()
+      giveKeys()
+    })
+  })
+  const release = holdKeys(60_000)
+  box.focus()
+  await userEvent.keyboard('* Tea')
+  release()
+  await vi.waitFor(() => expect(field.value).toHaveLength(5))
+  expect(field.value).toBe('* Tea')
+  for (const one of [box, field]) one.remove()
 })
 
 test('words come back in few steps, and signs by themselves', async () => {

@@ -221,17 +221,26 @@ export function putKeysAside(): () => void {
   }
 }
 
+/** What came back and opens something in its turn is still before all that waits. */
+function keep(event: Held): void {
+  if (isRepeating) held.unshift(event)
+  else held.push(event)
+}
+
 /** Lets a key wait that has opened something by itself, or a press that follows such keys. */
 export function holdKey(event: KeyboardEvent | MouseEvent): void {
   if (openings === 0) return
-  if (event instanceof KeyboardEvent) return hold(event)
+  if (event instanceof KeyboardEvent) {
+    if (!isRepeating) return hold(event)
+    event.preventDefault()
+  }
   event.stopImmediatePropagation()
-  held.push(event)
+  keep(event)
 }
 
 /** Lets text wait that came without a key and has opened something by itself, or what was pasted earlier. */
 export function holdText(text: string | DataTransfer): void {
-  if (openings > 0) held.push(text)
+  if (openings > 0) keep(text)
 }
 
 /**
