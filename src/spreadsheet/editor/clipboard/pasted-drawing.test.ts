@@ -132,6 +132,22 @@ test('a chart without names of its series has no row for them', () => {
   ])
 })
 
+test('the slices of a pie keep their colours, and the names and shares at them', () => {
+  const dataPoints = ['#C00000', '#006600'].map((color, index) => ({ index, color }))
+  const dataLabels = { showCategoryName: true, showPercent: true }
+  const markup = newChartMarkup({ type: 'pie', series: [{ name: 'Birds', values: [1, 3], dataPoints }], dataLabels })
+  const charts = [{ id: 'a', name: 'Chart', x: 0, y: 0, width: 300, height: 200, markup }]
+  const place = { row: 0, column: 0 }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
+  const session = sessionOf({})
+  session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
+  const [{ style, look }] = session.getSnapshot().workbook.worksheets[0]!.charts as [ChartRecord]
+  expect([style!.palette, look!.dataLabels]).toMatchObject([
+    ['#C00000', '#006600'],
+    { ...dataLabels, showValue: false },
+  ])
+})
+
 test('a chart keeps its ground with the letters on it, and its values are written as they were', () => {
   const markupOf = (isLinked: boolean) => {
     const value = { numberFormat: '0%', numberFormatSourceLinked: isLinked }

@@ -279,7 +279,11 @@ function chartActions(
     start,
     end: { row: start.row + cells.length - 1, column: start.column + columns - 1 },
   } as CellRange)
-  const colors = series.map(({ color }) => color).filter((color) => /^#[\da-f]{6}$/i.test(color ?? '')) as string[]
+  // Each slice of a round chart has a colour.
+  const { color: ownColor, dataPoints = [] } = series[0]!
+  const slices = Array.from({ length }, (_, at) => dataPoints.find(({ index }) => index === at)?.color ?? ownColor)
+  const painted = kind.family === 'pie' ? slices : series.map(({ color }) => color)
+  const palette = painted.filter((color) => /^#[\da-f]{6}$/i.test(color ?? '')) as string[]
   return [
     { type: 'range.setCells', sheet, range, cells },
     {
@@ -301,7 +305,7 @@ function chartActions(
         firstRowAsHeaders: isNamed,
         firstColumnAsCategories: true,
         anchor: { row: start.row, column: start.column + columns + 1, width, height },
-        style: { ...groundOf(drawing!), ...(colors.length === series.length && { palette: colors }) },
+        style: { ...groundOf(drawing!), ...(palette.length === painted.length && { palette }) },
       },
     },
   ]

@@ -100,6 +100,9 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
   const family = chartKind(type)?.family
   const canStack = family === 'bar' || family === 'line' || family === 'area'
   const isRound = family === 'pie'
+  // What labels say of slices only its look knows.
+  const { showCategoryName: saysNames, showPercent: saysShares } =
+    (isRound && (look?.series[0]?.dataLabels ?? look?.dataLabels)) || {}
   // Whether the parts fill up to 100 % only its look knows.
   const isShare = canStack && stacked && look?.grouping === 'percentStacked'
   const { category = look?.axes?.date, value } = look?.axes ?? {}
@@ -113,7 +116,13 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
     ...(legend?.visible !== false && {
       legend: { position: drawingmlChartLegendPositionToOoxml(legend?.position ?? 'right') },
     }),
-    ...(showDataLabels && { dataLabels: { showValue: true } }),
+    ...((showDataLabels || saysNames || saysShares) && {
+      dataLabels: {
+        showValue: showDataLabels === true,
+        ...(saysNames && { showCategoryName: true }),
+        ...(saysShares && { showPercent: true }),
+      },
+    }),
     ...(background && { chartFill: background }),
     ...(plotBackground && { plotFill: plotBackground }),
     axes: {
