@@ -7,7 +7,15 @@ import { hasLockedContents } from '../review/content-control-guard'
 import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
 import { inlineOffsetOf } from '../text/span'
 import { blockPlainText, inlineLength, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
-import { findBlock, findInlineNode, findParagraph, paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
+import {
+  findBlock,
+  findInlineNode,
+  findParagraph,
+  paragraphsOf,
+  walkBlocks,
+  walkInlineNodes,
+  walkNodes,
+} from '../text/walk'
 
 /** A control as hosts and panels see it. */
 export type ListedContentControl = Omit<ContentControl, 'importedShowingPlaceholder'> & {
@@ -30,6 +38,18 @@ export const isControlInBody = (document: WordDocument, { blockIds = [] }: Conte
 /** Whether the control stands anywhere: in the body, a header, a footer, a note or a text box. */
 export const isControlInText = (document: WordDocument, control: ContentControl): boolean =>
   isControlInBody(document, control) || sideTextsWith(document, control).length > 0
+
+/** Controls as they stand in the text, outer ones first. Those of headers, notes and the like come last. */
+export function inTextOrder(document: WordDocument, controls: readonly ContentControl[]): readonly ContentControl[] {
+  const places = new Map<string, number>()
+  walkBlocks(document.blocks, (block) => {
+    places.set(block.id, places.size)
+    if (block.type === 'paragraph') walkNodes(block.children, ({ id }) => void places.set(id, places.size))
+  })
+  const placeOf = ({ inlineNodeId, blockIds = [] }: ContentControl) =>
+    places.get(inlineNodeId ?? blockIds[0] ?? '') ?? places.size
+  return controls.toSorted((a, b) => placeOf(a) - placeOf(b))
+}
 
 /** The text that a control holds, with a line for each paragraph. Objects among it count for nothing. */
 export const contentControlText = (document: WordDocument, control: ContentControl): string =>

@@ -3,7 +3,7 @@ import type { ContentControl } from '../records/annotation'
 import type { FieldNode, FormField } from '../records/inline'
 import type { TextRange } from '../records/position'
 import { createBlankDocument, createParagraph } from '../index'
-import { fieldBeside } from './content-control-listing'
+import { fieldBeside, inTextOrder } from './content-control-listing'
 
 test('Tab goes through the fields of a form in the order of its text, and from the last to the first', () => {
   const control = (id: string, more: Partial<ContentControl> = {}): ContentControl => ({ id, blockIds: [id], ...more })
@@ -18,6 +18,8 @@ test('Tab goes through the fields of a form in the order of its text, and from t
   }
   expect(['title', 'name', 'day'].map((id) => from(id, 1))).toEqual(['name', 'day', 'name'])
   expect(['title', 'name', 'day'].map((id) => from(id, -1))).toEqual(['day', 'day', 'name'])
+  const listed = inTextOrder(document, [control('header'), ...document.contentControls])
+  expect(listed.map(({ id }) => id)).toEqual(['name', 'note', 'day', 'header'])
 })
 
 test('Tab reaches the texts and boxes of older forms, and fields that touch each other', () => {
