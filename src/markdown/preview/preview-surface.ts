@@ -3,11 +3,18 @@ import { createMarkdownRenderer, type MarkdownRenderer, type MarkdownRendererOpt
 import { renderFrontMatterHtml } from '../render/front-matter-html'
 import type { MarkdownStructure, SourceRange } from '../model'
 import { taskLineAttribute } from '../render/task-lists'
-import { sanitizeHtml } from './sanitize'
+import { sanitizeHtml, shownId } from './sanitize'
 
 interface SectionPlace extends SourceRange {
   readonly line: number
   readonly lines: number
+  readonly headings: readonly { readonly id: string; readonly line: number }[]
+}
+
+/** A line of the source and the height of the screen at which it is shown. */
+interface ShownLine {
+  readonly line: number
+  readonly height: number
 }
 
 /** What the look of a section depends on, besides the link targets of the document. */
@@ -146,16 +153,20 @@ export class PreviewSurface {
   lineAtHeight(height: number): number | undefined {
     const section = this.sections.findLast(({ element }) => element.getBoundingClientRect().top <= height)
     if (!section) return undefined
-    const { top, height: full } = section.element.getBoundingClientRect()
-    return section.place.line + section.place.lines * Math.min((height - top) / full, 1)
+    const lines = linesShown(section)
+    const last = lines.findLastIndex((one) => one.height <= height)
+    const [from, to] = [lines[last]!, lines[last + 1]]
+    return to ? from.line + ((to.line - from.line) * (height - from.height)) / (to.height - from.height) : from.line
   }
 
   /** The height of the screen at which a line is shown, or would be. */
   heightOfLine(line: number): number | undefined {
     const section = this.sections.findLast(({ place }) => place.line <= line)
     if (!section) return undefined
-    const { top, height } = section.element.getBoundingClientRect()
-    return top + height * Math.min((line - section.place.line) / section.place.lines, 1)
+    const lines = linesShown(section)
+    const last = lines.findLastIndex((one) => one.line <= line)
+    const [from, to] = [lines[last]!, lines[last + 1]]
+    return to ? from.height + ((to.height - from.height) * (line - from.line)) / (to.line - from.line) : from.height
   }
 
   /** The line, counted from 1, of the task whose check box this is. */
@@ -196,7 +207,8 @@ export class PreviewSurface {
   ): DescribedSection[] {
     const described = sections.map(({ start, end, line, lineBreaks, headingsBefore }, index) => {
       const text = source.slice(start, end)
-      const ids = headings.slice(headingsBefore, sections[index + 1]?.headingsBefore).map(({ id }) => id)
+      const own = headings.slice(headingsBefore, sections[index + 1]?.headingsBefore)
+      const ids = own.map(({ id }) => id)
       const render = () => {
         let next = 0
         // The ids were given in the whole document, where each must be the only one.
@@ -210,14 +222,14 @@ export class PreviewSurface {
       return {
         text,
         headingIds: ids.join('\0'),
-        place: { start, end, line, lines: Math.max(lineBreaks, 1) },
+        place: { start, end, line, lines: Math.max(lineBreaks, 1), headings: own },
         render,
       }
     })
     if (!frontMatter || this.options.renderFrontMatter === false) return described
     const { range, content } = frontMatter
     const render = () => renderFrontMatterHtml(frontMatter)
-    const place = { ...range, line: 1, lines: content.split('\n').length + 2 }
+    const place = { ...range, line: 1, lines: content.split('\n').length + 2, headings: [] }
     return [{ text: content, headingIds: '---', place, render }, ...described]
   }
 
@@ -266,6 +278,21 @@ export class PreviewSurface {
       this.drawAhead()
     })
   }
+}
+
+/**
+ * The lines of a section that are known to stand somewhere: its first one, those of its headings, and the one after it.
+ * Between them diagrams are higher than their code, and long paragraphs are one line.
+ */
+function linesShown({ element, place, render }: ShownSection): readonly ShownLine[] {
+  const { top, bottom } = element.getBoundingClientRect()
+  const lines: ShownLine[] = [{ line: place.line, height: top }]
+  for (const { id, line } of render ? [] : place.headings) {
+    const heading = element.querySelector(`#${CSS.escape(shownId(id))}`)
+    const height = heading?.getBoundingClientRect().top ?? top
+    if (line > place.line && height > lines.at(-1)!.height) lines.push({ line, height })
+  }
+  return [...lines, { line: place.line + place.lines, height: bottom }]
 }
 
 /** Some web views have no idle callbacks. */

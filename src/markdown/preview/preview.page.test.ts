@@ -103,6 +103,15 @@ describe('a rendered document', () => {
     surface.dispose()
   })
 
+  it('has headings where their lines are, however much room stands above them', () => {
+    const { root, surface } = open()
+    const source = `a${'\n'.repeat(20)}# b\n\nc`
+    surface.show(source, readMarkdownStructure(source))
+    const { top } = root.querySelector('h1')!.getBoundingClientRect()
+    expect([root.children.length, surface.heightOfLine(21), surface.lineAtHeight(top)]).toEqual([1, top, 21])
+    surface.dispose()
+  })
+
   it('is read beside the page when it is long', async () => {
     const reader = new StructureReader()
     const source = paragraphs(20_000).join('\n\n')
