@@ -300,7 +300,7 @@ test('a dock is resized by keyboard within its limits', async () => {
   expect(dock.emitted('update:width')).toEqual([[310], [290], [320], [280], [320]])
 })
 
-test('sheets are chosen and renamed by keyboard, and those that are fixed keep their names', async () => {
+test('sheets are chosen and renamed by keyboard and moved by mouse, and those that are fixed keep their names', async () => {
   const labels = { label: 'Sheets', addLabel: 'Add', nameLabel: 'Name', backLabel: 'Back', onLabel: 'On' }
   const items = [
     { id: 'a', name: 'Tea' },
@@ -326,6 +326,9 @@ test('sheets are chosen and renamed by keyboard, and those that are fixed keep t
   await userEvent.keyboard('{F2}Oats{Escape}{End}{F2}')
   expect(tabs.emitted('rename')).toEqual([['b', 'Corn']])
   expect([tabs.emitted('select')?.at(-1), tabs.find('input').exists()]).toEqual([['c'], false])
+  // Behind the last one is the end.
+  await userEvent.dragAndDrop(tabs.get('[role="tab"]').element, tabs.get('[aria-label="Add"]').element)
+  expect(tabs.emitted('move')).toEqual([['a', 'b']])
 })
 
 test('a section toggles once for each key', async () => {
