@@ -118,6 +118,7 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
 export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
   return blocks.flatMap((given): WordBlock[] => {
     if (given.type === 'paragraph') return [plainParagraph(given)]
+    if (given.type === 'opaque' && given.sourceType === 'markdown:html') return [given]
     if (given.type !== 'table') return []
     const block = withoutMerges(given)
     const isFrontMatter = block.sourceType === 'markdown:frontmatter'

@@ -669,6 +669,7 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   ['- a\n- b\n', 'a', 'in', '- a\n- b\n'],
   ['1. a\n2. b\n   1. c\n   2. d\n', 'c', 'deleted', '1. a\n2. b\n   1. d\n'],
   ['1. a\n2. b\n3. c\n', 'a', 'deleted', '1. b\n2. c\n'],
+  ['- a\n  - b\n- x\n    - c\n', 'x', 'deleted', '- a\n  - b\n  - c\n'],
   ['- a\n- b\n', 'b', 'by a tab', '- a\n  - b\n'],
   ['x\n\n8. a\n9. b\n\ny\n\n1. c\n   - d\n', 'y', 'listed', 'x\n\n8. a\n9. b\n10. y\n11. c\n    - d\n'],
   ['- a\n\n- b\n\nc\n\n- d\n\n- e\n', 'c', 'listed', '- a\n\n- b\n\n- c\n\n- d\n\n- e\n'],
@@ -725,6 +726,16 @@ it('a word right beside code that becomes code goes on with it', async () => {
   document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
   document.mark('code')
   expect(source()).toBe('`ab `**`c`**\n')
+  document.close()
+})
+
+it('HTML between copied paragraphs comes along', async () => {
+  const { document, blocks, source } = await openToType('a\n\n<p>b</p>\n\nc\n\nd\n')
+  const copies = blocks().slice(0, 3)
+  const fragment = { version: 1, blocks: [...copies.map((one) => ({ ...one, id: `${one.id}-copy` })), plain('e', '')] }
+  const at = { blockId: blocks()[3]!.id, offset: 0 }
+  document.write([{ type: 'fragment.insert', at, fragment: fragment as never }])
+  expect(source()).toBe('a\n\n<p>b</p>\n\nc\n\na\n\n<p>b</p>\n\nc\n\nd\n')
   document.close()
 })
 

@@ -370,9 +370,11 @@ export class WrittenMarkdown {
     const parent = level ? this.itemBefore(written, first, level - 1) : undefined
     const outermost = level ? indent.replace(/(^|>)[ \t]+$/, (_, quote: string) => quote && '> ') : indent
     const inner = parent ? continued(parent.indent + parent.mark + parent.room) : outermost
-    // Four blanks more would make code of it.
-    if (widthOf(inner) <= width && width < widthOf(inner) + 4) return entry
-    const own = inner + prefix.slice(indent.length)
+    const beside = isListItem(block) ? this.itemBefore(written, first, level) : undefined
+    const insideOfIt = beside ? widthOf(continued(beside.indent + beside.mark + beside.room)) : Infinity
+    // Four blanks more would make code of it, and fewer may put it into the item before.
+    if (widthOf(inner) <= width && width < Math.min(widthOf(inner) + 4, insideOfIt)) return entry
+    const own = (beside?.indent ?? inner) + prefix.slice(indent.length)
     const [start, next] = [continued(prefix), continued(own)]
     const lines = text.slice(prefix.length).split('\n')
     const moved = lines.map((line, at) => (at && line.startsWith(start) ? next + line.slice(start.length) : line))
