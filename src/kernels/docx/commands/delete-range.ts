@@ -1,4 +1,5 @@
 import {
+  beginsControl,
   breaksAtEnds,
   childrenOf,
   collectGeneratedLists,
@@ -24,7 +25,8 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
   const first = spans[0]!
   const last = spans.at(-1)!
   const start = { blockId: first.paragraph.id, offset: first.from }
-  const isInControl = spans.length === 1 && edit.isControlStart(first)
+  const known = { contentControls: edit.get('contentControls') }
+  const isInControl = spans.length === 1 && beginsControl(known, first.paragraph, first.from, first.to)
   const isForward = first.paragraph.id === range.anchor.blockId && first.from === range.anchor.offset
   const ends = isForward ? { start: range.anchor, end: range.focus } : { start: range.focus, end: range.anchor }
   for (const { blockId, id } of breaksAtEnds(ends, first.paragraph, last.paragraph)) {

@@ -10,6 +10,7 @@ import {
   type WordPosition,
   paragraphsOf,
   resolveParagraphFormats,
+  textRemoval,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
@@ -149,6 +150,9 @@ test.each<[name: string, properties: string, tracked: boolean, expected: string]
     run(kernel, command(receipt.selection!.focus), { intents: [{ tracked }] })
   }
   expect(held()).toBe('Moe')
+  const { commands, at: place } = textRemoval(kernel.document, range(kernel, 0, 3, 0, 5))
+  run(kernel, [...commands, { type: 'text.insert', at: place, text: 'Lu' }], { intents: [{ tracked }, { tracked }] })
+  expect(held()).toBe('Lue')
 })
 
 test('formats apply to the range only and leave pieces together when they are taken back', () => {

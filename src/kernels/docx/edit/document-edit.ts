@@ -467,14 +467,6 @@ export class DocumentEdit {
     return this.controlBeside(paragraph, offset, 'start')
   }
 
-  /** Whether text begins what is written in a control, and isn't all of it. */
-  isControlStart({ paragraph, from, to }: { paragraph: ParagraphBlock; from: number; to: number }): boolean {
-    return controlsWithin(this.units, paragraph).some(
-      ({ control, start, end }) =>
-        control.inlineNodeId !== undefined && isTypedIn(control) && start === from && to < end,
-    )
-  }
-
   /** The innermost control within the text that ends or begins there and takes text, an emptied one too. */
   private controlBeside(paragraph: ParagraphBlock, offset: number, edge: 'start' | 'end'): InnerEdge | undefined {
     const open = new Set(

@@ -2,6 +2,7 @@ import type { DocxCommand } from '../commands'
 import type { ParagraphBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition } from '../records/position'
+import { beginsControl } from '../reading'
 import { type ObjectPlace, objectsBeside, pastObjects } from '../text/objects-beside'
 import { orderSelection } from '../text/selection'
 import { inlineLength, isAtTextEnd } from '../text/text'
@@ -48,7 +49,11 @@ export function textRemoval(document: WordDocument, range: TextRange): TextRemov
   const paragraph = findParagraph(document, anchor.blockId)
   const objects = paragraph ? objectsBeside(paragraph) : []
   const staying = new Set(idsIn(objects, start.offset, end.offset))
-  if (staying.size === 0) return { range, commands: [deletion(range)], at: start, staying }
+  if (staying.size === 0) {
+    const isInControl = paragraph && beginsControl(document, paragraph, start.offset, end.offset)
+    const at = isInControl ? ({ ...start, isInControl } as const) : start
+    return { range, commands: [deletion(range)], at, staying }
+  }
   const letters = lettersBetween(start, end, objects)
   return { range, commands: letters.map(deletion), at: letters.at(-1)?.anchor ?? end, staying }
 }

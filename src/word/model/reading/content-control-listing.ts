@@ -4,6 +4,7 @@ import { childrenOf, type FieldNode, type InlineNode, isDeletion, isFormList, is
 import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { hasLockedContents } from '../review/content-control-guard'
+import { controlsWithin } from '../structure'
 import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
 import { inlineOffsetOf } from '../text/span'
 import { blockPlainText, inlineLength, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
@@ -134,6 +135,17 @@ const TYPED_IN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'r
 
 /** Whether people write in a control's text. */
 export const isTypedIn = (control: ContentControl): boolean => TYPED_IN.has(control.type) && !hasLockedContents(control)
+
+/** Whether a stretch of text begins what is written in a control, and isn't all of it. */
+export const beginsControl = (
+  document: Pick<WordDocument, 'contentControls'>,
+  paragraph: ParagraphBlock,
+  from: number,
+  to: number,
+): boolean =>
+  controlsWithin(document, paragraph).some(
+    ({ control, start, end }) => control.inlineNodeId !== undefined && isTypedIn(control) && start === from && to < end,
+  )
 
 /** The place behind the control that ends at another one, if what is typed there would go on in the control. */
 export function placeBehindControl(document: WordDocument, { blockId, offset }: WordPosition) {
