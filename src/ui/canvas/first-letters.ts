@@ -1,4 +1,5 @@
 import { onScopeDispose, type Ref, ref, watch } from 'vue'
+import { holdHands } from '@/ui/base'
 
 /** As Chromium has it; other browsers give input methods fields only. */
 interface TextTarget extends EventTarget {
@@ -40,8 +41,13 @@ export function useFirstLetters({ stage, canType, place, type }: Ports): Readonl
     unfinished.value = ''
     // A press of the space bar shall not take the place of a whole text.
     if (text.trim() === '') return
+    // A press ends the word, too, and may choose something else.
+    const release = holdHands()
     // The browser has to be done with the word before the text gets the caret.
-    setTimeout(() => type(text))
+    setTimeout(() => {
+      type(text)
+      release()
+    })
   }
   target.addEventListener('compositionstart', () => {
     isComposing = true
