@@ -162,6 +162,22 @@ test('digits pasted below codes are codes, other numbers stay numbers', async ()
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test('unlocked cells of a protected sheet take in a table whose words want wider columns', async () => {
+  session.apply({
+    actions: [
+      { type: 'protection.range.set', sheet: 'sheet-1', range: 'J1:K9', locked: false },
+      { type: 'protection.sheet.set', sheet: 'sheet-1', options: {} },
+    ],
+  })
+  await select('J1')
+  const clipboardData = new DataTransfer()
+  const words = 'The birds are held back until the fog has gone'
+  clipboardData.setData('text/html', `<table><tr><td>Fog</td><td>${words}</td></tr></table>`)
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => contents('J1', 'K1')).toEqual(['Fog', words])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('links show what was copied', async () => {
   await select('A2:B3')
   await userEvent.keyboard('{Control>}c{/Control}')

@@ -790,6 +790,7 @@ export function useGridClipboard(
     merges: readonly CopiedMerge[],
     start: CellPosition,
   ): SpreadsheetAction[] {
+    if (sheet.value.protection?.enabled) return []
     const hasLines = ({ row, column, rowSpan }: CopiedMerge) =>
       rowSpan === 1 && /\n/.test(String(cells[row]?.[column]?.value ?? ''))
     return [...new Set(merges.filter(hasLines).map(({ row }) => row))].map((row): SpreadsheetAction => {
@@ -851,10 +852,10 @@ export function useGridClipboard(
   /** Columns that nobody gave a width get those that were `wanted`, in pixels, where they are narrower. */
   function columnsFor(wanted: readonly number[]) {
     const { column: first } = selection.range.value.start
-    const { id, columnWidths } = sheet.value
+    const { id, columnWidths, protection } = sheet.value
     const own = Array.from(wanted, (_, at) => columnPixelsOf(sheet.value, first + at))
     const widths = own.map((width, at) =>
-      columnWidths[first + at] === undefined ? Math.max(width, wanted[at] ?? 0) : width,
+      columnWidths[first + at] === undefined && !protection?.enabled ? Math.max(width, wanted[at] ?? 0) : width,
     )
     const sizes = widths.flatMap((width, at): SpreadsheetAction[] =>
       width === own[at]
