@@ -607,14 +607,20 @@ const chosenPicture = {
   objectIds: ['picture'],
 } as const
 
-test('behind a picture that Escape has left, one writes on', async () => {
-  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 } as const
-  const { controller, host, texts } = await mountCanvas([{ ...createParagraph('p'), children: [picture] }])
+test.each([
+  ['in the line', {}, 1],
+  ['among others beside the text', { wrap: 'inFrontText', verticalPosition: { offsetPx: 300 } } as const, 3],
+])('behind a picture %s that Escape has left, one writes on', async (_, placement, count) => {
+  const picture = { type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20, ...placement } as const
+  const children = Array.from({ length: count }, (__, index) => ({ ...picture, id: index ? `${index}` : 'picture' }))
+  const { controller, host, texts, focus } = await mountCanvas([{ ...createParagraph('p'), children }])
   host.focus()
   controller.execute({ type: 'selection.set', selection: chosenPicture })
   await nextTick()
-  await userEvent.keyboard('{Escape}x')
-  await expect.poll(texts).toEqual(['\ufffcx'])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(focus).toEqual({ blockId: 'p', offset: count })
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual([`${'\ufffc'.repeat(count)}x`])
 })
 
 test('a picture that returns to the page above once it is smaller stays in sight', async () => {

@@ -12,6 +12,7 @@ import {
   isFormOnly,
   paragraphsOf,
   paragraphText,
+  pastObjects,
   promptAt,
   takesLines,
   takesWordsOnly,
@@ -367,9 +368,10 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       const format = toggledInlineFormat(props.document, selection, key.toLowerCase() as 'b' | 'i' | 'u')
       write([{ type: 'text.format', range: { anchor: selection.anchor, focus: selection.focus }, format }])
     } else if (key === 'Escape' && !isTextSelection(selection)) {
-      // Text that is typed instead stands behind the object, too.
-      const { focus } = selection
-      if (selection.kind === 'object') select({ kind: 'text', anchor: focus, focus })
+      // Text that is typed instead stands behind the object, too. Between two beside the text, browsers have no caret.
+      const { blockId, offset } = selection.focus
+      const paragraph = selection.kind === 'object' && props.document && findParagraph(props.document, blockId)
+      if (paragraph) select({ kind: 'text', ...caretAt({ blockId, offset: pastObjects(paragraph, offset, 1) }) })
     } else if (key.length === 1 && !isCommand && !altKey && isTextSelection(selection)) {
       // Of letters that locked contents don't take, the browser says nothing more.
       return isLocked()
