@@ -75,10 +75,13 @@ test('outlines and the way of lines stay in the file', () => {
   // Past something that stands between them.
   const passage = [60, 200, 200, 350].map((x, i) => ({ x, y: i < 2 ? 90 : 180 }))
   deck.run(...pastedDrawing(drawing(above, below, { ...elbow, routePoints: passage }), slideId, size))
-  expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject({
+  const past = deck.saved().model.slides[1]!.elements.at(-1)!
+  expect(past).toMatchObject({
     connector: { preset: 'bentConnector5' },
     shapeAdjustments: [{ value: 13_333 }, { value: 48_276 }, { value: 73_333 }],
   })
+  const { routePoints } = officeDrawingOf([past], size)!.elements[0]!
+  expect(routePoints!.map((point) => ({ x: Math.round(point.x), y: Math.round(point.y) }))).toEqual(passage)
 })
 
 test('lines that end beside the middle of a side hold on to that side in the file', () => {

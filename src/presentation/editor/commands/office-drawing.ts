@@ -232,6 +232,34 @@ function drawingElements(element: PptxElement): DrawingElement[] {
   return [picture, ...(text ? [words] : [])].map(defined)
 }
 
+/** Where a line with corners turns; nothing for the usual way with two of them in its middle, which others find, too. */
+function bendsOf(line: PptxShapeElement): readonly Point[] | undefined {
+  const { x, y, width, height, flipH, flipV, rotation = 0, shapeAdjustments, connector } = line
+  if (connector?.type !== 'elbow' || (!connector.preset && !shapeAdjustments?.length)) return undefined
+  const share = (name: string) => (shapeAdjustments?.find((one) => one.name === name)?.value ?? 50_000) / 100_000
+  const [first, second, third] = ['adj1', 'adj2', 'adj3'].map(share) as [number, number, number]
+  const shares: Readonly<Record<string, readonly (readonly [number, number])[]>> = {
+    bentConnector2: [[1, 0]],
+    bentConnector3: [first, first].map((along, i) => [along, i] as const),
+    bentConnector4: [
+      [first, 0],
+      [first, second],
+      [1, second],
+    ],
+    bentConnector5: [
+      [first, 0],
+      [first, second],
+      [third, second],
+      [third, 1],
+    ],
+  }
+  const middle = { x: x + width / 2, y: y + height / 2 }
+  return shares[connector.preset ?? 'bentConnector3']?.map(([along, across]) => {
+    const point = { x: x + width * (flipH ? 1 - along : along), y: y + height * (flipV ? 1 - across : across) }
+    return rotatePoint(point, middle, rotation)
+  })
+}
+
 /** From where to where a line runs; nothing for other shapes, and for those with words. */
 function lineOf(element: PptxTextElement | PptxShapeElement): Partial<DrawingElement> | undefined {
   if (element.type === 'shape' && element.connector) {
@@ -242,6 +270,7 @@ function lineOf(element: PptxTextElement | PptxShapeElement): Partial<DrawingEle
       width: end.x - start.x,
       height: end.y - start.y,
       connectorType: type,
+      routePoints: bendsOf(element),
       fromElementId: start.elementId,
       toElementId: end.elementId,
       fromConnectionSite: start.connectionIndex,
