@@ -565,7 +565,16 @@ export const belowList = { spaceBeforePt: looseItem.spaceAfterPt } as const sati
 
 /** The room that a paragraph has because of the block above it. */
 export function roomAbove(block: WordBlock, above: WordBlock | undefined): ParagraphFormat | undefined {
-  if (block.type !== 'paragraph' || block.styleId !== markdownStyleIds.normal) return undefined
+  if (block.type !== 'paragraph') return undefined
+  const { code, normal } = markdownStyleIds
+  if (block.styleId === code && above?.type === 'paragraph' && above.styleId === code) {
+    // Paper is seen between code only where both begin at one place.
+    const startOf = ({ format: { leftIndentPt = 0, firstLineIndentPt = 0 } }: ParagraphBlock) =>
+      leftIndentPt + firstLineIndentPt
+    const isAside = startOf(block) !== startOf(above)
+    return isAside && block.format.contextualSpacing === undefined ? { contextualSpacing: false } : undefined
+  }
+  if (block.styleId !== normal) return undefined
   if (block.format.spaceBeforePt !== undefined) return undefined
   if (above?.type === 'table') return belowTable
   const isWithin = !!block.format.listType || block.sourceType === 'markdown:list-text'
