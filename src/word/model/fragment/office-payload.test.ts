@@ -187,7 +187,7 @@ describe('drawings', () => {
     ]
     const slide = { source: 'pptx', canvasWidthPx: 1280, canvasHeightPx: 720 }
     const pasted = officeDrawingToFragment({ kind: 'office-drawing', version: 1, ...slide, elements })
-    const drawn = [{ x: 0, y: 0, width: 300, textFormat: { fontSizePt: 10 } }, { x: 300 }, {}]
+    const drawn = [{ x: 0, y: 0, width: 300, textFormat: { fontSizePt: 10 } }, { x: 300 }, { zIndex: 2 }]
     expect(pasted.blocks[0]).toMatchObject({ children: [{ widthPx: 600, heightPx: 30, elements: drawn }] })
   })
 

@@ -572,7 +572,8 @@ export function officeDrawingToFragment(
     name: 'Pasted drawing',
     wrap: 'inline',
     ...drawn,
-    elements: withHeldEnds(drawn.elements.map(pastedElement)),
+    // Slides and sheets say by their order alone what lies on what, such as labels on their lines.
+    elements: withHeldEnds(drawn.elements.map((element, zIndex) => ({ zIndex, ...pastedElement(element) }))),
   }
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
     ...inText(diagram, widest),
