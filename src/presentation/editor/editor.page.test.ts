@@ -882,6 +882,21 @@ test('a double click on a merged cell means the word there, also where columns m
   await expect.poll(() => document.querySelector('[role="application"] td')).toBeNull()
 })
 
+test('a slide that is dragged into the free room below the last one is the last', async () => {
+  const { wrapper } = await open()
+  const ids = () => wrapper.vm.getDocument()!.slides.map(({ id }) => id)
+  const [first, second] = ids()
+  const list = document.querySelector('.qrn-kit-pptx-slide-list')!
+  const clientY = list.getBoundingClientRect().bottom - 20
+  const drag = (type: string, over = list) =>
+    over.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, clientY }))
+  drag('dragstart', list.querySelector('[data-slide-id]')!)
+  // Whoever keeps the event from the browser takes what is dropped.
+  expect(drag('dragover')).toBe(false)
+  drag('drop')
+  await expect.poll(ids).toEqual([second, first])
+})
+
 test('the list of slides keeps its place while another document is shown', async () => {
   const deck = Deck.create()
   deck.run(...Array.from({ length: 20 }, () => ({ type: 'createSlide' }) as const))
