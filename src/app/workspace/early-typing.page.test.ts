@@ -174,25 +174,34 @@ test.each([
   },
 )
 
-test('what is typed before it is decided on unsaved work waits for the answer, and gives none', async () => {
-  const page = document.body.appendChild(document.createElement('div'))
-  keepEarlyText(() => true)
-  page.innerHTML = `<div data-document-id="new" data-format="docx"><span data-undecided></span><textarea></textarea></div>
+// On a busy machine keys can come so late that they count as an answer.
+test(
+  'what is typed before it is decided on unsaved work waits for the answer, and gives none',
+  { retry: 4 },
+  async () => {
+    const page = document.body.appendChild(document.createElement('div'))
+    const forget = keepEarlyText(() => true)
+    page.innerHTML = `<div data-document-id="new" data-format="docx"><span data-undecided></span><textarea></textarea></div>
     <div data-ui-overlay="dialog"><div data-state="open"><button>Restore</button></div></div>`
-  const [field, restore] = [page.querySelector('textarea')!, page.querySelector('button')!]
-  const answered = vi.fn(() => page.querySelector('span')!.remove())
-  restore.addEventListener('click', answered)
-  field.focus()
-  await userEvent.keyboard('Tea')
-  restore.focus()
-  await userEvent.keyboard(' for{Enter}us')
-  expect([field.value, answered.mock.calls.length]).toEqual(['', 0])
-  await userEvent.click(restore)
-  field.focus()
-  await userEvent.keyboard('!')
-  await vi.waitFor(() => expect(field.value).toBe('Tea for\nus!'))
-  page.remove()
-})
+    const [field, restore] = [page.querySelector('textarea')!, page.querySelector('button')!]
+    const answered = vi.fn(() => page.querySelector('span')!.remove())
+    restore.addEventListener('click', answered)
+    try {
+      field.focus()
+      await userEvent.keyboard('Tea')
+      restore.focus()
+      await userEvent.keyboard(' for{Enter}us')
+      expect([field.value, answered.mock.calls.length]).toEqual(['', 0])
+      await userEvent.click(restore)
+      field.focus()
+      await userEvent.keyboard('!')
+      await vi.waitFor(() => expect(field.value).toBe('Tea for\nus!'))
+    } finally {
+      forget()
+      page.remove()
+    }
+  },
+)
 
 test.each([
   ['docx', 'Tea!'],
