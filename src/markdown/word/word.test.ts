@@ -729,6 +729,18 @@ it('a word right beside code that becomes code goes on with it', async () => {
   document.close()
 })
 
+it.each([
+  ['a\n\n```js\nb', 'a\n\n```js\nb\n```\n\nc'],
+  ['- ~~~~\n  b\n  ~~~\n', '- ~~~~\n  b\n  ~~~\n  ~~~~\n\nc\n'],
+])('what is written below code without an end doesn’t become a part of it: %j', async (before, after) => {
+  const { document, blocks, source, type } = await openToType(before)
+  type('c', blocks().at(-1)!.id)
+  expect(source()).toBe(after)
+  while (document.step('undo'));
+  expect(source()).toBe(before)
+  document.close()
+})
+
 it('HTML between copied paragraphs comes along', async () => {
   const { document, blocks, source } = await openToType('a\n\n<p>b</p>\n\nc\n\nd\n')
   const copies = blocks().slice(0, 3)

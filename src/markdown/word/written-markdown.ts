@@ -1,6 +1,7 @@
 import { mergeTexts } from '@/text/differences'
 import type { NumberingDefinition, ParagraphBlock, ParagraphFormat, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
+import { isLines } from './command-filter'
 import { isListItem, isListText, levelOf, listTypeOf, outerLevelOf } from './list-items'
 import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
@@ -161,6 +162,8 @@ export class WrittenMarkdown {
     let same = 0
     while (same < shorter - first && old[old.length - 1 - same]!.block === blocks[blocks.length - 1 - same]) same++
     if (first === old.length - same && first === blocks.length - same) return undefined
+    // Code above may still want its last line.
+    if (first > 0 && missingEnd(old[first - 1]!)) first--
     // What stands within an item that is new or has moved belongs to it by its indent.
     const [before, after] = [old[old.length - 1 - same]?.block, blocks[blocks.length - 1 - same]]
     const isMoved = old.length !== blocks.length || placeOf(before) !== placeOf(after)
@@ -220,6 +223,9 @@ export class WrittenMarkdown {
       const prefix = known && isRecounted ? this.renumbered(known, block, first + index, written, first) : known?.prefix
       const own = known && this.changed(known, block, prefix!)
       if (own) {
+        const next = blocks[at + 1]
+        if (next && blockToMarkdown(next))
+          own.text += missingEnd({ ...known, ...own, block }).replace('\n', this.lineBreak)
         const isNext = isAdjacent && index === last + 1
         const gaps = this.gapsOf(first + last + 1, first + index + 1)
         written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps, !own.text), ...own })
@@ -264,7 +270,7 @@ export class WrittenMarkdown {
     { block: old, text, prefix }: Entry,
     block: WordBlock,
     own: string,
-  ): Pick<Entry, 'text' | 'prefix'> | undefined {
+  ): { text: string; readonly prefix: string } | undefined {
     const isSameItem =
       isListItem(old) && isListItem(block)
         ? levelOf(old) === levelOf(block) && listTypeOf(old) === listTypeOf(block)
@@ -538,6 +544,15 @@ export class WrittenMarkdown {
   get text(): string {
     return this.head + textOf(this.entries) + this.tail
   }
+}
+
+/** The last line of code whose author hasn't written it: the code would go on in what comes below. */
+function missingEnd({ block, prefix, text }: Entry): string {
+  const [first = '', ...lines] = text.slice(prefix.length).split(/\r?\n/)
+  const fence = block.type === 'paragraph' && isLines(block) ? /^(?:`{3,}|~{3,})/.exec(first)?.[0] : undefined
+  if (!fence) return ''
+  const last = lines.at(-1)?.replaceAll(/^[ \t>]+|[ \t]+$/g, '') ?? ''
+  return last.startsWith(fence) && !last.replaceAll(fence[0]!, '') ? '' : `\n${continued(prefix)}${fence}`
 }
 
 /** New items have no room of their own yet, and take that of their neighbours. */
