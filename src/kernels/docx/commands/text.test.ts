@@ -6,6 +6,7 @@ import {
   contentControlText,
   type DocxCommand,
   formatRuns,
+  moveDraggedText,
   type ParagraphFormat,
   type WordPosition,
   paragraphsOf,
@@ -153,6 +154,11 @@ test.each<[name: string, properties: string, tracked: boolean, expected: string]
   const { commands, at: place } = textRemoval(kernel.document, range(kernel, 0, 3, 0, 5))
   run(kernel, [...commands, { type: 'text.insert', at: place, text: 'Lu' }], { intents: [{ tracked }, { tracked }] })
   expect(held()).toBe('Lue')
+  if (tracked) return
+  const end = range(kernel, 0, 5, 0, 6)
+  const dragged = captureClipboardFragment(kernel.document, end)!
+  run(kernel, moveDraggedText(kernel.document, end, dragged, at(kernel, 0, 3))!)
+  expect(held()).toBe('eLu')
 })
 
 test('formats apply to the range only and leave pieces together when they are taken back', () => {

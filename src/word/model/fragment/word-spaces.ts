@@ -2,6 +2,7 @@ import { isSpacedLetter } from '@/text/scripts'
 import type { DocxCommand } from '../commands'
 import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition } from '../records/position'
+import { controlAt, inlineControlRange, isTypedIn } from '../reading'
 import { inlineLength, paragraphText } from '../text/text'
 import { findParagraph } from '../text/walk'
 import { behindText, positionAfterDeletion, takenOut, takeOutCommands } from './edit-selection'
@@ -88,5 +89,10 @@ export function moveDraggedText(
   const at = positionAfterDeletion(document, taken, dropped)
   if (!at) return undefined
   const deletion = takeOutCommands(document, fragment, [{ type: 'text.delete', range: taken }])
-  return [...deletion, ...insertDragged(document, range, takenOut(document, fragment), dropped, at)]
+  // To the front of a field that it comes from it goes in the field.
+  const field = controlAt(document, range)
+  const start = field && isTypedIn(field) ? inlineControlRange(document, field)?.anchor : undefined
+  const isInControl = start?.blockId === dropped.blockId && start.offset === dropped.offset
+  const place = isInControl ? ({ ...at, isInControl } as const) : at
+  return [...deletion, ...insertDragged(document, range, takenOut(document, fragment), dropped, place)]
 }
