@@ -468,6 +468,7 @@ test.each([
   ['a fraction in wider lines', 'fraction', 1.5],
   ['a power', 'superscript', 1],
 ] as const)('a line with %s among its words is as high as laid out', async (_, kind, lineSpacing) => {
+  await document.fonts.load('16px "STIX Two Math"')
   const parts = ['a', 'b'].map((text) => createMathNode('run', [], { text }))
   const math: InlineNode = {
     id: 'm',
@@ -478,7 +479,10 @@ test.each([
   const words = paragraph('a', 'with ', { lineSpacing, spaceAfterPt: 0 })
   const block = { ...words, children: [...words.children, math] }
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), blocks: [block] })
-  const { height } = mountBlocks([block]).element.getBoundingClientRect()
+  const { element } = mountBlocks([block])
+  // The letters of tight lines stand lower than their paragraph, and the equation with them.
+  const bottoms = [element, element.querySelector('math')!].map((one) => one.getBoundingClientRect().bottom)
+  const height = Math.max(...bottoms) - element.getBoundingClientRect().top
   expect(Math.abs(height - page!.estimatedContentHeightPx)).toBeLessThan(1.2)
 })
 
