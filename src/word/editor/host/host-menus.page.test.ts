@@ -41,7 +41,7 @@ test('a host adds tabs, and entries to the menus of what is selected', async () 
 
   await page.getByText('The harbour').first().click({ button: 'right' })
   // Also before the menu is there, keys are meant for it.
-  await userEvent.keyboard('look up{Enter}')
+  await userEvent.keyboard('{End}{Enter}')
   await vi.waitFor(() => expect(look).toHaveBeenCalledOnce())
   await userEvent.keyboard('{Escape}')
 })
