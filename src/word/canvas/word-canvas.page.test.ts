@@ -840,6 +840,27 @@ test.each([
   await expect.poll(shown).toEqual(['one', written])
 })
 
+test('who moves on while an input method writes is shown in one place only', async () => {
+  const at = (offset: number) => {
+    const place = { blockId: 'p0', offset }
+    return [{ peer: { participantId: 'ann' }, range: { anchor: place, focus: place }, collapsed: true }]
+  }
+  const props = reactive({ presence: at(0) })
+  const { caret, host, texts } = await mountCanvas(paragraphs('one', 'two'), props)
+  const shown = () => [...host.querySelectorAll('.qrn-kit-docx-word-presence-selection')]
+  await expect.poll(shown).toHaveLength(1)
+  const [before] = shown()
+  await caret('p1', 3)
+  await compose('ほん')
+  props.presence = at(3)
+  await expect.poll(() => before!.isConnected).toBe(false)
+  await cdp().send('Input.insertText', { text: '本' })
+  await expect.poll(texts).toEqual(['one', 'two本'])
+  await settled()
+  expect(before!.isConnected).toBe(false)
+  expect(shown()).toHaveLength(1)
+})
+
 test('what an input method writes goes into a selected object that takes text', async () => {
   const written: string[] = []
   const props = { objectTakesText: true, onObjectText: (text: string) => written.push(text) }

@@ -1,3 +1,5 @@
+import { isPageBox } from '../overlays/page-boxes'
+
 /**
  * Records what the browser changes below some elements. Calling the answer puts everything back as it was, so that the
  * pages are again what was drawn from the model.
@@ -25,6 +27,8 @@ export function recordDomMutations(roots: readonly Node[]): () => void {
 
 function undo(record: MutationRecord, roots: readonly Node[]): void {
   const { type, target, oldValue, attributeName, addedNodes, removedNodes, nextSibling } = record
+  // Others may have gone on meanwhile.
+  if ([target, ...addedNodes, ...removedNodes].some(isPageBox)) return
   if (type === 'characterData') {
     target.nodeValue = oldValue
   } else if (type === 'attributes') {

@@ -73,6 +73,10 @@ export function locatorTargetRects(host: HTMLElement, target: LocatorTarget): Pa
   return rects
 }
 
+const drawnBoxes = new WeakSet<Node>()
+/** Whether an element of a page lies over it and is no part of its text. */
+export const isPageBox = (node: Node) => drawnBoxes.has(node)
+
 /**
  * Boxes over rectangles of the screen, inside a page that may be scaled. All is measured at once; the answer puts them
  * in.
@@ -90,6 +94,7 @@ export function overlayBoxes(page: HTMLElement, rects: readonly DOMRect[], class
   return (): HTMLElement[] =>
     boxes.map((box) => {
       const element = document.createElement('div')
+      drawnBoxes.add(element)
       element.className = className
       element.ariaHidden = 'true'
       element.contentEditable = 'false'
