@@ -422,6 +422,9 @@ class Projection {
   }
 
   private openList(token: Token): void {
+    const item = this.containers.at(-1)
+    // Items may stand below one without words.
+    if (item?.kind === 'item' && token.map![0] > item.line) this.addEmptyItem()
     const isBullet = token.type === 'bullet_list_open'
     const start = Number(token.attrGet('start') ?? 1)
     const id = String(200 + this.definitions.length)

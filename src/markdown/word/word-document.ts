@@ -323,8 +323,7 @@ export class MarkdownWordDocument {
     )
   }
 
-  private settleLists(): void {
-    const blockId = this.controller.getSelection()?.focus.blockId ?? ''
+  private settleLists(blockId = this.controller.getSelection()?.focus.blockId ?? ''): void {
     // Each round numbers one list anew.
     for (let round = 0; round < 20; round++) {
       const commands = settleItems(this.document, blockId)
@@ -569,6 +568,7 @@ export class MarkdownWordDocument {
     }
     if (kind === 'table') {
       this.write([{ type: 'table.insert', at, rows: 3, columns: 3, trailingParagraph: true }])
+      this.settleBelow()
       return this.dressTable()
     }
     if (kind === 'horizontal-rule') return this.insertRule(at.blockId)
@@ -619,6 +619,15 @@ export class MarkdownWordDocument {
     const rule = this.controller.getSelection()?.focus.blockId
     if (rule === undefined) return
     this.controller.transact([lineBelow(rule)], { continuesStep: true })
+    this.settleBelow()
+  }
+
+  /** A table or a line parts a list: what follows, perhaps below an empty line, is one of its own. */
+  private settleBelow(): void {
+    const { blocks } = this.document
+    const own = findTopLevelBlock(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    const at = own ? blocks.indexOf(own) : blocks.length
+    for (const { id } of blocks.slice(at + 1, at + 3)) this.settleLists(id)
   }
 
   /** Whether lists, tables and code can stand where the caret is. */

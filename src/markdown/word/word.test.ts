@@ -671,6 +671,7 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   ['1. a\n2. b\n3. c\n', 'a', 'deleted', '1. b\n2. c\n'],
   ['- a\n  - b\n- x\n    - c\n', 'x', 'deleted', '- a\n  - b\n  - c\n'],
   ['- a\n- b\n', 'b', 'by a tab', '- a\n  - b\n'],
+  ['1. a\n2.\n   - b\n', 'a', 'unlisted', 'a\n\n1.\n   - b\n'],
   ['x\n\n8. a\n9. b\n\ny\n\n1. c\n   - d\n', 'y', 'listed', 'x\n\n8. a\n9. b\n10. y\n11. c\n    - d\n'],
   ['- a\n\n- b\n\nc\n\n- d\n\n- e\n', 'c', 'listed', '- a\n\n- b\n\n- c\n\n- d\n\n- e\n'],
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'b', 'unlisted', '1. a\n\nb\n\n1. c\n2. d\n3. e\n'],
@@ -739,6 +740,20 @@ it.each([
   while (document.step('undo'));
   expect(source()).toBe(before)
   document.close()
+})
+
+it.each(['table', 'horizontal-rule'] as const)('a %s within a list leaves no item below it indented', async (kind) => {
+  const { document, blocks, source } = await openToType('- a\n  - b\n  - c\n    - d\n')
+  const place = { blockId: blocks()[1]!.id, offset: 1 }
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  document.insertBlock(kind)
+  expect(source()).toMatch(/\n- c\n {2}- d\n$/)
+  const levels = (all: readonly WordBlock[]) =>
+    all.flatMap((block) => (block.type === 'paragraph' && block.format.listType ? [block.format.listLevel] : []))
+  const again = await openToType(source())
+  expect(levels(blocks())).toEqual(levels(again.blocks()))
+  document.close()
+  again.document.close()
 })
 
 it('HTML between copied paragraphs comes along', async () => {
