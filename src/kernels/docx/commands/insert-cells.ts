@@ -158,7 +158,10 @@ function fillCells(
   const given = new TableDraft(piece, 0)
   const draftOf = () => new TableDraft(edit.table(tableId), textWidthAt(edit, tableId))
   const draft = draftOf()
-  if (first.column + given.columnCount > draft.columnCount) return false
+  const beyond = first.column + given.columnCount - draft.columnCount
+  // Much that is wider stays a table of its own.
+  if (beyond > draft.columnCount) return false
+  if (beyond > 0) tableCommands['table.column.insert'](edit, { type: 'table.column.insert', tableId, count: beyond })
   const missing = first.row + given.rows.length - draft.rows.length
   if (missing > 0) {
     const afterRowId = draft.rows.at(-1)!.row.id
@@ -173,6 +176,12 @@ function fillCells(
     const at = { blockId: start.id, offset: 0 }
     deleteRange(edit, { anchor: at, focus: { blockId: end.id, offset: inlineLength(end.children) } })
     insertContent(edit, at, withFormulasFor(cell, moved).blocks, isWhole)
+    // Its letters may be made for its ground.
+    const { shading } = cell
+    if (shading && shading !== target!.cell.shading) {
+      const cellIds = [target!.cell.id]
+      tableCommands['table.cell.format'](edit, { type: 'table.cell.format', tableId, cellIds, format: { shading } })
+    }
   }
   return true
 }

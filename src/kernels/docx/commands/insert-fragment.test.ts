@@ -208,6 +208,7 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   ['columns, which stay columns', 'adg', 'c', 'abac dedf ghgi'],
   ['cells, which fill others', 'ad', 'h', 'abc def gai d'],
   ['cells, which fill their own places again', 'be', 'b', 'abc def ghi'],
+  ['cells, for which there is a column too few', 'ab', 'c', 'abab def ghi'],
   ['one cell, which goes to the letters', 'a', 'h', 'abc def gahi'],
 ])('pastes %s', (_name, chosen, at, expected) => {
   const kernel = open(table('abc', 'def', 'ghi') + body('end'))
