@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page as screen } from 'vitest/browser'
 import { createZipEntry, writeZip } from '@/ooxml'
 import EpubReader from './EpubReader.vue'
 import { loadPreferences, savePreferences } from './preferences'
@@ -25,6 +26,8 @@ const press = (key: string) => document.body.dispatchEvent(new KeyboardEvent('ke
 
 let close = () => {}
 
+// Other files leave windows of their own sizes.
+beforeEach(() => screen.viewport(414, 896))
 afterEach(() => {
   close()
   localStorage.clear()
@@ -93,10 +96,11 @@ test('whoever scrolls through a book keeps the place when the window changes or 
   savePreferences({ ...loadPreferences(), flow: 'scrolled' })
   const { element, reader } = await opened(bookNamed('One'))
   const viewport = reader.get('.vornix-epub-viewport').element
-  const share = () => viewport.scrollTop / viewport.scrollHeight
+  const room = () => viewport.scrollHeight - viewport.clientHeight
+  const share = () => viewport.scrollTop / room()
   // Until the bars stand, the book may be laid out once more before it knows of the scrolling.
   await vi.waitFor(() => {
-    viewport.scrollTop = viewport.scrollHeight / 2
+    viewport.scrollTop = room() / 2
     expect(reader.get('.vornix-epub-slider input').element).toHaveProperty('value', expect.stringMatching(/^[45]/))
   })
   element.style.right = '80px'
