@@ -175,33 +175,61 @@ function area(outline: readonly PathSegment[]): number {
   }, 0)
 }
 
-/** Top, right, bottom and left: where an outline in a box of 100 by 100 is crossed last on the way out of the middle. */
+/** Half as wide as the tip of a line, in a box of 100 by 100. */
+const TIP = 8
+const WAYS = Array.from({ length: TIP }, (_, index) => index + 1)
+
+/**
+ * Top, right, bottom and left: where a line to the middle of an outline in a box of 100 by 100 ends. That is where it
+ * is crossed last on the way out, or in front of a gap there that is too narrow for the line's tip.
+ */
 export function connectionPointsOf(segments: readonly PathSegment[]): Point[] {
   const bounds = pathBounds(segments)
   if (!bounds || bounds.left === bounds.right || bounds.top === bounds.bottom) return []
-  const [across, down]: [number[], number[]] = [[], []]
-  for (const outline of outlinesOf(segments)) {
-    const points = pointsOf(outline)
-    for (const [i, to] of points.entries()) {
-      const from = points[i - 1]
-      if (!from) continue
-      if (from.x !== to.x && (from.x - 50) * (to.x - 50) <= 0) {
-        down.push(from.y + ((to.y - from.y) * (50 - from.x)) / (to.x - from.x))
-      }
-      if (from.y !== to.y && (from.y - 50) * (to.y - 50) <= 0) {
-        across.push(from.x + ((to.x - from.x) * (50 - from.y)) / (to.y - from.y))
-      }
-    }
-  }
+  // Mere lines are joined where they are.
+  const tip = segments.some(({ type }) => type === 'Z') ? TIP : 0
+  const outlines = outlinesOf(segments).map(pointsOf)
+  const turned = outlines.map((points) => points.map(({ x, y }) => ({ x: y, y: x })))
+  const [left, right] = endsAcross(outlines, tip)
+  const [top, bottom] = endsAcross(turned, tip)
   const share = (value: number) => Math.round(Math.min(100, Math.max(0, value)) * 10) / 1000
-  const [left, right] = across.length ? [Math.min(...across), Math.max(...across)] : [0, 100]
-  const [top, bottom] = down.length ? [Math.min(...down), Math.max(...down)] : [0, 100]
   return [
     { x: 0.5, y: share(top) },
     { x: share(right), y: 0.5 },
     { x: 0.5, y: share(bottom) },
     { x: share(left), y: 0.5 },
   ]
+}
+
+/** Where lines from the left and the right end at half the height. */
+function endsAcross(outlines: readonly (readonly Point[])[], tip: number): [left: number, right: number] {
+  const middle = reach(outlines, 50, 50)
+  if (!middle) return [0, 100]
+  const end = (side: 0 | 1) => {
+    const depthTo = (way: number) =>
+      Math.abs(reach(outlines, Math.min(50, 50 + way), Math.max(50, 50 + way))![side] - middle[side])
+    const depth = Math.min(depthTo(-tip), depthTo(tip))
+    // What opens evenly, as a heart does, takes the tip in.
+    const isSteep = (sign: number) => WAYS.some((way) => depthTo(sign * way) - depthTo(sign * (way - 1)) > TIP)
+    return depth && (isSteep(-1) || isSteep(1)) ? middle[side] + (side ? depth : -depth) : middle[side]
+  }
+  return [end(0), end(1)]
+}
+
+/** How far outlines go to the left and the right between two heights. */
+function reach(outlines: readonly (readonly Point[])[], from: number, to: number): [number, number] | undefined {
+  const places = outlines.flatMap((points) =>
+    points.flatMap((end, i) => {
+      const start = points[i - 1]
+      if (!start || Math.max(start.y, end.y) < from || Math.min(start.y, end.y) > to) return []
+      if (start.y === end.y) return [start.x, end.x]
+      return [start.y, end.y].map((y) => {
+        const clipped = Math.min(to, Math.max(from, y))
+        return start.x + ((end.x - start.x) * (clipped - start.y)) / (end.y - start.y)
+      })
+    }),
+  )
+  return places.length ? [Math.min(...places), Math.max(...places)] : undefined
 }
 
 function readSlots(text: string, name: string, width: number, height: number): ShapeTextSlot[] {

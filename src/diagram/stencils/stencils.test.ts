@@ -34,6 +34,17 @@ test('pictures are as large as what is drawn of them, and keep their numbers', a
   expect([truck!.width, truck!.height]).toEqual([79, 58])
 })
 
+test('lines end at the edge of a picture, not in a gap of it', async () => {
+  const [icons, signs] = await Promise.all([loadStencilShapes('perime_u'), loadStencilShapes('signsandsymbols_new_u')])
+  const across = (label: string) => {
+    const { connectionPoints } = [...icons, ...signs].find((shape) => shape.label === label)!
+    return [connectionPoints![3]!.x, connectionPoints![1]!.x]
+  }
+  expect(across('Secure server')).toEqual([0, 0.9])
+  // A tip fits into what opens evenly.
+  expect(across('Chevron right')).toEqual([0.618, 1])
+})
+
 test('parts have colours of their own, with their holes in them', async () => {
   const cycle = await loadStencilShapes('cyclediag_u')
   const ring = cycle.find(({ label }) => label === 'Cycle Ring')!
