@@ -64,6 +64,17 @@ test('a dropdown works by keyboard and marks what its trigger shows', async () =
   await focusedText('10')
 })
 
+test('Tab right after a choice in a dialog leads to what follows the list', async () => {
+  const Form = () =>
+    h('div', { 'data-ui-overlay': 'dialog' }, [h(UiDropdown, { items: sizes, label: '12' }), h('input')])
+  const form = mount(Form, { attachTo: document.body })
+  form.get('button').element.focus()
+  await userEvent.keyboard('{ArrowDown}')
+  await focusedText('12')
+  await userEvent.keyboard('{Enter}{Tab}')
+  await vi.waitFor(() => expect(document.activeElement).toBe(form.get('input').element))
+})
+
 test('letters typed before a menu has the keyboard are for the menu', async () => {
   const behind = document.body.appendChild(document.createElement('input'))
   const menu = mount(UiDropdown, {
