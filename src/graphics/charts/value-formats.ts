@@ -92,6 +92,8 @@ export function isChartDateFormat(code: string): boolean {
   return signs !== 'general' && /(?<![a-z])(?:y{2,4}|d{1,4}|m{1,4})(?![a-z])/.test(signs)
 }
 
+export const isChartPercentFormat = (code = ''): boolean => sectionsOf(code)[0]!.signs.includes('%')
+
 /** A day's text, or nothing when the code asks for more than a day. */
 function formatChartDateCode(serial: number, code: string, date1904: boolean): string | undefined {
   const section = sectionFor(serial, sectionsOf(code)).text.trim().toLowerCase()

@@ -71,8 +71,9 @@ export function readRenderChart(
   }
   const isAlone = plots.flatMap((plot) => childrenOf(plot, 'ser')).length === 1
   const series = plots.flatMap((plot) =>
-    childrenOf(plot, 'ser').map((node, index) =>
-      present({
+    childrenOf(plot, 'ser').map((node, index) => {
+      const numberFormat = formatOfValues(node)
+      return present({
         ...withUsualLooks(
           readSeries(node, plot, read),
           plot,
@@ -80,11 +81,12 @@ export function readRenderChart(
           schemeColors,
           variesByPoint(plot, isAlone),
         ),
+        numberFormat,
         valueAxisId: valueAxisOf(plot),
         chartType: isCombination ? kindOf(plot) : undefined,
-        dataLabels: asValues(read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls')), node),
-      }),
-    ),
+        dataLabels: asValues(read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls')), numberFormat),
+      })
+    }),
   )
   const upDown = findIn(plotArea, 'upDownBars')
   const bar = (name: string) => childOf(childOf(upDown, name), 'spPr')
@@ -372,11 +374,14 @@ function readSeries(node: XmlElement, plot: XmlElement, read: Reader): RenderSer
   })
 }
 
+function formatOfValues(series: XmlElement): string | undefined {
+  const format = findIn(childOf(series, 'val') ?? childOf(series, 'yVal'), 'formatCode')?.text
+  return format && format !== 'General' ? format : undefined
+}
+
 /** Labels without a format of their own write values as the cells do that these come from. */
-function asValues(labels: RenderDataLabels | undefined, series: XmlElement): RenderDataLabels | undefined {
-  const values = childOf(series, 'val') ?? childOf(series, 'yVal')
-  const format = findIn(values, 'formatCode')?.text
-  if (!labels || !format || format === 'General') return labels
+function asValues(labels: RenderDataLabels | undefined, format: string | undefined): RenderDataLabels | undefined {
+  if (!labels || !format) return labels
   return labels.numberFormat && !labels.numberFormatSourceLinked
     ? labels
     : { ...labels, numberFormat: format, numberFormatSourceLinked: true }

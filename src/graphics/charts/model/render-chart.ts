@@ -120,6 +120,8 @@ export interface RenderSeries {
   readonly name?: string
   /** `null` is a blank. */
   readonly values: readonly (number | null)[]
+  /** How the cells of the values write them, if in a way of their own. */
+  readonly numberFormat?: string
   readonly categories?: readonly string[]
   readonly xValues?: readonly (number | null)[]
   readonly bubbleSizes?: readonly (number | null)[]

@@ -9,7 +9,7 @@ export {
   portableChartMarkup,
   rowsOfChartMarkup,
   seriesOfTable,
-  withFormatOfCells,
+  withFormatsOfCells,
   withGroundOfTheme,
   withOwnValues,
   withoutHiddenSeries,
@@ -31,3 +31,4 @@ export {
   type NewChartSeries,
   type SeriesSources,
 } from './new-chart'
+export { newWaterfallMarkup } from './new-waterfall'

@@ -1,7 +1,12 @@
 import { escapeHtml, parseXmlElement } from '@/ooxml'
 import { readRenderChart } from '../model/read-render-chart'
 import type { RenderChart } from '../model/render-chart'
-import { formatChartCategoryAxisValue, isChartDateFormat } from '../value-formats'
+import {
+  formatChartCategoryAxisValue,
+  formatChartValue,
+  isChartDateFormat,
+  isChartPercentFormat,
+} from '../value-formats'
 import { type NewChart, newChartMarkup } from './new-chart'
 
 /** What belongs to the package: the workbook behind a chart, and what somebody drew over it. */
@@ -62,20 +67,32 @@ export function withoutHiddenSeries(markup: string, shown: readonly SeriesValues
   return markup.replaceAll(/<c:ser>[\s\S]*?<\/c:ser>/g, (series) => (isHidden[place++] ? '' : series))
 }
 
-/** Away from their cells, values and the axes that write them as those do need the cells' format themselves. */
-export function withFormatOfCells(markup: string, format: string): string {
-  if (/<c:grouping\b[^>]*\bval="percentStacked"/.test(markup)) return markup
-  const code = escapeHtml(format)
-  return markup
-    .replaceAll(/<c:valAx>[\s\S]*?<\/c:valAx>/g, (axis) =>
-      axis.replace(
-        /<c:numFmt\b[^>]*\bsourceLinked="1"[^>]*>/,
-        () => `<c:numFmt formatCode="${code}" sourceLinked="1"/>`,
-      ),
-    )
-    .replaceAll(/<c:val>[\s\S]*?<\/c:val>/g, (values) =>
-      values.replace('<c:formatCode>General<', () => `<c:formatCode>${code}<`),
-    )
+const PLOT = /<c:(\w+Chart)>[\s\S]*?<\/c:\1>/g
+const idsOfAxes = (markup: string) => [...markup.matchAll(/<c:axId\b[^>]*\bval="([^"]*)"/g)].map(([, id]) => id)
+
+/**
+ * Away from their cells, values and the axes that write them as those do need the cells' formats themselves. `shown` are
+ * the series in their order; an axis follows the first of its own.
+ */
+export function withFormatsOfCells(markup: string, shown: readonly { readonly numberFormat?: string }[]): string {
+  const formats = shown.map(({ numberFormat }) => numberFormat && escapeHtml(numberFormat))
+  const ofAxes = new Map<string | undefined, string | undefined>()
+  let place = 0
+  const written = markup.replaceAll(PLOT, (plot) => {
+    const isShare = /<c:grouping\b[^>]*\bval="percentStacked"/.test(plot)
+    for (const id of idsOfAxes(plot)) if (!ofAxes.has(id)) ofAxes.set(id, isShare ? undefined : formats[place])
+    return plot.replaceAll(/<c:ser>[\s\S]*?<\/c:ser>/g, (series) => {
+      const code = formats[place++]
+      return series.replace(/<c:(val|yVal)>[\s\S]*?<\/c:\1>/, (values) =>
+        code ? values.replace('<c:formatCode>General<', () => `<c:formatCode>${code}<`) : values,
+      )
+    })
+  })
+  return written.replaceAll(/<c:valAx>[\s\S]*?<\/c:valAx>/g, (axis) => {
+    const code = ofAxes.get(idsOfAxes(axis)[0])
+    const format = /<c:numFmt\b[^>]*\bsourceLinked="1"[^>]*>/
+    return code ? axis.replace(format, () => `<c:numFmt formatCode="${code}" sourceLinked="1"/>`) : axis
+  })
 }
 
 const LETTERS = /<a:(?:defRPr|rPr)\b[^>]*[^/]>\s*(?:<a:ln\b[\s\S]*?<\/a:ln>\s*)?<a:solidFill>\s*<a:srgbClr\b/
@@ -115,6 +132,10 @@ export function seriesOfTable({ type, series }: Pick<RenderChart, 'type' | 'seri
   })
 }
 
+/** Shares are written as people see them; other numbers stay as exact as they are. */
+const writtenValue = (value: number | null | undefined, format: string | undefined): string =>
+  typeof value === 'number' && isChartPercentFormat(format) ? formatChartValue(value, format) : String(value ?? '')
+
 /** As a spreadsheet takes it: the title, a column for each series, a row for each category, dates as the axis shows them. */
 export function chartRows(chart: RenderChart): readonly (readonly string[])[] {
   const { title = '', axes, date1904 } = chart
@@ -130,7 +151,7 @@ export function chartRows(chart: RenderChart): readonly (readonly string[])[] {
     [title, ...series.map(({ name = '' }) => name)],
     ...(categories ?? []).map((category, index) => [
       category,
-      ...series.map(({ values }) => String(values[index] ?? '')),
+      ...series.map(({ values, numberFormat }) => writtenValue(values[index], numberFormat)),
     ]),
   ]
 }

@@ -6,7 +6,13 @@ import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/cha
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
-import { rowsOfChartMarkup, withFormatOfCells, withGroundOfTheme, withOwnValues, withoutHiddenSeries } from './portable'
+import {
+  rowsOfChartMarkup,
+  withFormatsOfCells,
+  withGroundOfTheme,
+  withOwnValues,
+  withoutHiddenSeries,
+} from './portable'
 import { sampleChart } from './sample'
 
 const words = { category: (number: number) => `Category ${number}`, series: (number: number) => `Series ${number}` }
@@ -260,10 +266,13 @@ test('categories of several levels keep them when their cells have moved', () =>
   expect(edit.markup).toContain(cat('S!$B$2:$C$3'))
 })
 
-test('away from its cells a chart writes numbers as they did', () => {
-  const markup = withFormatOfCells(made('column'), '"$"#,##0')
+test('away from its cells a chart writes numbers as they did, and its table shares', () => {
+  const chart = newChartMarkup({ type: 'column', series: [{ values: [1250] }, { values: [0.254] }] })
+  const formats = [{ numberFormat: '"$"#,##0' }, { numberFormat: '0%' }]
+  const markup = withFormatsOfCells(chart, formats)
   expect(read(markup).axes?.value?.numberFormat).toBe('"$"#,##0')
-  expect(markup.match(/<c:val>.*?<c:formatCode>([^<]*)/)?.[1]).toBe('&quot;$&quot;#,##0')
+  expect(read(markup).series.map(({ numberFormat }) => ({ numberFormat }))).toEqual(formats)
+  expect(rowsOfChartMarkup(markup)[1]).toEqual(['1', '1250', '25%'])
 })
 
 test('away from its sheet a chart stands on the ground of the theme, unless its letters are made for white', () => {

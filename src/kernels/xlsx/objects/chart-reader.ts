@@ -10,7 +10,7 @@ import {
   withThemeFonts,
 } from '@/graphics/charts'
 import {
-  newSheetChart,
+  newSheetChartMarkup,
   type ChartData,
   type ChartErrorBars,
   type ChartRecord,
@@ -76,7 +76,14 @@ function withoutValues(look: RenderChart, accentOf: (place: number) => string | 
   return {
     ...look,
     series: look.series.map(
-      ({ categories: _categories, xValues: _places, bubbleSizes: _sizes, dataPoints = [], ...series }) => {
+      ({
+        categories: _categories,
+        xValues: _places,
+        bubbleSizes: _sizes,
+        numberFormat: _format,
+        dataPoints = [],
+        ...series
+      }) => {
         // Slices get the theme's colours again with their values.
         const own = dataPoints.filter(
           ({ index, color, ...more }) => color !== accentOf(index) || Object.keys(more).length > 0,
@@ -88,7 +95,7 @@ function withoutValues(look: RenderChart, accentOf: (place: number) => string | 
 }
 /** The look that a chart will have when it is read from a file again. */
 export function lookOfNewChart(chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
-  return readChart(newSheetChart(chart).markup, chart, theme).look
+  return readChart(newSheetChartMarkup(chart), chart, theme).look
 }
 
 /** The look of a chart after a change: another kind has other looks, and series that came look as new ones do. */

@@ -1,7 +1,7 @@
 import { ChartEdit, chartKind, colorInTurn, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
 import { escapeXml10Text } from '@/ooxml'
 import type { ChartData, ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
-import { newSheetChart, sheetSeries } from '@/spreadsheet/session/model'
+import { newSheetChart, newSheetChartMarkup, sheetSeries } from '@/spreadsheet/session/model'
 
 /**
  * The part of a chart with what its record says. With the part that it had, everything else in it stays: axes' scales,
@@ -16,6 +16,7 @@ export function writeChart(
 ): string {
   const { background, plotBackground, textColor } = chart.style ?? {}
   if (source === undefined || before === undefined) {
+    if (chart.type === 'waterfall') return newSheetChartMarkup(chart, data?.series)
     const made = newSheetChart(chart, data?.series)
     if (textColor) made.setTextColor(textColor)
     made.setPivotSource(pivotSource)

@@ -393,7 +393,6 @@ class DrawingWriter {
     if (isChart(object)) {
       const origin = this.sources.origin(object)
       if (origin?.text.includes(NEWER_CHART)) return this.newerChart(object, id, origin.text)
-      const part = this.editor.freePath('xl/charts/chart%.xml')
       const content = writeChart(
         object,
         this.sources.chartData(object),
@@ -401,6 +400,8 @@ class DrawingWriter {
         origin?.record,
         this.sources.pivotSource(object),
       )
+      if (content.includes(NEWER_CHART)) return this.newerChart(object, id, content)
+      const part = this.editor.freePath('xl/charts/chart%.xml')
       this.editor.add({
         path: part,
         contentType: 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml',

@@ -3,7 +3,7 @@ import {
   chartRowsHtml,
   portableChartMarkup,
   rowsOfChartMarkup,
-  withFormatOfCells,
+  withFormatsOfCells,
   withGroundOfTheme,
   withOwnValues,
   withoutHiddenSeries,
@@ -432,8 +432,7 @@ export function useGridClipboard(
     const { view } = session.value!
     const own = portableChartMarkup(view.getChartMarkup(sheet.value.id, id), undefined)
     const shown = own !== undefined && series.length > 0 ? drawnSeries(id) : []
-    const format = shown.find(({ numberFormat }) => numberFormat)?.numberFormat
-    const written = own && withOwnValues(format ? withFormatOfCells(own, format) : own, shown)
+    const written = own && withOwnValues(withFormatsOfCells(own, shown), shown)
     const markup = written && withGroundOfTheme(withoutHiddenSeries(written, shown))
     return markup === undefined
       ? undefined

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { ChartEdit, newChartMarkup } from '@/graphics/charts'
+import { ChartEdit, newChartMarkup, newWaterfallMarkup, withOwnValues } from '@/graphics/charts'
 import { type DrawingElement, drawingmlCustomGeometryXml } from '@/graphics/shapes'
-import type { ChartRecord, SpreadsheetActionOf } from '../../session'
-import { sessionOf } from '../../session/session.fixture'
+import { type ChartRecord, type SpreadsheetActionOf, XlsxKernelSession } from '../../session'
+import { newKernel, sessionOf } from '../../session/session.fixture'
 import { pastedDrawingActions } from './pasted-drawing'
 
 test('lines keep their heads, and their box has room for them', () => {
@@ -168,6 +168,24 @@ test('a chart keeps its ground with the letters on it, and its values are writte
   }
   expect(pasted(true)).toEqual(['#14213D', '#FFFFFF', 'General', '0%'])
   expect(pasted(false)).toEqual(['#14213D', '#FFFFFF', '0%', undefined])
+})
+
+test('a waterfall stays one, with its totals and its cells, also in the file', async () => {
+  const sources = { categories: 'S!A2:A4', values: 'S!B2:B4' }
+  const series = [{ name: 'Cheese', values: [], subtotals: [2], sources }]
+  const names = { categories: ['Cellar', 'Sold', 'Left'], values: [100, -40, 60] }
+  const markup = withOwnValues(newWaterfallMarkup({ title: 'Wheels', series }), [names])
+  const charts = [{ id: 'c', x: 0, y: 0, width: 400, height: 300, markup }]
+  const place = { row: 0, column: 0 }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
+  const session = sessionOf({})
+  session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
+  const again = XlsxKernelSession.open(newKernel(), new Uint8Array(await session.exportXlsx()))
+  for (const one of [session, again]) {
+    const [chart] = one.getSnapshot().workbook.worksheets[0]!.charts as [ChartRecord]
+    expect(chart).toMatchObject({ type: 'waterfall', look: { series: [{ subtotals: [2] }] } })
+    expect(one.view.getChartData('sheet-1', chart.id).series).toMatchObject([{ name: 'Cheese', ...names }])
+  }
 })
 
 test('a shape has the look of most of its letters', () => {

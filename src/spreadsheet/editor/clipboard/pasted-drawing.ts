@@ -250,12 +250,13 @@ function chartActions(
   const series = drawing ? seriesOfTable(drawing) : []
   const length = Math.max(0, ...series.map(({ values }) => values.length))
   if (!series.length || !length) return []
-  const known = describedKind(read)
-  const kind = known?.settings ? known : chartKind('column')!
+  const known = describedKind(read) ?? chartKind(drawing!.type)
+  const isWaterfall = known?.name === 'waterfall'
+  const kind = known?.settings || isWaterfall ? known : chartKind('column')!
   const across = kind.axes === 'values' ? series[0]!.xValues : series[0]!.categories
   const sizes = kind.name === 'bubble'
-  const { numberFormat, numberFormatSourceLinked: isAsCells } = drawing!.axes?.value ?? {}
-  const style = isAsCells && numberFormat && numberFormat !== 'General' ? { style: { numberFormat } } : {}
+  const { value: axis } = drawing!.axes ?? {}
+  const ofAxis = axis?.numberFormatSourceLinked && axis.numberFormat !== 'General' ? axis.numberFormat : undefined
   const isMixed = new Set(series.map(({ chartType }) => chartType)).size > 1
   // An empty row above the numbers would make headings of the first of them.
   const isNamed = series.some(({ name: text }) => text)
@@ -267,8 +268,8 @@ function chartActions(
     ...(isNamed ? [headings] : []),
     ...Array.from({ length }, (_, row) => [
       categoryCell(across?.[row] ?? row + 1, (drawing?.axes?.category ?? drawing?.axes?.date)?.numberFormat),
-      ...series.flatMap(({ values, bubbleSizes }) => [
-        { value: values[row] ?? null, ...style },
+      ...series.flatMap(({ values, numberFormat = ofAxis, bubbleSizes }) => [
+        { value: values[row] ?? null, ...(numberFormat && { style: { numberFormat } }) },
         ...(sizes ? [{ value: bubbleSizes?.[row] ?? 1 }] : []),
       ]),
     ]),
@@ -292,14 +293,17 @@ function chartActions(
       range,
       options: {
         // Its look says of which kind each series is, and how they are stacked.
-        type: isMixed ? 'combo' : kind.name,
+        ...(!isWaterfall && { type: isMixed ? 'combo' : kind.name }),
         look: drawing!,
         ...(name && { name }),
         ...(title && { title }),
         ...(categoryAxis?.title && { categoryAxisTitle: categoryAxis.title }),
         ...(valueAxis?.title && { valueAxisTitle: valueAxis.title }),
-        legend: legend?.visible ? { visible: true, position: legend.position ?? 'right' } : { visible: false },
-        showDataLabels: dataLabels?.showValue === true,
+        legend:
+          legend?.visible || (isWaterfall && drawing!.legend)
+            ? { visible: true, position: legend?.position ?? 'right' }
+            : { visible: false },
+        showDataLabels: (dataLabels ?? series[0]!.dataLabels)?.showValue === true,
         stacked: stacked !== undefined,
         seriesIn: 'columns',
         firstRowAsHeaders: isNamed,

@@ -42,7 +42,7 @@ export {
 } from './sheet-cells'
 export type * from './sheet-objects'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
-export { newSheetChart, sheetSeries } from './sheet-chart'
+export { newSheetChart, newSheetChartMarkup, sheetSeries } from './sheet-chart'
 export { sheetPrefixText } from './sheet-prefix'
 export * from './protection'
 export * from './workbook-state'
