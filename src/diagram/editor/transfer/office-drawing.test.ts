@@ -40,6 +40,16 @@ test('a line between shapes has its label again when it comes back', async () =>
   validateVsdxAction({ type: 'element.add', pageId: 0, element: back[2]! })
 })
 
+test('a straight line between shapes stays straight, whatever it crosses', async () => {
+  const line = { id: 'c', kind: 'connector', connectorType: 'elbow', x: 30, y: 40, width: 0, height: 100 } as const
+  const drawing = { kind: 'office-drawing', version: 1 } as const
+  expect(await elementsFromOfficeDrawing({ ...drawing, elements: [line] })).toMatchObject([
+    { path: 'M 30 40 L 30 140' },
+  ])
+  const bent = { ...line, width: 50 }
+  expect(await elementsFromOfficeDrawing({ ...drawing, elements: [bent] })).toMatchObject([{ path: '' }])
+})
+
 test('words below a shape go to other editors as a box below it, those inside stay', () => {
   const figure = {
     id: 'a',

@@ -222,6 +222,13 @@ function unknownOutline({ shapeType = 'rect', width, height }: DrawingElement) {
   return outline && canvasGeometryOf(outline)
 }
 
+/** Of a line that needs no bend: a new one would go round lanes, which are mere rectangles elsewhere. */
+function straightWay({ x, y, width, height, connectorType, routePoints }: DrawingElement): string {
+  const isStraight =
+    connectorType === 'elbow' && !routePoints?.length && Math.min(Math.abs(width), Math.abs(height)) < 1
+  return isStraight ? `M ${x} ${y} L ${x + width} ${y + height}` : ''
+}
+
 /** What another editor copied, as elements that can be added to a page. */
 export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): Promise<VsdxElement[]> {
   const { elements, diagrams = [], charts = [] } = payload
@@ -256,7 +263,8 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
         return shapeId === undefined ? {} : { [`${name}ShapeId`]: shapeId }
       }
       const { connectorType = 'straight' } = element
-      const line = { ...base, kind, connectorType, path: '', ...end('from', fromElementId), ...end('to', toElementId) }
+      const held = { ...end('from', fromElementId), ...end('to', toElementId) }
+      const line = { ...base, kind, connectorType, path: straightWay(element), ...held }
       return line as unknown as VsdxConnector
     }
     const { fillGradient, dataGraphic, shapeType = 'rect', geometry = unknownOutline(element) } = element
