@@ -68,17 +68,31 @@ export async function capturePagePreview(surface: HTMLElement, signal?: AbortSig
       0.75,
     )
   }
-  if (page.matches(cells)) return withCaptureMarker(page, () => drawGrid(page, width, height, signal))
-  return renderElement(page, width, isPaged ? height : Math.max(height, width * LOWEST), isPaged, signal)
+  if (isPaged || page.matches(cells)) {
+    return withCaptureMarker(page, () => drawAnew(page, isPaged ? widthWithNotes(page) : width, height, signal))
+  }
+  return renderElement(page, width, Math.max(height, width * LOWEST), signal)
 }
 
-/** Hundreds of cells are read and drawn much faster than copied, and the page goes on meanwhile. */
-async function drawGrid(page: HTMLElement, width: number, height: number, signal: AbortSignal | undefined) {
+function widthWithNotes(page: HTMLElement): number {
+  const { left, width } = page.getBoundingClientRect()
+  const zoom = width / page.offsetWidth
+  const edges = [...page.querySelectorAll(besideThePage)]
+    .map((element) => element.getBoundingClientRect())
+    .map((beside) => (beside.width > 0 ? (beside.right - left) / zoom : 0))
+  return Math.ceil(Math.max(page.offsetWidth, ...edges))
+}
+
+/**
+ * Letters stand where they do on the screen, in their own fonts. Hundreds of cells are drawn much faster than copied, and
+ * the page goes on meanwhile.
+ */
+async function drawAnew(page: HTMLElement, width: number, height: number, signal: AbortSignal | undefined) {
   const { capturePages, drawPlanPage } = await import('@/graphics/page-pdf/view')
   const { pages } = await capturePages([page], { leaveOut: leftOut, ...(signal && { signal }) })
   await yieldToPage(signal)
   const [drawn] = pages
-  const points = drawn!.width / width
+  const points = drawn!.width / page.offsetWidth
   const scale = Math.min(WIDTH / width, HEIGHT / height)
   const part = { x: 0, top: 0, width: width * points, height: height * points }
   return (await drawPlanPage(drawn!, scale / points, part)).toDataURL('image/jpeg', 0.75)
@@ -97,25 +111,14 @@ function drawScaled(source: CanvasImageSource, width: number, height: number, qu
   return canvas.toDataURL('image/jpeg', quality)
 }
 
-async function renderElement(
-  page: HTMLElement,
-  width: number,
-  height: number,
-  isPaged: boolean,
-  signal: AbortSignal | undefined,
-) {
+async function renderElement(page: HTMLElement, width: number, height: number, signal: AbortSignal | undefined) {
   const bounds = page.getBoundingClientRect()
   const zoom = bounds.width / width || 1
-  let captureWidth = width
-  for (const element of page.parentElement?.querySelectorAll(besideThePage) ?? []) {
-    const { right, width: shown } = element.getBoundingClientRect()
-    if (shown > 0) captureWidth = Math.ceil(Math.max(captureWidth, (right - bounds.left) / zoom))
-  }
-  const scale = Math.min(WIDTH / captureWidth, HEIGHT / height)
+  const scale = Math.min(WIDTH / width, HEIGHT / height)
   const cutLine = bounds.top + height * zoom
   const background = getComputedStyle(page).backgroundColor
   const isBelowCut = (element: Element) => {
-    if (isPaged || !element.matches(blocks)) return false
+    if (!element.matches(blocks)) return false
     const { top, height: shown } = element.getBoundingClientRect()
     // The picture begins at the top, wherever the page is scrolled to.
     return shown > 0 && top + page.scrollTop * zoom >= cutLine
@@ -123,7 +126,7 @@ async function renderElement(
   let pause = performance.now() + SLICE_MS
   /** Each part is copied with all its styles, which takes long. */
   const liveOn = async (copied: Node) => {
-    fitLetters(copied, isPaged)
+    fitLetters(copied)
     if (performance.now() < pause) return
     await yieldToPage(signal)
     pause = performance.now() + SLICE_MS
@@ -134,7 +137,7 @@ async function renderElement(
       onCloneEachNode: liveOn,
       onCreateForeignObjectSvg: () => yieldToPage(signal),
       includeStyleProperties: [...namedProperties(page)],
-      width: captureWidth,
+      width,
       height,
       scale,
       quality: 0.75,
@@ -165,10 +168,10 @@ async function renderElement(
 const textBlocks = 'h1, h2, h3, h4, h5, h6, p, li, ul, ol, blockquote, .qrn-kit-ui-markdown-preview__section'
 
 /** Pictures are drawn in another font, whose letters may be wider than what held them, and need another line. */
-function fitLetters(copied: Node, isPaged: boolean): void {
+function fitLetters(copied: Node): void {
   if (!(copied instanceof HTMLElement)) return
   const { style } = copied
-  if (!isPaged && copied.matches(textBlocks)) for (const name of ['height', 'block-size']) style.removeProperty(name)
+  if (copied.matches(textBlocks)) for (const name of ['height', 'block-size']) style.removeProperty(name)
   if (/auto|scroll/.test(style.overflow)) style.overflow = copied.tagName === 'TABLE' ? 'visible' : 'hidden'
 }
 
