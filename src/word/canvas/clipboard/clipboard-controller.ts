@@ -66,6 +66,7 @@ import { keptTogether, placesOfDrawings } from './drawing-places'
 import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
+import { offGrid } from './line-grid'
 import { matchingFragment, matchingParagraphs } from './matching-format'
 import { besideOriginals, newObjects } from './pasted-objects'
 import { loadFontsOfTables, withFittingTables } from './pasted-tables'
@@ -200,7 +201,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const insert = (inserted: ClipboardFragment, place: WordPosition): DocxCommand => ({
       type: 'fragment.insert',
       at: place,
-      fragment: inserted,
+      fragment: offGrid(inserted, props.document!, place.blockId),
       ...(mediaAssets.length > 0 && { mediaAssets }),
     })
     const ended = withLastEnd(copied, selection, at)

@@ -17,6 +17,7 @@ import { shownSize } from '@/ui/canvas'
 import type { WordRendering } from '@/word/render'
 import type { CopiedParts } from '../canvas-props'
 import { buildClipboardPayload, type ClipboardPayload, type CopiedFrom, fragmentOrigin } from './clipboard-payload'
+import { gridOfCopied } from './line-grid'
 
 /** A picture that only its own document can show: by a relationship of its package, or by registered media. */
 type Borrowed = Extract<InlineNode, { type: 'inlinePicture' }>
@@ -174,7 +175,8 @@ export function keepCopied(
   urlOf: WordRendering['pictureUrl'],
   parts?: CopiedParts,
 ): ClipboardPayload {
-  const whole = { ...fragment, ...looksOfBlocks(document, fragment.blocks) }
+  const grid = gridOfCopied(document, fragment)
+  const whole = { ...fragment, ...looksOfBlocks(document, fragment.blocks), ...(grid && { grid }) }
   const pictures = new Map<string, Promise<Blob | undefined>>()
   mapPictures(fragment.blocks, (picture) => {
     const url = picture.src ? undefined : urlOf(picture) || parts?.picture(picture, picture.partPath)

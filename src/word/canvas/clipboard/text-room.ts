@@ -5,17 +5,23 @@ import {
   tableColumnBounds,
   textColumnWidth,
 } from '@/word/layout'
-import { findTopLevelBlock, tableCellGrid, type WordDocument } from '@/word/model'
+import { findTopLevelBlock, tableCellGrid, type WordDocument, type WordSection } from '@/word/model'
 
 /** Of an object in a cell, in pixels. */
 const LEAST = 48
 
-/** The width of the text where a block of the body stands, in pixels; nothing in cells, notes and headers. */
-export function textRoomAt({ blocks, sections }: WordDocument, blockId: string): number | undefined {
+/** The section of a block of the body; nothing in cells, notes and headers. */
+export function sectionAt({ blocks, sections }: WordDocument, blockId: string): WordSection | undefined {
   const place = blocks.findIndex(({ id }) => id === blockId)
   if (place < 0) return undefined
   const breaks = blocks.slice(0, place).filter(({ type }) => type === 'sectionBreak').length
-  return textColumnWidth(sections[breaks] ?? sections.at(-1) ?? { id: '' })
+  return sections[breaks] ?? sections.at(-1) ?? { id: '' }
+}
+
+/** The width of the text where a block of the body stands, in pixels; nothing in cells, notes and headers. */
+export function textRoomAt(document: WordDocument, blockId: string): number | undefined {
+  const section = sectionAt(document, blockId)
+  return section && textColumnWidth(section)
 }
 
 /** How wide pictures and drawings may be among the words of a block. In tables the other columns give way to them. */

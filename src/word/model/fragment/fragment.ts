@@ -33,6 +33,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly hasEnd?: boolean
   /** Some words of a paragraph. What it is like stays behind. */
   readonly isPart?: boolean
+  /** The lines of the section's grid that the text stood on, and how high they made those of paragraphs. */
+  readonly grid?: { readonly pitchPx: number; readonly heights: Readonly<Record<string, number>> }
 }
 
 /**

@@ -31,6 +31,11 @@ const isCutLines = (value: unknown): value is CutLines =>
   Array.isArray(value.formulas) &&
   value.formulas.every((one) => areTexts(one) && one.length === 2)
 
+const isLength = (value: unknown) => typeof value === 'number' && value > 0 && value < 10_000
+
+const isGrid = (value: unknown): value is NonNullable<ClipboardFragment['grid']> =>
+  isRecord(value) && isLength(value.pitchPx) && isRecord(value.heights) && Object.values(value.heights).every(isLength)
+
 /** Reads a fragment that came from outside. Nothing when any of it isn't what a document may hold. */
 export function parseClipboardFragment(json: string): ClipboardFragment | undefined {
   if (!json) return undefined
@@ -54,6 +59,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
     ...(fragment.isWhole === true && { isWhole: true }),
     ...(fragment.hasEnd === true && { hasEnd: true }),
     ...(fragment.isPart === true && { isPart: true }),
+    ...(isGrid(fragment.grid) && { grid: fragment.grid }),
     ...readRecords(fragment),
     blocks: (fragment.blocks as WordBlock[]).filter(({ type }) => type !== 'sectionBreak').map(refreshBlock),
   }
