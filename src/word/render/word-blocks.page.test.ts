@@ -479,11 +479,12 @@ test.each([
   const words = paragraph('a', 'with ', { lineSpacing, spaceAfterPt: 0 })
   const block = { ...words, children: [...words.children, math] }
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), blocks: [block] })
-  const { element } = mountBlocks([block])
-  // The letters of tight lines stand lower than their paragraph, and the equation with them.
-  const bottoms = [element, element.querySelector('math')!].map((one) => one.getBoundingClientRect().bottom)
-  const height = Math.max(...bottoms) - element.getBoundingClientRect().top
-  expect(Math.abs(height - page!.estimatedContentHeightPx)).toBeLessThan(1.2)
+  const { element } = mountBlocks([block, { ...words, id: 'next' }])
+  const [own, next] = [...element.querySelectorAll('[data-word-inline-offset-start="0"]')].map(
+    (letters) => letters.getBoundingClientRect().top,
+  )
+  const reach = page!.estimatedContentHeightPx
+  expect(Math.abs(next! - own! - reach)).toBeLessThan(0.6)
 })
 
 test.each([

@@ -76,8 +76,8 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
     case 'endnoteReference':
       return drawNoteReference(node, place, context)
     case 'math': {
-      const { column, textFormat } = context
-      return h(WordEquation, { key: node.id, node, offset, column, textFormat })
+      const { column, textFormat, lines } = context
+      return h(WordEquation, { key: node.id, node, offset, column, textFormat, shiftPt: lines.shiftPt })
     }
     case 'inlinePicture':
     case 'inlineShape':
