@@ -1,4 +1,4 @@
-import { type CopiedLine, runningText } from '@/ui/canvas'
+import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
 
 /** The selected lines of pages whose letters lie in these layers over their pictures. */
 function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
@@ -15,13 +15,7 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       const text = letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to)
       if (!text) continue
       const { left, right, top, height } = piece.getBoundingClientRect()
-      const last = isNew ? undefined : lines.pop()
-      lines.push({
-        text: (last?.text ?? '') + text,
-        box: last?.text.trim()
-          ? { ...last.box, left: Math.min(left, last.box.left), right: Math.max(right, last.box.right) }
-          : { left, right, top, height },
-      })
+      lines.push(lineWith(isNew ? undefined : lines.pop(), { text, box: { left, right, top, height } }))
       isNew = false
     }
   }

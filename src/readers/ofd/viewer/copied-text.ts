@@ -1,4 +1,4 @@
-import { type CopiedLine, runningText } from '@/ui/canvas'
+import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
 
 /** Pieces of a page's text that are selected, or a part of them. */
 interface SelectedPiece {
@@ -43,14 +43,7 @@ export function copiedText(pages: Element, selection: Selection): string {
     const before = sorted[at - 1]
     const last = before?.page === page && before.line === line ? lines.pop() : undefined
     const { left, right, top, height } = box
-    lines.push(
-      last
-        ? {
-            text: last.text + (isApart ? ' ' : '') + text,
-            box: { ...last.box, right: Math.max(last.box.right, right) },
-          }
-        : { text, box: { left, right, top, height } },
-    )
+    lines.push(lineWith(last, { text: (last && isApart ? ' ' : '') + text, box: { left, right, top, height } }))
   }
   return runningText(lines)
 }

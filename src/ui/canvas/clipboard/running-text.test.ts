@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyRunningText, runningText } from './running-text'
+import { type CopiedLine, copyRunningText, lineWith, runningText } from './running-text'
 
 /** Lines of letters that are 5 wide and 10 high, 12 apart or farther. */
 const copied = (...lines: readonly (readonly [text: string, left?: number, lower?: number])[]) =>
@@ -57,6 +57,22 @@ test.each([
   ],
 ] as const)('%s', (_, lines, text) => {
   expect(copied(...lines)).toBe(text)
+})
+
+test('rows of a table keep apart, items whose mark stands far off don’t', () => {
+  const lineOf = (top: number, ...pieces: readonly (readonly [left: number, text: string])[]) =>
+    pieces.reduce<CopiedLine | undefined>((line, [left, text]) => {
+      return lineWith(line, { text, box: { left, right: left + 5 * text.trim().length, top, height: 10 } })
+    }, undefined)!
+  const rows = [
+    lineOf(0, [0, 'Hive '], [60, 'yellow with a blue lid '], [200, 'sold in Osted']),
+    lineOf(12, [0, 'Swarm '], [60, 'white and new in spring '], [200, 'left on May 12']),
+  ]
+  expect(runningText(rows)).toBe(
+    'Hive yellow with a blue lid sold in Osted\nSwarm white and new in spring left on May 12',
+  )
+  const item = [lineOf(0, [0, '1. '], [40, 'Bring back what you have borrowed before']), lineOf(12, [40, 'the summer'])]
+  expect(runningText(item)).toBe('1. Bring back what you have borrowed before the summer')
 })
 
 test('several paragraphs stay apart where lines would run on', () => {

@@ -4,17 +4,33 @@ import { escapeHtml } from '@/ooxml'
 export interface CopiedLine {
   readonly text: string
   readonly box: { readonly left: number; readonly right: number; readonly top: number; readonly height: number }
+  /** Its parts stand far from one another, as in a row of a table. */
+  readonly hasColumns?: boolean
 }
 
 /** In Latin letters. What is shorter may be a name in a list or a cell of a table. */
 const SHORTEST = 30
-const BEGINS_ITEM = /^\s*(?:[•▪◦●■*–—-]|\(?(?:\d{1,3}|\p{L})[.)])\s/u
+const ITEM_MARK = String.raw`^\s*(?:[•▪◦●■*–—-]|\(?(?:\d{1,3}|\p{L})[.)])`
+const BEGINS_ITEM = new RegExp(String.raw`${ITEM_MARK}\s`, 'u')
+const IS_ITEM_MARK = new RegExp(String.raw`${ITEM_MARK}\s*$`, 'u')
 /** Dots lead to the end of a line in contents lists and forms. */
 const LEADER = /(?:[.·…]\s?){5}/
 const IDEOGRAPH = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
 
 /** Han characters are as wide as two Latin letters. */
 const lettersOf = (text: string) => [...text].reduce((sum, letter) => sum + (IDEOGRAPH.test(letter) ? 2 : 1), 0)
+
+/** A line with one more piece, which stands to the right of the others. */
+export function lineWith(line: CopiedLine | undefined, { text, box }: CopiedLine): CopiedLine {
+  if (!line) return { text, box }
+  const words = line.text + text
+  // A blank has no place of its own: it fills the room before the next piece.
+  if (!text.trim()) return { ...line, text: words }
+  if (!line.text.trim()) return { text: words, box }
+  const isFar = box.left - line.box.right > 1.5 * line.box.height && !IS_ITEM_MARK.test(line.text)
+  const sides = { left: Math.min(line.box.left, box.left), right: Math.max(line.box.right, box.right) }
+  return { text: words, box: { ...line.box, ...sides }, hasColumns: line.hasColumns || isFar }
+}
 
 /** Whether the second line stands right below the first, in letters of its size. */
 function followsClosely({ box: above }: CopiedLine, { box: below }: CopiedLine): boolean {
@@ -31,6 +47,7 @@ const standsApart = (before: CopiedLine | undefined, line: CopiedLine, next: Cop
 
 function isSameParagraph(line: CopiedLine, next: CopiedLine, end: number): boolean {
   const { box } = line
+  if (line.hasColumns || next.hasColumns) return false
   if (lettersOf(line.text) < SHORTEST || BEGINS_ITEM.test(next.text) || LEADER.test(line.text)) return false
   if (next.box.left > box.left + 0.7 * box.height && !BEGINS_ITEM.test(line.text)) return false
   // A paragraph has ended where the next word would have found room.
