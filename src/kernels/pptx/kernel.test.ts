@@ -350,6 +350,27 @@ test('a slide of half the size has texts of half the size, half the room between
   expect(paragraph).toMatchObject({ spaceBefore: { value: 6 }, marginLeft: 10, runs: [{ fontSize: 9 }] })
 })
 
+test('a title with a place of its own stays on the band of the picture behind it when the slide gets another form', () => {
+  const deck = Deck.create()
+  const paragraphs = [{ runs: [{ text: 'Harbour' }] }]
+  const title = {
+    id: 't',
+    type: 'text',
+    placeholder: { type: 'title' },
+    x: 90,
+    y: 20,
+    width: 300,
+    height: 40,
+    paragraphs,
+  }
+  deck.run(
+    { type: 'pasteElements', slideId: '256', elements: [title as PptxElement], fromThisDeck: true },
+    { type: 'updateSlideBackgroundFill', slideId: '256', fill: { type: 'image', image: { src: PNG } } },
+    { type: 'updateSlideSize', width: 720, height: 540 },
+  )
+  expect(deck.model.slides[0]!.elements.at(-1)!.y).toBeCloseTo(20)
+})
+
 test('a theme colour with changes that change nothing is still one', () => {
   const { deck } = deckWith({ ...shape, fill: 'theme:accent4+alpha50' })
   const changes = '<a:hueOff val="0"/><a:alphaOff val="0"/></a:schemeClr>'

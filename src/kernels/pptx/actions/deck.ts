@@ -145,6 +145,15 @@ const fills = ({ placeholder, x, y, width, height }: PptxElement, places: readon
       Math.abs(one.x - x) + Math.abs(one.y - y) + Math.abs(one.width - width) + Math.abs(one.height - height) < 1,
   )
 
+/** Pictures behind slides are stretched with them, and titles stand on their bands. */
+const isTitleOnPicture = (
+  { placeholder }: PptxElement,
+  { backgroundFill, inheritedBackgroundFill }: PptxSlide,
+): boolean => {
+  const { type, image } = backgroundFill ?? inheritedBackgroundFill ?? {}
+  return type === 'image' && !image?.tile && /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
+}
+
 function stretchedTemplate<T extends PptxLayout | PptxMaster>(part: T, stretch: Stretch): T {
   const { across, down, scale } = stretch
   const elements = part.elements.map((element) => stretchedElement(element, stretch))
@@ -293,8 +302,11 @@ export const deckActions: ActionTable = {
     })
     // What the layout places goes with it, the rest keeps its proportions.
     const places = new Map(layouts?.map((layout) => [layout.id, layout.elements]))
-    const fitted = (element: PptxElement, { layoutId = '' }: PptxSlide) =>
-      isInheritedProjection(element) || element.sourceTransform?.inherited || fills(element, places.get(layoutId))
+    const fitted = (element: PptxElement, slide: PptxSlide) =>
+      isInheritedProjection(element) ||
+      element.sourceTransform?.inherited ||
+      fills(element, places.get(slide.layoutId ?? '')) ||
+      isTitleOnPicture(element, slide)
         ? stretchedElement(element, stretch)
         : scaledElement(element, scaling)
     if (scale === 1 && !scaling.dx && !scaling.dy) return
