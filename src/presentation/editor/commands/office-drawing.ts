@@ -24,6 +24,7 @@ import {
 } from '@/graphics/shapes'
 import { seenPart } from '@/graphics/pictures'
 import { createDrawingmlSmartArt, portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
+import { readableSymbol } from '@/text/fonts'
 import { normalizeHexColor } from '@/ui/base'
 import {
   alphaOf,
@@ -99,8 +100,9 @@ export function markersOf(paragraphs: readonly PptxParagraph[]): readonly string
     if (!showsBullet(paragraph)) return ''
     const { level = 0, bulletChar = '•', bulletFontFamily = '' } = paragraph
     // Diagrams write theirs twice.
-    const sign = PICTURE_FONTS.test(bulletFontFamily) ? '•' : String.fromCodePoint(bulletChar.codePointAt(0) ?? 0x2022)
-    return `${'    '.repeat(level - outermost)}${numbers[index] ?? sign} `
+    const sign = String.fromCodePoint(bulletChar.codePointAt(0) ?? 0x2022)
+    const written = readableSymbol(bulletFontFamily, sign)?.text ?? (PICTURE_FONTS.test(bulletFontFamily) ? '•' : sign)
+    return `${'    '.repeat(level - outermost)}${numbers[index] ?? written} `
   })
 }
 
