@@ -443,9 +443,10 @@ export function useDeckClipboard(
       )
     let offset = 0
     while (isTaken(offset)) offset += STEP
-    return insert.add([
-      { type: 'pasteElements', slideId: slide.id, elements, offsetX: offset + way.x, offsetY: offset + way.y, ...more },
-    ])
+    const place = { offsetX: offset + way.x, offsetY: offset + way.y }
+    return insert.add(
+      withClearing(slide.id, [{ type: 'pasteElements', slideId: slide.id, elements, ...place, ...more }]),
+    )
   }
 
   /** Into the selected cells on, else as a table of its own. */
@@ -468,6 +469,30 @@ export function useDeckClipboard(
     return insert.add(tableActions(slideId, cells, widths, room))
   }
 
+  /**
+   * Empty places go from under a drawing that covers much of them, where their prompts would look out. A small shape leaves
+   * room for words.
+   */
+  function withClearing(slideId: string, pasted: readonly EditorAction[]): readonly EditorAction[] {
+    const boxes = pasted.flatMap((action): readonly Box[] => {
+      if (action.type === 'addSmartArt') return [{ x: 0, y: 0, width: 0, height: 0, ...action }]
+      if (action.type !== 'pasteElements') return []
+      const { elements, offsetX = 0, offsetY = 0 } = action
+      const free = elements.filter(({ placeholder }) => !placeholder).map((one) => outerBox(frameOf(one)))
+      return free.map((box) => ({ ...box, x: box.x + offsetX, y: box.y + offsetY }))
+    })
+    const bounds = selectionBounds(boxes)
+    const isUnder = ({ x, y, width, height }: PptxElement) => {
+      const across = Math.min(x + width, bounds!.x + bounds!.width) - Math.max(x, bounds!.x)
+      const down = Math.min(y + height, bounds!.y + bounds!.height) - Math.max(y, bounds!.y)
+      return across > 0 && down > 0 && across * down > (width * height) / 3
+    }
+    const elementIds = withoutFurniture(selection.slide.value!.elements)
+      .filter((one) => bounds && !isInheritedProjection(one) && isEmptyPlace(one) && isUnder(one))
+      .map(({ id }) => id)
+    return elementIds.length > 0 ? [...pasted, { type: 'deleteSelection', slideId, elementIds }] : pasted
+  }
+
   /** Takes an empty placeholder away; those of the layout aren't on the slide. */
   const clearing = (slideId: string, placeholderId: string): readonly EditorAction[] =>
     selection.slide.value!.elements.some(({ id }) => id === placeholderId)
@@ -480,7 +505,9 @@ export function useDeckClipboard(
     const { elements, diagrams = [], charts = [] } = drawing
     const place = insert.freePlace(['obj', 'chart', 'dgm'])
     if (!place || (elements.length > 0 && !selection.elementIds.value.includes(place.placeholderId)))
-      return insert.add(pastedDrawing(drawing, slideId, slideSize, selection.slide.value!.elements))
+      return insert.add(
+        withClearing(slideId, pastedDrawing(drawing, slideId, slideSize, selection.slide.value!.elements)),
+      )
     const { box, placeholderId } = place
     const [chart] = charts
     const isOneChart = chart && charts.length + diagrams.length + elements.length === 1
