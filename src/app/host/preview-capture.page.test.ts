@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { previewMarks, registerEpubPreview } from '@/core/host'
+import { drawnTexts, previewMarks, registerEpubPreview } from '@/core/host'
 import { captureDocumentPreview, waitForPreviewSurface, withCaptureMarker } from './preview-capture'
 
 afterEach(() => document.body.replaceChildren())
@@ -40,6 +40,18 @@ test('what stands beside a page belongs to its picture', async () => {
   const shown = surface(`<div ${marked(previewMarks.page)} style="position: relative; width: 200px; height: 100px">
     <div ${marked(previewMarks.beside)} style="position: absolute; left: 100%; width: 200px">Deleted</div></div>`)
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 120])
+})
+
+test('a page has the dots that its style sheet draws', async () => {
+  const shown = surface(`<div ${marked({ ...previewMarks.page, ...drawnTexts('data-dots', 'data-above') })}
+    style="width: 300px; height: 100px; background: white">
+    <b data-dots="${'■'.repeat(9)}" style="display: inline-block; width: 200px; height: 50px; font-size: 40px"></b></div>`)
+  const image = new Image()
+  image.src = (await captureDocumentPreview(shown))!
+  await image.decode()
+  const context = Object.assign(document.createElement('canvas'), { width: 480, height: 160 }).getContext('2d')!
+  context.drawImage(image, 0, 0)
+  expect(context.getImageData(0, 0, 480, 160).data.some((value) => value < 100)).toBe(true)
 })
 
 test('a picture is taken as its editor shows it: here turned, and without its right half', async () => {

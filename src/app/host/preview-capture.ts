@@ -89,7 +89,13 @@ function widthWithNotes(page: HTMLElement): number {
  */
 async function drawAnew(page: HTMLElement, width: number, height: number, signal: AbortSignal | undefined) {
   const { capturePages, drawPlanPage } = await import('@/graphics/page-pdf/view')
-  const { pages } = await capturePages([page], { leaveOut: leftOut, ...(signal && { signal }) })
+  const { previewTextBehind: textBehind, previewTextAbove: textAbove } = page.dataset
+  const { pages } = await capturePages([page], {
+    leaveOut: leftOut,
+    ...(textBehind && { textBehind }),
+    ...(textAbove && { textAbove }),
+    ...(signal && { signal }),
+  })
   await yieldToPage(signal)
   const [drawn] = pages
   const points = drawn!.width / page.offsetWidth

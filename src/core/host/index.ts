@@ -22,7 +22,7 @@ export {
   type FileDeliveryRequest,
 } from './file-delivery'
 export { handleBackInside, registerBackHandler, type BackHandler } from './back-gesture'
-export { previewMarks } from './preview-marks'
+export { drawnTexts, previewMarks } from './preview-marks'
 export { bookPreviewOf, registerEpubPreview, type BookPreview } from './book-preview'
 export { allowOutsidePictures, mayLoadPicture } from './outside-pictures'
 export { lendRandomIds } from './random-ids'

@@ -25,3 +25,9 @@ export const previewMarks = {
   /** What only people at work need, such as the frame of the selection. */
   leftOut: { 'data-preview-left-out': '' },
 } as const
+
+/** The attributes of elements on a page whose texts its style sheet draws: behind an element, and above it. */
+export const drawnTexts = (behind: string, above: string) => ({
+  'data-preview-text-behind': behind,
+  'data-preview-text-above': above,
+})
