@@ -5,7 +5,7 @@ import { workInSlices } from '@/core/artifacts'
 /** Texts up to this length are searched before anybody notices, in UTF-16 units. */
 const longestAtOnce = 1_000_000
 const stretchLength = 20_000
-/** No text that is looked for letter by letter is longer. */
+/** Few texts that are looked for are longer. */
 const longestMatch = 1000
 
 /** What the search panel is asked for, by its button or Enter. */
@@ -23,15 +23,23 @@ function askedFor(event: Event): string | undefined {
  */
 async function placeBefore(view: EditorView, query: SearchQuery, isBackwards: boolean) {
   const { state } = view
-  const { length } = state.doc
+  const { doc } = state
+  const { length } = doc
+  /** A place farther on; for expressions, which see where lines begin and end, past the line that is there. */
+  const placeAfter = (from: number, letters: number) => {
+    const place = isBackwards ? Math.max(0, from - letters) : Math.min(length, from + letters)
+    if (!query.regexp) return place
+    const line = doc.lineAt(place)
+    return isBackwards ? Math.max(0, line.from - 1) : Math.min(length, line.to + 1)
+  }
   let at = state.selection.main[isBackwards ? 'from' : 'to']
   let left = length
   let isFound = false
   await workInSlices(() => {
     if (view.state !== state) return false
-    const end = isBackwards ? Math.max(0, at - stretchLength) : Math.min(length, at + stretchLength)
-    const range = isBackwards ? [Math.max(0, end - longestMatch), at] : [at, Math.min(length, end + longestMatch)]
-    isFound = !query.getCursor(state, ...(range as [number, number])).next().done
+    const end = placeAfter(at, stretchLength)
+    const farther = placeAfter(end, longestMatch)
+    isFound = !query.getCursor(state, Math.min(at, farther), Math.max(at, farther)).next().done
     if (isFound) return false
     left -= Math.abs(end - at)
     at = isBackwards ? end || length : end % length
@@ -56,7 +64,7 @@ export const saysWhatIsMissing = ViewPlugin.define((view) => {
     event.target!.dispatchEvent(new Event('change'))
     const { state } = view
     const query = getSearchQuery(state)
-    if (state.doc.length <= longestAtOnce || !query.valid || query.regexp) return
+    if (state.doc.length <= longestAtOnce || !query.valid) return
     event.preventDefault()
     event.stopPropagation()
     if (searched === state) return

@@ -88,6 +88,15 @@ test('a long text is searched while the page lives on, in both directions and ar
   await expect.poll(() => status().line).toBe(1)
   await userEvent.keyboard('{Control>}a{/Control}two{Shift>}{Enter}{/Shift}')
   await expect.poll(() => status().line).toBe(300_002)
+  await userEvent.click(wrapper.element.querySelector('.cm-search [name=re]')!)
+  await userEvent.click(wrapper.element.querySelector('.cm-search [name=search]')!)
+  await userEvent.keyboard('{Control>}a{/Control}^thr.e{Enter}')
+  expect(wrapper.text()).toContain('Searching…')
+  await expect.poll(() => wrapper.text()).toContain('No results')
+  await userEvent.keyboard('{Control>}a{/Control}^o.e${Shift>}{Enter}{/Shift}')
+  await expect.poll(() => status().line).toBe(1)
+  await userEvent.keyboard('{Control>}a{/Control}e\\nt{Enter}')
+  await expect.poll(() => status().line).toBe(300_002)
 })
 
 test('what exceeds the budget is refused and doesn’t show', async () => {
