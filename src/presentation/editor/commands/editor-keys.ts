@@ -54,7 +54,9 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
 }
 
 const isField = (target: Element) =>
-  target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
+  target.closest(
+    'input, textarea, select, .qrn-kit-pptx-node-typing, [role="dialog"], [role="menu"], [role="listbox"]',
+  ) !== null
 
 const TEXT_PLACES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle', 'subTitle', 'body', 'obj'])
 const isTextPlace = (element: PptxElement) =>

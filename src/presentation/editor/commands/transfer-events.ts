@@ -7,7 +7,7 @@ export function useTransferEvents(
 ) {
   const subjectOf = ({ target }: Event) => {
     const node = target instanceof Element ? target : document.activeElement
-    if (!node || node.closest('input, textarea, [role="dialog"]')) return undefined
+    if (!node || node.closest('input, textarea, .qrn-kit-pptx-node-typing, [role="dialog"]')) return undefined
     if (node.closest('[data-editor-editing]')) return 'text' as const
     return isInRail(node) ? ('slides' as const) : ('elements' as const)
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { diagramLines, diagramWordAt } from './diagram-lines'
+import { diagramLines, diagramWordAt, lettersToType } from './diagram-lines'
 
 test.each([
   ['Not', 'Not'],
@@ -40,4 +40,20 @@ test('each line of a shape belongs to its own node, also where every line was la
     const found = diagramLines({ points: texts, nodes, connections }, drawn)
     expect(found.map(({ node }) => node.id)).toEqual(['0', '1', '2'])
   }
+})
+
+test('letters look as they are drawn while somebody types in their line, which broke at a space', () => {
+  const line = document.createElement('p')
+  line.innerHTML =
+    '<span data-bullet>• </span><span style="font-size: 20px">The 3</span><sup style="font-size: 10px">rd</sup><b style="font-size: 20px">hive</b>'
+  document.body.append(line)
+  const field = document.createElement('div')
+  field.append(...lettersToType({ node: { id: 'a', text: 'The 3rd hive' }, shape: line, line }, 20))
+  line.remove()
+  const pieces = Array.from(field.children, (one) => [one.textContent, (one as HTMLElement).style.fontSize])
+  expect(pieces).toEqual([
+    ['The 3', '1em'],
+    ['rd ', '0.5em'],
+    ['hive', '1em'],
+  ])
 })

@@ -51,6 +51,44 @@ export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement):
   return silent.length ? [...found, ...silentLines(silent, shapes, found)] : found
 }
 
+/** What stands before a line's words. */
+export const LINE_BULLET = '.qrn-kit-pptx-bullet, [data-bullet]'
+
+/** The words of a node to be typed in, whose letters look as they do in its line. `size` is that of the field's letters. */
+export function lettersToType({ node: { text = '' }, line }: DiagramLine, size: number): readonly Node[] {
+  // Lines are drawn without the spaces at which they break.
+  const drawn: { readonly letter: string; readonly run: HTMLElement; space?: HTMLElement }[] = []
+  const texts = document.createTreeWalker(line ?? document.createElement('p'), NodeFilter.SHOW_TEXT)
+  for (let piece = texts.nextNode(); piece; piece = texts.nextNode()) {
+    const run = piece.parentElement!
+    if (run.closest(LINE_BULLET)) continue
+    for (const letter of piece.textContent!) {
+      const last = drawn.at(-1)
+      if (/\S/.test(letter)) drawn.push({ letter, run })
+      else if (last) last.space ??= run
+    }
+  }
+  if (drawn.map(({ letter }) => letter).join('') !== text.replaceAll(/\s/g, '')) return [new Text(text)]
+  const pieces: { readonly run: HTMLElement | undefined; text: string }[] = []
+  let before: (typeof drawn)[number] | undefined
+  for (const letter of text) {
+    const isSpace = !/\S/.test(letter)
+    if (!isSpace) before = drawn.shift()
+    const run = isSpace ? (before?.space ?? before?.run) : before!.run
+    const last = pieces.at(-1)
+    if (last && last.run === run) last.text += letter
+    else pieces.push({ run, text: letter })
+  }
+  return pieces.map((piece) => {
+    if (!piece.run) return new Text(piece.text)
+    const span = document.createElement('span')
+    span.style.cssText = piece.run.style.cssText
+    span.style.fontSize = `${parseFloat(getComputedStyle(piece.run).fontSize) / size}em`
+    span.textContent = piece.text
+    return span
+  })
+}
+
 const isLike = (one: HTMLElement, other: HTMLElement) =>
   one === other || (!!one.dataset.diagramShapeId && one.dataset.diagramShapeId === other.dataset.diagramShapeId)
 

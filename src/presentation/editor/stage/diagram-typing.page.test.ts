@@ -15,7 +15,7 @@ test('a long text that is typed in a shape of a diagram stays in sight, in small
   })
   const stage = await openDeck(deck)
   await stage.getByText('Ask').dblClick()
-  const field = () => stage.element().parentElement!.querySelector<HTMLTextAreaElement>('.qrn-kit-pptx-node-typing')!
+  const field = () => stage.element().parentElement!.querySelector<HTMLElement>('.qrn-kit-pptx-node-typing')!
   await expect.poll(field).toBeTruthy()
   const size = () => parseFloat(getComputedStyle(field()).fontSize)
   const before = size()
@@ -80,7 +80,7 @@ test('a press on another line of the same shape goes on there, where it was pres
   )
   // Frames of what is selected lie over the words.
   await stage.click({ position: { x: line!.left - around!.left + 2, y: line!.top - around!.top + line!.height / 2 } })
-  await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Sow peas')
+  await expect.poll(() => document.activeElement!.textContent).toBe('Sow peas')
   await userEvent.keyboard('Now {Enter}')
   const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
   await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Weed'])
@@ -89,7 +89,7 @@ test('a press on another line of the same shape goes on there, where it was pres
   await expect.poll(texts).toEqual(['Garden', '• Now Sow peas', '• Pick', '• Weed'])
   const shape = stage.getByText('Weed').element().closest('.qrn-kit-pptx-part')!.getBoundingClientRect()
   await stage.dblClick({ position: { x: shape.left - around!.left + 40, y: shape.bottom - around!.top - 3 } })
-  await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Weed')
+  await expect.poll(() => document.activeElement!.textContent).toBe('Weed')
 })
 
 test('on a new diagram a press, or Tab, leads to the next shape, whose text is replaced', async () => {
@@ -106,7 +106,7 @@ test('on a new diagram a press, or Tab, leads to the next shape, whose text is r
   const [x, y] = [line!.left - around!.left, line!.top - around!.top]
   await stage.click({ position: { x: x + line!.width / 2, y: y + line!.height / 2 } })
   await userEvent.keyboard('Do{Tab}')
-  await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Text')
+  await expect.poll(() => document.activeElement!.textContent).toBe('Text')
   await userEvent.click(document.activeElement!)
   await userEvent.keyboard('Rest{Tab}Go on{Enter}')
   await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask', 'Do', 'Rest', 'Go on'])
@@ -180,7 +180,7 @@ test('on a diagram whose shapes all say the same, each takes what is typed where
     const around = stage.element().getBoundingClientRect()
     const position = { x: line.left - around.left + line.width / 2, y: line.top - around.top + line.height / 2 }
     await stage.dblClick({ position })
-    await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('Text')
+    await expect.poll(() => document.activeElement!.textContent).toBe('Text')
     await userEvent.keyboard(word)
   }
   await userEvent.keyboard('{Escape}')
@@ -194,7 +194,7 @@ test('a double click in a crowded list of a diagram selects the word there, in l
   const items = [{ id: 'garden', text: 'Garden' }, ...points.map((text) => ({ parentId: 'garden', text }))]
   deck.run({ type: 'addSmartArt', slideId: '256', layout: 'vList5', items, ...box })
   const stage = await openDeck(deck)
-  const letters = () => stage.getByText(points[0]!).element()
+  const letters = () => stage.getByText(points[0]!).first().element()
   const onPeas = () => {
     const word = document.createRange()
     const text = document.createTreeWalker(letters(), NodeFilter.SHOW_TEXT).nextNode() as Text
@@ -208,7 +208,6 @@ test('a double click in a crowded list of a diagram selects the word there, in l
   await expect.poll(() => page.getByText('1 selected').query()).toBeTruthy()
   await stage.dblClick(onPeas())
   await expect.poll(() => document.activeElement?.className).toContain('node-typing')
-  const field = document.activeElement as HTMLTextAreaElement
-  expect(field.value.slice(field.selectionStart, field.selectionEnd)).toBe('peas')
-  expect(getComputedStyle(field).fontSize).toBe(getComputedStyle(letters()).fontSize)
+  expect(String(getSelection())).toBe('peas')
+  expect(getComputedStyle(document.activeElement!).fontSize).toBe(getComputedStyle(letters()).fontSize)
 })
