@@ -490,7 +490,8 @@ export function useDeckClipboard(
     const elementIds = withoutFurniture(selection.slide.value!.elements)
       .filter((one) => bounds && !isInheritedProjection(one) && isEmptyPlace(one) && isUnder(one))
       .map(({ id }) => id)
-    return elementIds.length > 0 ? [...pasted, { type: 'deleteSelection', slideId, elementIds }] : pasted
+    // At first, since what is pasted may take an empty place itself.
+    return elementIds.length > 0 ? [{ type: 'deleteSelection', slideId, elementIds }, ...pasted] : pasted
   }
 
   /** Takes an empty placeholder away; those of the layout aren't on the slide. */
