@@ -9,7 +9,7 @@ const PATIENCE = 10_000
 const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const
 
 function isSecond(first: PointerEvent, next: PointerEvent): boolean {
-  const farthest = next.pointerType === 'mouse' ? FARTHEST : FARTHEST_FINGER
+  const farthest = next.pointerType === 'touch' ? FARTHEST_FINGER : FARTHEST
   return (
     next.button === first.button &&
     next.timeStamp - first.timeStamp < LONGEST &&
