@@ -108,5 +108,19 @@ function showRange(range: Range): void {
   const selection = getSelection()
   selection?.removeAllRanges()
   selection?.addRange(range)
-  range.startContainer.parentElement?.scrollIntoView({ block: 'center' })
+  centreRange(range)
 }
+
+/** Brings a text into the middle of the view, also when it is one line of many in its element. */
+export function centreRange(range: Range): void {
+  const element = range.startContainer.parentElement
+  element?.scrollIntoView({ block: 'center' })
+  let scroller = element
+  while (scroller && (scroller.scrollHeight <= scroller.clientHeight || !scrolls(scroller)))
+    scroller = scroller.parentElement
+  if (!scroller) return
+  const [text, view] = [range.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  scroller.scrollTop += text.top + text.height / 2 - (view.top + scroller.clientHeight / 2)
+}
+
+const scrolls = (element: Element) => /auto|scroll/.test(getComputedStyle(element).overflowY)

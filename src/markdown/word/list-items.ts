@@ -2,6 +2,7 @@ import {
   builtInNumberingDefinition,
   type DocxCommand,
   findParagraph,
+  isEmptyInlines,
   type NumberingDefinition,
   type ParagraphBlock,
   paragraphsOf,
@@ -15,6 +16,16 @@ import { levelIndent } from './styles'
 
 export const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
   block?.type === 'paragraph' && !!block.format.listType
+
+/** Of the paragraph with an item's bullet or number, where the item begins with a block that can't have it. */
+export const itemMarkId = ({ id }: WordBlock): string => `${id}-mark`
+
+/** Without such paragraphs, which the source doesn't have as long as nobody writes in them. */
+export const withoutItemMarks = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
+  blocks.filter((block, index) => {
+    const next = blocks[index + 1]
+    return !next || block.id !== itemMarkId(next) || !isListItem(block) || !isEmptyInlines(block.children)
+  })
 
 /** The level of the item above that a paragraph or code belongs to; nothing for other blocks. */
 export function outerLevelOf(block: WordBlock | undefined): number | undefined {

@@ -28,7 +28,7 @@ import {
   splitFrontMatter,
 } from '../model'
 import { isLines } from './command-filter'
-import { itemsOfLists, withBoxes } from './list-items'
+import { isListItem, itemMarkId, itemsOfLists, withBoxes } from './list-items'
 import {
   checkBoxes,
   inlineNodes,
@@ -336,8 +336,23 @@ class Projection {
   private add(block: WordBlock, firstLine: number, lastLine: number): void {
     const [start, next] = [this.lineStarts[firstLine]!, this.lineStarts[lastLine] ?? this.source.length]
     const line = this.source.slice(start, this.lineStarts[firstLine + 1])
+    const mark = this.markAbove(block)
+    const prefix = this.readPrefix(line, firstLine)
+    if (mark) {
+      this.blocks.push(mark)
+      this.pieces.push({ start, end: start, prefix })
+    }
     this.blocks.push(block)
-    this.pieces.push({ start, end: this.withoutLineBreak(start, next), prefix: this.readPrefix(line, firstLine) })
+    this.pieces.push({ start, end: this.withoutLineBreak(start, next), prefix })
+  }
+
+  /** A table, a diagram and whatever else has no bullet or number of its own stands below that of its item. */
+  private markAbove(block: WordBlock): ParagraphBlock | undefined {
+    if (isListItem(block)) return undefined
+    const mark = this.itemMark(this.containers.findLast(({ kind }) => kind === 'item'))
+    if (!mark) return undefined
+    const own = { id: itemMarkId(block), styleId: markdownStyleIds.normal, ...mark }
+    return this.paragraph([], { ...own, format: { ...mark.format, ...tightItem } })
   }
 
   private withoutLineBreak(start: number, end: number): number {
@@ -413,9 +428,8 @@ class Projection {
   }
 
   /** Of a block with which an item begins: its bullet or number. */
-  private itemMark(): Pick<ParagraphBlock, 'listId' | 'listLevel' | 'format'> | undefined {
+  private itemMark(item = this.containers.at(-1)): Pick<ParagraphBlock, 'listId' | 'listLevel' | 'format'> | undefined {
     const list = this.lists.at(-1)
-    const item = this.containers.at(-1)
     if (!list || item?.kind !== 'item' || item.isStarted) return undefined
     const listLevel = this.lists.length - 1
     return { listId: list.id, listLevel, format: { listType: list.type, listLevel, ...itemFormat(listLevel) } }

@@ -119,13 +119,15 @@ async function measurePictures(document: WordDocument, resolve: ResourceResolver
 export const pictureSizesIn = (markdown: string, resolve: ResourceResolver | undefined) =>
   measurePictures(projectMarkdownToWord(markdown).document, resolve)
 
+const ownLineId = ({ id }: WordBlock) => `${id}-below`
+
 /** Below a table or code at the end, and between two tables, people write on. Empty lines aren't in the source. */
 const withLinesToWriteOn = (document: WordDocument): WordDocument => ({
   ...document,
   blocks: document.blocks.flatMap((block, index, { [index + 1]: next }) => {
     const isTable = block.type === 'table'
     if (next ? !isTable || next.type !== 'table' : !isClosed(block)) return [block]
-    const line = createParagraph(`${block.id}-below`)
+    const line = createParagraph(ownLineId(block))
     return [block, { ...line, styleId: markdownStyleIds.normal, format: isTable ? belowTable : {} }]
   }),
 })
@@ -172,7 +174,12 @@ function indexAfter(index: number, before: readonly string[], after: readonly st
 }
 
 /** An empty line below a block, with the caret in it. */
-const lineBelow = (after: string): DocxCommand => ({ type: 'paragraph.insert', after, inheritTypography: false })
+const lineBelow = (after: string, id?: string): DocxCommand => ({
+  type: 'paragraph.insert',
+  after,
+  inheritTypography: false,
+  ...(id !== undefined && { id }),
+})
 
 /** A Markdown document while it is edited on the Word canvas. */
 export class MarkdownWordDocument {
@@ -365,9 +372,12 @@ export class MarkdownWordDocument {
     const selection = this.controller.getSelection()
     if (!last || !selection || !isClosed(last)) return
     const { anchor, focus } = selection
-    this.controller.transact([lineBelow(last.id), { type: 'selection.set', selection: { anchor, focus } }], {
-      continuesStep: true,
-    })
+    this.controller.transact(
+      [lineBelow(last.id, ownLineId(last)), { type: 'selection.set', selection: { anchor, focus } }],
+      {
+        continuesStep: true,
+      },
+    )
   }
 
   /** Markdown tells by the first letter on which side a paragraph begins, whatever stood there before. */
@@ -722,13 +732,28 @@ export class MarkdownWordDocument {
   caretOffset(): number | undefined {
     const focus = this.controller.getSelection()?.focus
     const found = focus && this.placesIn(focus.blockId)
-    return found && found.start + found.places.toSource(focus)
+    if (!found) return undefined
+    const offset = found.start + found.places.toSource(focus)
+    // Its line is the next one in the source, if there is one.
+    const [lineEnd = ''] = this.isOwnLine(focus.blockId)
+      ? (/^[ \t]*\r?\n/.exec(this.written.text.slice(offset)) ?? [])
+      : []
+    return offset + lineEnd.length
+  }
+
+  /** Whether a line is just there to be written on, and nobody has. */
+  private isOwnLine(id: string): boolean {
+    const { blocks } = this.document
+    const index = blocks.findIndex((block) => block.id === id)
+    const [above, line] = [blocks[index - 1], blocks[index]]
+    return !!above && id === ownLineId(above) && line?.type === 'paragraph' && !paragraphText(line)
   }
 
   /** What puts the empty line that somebody made and stands in into the source. */
   emptyLine(): SourceEdit | undefined {
     const id = this.controller.getSelection()?.focus.blockId
-    return id !== undefined && this.controller.nextStep('undo') ? this.written.lineFor(id) : undefined
+    if (id === undefined || !this.controller.nextStep('undo') || this.isOwnLine(id)) return undefined
+    return this.written.lineFor(id)
   }
 
   /** The letter of the page that a place of the source belongs to. */
@@ -787,11 +812,16 @@ export class MarkdownWordDocument {
     return { blockId: paragraph.id, offset: Math.min(place, inlineLength(paragraph.children)) }
   }
 
-  /** Selects what was found in a block, where as many matches stand before it, and answers where that is. */
+  /**
+   * Selects what was found in a block, where as many matches stand before it, and answers where that is. Of what the page
+   * shows as a drawing, or not at all, that is the whole drawing, or the start of the paragraph.
+   */
   selectFound(blockId: string, query: string, before: number): TextRange | undefined {
     const block = findTopLevelBlock(this.document, blockId)
     const { matches } = findMatches({ ...this.document, blocks: block ? [block] : [] }, query)
-    const found = matches[before] ?? matches[0]
+    const [paragraph] = paragraphsOf({ blocks: block ? [block] : [] })
+    const unseen = paragraph && { blockId: paragraph.id, start: 0, end: isDiagram(paragraph) ? 1 : 0 }
+    const found = matches[before] ?? matches[0] ?? unseen
     if (!found) return undefined
     const [anchor, focus] = [found.start, found.end].map((offset) => ({ blockId: found.blockId, offset }))
     const range = { anchor: anchor!, focus: focus! }

@@ -495,6 +495,37 @@ it.each([
   document.close()
 })
 
+it('puts no line into the source for the one to write on below a table, where the caret is', async () => {
+  const { document, blocks, type } = await openToType('a\n\n| b |\n|---|\n')
+  type('c', blocks()[0]!.id)
+  const at = { blockId: blocks()[2]!.id, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  expect([document.emptyLine(), document.caretOffset()]).toEqual([undefined, 'ca\n\n| b |\n|---|\n'.length])
+  document.write([{ type: 'paragraph.split', at }])
+  expect(document.emptyLine()).toMatchObject({ text: '\n\n' })
+  document.close()
+})
+
+it('counts the items that begin with a table or a diagram, and writes in the source only what is said', async () => {
+  const before = '1. a\n2. | b |\n   | - |\n3. ```mermaid\n   graph LR\n   A-->B\n   ```\n4. > c\n5. d\n'
+  const { document, blocks, source, type } = await openToType(before)
+  const numbers = () =>
+    blocks()
+      .flatMap((block) => (block.type === 'paragraph' && block.numbering?.marker) || [])
+      .join(' ')
+  expect(numbers()).toBe('1. 2. 3. 4. 5.')
+  type('x', blocks().at(-1)!.id)
+  expect(source()).toBe(before.replace('5. d', '5. xd'))
+  const table = blocks().findIndex((block) => block.type === 'table')
+  type('y', (blocks()[table] as TableBlock).rows[0]!.cells[0]!.blocks[0]!.id)
+  expect(source()).toMatch(/^1\. a\n2\. \| yb +\|\n {3}\| -+ \|\n3\. /)
+  type('z', blocks()[table - 1]!.id)
+  expect(source()).toContain('z')
+  while (document.step('undo'));
+  expect(source()).toBe(before)
+  document.close()
+})
+
 it('has a line to write on below a last paragraph that becomes code, while the caret stays there', async () => {
   const { document, blocks, type, source } = await openToType('a\n')
   type('b', blocks()[0]!.id)

@@ -2,7 +2,7 @@ import { mergeTexts } from '@/text/differences'
 import type { NumberingDefinition, ParagraphBlock, ParagraphFormat, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import { isLines } from './command-filter'
-import { isListItem, isListText, levelOf, listTypeOf, outerLevelOf } from './list-items'
+import { isListItem, isListText, levelOf, listTypeOf, outerLevelOf, withoutItemMarks } from './list-items'
 import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
@@ -109,14 +109,16 @@ export class WrittenMarkdown {
   private readonly spellings = new Map<string, Spelling>()
 
   /** `blocks` are those of the projection as the editor keeps them; it may have added some at the end. */
-  constructor(source: string, { document, pieces }: MarkdownWordProjection, blocks: readonly WordBlock[]) {
-    const places = new Map(document.blocks.map(({ id }, index) => [id, index]))
+  constructor(source: string, projection: MarkdownWordProjection, blocks: readonly WordBlock[]) {
+    const written = withoutItemMarks(projection.document.blocks)
+    const places = new Map(written.map(({ id }, index) => [id, index]))
+    const pieces = projection.pieces.filter((_, index) => places.has(projection.document.blocks[index]!.id))
     this.lineBreak = lineBreakOf(source)
     this.linkNames = linkNamesIn(source)
     this.definitions = source.match(definitionLine) ?? []
     this.head = source.slice(0, pieces[0]?.start ?? 0)
     this.tail = source.slice(pieces.at(-1)?.end ?? 0)
-    this.entries = blocks.map((block) => {
+    this.entries = withoutItemMarks(blocks).map((block) => {
       const index = places.get(block.id)
       if (index === undefined) return { block, gap: '', text: '', prefix: '' }
       const { start, end, prefix } = pieces[index]!
@@ -138,9 +140,10 @@ export class WrittenMarkdown {
    * Takes back or repeats changes: the blocks stand in the source as they did in that state. Answers what has to change
    * there, like `update`.
    */
-  restore(state: WrittenState, blocks: readonly WordBlock[]): SourceEdit | undefined {
+  restore(state: WrittenState, page: readonly WordBlock[]): SourceEdit | undefined {
+    const blocks = withoutItemMarks(page)
     if (state.length !== blocks.length || state.some(({ block }, index) => block.id !== blocks[index]!.id)) {
-      return this.update(blocks)
+      return this.update(page)
     }
     const before = textOf(this.entries)
     this.entries = state.map((entry, index) =>
@@ -153,7 +156,8 @@ export class WrittenMarkdown {
   }
 
   /** What has to change in the source so that it says what the blocks say, with lists by `lists`; nothing when it does. */
-  update(blocks: readonly WordBlock[], lists: readonly NumberingDefinition[] = []): SourceEdit | undefined {
+  update(page: readonly WordBlock[], lists: readonly NumberingDefinition[] = []): SourceEdit | undefined {
+    const blocks = withoutItemMarks(page)
     this.lists = lists
     const old = this.entries
     const shorter = Math.min(old.length, blocks.length)
