@@ -88,6 +88,7 @@ const series = recordOf<RenderSeries>()(
     name: text,
     barShape,
     categories: list(text),
+    numberFormat: text,
     xValues: values,
     bubbleSizes: values,
     color: text,
