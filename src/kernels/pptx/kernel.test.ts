@@ -1734,6 +1734,9 @@ test('lines can be seen on a dark ground, and have their own colour again on a l
   // The usual blue of themes is pale, and meant so.
   made.run({ type: 'updateElementStyle', slideId: '256', elementIds, border: '#5B9BD5' })
   expect(linesOn(made, '#FFFFFF')[1]).toEqual(['#5B9BD5', '#5B9BD5'])
+  made.run({ type: 'updateElementStyle', slideId: '256', elementIds, border: 'theme:accent1' })
+  made.run({ type: 'restyleDeck', theme: { colors: { accent1: '9BD3DD' } } })
+  expect(linesOn(made, '#FFFFFF')[1]).toEqual(['#9BD3DD', '#9BD3DD'])
 })
 
 test('a red frame on a blue area stays red in another theme and presentation', () => {

@@ -71,19 +71,20 @@ function onGround<Style extends PptxRunStyle>(
   old: PptxRunStyle,
   [before, now, made]: Grounds,
   theme: PptxTheme | undefined,
-  clear = 0,
+  isLine = false,
 ): Style {
   if (isEqual(before, now) && style.color === old.color && !style.wantedPaint) return style
   // What was hidden before is so on purpose.
   if (!old.wantedPaint && before !== undefined && isLostOn(old, before)) return style
   const wanted = asWanted(style)
-  // Whoever made the layout wanted them as pale as they are.
-  if (made?.has(wanted.color ?? '') && now !== undefined && contrast(wanted, now) > 1.4) return wanted
+  // Whoever made the layout wanted them as pale as they are. Lines in a tint of an accent needn't be read.
+  const isPale = made?.has(wanted.color ?? '') || (isLine && isEqual(before, now))
+  if (isPale && now !== undefined && contrast(wanted, now) > 1.4) return wanted
   // On the same ground a theme's own colours stay what they are unless they are paler than any that are meant to be read.
   // Dark ones on a dark ground look closer to it than they are.
   const isDark = (lightness(wanted.color ?? 'none') ?? 1) < 0.25
   const had = before === undefined ? Infinity : contrast(old, before)
-  const least = isEqual(before, now) ? Math.min(PALE, had) : isDark ? 3 : Math.min(clear, had)
+  const least = isEqual(before, now) ? Math.min(PALE, had) : isDark ? 3 : isLine ? Math.min(PALE, had) : 0
   const legible = styleOnGround(wanted, now, theme, least, old)
   if (legible === wanted) return wanted
   const { color, fillGradient, themeRefs } = wanted
@@ -143,7 +144,7 @@ function lineOnGround(
   if ((element.type !== 'text' && element.type !== 'shape') || !element.line?.color) return element
   if (element.line.gradient || isPainted(element)) return element
   const before = lineOf(element)
-  const { color, wantedPaint, themeRefs } = onGround(before, lineOf(old), grounds, theme, PALE)
+  const { color, wantedPaint, themeRefs } = onGround(before, lineOf(old), grounds, theme, true)
   if (color === before.color || color === undefined) return element
   const { wantedPaint: _, ...line } = element.line
   const { border: __, 'line.color': ___, ...others } = element.themeRefs ?? {}
