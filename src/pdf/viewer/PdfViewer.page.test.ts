@@ -1,4 +1,4 @@
-import { degrees, PDFDocument } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument, PDFString } from '@cantoo/pdf-lib'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -120,6 +120,21 @@ test.each([
   const { left, top, width, height } = text().element.getBoundingClientRect()
   expect((left + width / 2 - page.left) / page.width).toBeCloseTo(x, 1)
   expect((top + height / 2 - page.top) / page.height).toBeCloseTo(y, 1)
+  viewer.unmount()
+  host.remove()
+})
+
+test('whoever only reads sees which passages have comments', async () => {
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([600, 800])
+  const place = { Rect: [100, 600, 300, 620], QuadPoints: [100, 620, 300, 620, 100, 600, 300, 600] }
+  const comment = { Type: 'Annot', Subtype: 'Highlight', Contents: PDFString.of('Which one?'), ...place }
+  sheet.node.addAnnot(file.context.register(file.context.obj(comment)))
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
+  const marker = '.qrn-kit-pdf-viewer__page-frame [aria-label="Comment by Author"]'
+  await vi.waitFor(() => expect(viewer.find(marker).exists()).toBe(true), 60_000)
   viewer.unmount()
   host.remove()
 })
