@@ -6,9 +6,11 @@ import {
   formatRangeAddress,
   parseRangeAddress,
   plainCellValue,
+  type WorksheetState,
 } from '../../../session'
 import { type DataList, findDataRegion, looksLikeHeader } from '../../commands/data-commands'
 import type { WorkbookEditor } from '../../editor-context'
+import { WHOLE_SHEET } from '../../workbook-binding'
 import { useFollowedCells } from '../followed-cells'
 
 /** The cells that a panel works on: the data around the selection, until somebody types another range. */
@@ -29,6 +31,20 @@ export function readRange(text: string): CellRange | undefined {
   }
 }
 
+/** Gives whole columns such as "J:J", and whole rows such as "2:5", their corners. */
+export function withCorners(text: string): string {
+  const [, from, to] = /^\$?([A-Z]{1,3}|[1-9]\d*):\$?([A-Z]{1,3}|[1-9]\d*)$/i.exec(text) ?? []
+  if (!from || !to || /\d/.test(from) !== /\d/.test(to)) return text
+  const lastColumn = columnIndexToName(WHOLE_SHEET.columnCount - 1)
+  return /\d/.test(from) ? `A${from}:${lastColumn}${to}` : `${from}1:${to}${WHOLE_SHEET.rowCount}`
+}
+
+/** The cells of a list as people write them: whole columns end with what stands in them. */
+export function readDataRange(sheet: WorksheetState, text: string): CellRange | undefined {
+  const range = readRange(/\d/.test(text) ? text : withCorners(text.trim()))
+  return range?.end.row === WHOLE_SHEET.rowCount - 1 ? findDataRegion(sheet, range) : range
+}
+
 export function useDataRange(
   { workbook, selection }: Pick<WorkbookEditor, 'workbook' | 'selection'>,
   /** What it begins with; the data around the selection unless given. */
@@ -39,7 +55,7 @@ export function useDataRange(
   const text = ref(formatRangeAddress(list.range))
   useFollowedCells(workbook, text)
   const hasHeader = ref(list.hasHeader)
-  const range = computed(() => readRange(text.value))
+  const range = computed(() => readDataRange(workbook.sheet.value, text.value))
   return {
     text,
     range,

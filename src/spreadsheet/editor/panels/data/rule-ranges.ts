@@ -7,7 +7,7 @@ import {
   type WorksheetState,
 } from '../../../session'
 import { type SheetExtent, WHOLE_SHEET } from '../../workbook-binding'
-import { readRange } from './data-range'
+import { readRange, withCorners } from './data-range'
 
 /**
  * Ranges of rules as people write them: whole columns as "J:J", whole rows as "2:5". `shown` is how far the sheet is
@@ -33,13 +33,6 @@ export function readRanges(text: string): readonly string[] | undefined {
     .filter(Boolean)
     .map((part) => readRange(withCorners(part)))
   return ranges.length && !ranges.includes(undefined) ? ranges.map((range) => formatRangeAddress(range!)) : undefined
-}
-
-function withCorners(text: string): string {
-  const [, from, to] = /^\$?([A-Z]{1,3}|[1-9]\d*):\$?([A-Z]{1,3}|[1-9]\d*)$/i.exec(text) ?? []
-  if (!from || !to || /\d/.test(from) !== /\d/.test(to)) return text
-  const lastColumn = columnIndexToName(WHOLE_SHEET.columnCount - 1)
-  return /\d/.test(from) ? `A${from}:${lastColumn}${to}` : `${from}1:${to}${WHOLE_SHEET.rowCount}`
 }
 
 /**

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { XlsxKernelSession } from '../../../session/session'
+import { formatRangeAddress } from '../../../session'
 import { newKernel, sessionOf } from '../../../session/session.fixture'
+import { readDataRange } from './data-range'
 import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
 import { boundSource, listSource, operandSource, operandText } from './rule-operand'
 import { belowHeadings, rangesText, readRanges, rowsOfTables, wholeRanges } from './rule-ranges'
@@ -84,6 +86,16 @@ test.each([
   expect(wholeRanges([selected], shown)).toEqual([range])
   expect(rangesText([range])).toBe(text)
   expect(readRanges(`${text}; b4`)).toEqual([range, 'B4'])
+})
+
+test.each([
+  ['a:$C', 'A1:B4'],
+  ['A1:C9', 'A1:C9'],
+  ['2:5', undefined],
+])('the list in %s stands in %s', (typed, range) => {
+  const [sheet] = sessionOf({ A1: 'Who', B1: 'Sum', B4: 5 }).getSnapshot().workbook.worksheets
+  const found = readDataRange(sheet!, typed)
+  expect(found && formatRangeAddress(found)).toBe(range)
 })
 
 test('a rule for whole columns of a table is one for its rows', () => {
