@@ -274,7 +274,7 @@ export class ReadContext {
       return open.id
     }
     // Programs that tell seconds give the marks of one action the same time; others tell minutes only.
-    const isTimed = /T\d\d:\d\d:(?!00)/.test(date ?? '')
+    const isTimed = /T\d\d:\d\d:(?:(?!00)|00\.\d*[1-9])/.test(date ?? '')
     // Whoever struck a paragraph struck its end, too, also where somebody else has written between both.
     const isEnd = facts.type === 'delete' && facts.paragraphMark && !facts.move && isTimed
     const struck = this.struck.find(

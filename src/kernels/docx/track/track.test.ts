@@ -437,8 +437,13 @@ test('after saving, a look that several paragraphs got at once is still one chan
   expect(again.document.blocks).toMatchObject(Array(3).fill({ format: {}, children: [{ format: {} }] }))
 })
 
-test('looks that got new in one second are one change only beside each other, or above each other in a table', () => {
-  const change = '<w:rPrChange w:id="1" w:author="Ann" w:date="2026-01-05T10:00:07Z"><w:rPr/></w:rPrChange>'
+test.each([
+  ['10:00:07Z', 2],
+  ['10:00:00.777Z', 2],
+  // Only the minute is known.
+  ['10:00:00Z', 4],
+])('looks that got new at %s are one change only beside each other, or above each other in a table', (time, count) => {
+  const change = `<w:rPrChange w:id="1" w:author="Ann" w:date="2026-01-05T${time}"><w:rPr/></w:rPrChange>`
   const bold = (text: string) => `<w:r><w:rPr><w:b/>${change}</w:rPr><w:t>${text}</w:t></w:r>`
   const plain = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
   const cells = (...runs: string[]) => `<w:tr>${runs.map((run) => `<w:tc><w:p>${run}</w:p></w:tc>`).join('')}</w:tr>`
@@ -446,7 +451,7 @@ test('looks that got new in one second are one change only beside each other, or
     `<w:p>${plain('Due in ')}${bold('30 days')}</w:p><w:p>${bold('or less')}${plain('.')}</w:p>
     <w:tbl>${cells(plain('Film'), bold('Fee'))}${cells(plain('Cliffs'), bold('100'))}</w:tbl><w:p/>`,
   )
-  expect(kernel.document.revisions).toHaveLength(2)
+  expect(kernel.document.revisions).toHaveLength(count)
 })
 
 test('after saving, a deleted text in which a word had got another look is still one change', () => {
