@@ -11,7 +11,7 @@ import { paragraphPlacesAround } from '../selection/paragraph-places'
 import { pressedInlines } from '../selection/pressed-inlines'
 import { useDocxTables } from '../tables/tables'
 import { textTargetOf } from '../writing/text-target'
-import { isWritable, takesText, type WordCommand, type WordCondition } from './conditions'
+import { takesText, type WordCommand, type WordCondition } from './conditions'
 import { WORD_COMMANDS as ALL } from './index'
 import { isInList, listCommands } from './lists'
 import { tableInsertions } from './table'
@@ -62,7 +62,7 @@ function regionSection(region: HTMLElement): Section {
       id: 'edit.region',
       text: `docx.context.edit.${region.getAttribute(REGION) as TextIn<'docx.context.edit'>}`,
       icon: 'editor',
-      can: [isWritable],
+      can: [takesText],
       // It opens as by a double click.
       run: () => region.dispatchEvent(new MouseEvent('dblclick')),
     },

@@ -147,3 +147,14 @@ test('a new endnote takes what is typed and stays in view, though its page is fa
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(editor.getDocument().endnotes).toMatchObject([{ text: 'Seen there.' }]))
 })
+
+test('where only comments are allowed, neither a text box nor a header opens', async () => {
+  const settings = '<w:documentProtection w:edit="comments" w:enforcement="1"/>'
+  await openEditor({ body: box, settings })
+  await inside().dblClick({ force: true })
+  const header = document.querySelector('[data-word-header-footer="header"]')!
+  header.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  await expect.element(page.getByText('Comments only')).toBeVisible()
+  expect(document.activeElement?.textContent).not.toBe('Inside')
+  expect(page.getByRole('dialog').query()).toBeNull()
+})
