@@ -139,6 +139,22 @@ test('whoever only reads sees which passages have comments', async () => {
   host.remove()
 })
 
+test('the viewer for narrow windows goes on where the one before it was left', async () => {
+  const file = await PDFDocument.create()
+  for (let number = 1; number < 9; number++) file.addPage([600, 800])
+  const source = await file.save()
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '500px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source } })
+  await vi.waitFor(() => expect(viewer.vm.ready()).toBe(true), 60_000)
+  viewer.vm.goToPage(6)
+  viewer.unmount()
+  const next = mount(PdfViewer, { attachTo: host, props: { source, ribbonMode: 'mobile' } })
+  await vi.waitFor(() => expect(next.text()).toContain('Page 6 of 8'), 60_000)
+  next.unmount()
+  host.remove()
+})
+
 test('a file that is saved right after a comment was written has it', async () => {
   const file = await PDFDocument.create()
   file.addPage([600, 800])
