@@ -78,9 +78,13 @@ test('a match that was out of view comes with the lines below it', async () => {
 
 test('a long text is searched while the page lives on, in both directions and around its ends', async () => {
   const { click, wrapper, status } = await open(`one\n${'a line\n'.repeat(300_000)}two`)
+  // On a busy machine the search may be over before the keys' own answer comes.
+  let searches = 0
+  const watcher = new MutationObserver(() => (searches += Number(wrapper.text().includes('Searching…'))))
+  watcher.observe(wrapper.element, { childList: true, characterData: true, subtree: true })
   await click()
   await userEvent.keyboard('{Control>}{Home}f{/Control}three{Enter}')
-  expect(wrapper.text()).toContain('Searching…')
+  await expect.poll(() => searches).toBeGreaterThan(0)
   await expect.poll(() => wrapper.text()).toContain('No results')
   await userEvent.keyboard('{Control>}a{/Control}two{Enter}')
   await expect.poll(() => status().line).toBe(300_002)
@@ -90,8 +94,9 @@ test('a long text is searched while the page lives on, in both directions and ar
   await expect.poll(() => status().line).toBe(300_002)
   await userEvent.click(wrapper.element.querySelector('.cm-search [name=re]')!)
   await userEvent.click(wrapper.element.querySelector('.cm-search [name=search]')!)
+  searches = 0
   await userEvent.keyboard('{Control>}a{/Control}^thr.e{Enter}')
-  expect(wrapper.text()).toContain('Searching…')
+  await expect.poll(() => searches).toBeGreaterThan(0)
   await expect.poll(() => wrapper.text()).toContain('No results')
   await userEvent.keyboard('{Control>}a{/Control}^o.e${Shift>}{Enter}{/Shift}')
   await expect.poll(() => status().line).toBe(1)
