@@ -3,7 +3,7 @@ import { openImageArtifactSession } from '../artifact-plugin'
 import { importedPicture } from '../import'
 import { importFailure } from '../import/decode-to-png'
 import { fileExtension, isAnimation, type ImageCrop, type ImageWriteCommand } from '../model'
-import { budgetedCanvas, encodeCanvas, prepareMobileImage } from './prepare-image'
+import { encodeCanvas, prepareMobileImage } from './prepare-image'
 
 /** A part of a picture, in percent of its sides. */
 export interface CropSelection {
@@ -69,7 +69,8 @@ export async function exportMobileImage(
   const name = picture === source ? fileName : 'Image.png'
   const { blob } = await prepareMobileImage(picture, name, page)
   const bitmap = await createImageBitmap(blob)
-  const canvas = budgetedCanvas(bitmap)
+  // Without a limit of its own: what could be cut out must also reach a file.
+  const canvas = Object.assign(document.createElement('canvas'), { width: bitmap.width, height: bitmap.height })
   const context = canvas.getContext('2d')!
   if (type === 'image/jpeg') {
     context.fillStyle = '#fff'

@@ -4,7 +4,7 @@ import { cropInsetsForAspectRatio, transformImage } from '@/ui/tools'
 import type { ImageCrop, ImageEditState, ImageOutputFormat, ImageSize } from '../model'
 import { adjustPixels } from './adjust-pixels'
 
-/** What source and result of an edit may have. */
+/** What the result of an edit may have. */
 export const maxImagePixels = 100_000_000
 
 export interface RenderImageOptions {
@@ -24,6 +24,8 @@ export async function renderImage(source: Blob, state: ImageEditState, options: 
     flipVertical,
     quality,
     maxPixels: maxImagePixels,
+    // Cutting and scaling make even the largest photo small enough.
+    maxSourcePixels: Infinity,
     background: '#FFFFFF',
     ...(maxDimension > 0 && { maxDimension }),
     ...(isColored && { recolor: (pixels, scale) => adjustPixels(pixels, adjustments, scale) }),

@@ -72,6 +72,13 @@ test('crops, turns and flips', async () => {
   expect(await pixelsOf((await transformImage(source, { crop: { insets: { left: 0.5 } } })).blob)).toEqual([[BLUE]])
 })
 
+test('can make a picture smaller that is larger than the result may be', async () => {
+  const source = await picture([['red', 'red']])
+  const limits = { maxDimension: 1, maxPixels: 1 }
+  await expect(transformImage(source, limits)).rejects.toMatchObject({ code: 'large' })
+  expect(await transformImage(source, { ...limits, maxSourcePixels: Infinity })).toMatchObject({ width: 1, height: 1 })
+})
+
 test('adjusts colours, and leaves what is transparent alone', async () => {
   const source = await picture([['rgb(100 100 100)', 'transparent']])
   const adjustments = { brightness: 50, temperature: 100 }

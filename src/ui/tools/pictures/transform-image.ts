@@ -49,6 +49,8 @@ export interface TransformOptions {
   readonly maxDimension?: number
   /** What source and result may have at most; 40 million. */
   readonly maxPixels?: number
+  /** What the source may have, where larger ones can be made smaller. */
+  readonly maxSourcePixels?: number
   /** As the source unless given: photos would be several times as large as PNG files. */
   readonly format?: PictureFormat
   /** 0.1 to 1; 0.9 unless given. */
@@ -111,7 +113,7 @@ export async function transformImage(source: PictureSource, options: TransformOp
   const picture = await decodeImageForCanvas(input, signal)
   try {
     const megapixels = maxPixels / 1_000_000
-    if (picture.width * picture.height > maxPixels) {
+    if (picture.width * picture.height > (options.maxSourcePixels ?? maxPixels)) {
       throw pictureFailure('large', `Image processing is limited to ${megapixels} megapixels.`)
     }
     const { left, top, right, bottom } = insetsOf(picture, options.crop ?? {})
