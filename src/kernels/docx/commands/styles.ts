@@ -1,5 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
-import { paragraphsOf, walkInlineNodes, type WordStyle } from '@/word/model'
+import { paragraphsOf, stableStringify, walkInlineNodes, type WordStyle } from '@/word/model'
 import type { CommandFamily } from './family'
 
 const COMPLEX = [
@@ -18,12 +18,23 @@ function withOneLook({ textFormat: before }: WordStyle, style: WordStyle): WordS
   return leftOver.length > 0 ? { ...style, textFormat: { ...after, ...Object.fromEntries(leftOver) } } : style
 }
 
+/** What changes belongs to the style from then on, not to the document's defaults, which give way in tables. */
+function withOwnValues(before: WordStyle, style: WordStyle): WordStyle {
+  const keys = style.__docxTableDefaultKeys?.filter((key) =>
+    (['paragraphFormat', 'textFormat'] as const).every(
+      (part) => stableStringify(before[part]?.[key]) === stableStringify(style[part]?.[key]),
+    ),
+  )
+  return keys?.length === style.__docxTableDefaultKeys?.length ? style : { ...style, __docxTableDefaultKeys: keys }
+}
+
 export const styleCommands = {
   'style.set'(edit, { style }) {
     edit.isTracked = false
     const styles = edit.get('styles')
     const index = styles.findIndex((one) => one.id === style.id)
-    const next = styles[index] ? withOneLook(styles[index], style) : style
+    const before = styles[index]
+    const next = before ? withOwnValues(before, withOneLook(before, style)) : style
     edit.set('styles', index < 0 ? [...styles, next] : styles.with(index, next))
     edit.affected.add(`style:${style.id}`)
   },

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { readZip } from '@/ooxml'
 import {
   collectTextSpans,
+  createBlankDocument,
   type DocxCommand,
   type DrawingNode,
   type FieldNode,
@@ -113,6 +114,20 @@ test('words across the page stand in the header of a different first page, too, 
     const parts = [...readZip(one.save())].filter(([path]) => path.startsWith('word/header'))
     expect(parts.map(([, part]) => new TextDecoder().decode(part.bytes()).includes('Draft'))).toEqual([true, true])
   }
+})
+
+test('what changes in a style holds in tables at once, as it does after opening; headings are such for other programs', () => {
+  const kernel = new WordKernel()
+  kernel.openModel(createBlankDocument(''))
+  const [normal] = kernel.document.styles
+  run(kernel, {
+    type: 'style.set',
+    style: { ...normal!, paragraphFormat: { ...normal!.paragraphFormat, lineSpacing: 2 } },
+  })
+  const givesWay = ({ document: { styles } }: WordKernel) => styles[0]!.__docxTableDefaultKeys!.includes('lineSpacing')
+  const again = saved(kernel)
+  expect([kernel, again].map(givesWay)).toEqual([false, false])
+  expect(again.document.styles.find(({ id }) => id === 'Heading2')!.outlineLevel).toBe(1)
 })
 
 test('of a style that a file has twice, the first one holds, is changed and deleted', () => {

@@ -62,10 +62,13 @@ function ownFormats(
   }
 }
 
-function propertiesOf(style: WordStyle, paragraph: ParagraphFormat): ParagraphProperties {
+function propertiesOf(style: WordStyle, paragraph: ParagraphFormat, isNew = false): ParagraphProperties {
+  // By their names some programs don't take them for headings.
+  const heading = isNew && style.builtIn ? /^heading ([1-9])$/i.exec(style.name)?.[1] : undefined
+  const outlineLevel = style.outlineLevel ?? (heading === undefined ? undefined : Number(heading) - 1)
   return {
     format: paragraph,
-    ...(style.outlineLevel !== undefined && { outlineLevel: style.outlineLevel }),
+    ...(outlineLevel !== undefined && { outlineLevel }),
     ...(style.listId !== undefined && { listId: style.listId }),
     ...(style.listLevel !== undefined && { listLevel: style.listLevel }),
     ...(style.__paragraphBorders && { __paragraphBorders: style.__paragraphBorders }),
@@ -90,7 +93,7 @@ function writeStyle(
   const paragraph = isParagraph
     ? writeProperties(
         save.paragraphRules,
-        propertiesOf(style, now.paragraph),
+        propertiesOf(style, now.paragraph, !element),
         old && known('w:pPr', propertiesOf(before, old.paragraph)),
       )
     : ''
