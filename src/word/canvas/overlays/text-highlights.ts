@@ -82,10 +82,14 @@ function besideCharts(range: Range): Range[] {
   return [...parts, rest].filter(({ collapsed }) => !collapsed)
 }
 
+/** What stands around the text of a page and isn't selected with it. */
+const AROUND_TEXT = ['running', 'footnotes', 'endnotes'].map((name) => `.qrn-kit-docx-word-page__${name}`).join()
+
 /** Tabs are empty boxes, on which browsers paint no selection. */
 function markTabs(pages: HTMLElement, selected: Range | undefined) {
   for (const tab of pages.querySelectorAll('.qrn-kit-docx-word-inline--tab')) {
-    tab.toggleAttribute('data-word-tab-selected', selected?.intersectsNode(tab) === true)
+    const isSelected = selected?.intersectsNode(tab) === true && !pages.contains(tab.closest(AROUND_TEXT))
+    tab.toggleAttribute('data-word-tab-selected', isSelected)
   }
 }
 
