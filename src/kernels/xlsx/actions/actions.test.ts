@@ -1323,6 +1323,10 @@ test('a table takes in what is typed beside it, and a formula fills its column',
   expect(cellsOf(workbook).C5).toBe('=B5*4')
   const look = (range: string, style: object) => ({ type: 'range.format', sheet, range, style }) as const
   change(workbook, look('A1:D1', { font: { bold: true } }), look('C2:C5', { numberFormat: '0.00' }))
+  // Also below cells that were deleted, whose look stayed.
+  change(workbook, look('C6', { font: { italic: true } }))
+  type('A6', { value: 'e' })
+  expect(workbook.introduce().model.worksheets[0]!.cells.C6!.style?.numberFormat).toBe('0.00')
   change(workbook, { type: 'row.insert', sheet, index: 1, count: 2 })
   expect(cellsOf(workbook)).toMatchObject({ C2: '=B2*4', C3: '=B3*4', C4: '=B4*4' })
   const { cells } = workbook.introduce().model.worksheets[0]!

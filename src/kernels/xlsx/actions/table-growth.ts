@@ -139,6 +139,7 @@ export function takeInRows(context: ActionContext, sheet: Sheet, table: SheetTab
   if (!isFirst) inheritRules(context, sheet, 'row', top, bottom - before.bottom, { ...before, top: first })
   columns.forEach(({ calculatedFormula }, offset) => {
     const column = before.left + offset
+    const numberFormat = isFirst ? undefined : ownNumberFormat(context, sheet, before.bottom, column)
     for (let row = top; row <= bottom; row++) {
       if (!isFirst && !sheet.cells.style(row, column)) {
         copyCell(context, sheet, before.bottom, column, sheet, row, column, { style: true })
@@ -148,6 +149,9 @@ export function takeInRows(context: ActionContext, sheet: Sheet, table: SheetTab
       const place = { sheet: sheet.key, row: first, column }
       const source = context.engine.translate(calculatedFormula, place, { ...place, row })
       writeFormula(context, sheet, row, column, context.engine.textOf(source))
+      // Cells that once held something else may have a look of their own.
+      if (numberFormat && !ownNumberFormat(context, sheet, row, column))
+        writeStyle(context, sheet, row, column, { numberFormat })
     }
   })
 }
