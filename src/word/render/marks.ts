@@ -113,5 +113,7 @@ export const wordProperties = {
   bandGap: '--qrn-kit-docx-word-band-gap',
   /** Of an object, so that it can give way to a narrow window. */
   objectWidth: '--qrn-kit-docx-word-object-width',
+  /** Of a selected object's content among the others. */
+  stackHeight: '--qrn-kit-docx-word-stack-height',
   revisionBarColor: '--qrn-kit-docx-revision-bar-color',
 } as const

@@ -57,6 +57,8 @@ export interface WordRendering {
   selectedObjectIds: ReadonlySet<string>
   /** Objects inside a selected stretch of text. */
   rangeSelectedObjectIds: ReadonlySet<string>
+  /** How far the selected objects that stand apart from the lines have been dragged, while they are. */
+  draggedBy: { readonly x: number; readonly y: number } | undefined
   tableSelection: TableSelection | undefined
   /** Controls have their frames while nobody works in them, too. */
   showsControlFrames: boolean
@@ -97,6 +99,7 @@ export function createWordRendering(document: RenderedDocument, options: Partial
     noteLabels: new Map(),
     selectedObjectIds: NONE,
     rangeSelectedObjectIds: NONE,
+    draggedBy: undefined,
     tableSelection: undefined,
     showsControlFrames: false,
     selectedContentControlId: undefined,

@@ -9,6 +9,7 @@ import {
   findTable,
   findTopLevelBlock,
   inlineLength,
+  isBesideText,
   isFormOnly,
   paragraphsOf,
   paragraphText,
@@ -306,12 +307,15 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   /** Objects that stand apart from the lines go where the arrows point: a pixel, with Shift ten. */
   function nudges(event: KeyboardEvent, { kind, objectIds = [] }: WordSelection): boolean {
     const arrow = arrowStep(event, true)
-    const [nodeId, ...more] = kind === 'object' ? objectIds : []
     const isOther = event.ctrlKey || event.metaKey || event.altKey || isReadonly()
-    if (!arrow || nodeId === undefined || more.length > 0 || isOther || !props.document) return false
-    const node = findInlineNode(props.document, nodeId)?.node
+    const { document } = props
+    if (!arrow || kind !== 'object' || isOther || !document) return false
+    // All that are selected go along.
+    const node = objectIds.map((id) => findInlineNode(document, id)?.node).find((one) => one && isBesideText(one))
+    if (!node || !isBesideText(node)) return false
+    const { id: nodeId } = node
     const element = host()?.querySelector(`[${marks.nodeId}="${CSS.escape(nodeId)}"][${marks.inlineOffsetStart}]`)
-    if (!element || !node || !('wrap' in node) || (node.wrap ?? 'inline') === 'inline') return false
+    if (!element) return false
     const { x: clientX, y: clientY } = element.getBoundingClientRect()
     const [deltaX, deltaY] = arrow.map((step) => step * (event.shiftKey ? 10 : 1)) as [number, number]
     const request = { nodeId, wrap: node.wrap, clientX, clientY, deltaX, deltaY, isAhead: true }

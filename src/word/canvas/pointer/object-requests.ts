@@ -8,6 +8,7 @@ import {
   findTable,
   type InlineNode,
   inlineOffsetOf,
+  isBesideText,
   mapInlineNodes,
   type ObjectPlacement,
   type ObjectPosition,
@@ -108,10 +109,12 @@ function moveInText(
   blockId: string,
   at: WordPosition,
   placement?: ObjectPlacement,
+  isAmongSeveral = false,
 ): DocxCommand[] {
   const caption = placement && captionBoxOf(findInlineNode(document, node.id)!.paragraph, node.id)
   // Tracked, a picture that only gets another place on its pages would leave a deleted one behind.
-  if (node.type === 'inlineDrawing' || caption || (placement && tracksChanges(document))) {
+  // Of several, the first would shift the places of the next.
+  if (node.type === 'inlineDrawing' || caption || (placement && (isAmongSeveral || tracksChanges(document)))) {
     const move = (drawingId: string, to: WordPosition): DocxCommand => ({ type: 'drawing.move', drawingId, at: to })
     const along = caption ? [move(caption.id, { ...at, offset: at.offset + 1 })] : []
     return [...(placement ? formatCommand(node, placement) : []), move(node.id, at), ...along]
@@ -158,6 +161,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     node: InlineNode & ObjectPlacement,
     { deltaX: movedX, deltaY: movedY, isAhead = false }: Pick<ObjectMoveRequest, 'deltaX' | 'deltaY' | 'isAhead'>,
     size?: { readonly widthPx?: number; readonly heightPx?: number },
+    together: ReadonlySet<string> = new Set(),
   ): DocxCommand[] {
     const element = elementOf(node.id)
     const page = element?.closest<HTMLElement>(`.${classes.page}`)
@@ -211,12 +215,14 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     const horizontal = shift === 0 ? across : { ...across, offsetPx: across.offsetPx + shift }
     const placement = {
       ...size,
-      ...(!size && coversAnother(page, element, box, byX, byY) && { __docxStackHeight: undefined }),
+      ...(!size && coversAnother(page, element, box, byX, byY, together) && { __docxStackHeight: undefined }),
       ...((!size || deltaX !== 0 || shift !== 0) && { horizontalPosition: horizontal }),
       ...((!size || deltaY !== 0) && { verticalPosition: vertical }),
     }
     const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
-    const moved = at ? moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement) : []
+    const moved = at
+      ? moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement, together.size > 0)
+      : []
     return moved.length > 0 ? moved : formatCommand(node, placement)
   }
 
@@ -234,11 +240,22 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     return heightWithout(props.document!, from, nodeId, ({ id }) => shown.has(id))
   }
 
-  /** What is put onto another object lies above it: without a height of its own it comes to the top. */
-  function coversAnother(page: Element, element: Element, box: DOMRect, byX: number, byY: number): boolean {
+  /**
+   * What is put onto another object lies above it: without a height of its own it comes to the top. Those that go together
+   * keep their order.
+   */
+  function coversAnother(
+    page: Element,
+    element: Element,
+    box: DOMRect,
+    byX: number,
+    byY: number,
+    together: ReadonlySet<string>,
+  ): boolean {
     const others = page.querySelectorAll(`[${marks.nodeId}][${marks.inlineOffsetStart}]`)
     return [...others].some((other) => {
-      const node = other === element ? undefined : nodeOf(other.getAttribute(marks.nodeId)!)?.node
+      const id = other.getAttribute(marks.nodeId)!
+      const node = other === element || together.has(id) ? undefined : nodeOf(id)?.node
       if (!node || !('wrap' in node) || (node.wrap ?? 'inline') === 'inline') return false
       const { left, right, top, bottom } = other.getBoundingClientRect()
       const covers = (x: number, y: number) =>
@@ -369,13 +386,13 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     })
   }
 
-  function choose({ id }: InlineNode, { id: blockId, children }: ParagraphBlock) {
+  function choose({ id }: InlineNode, { id: blockId, children }: ParagraphBlock, objectIds: readonly string[] = [id]) {
     const offset = inlineOffsetOf(children, id) ?? 0
     const [anchor, focus] = [
       { blockId, offset },
       { blockId, offset: offset + 1 },
     ]
-    write([{ type: 'selection.set', selection: { kind: 'object', anchor, focus, objectIds: [id] } }])
+    write([{ type: 'selection.set', selection: { kind: 'object', anchor, focus, objectIds } }])
   }
 
   /** An object that was put elsewhere in the text, where it may have got another name, stays selected. */
@@ -390,6 +407,29 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       children.find((one) => one.type === type && (inlineOffsetOf(children, one.id) ?? 0) >= at.offset)
     if (!object) return
     choose(object, paragraph)
+  }
+
+  /** The selected objects beside the text go together. A caption follows its picture by itself. */
+  function selectedBeside(): readonly NonNullable<ReturnType<typeof nodeOf>>[] {
+    const { selection } = props
+    const chosen = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
+    const found = chosen.flatMap((id) => nodeOf(id) ?? []).filter(({ node }) => isBesideText(node))
+    const captions = new Set(found.map(({ node, paragraph }) => captionBoxOf(paragraph, node.id)?.id))
+    return found.filter(({ node }) => !captions.has(node.id))
+  }
+
+  async function moveTogether(objects: ReturnType<typeof selectedBeside>, request: ObjectMoveRequest): Promise<void> {
+    const objectIds = props.selection!.objectIds!
+    const together = new Set(objectIds)
+    const commands = objects.flatMap(({ node }) =>
+      moveOnPage(node as InlineNode & ObjectPlacement, request, undefined, together),
+    )
+    if (commands.length === 0) return
+    write(commands)
+    if (!commands.some((command) => 'at' in command)) return
+    await nextTick()
+    const first = nodeOf(objectIds[0]!)
+    if (first) choose(first.node, first.paragraph, objectIds)
   }
 
   return {
@@ -426,6 +466,8 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       const found = nodeOf(request.nodeId)
       if (!found || !props.document) return
       const { node, paragraph } = found
+      const chosen = selectedBeside()
+      if (chosen.length > 1 && chosen.some((one) => one.node.id === node.id)) return void moveTogether(chosen, request)
       let commands: DocxCommand[] = []
       if ((request.wrap ?? 'inline') === 'inline' || node.type === 'math') {
         const at = dropPosition(elementOf(node.id), request.clientX, request.clientY)

@@ -8,13 +8,14 @@ import {
   type WordDocument,
   type WordPosition,
   type WordSelection,
+  writingOffset,
 } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
 import { elementOf, numberMark } from '../mapping/inline-places'
 import { positionBeside } from '../mapping/hit-mapping'
 import type { CanvasPorts } from '../canvas-props'
-import { isCollapsed, isSamePosition, isTextSelection } from './document-ranges'
+import { caretAt, isCollapsed, isSamePosition, isTextSelection } from './document-ranges'
 import { findTableContaining, tableRangeCellIds } from './table-range'
 
 export interface DomSelection {
@@ -163,6 +164,13 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     props.selection?.objectIds?.length === objectIds.length &&
     objectIds.every((id, index) => id === props.selection!.objectIds![index])
 
+  /** Between two objects with handles browsers find no place for the caret, and put it at the beginning of the pages. */
+  function besideObjects(position: WordPosition): WordPosition {
+    const { document } = props
+    const paragraph = document && findParagraph(document, position.blockId)
+    return paragraph ? { ...position, offset: writingOffset(paragraph, position.offset) } : position
+  }
+
   function give() {
     const pages = host()
     const native = getSelection()
@@ -170,8 +178,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
     if (!isModels(selected(native)) || isBeforeNumber(native) || isLeftOver(native) || isBesideStruck(native)) {
       const { selection } = props
-      const shown =
-        selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
+      const shown = selection && !isTextSelection(selection) ? caretAt(besideObjects(selection.anchor)) : selection
       if (!applySelectionToDom(pages, shown)) {
         // Its page is still laid out. Until then the browser's own stands anywhere.
         given = pointsOf(native)

@@ -6,8 +6,10 @@ import type { DocxEditorController } from '../editor-context'
 import type { MatrixEdit } from '../equations/equations'
 import { takesText, type WordCondition, wordCommands, type WordFacts } from './conditions'
 
-const isObject: WordCondition = ({ selectedPicture, selectedDrawing }) =>
-  (selectedPicture.value ?? selectedDrawing.value) !== undefined || 'docx.cannot.nothingSelected'
+const isObject: WordCondition = ({ selectedPicture, selectedDrawings }) =>
+  (selectedPicture.value ?? selectedDrawings.value[0]) !== undefined || 'docx.cannot.nothingSelected'
+const isOneObject: WordCondition = ({ selectedPicture, selectedDrawing }) =>
+  (selectedPicture.value ?? selectedDrawing.value) !== undefined || 'docx.cannot.severalObjects'
 
 async function describeObject(editor: DocxEditorController): Promise<void> {
   const { tr, selectedPicture, selectedDrawing } = editor
@@ -29,31 +31,31 @@ const toSide = (side: Side, icon: IconName): WordFacts => ({
     if (commands.length > 0) editor.applyChanges(commands, { source: 'user' })
   },
 })
-const sides = wordCommands(
+/** What they do to one object they do to several. */
+const forSeveral = wordCommands(
   {
     'arrange.objectLeft': toSide('left', 'position-left'),
     'arrange.objectCenter': toSide('center', 'position-center'),
     'arrange.objectRight': toSide('right', 'position-right'),
+    'edit.deleteObject': {
+      text: 'common.delete',
+      icon: 'trash',
+      run: ({ deleteSelectedObjects }) => deleteSelectedObjects(),
+    },
   },
   { can: [takesText, isObject], isUnlisted: true },
 )
 
 /** For the picture, shape, chart or diagram that is selected. */
 export const objectCommands = {
-  ...sides,
+  ...forSeveral,
   ...wordCommands(
     {
       'edit.shapeText': { text: 'docx.drawing.text', icon: 'text', run: ({ editShapeText }) => editShapeText() },
       'edit.chartData': { text: 'docx.chart.data', icon: 'table-grid', run: ({ editShapeText }) => editShapeText() },
       'edit.altText': { text: 'docx.picture.altText', icon: 'accessibility', run: describeObject },
-      'edit.deleteObject': {
-        text: 'common.delete',
-        icon: 'trash',
-        run: ({ selectedPicture, deleteSelectedPictures, deleteSelectedDrawing }) =>
-          selectedPicture.value ? deleteSelectedPictures() : deleteSelectedDrawing(),
-      },
     },
-    { can: [takesText, isObject], isUnlisted: true },
+    { can: [takesText, isObject, isOneObject], isUnlisted: true },
   ),
 }
 

@@ -25,6 +25,7 @@ import { canvasElements, followDrag, wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { type DrawingElementEditing, useDrawingElementEditing } from './element-editing'
+import { placeOfNewShape } from './wraps'
 import { smartArtCommand } from './smart-art-command'
 
 /** A shape whose text is typed, with its place on the screen. */
@@ -41,7 +42,9 @@ type Paint = Pick<WordDrawingElement, 'fill' | 'stroke' | 'strokeWidth' | 'textA
 
 /** Shapes, text boxes, charts and diagrams among the text. */
 export interface DocxDrawings extends DrawingElementEditing {
+  /** Nothing where several objects are selected. */
   readonly selectedDrawing: ComputedRef<DrawingNode | ShapeNode | undefined>
+  readonly selectedDrawings: ComputedRef<readonly (DrawingNode | ShapeNode)[]>
   /** What the selected drawing shows when it is a chart. */
   readonly selectedChart: ComputedRef<ChartTableData | undefined>
   readonly editedShape: ShallowRef<EditedShape | undefined>
@@ -79,7 +82,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   paintSelectedShapes(paint: Paint): void
   formatSelectedDrawing(format: Pick<DrawingNode, 'altText'>): void
   changeSelectedChart(chart: ChartTableData): void
-  deleteSelectedDrawing(): void
+  /** Pictures as well. */
+  deleteSelectedObjects(): void
 }
 
 const FILL = '#D9EAF7'
@@ -119,6 +123,7 @@ export function useDocxDrawings(
     DocxEditorController,
     | 'tr'
     | 'snapshot'
+    | 'editorRoot'
     | 'activeSection'
     | 'readonlySurface'
     | 'applyChange'
@@ -139,11 +144,12 @@ export function useDocxDrawings(
     const node = findInlineNode(editor.snapshot.value.document, id)?.node
     return node?.type === 'inlineDrawing' || node?.type === 'inlineShape' ? node : undefined
   }
-  const selectedDrawing = computed(() => {
+  const selectedIds = () => {
     const { selection } = editor.snapshot.value
-    const [id, ...others] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
-    return id !== undefined && others.length === 0 ? drawingOf(id) : undefined
-  })
+    return selection?.kind === 'object' ? (selection.objectIds ?? []) : []
+  }
+  const selectedDrawings = computed(() => selectedIds().flatMap((id) => drawingOf(id) ?? []))
+  const selectedDrawing = computed(() => (selectedIds().length === 1 ? selectedDrawings.value[0] : undefined))
 
   function run(commands: readonly DocxCommand[]) {
     try {
@@ -238,6 +244,7 @@ export function useDocxDrawings(
   const drawings: DocxDrawings = {
     ...elements,
     selectedDrawing,
+    selectedDrawings,
     selectedChart,
     selectedSmartArt: computed(() => {
       const node = selectedDrawing.value
@@ -323,7 +330,8 @@ export function useDocxDrawings(
       }
       const name = tr(`docx.drawing.shape.${shapeType as TextIn<'docx.drawing.shape'>}`)
       const size = { widthPx: element.width, heightPx: element.height }
-      const node = insert({ name, ...size, wrap: 'inline', elements: [element] })
+      const at = editor.snapshot.value.selection?.anchor
+      const node = insert({ name, ...size, ...(at && placeOfNewShape(editor, at, size)), elements: [element] })
       if (isTextBox && node?.type === 'inlineDrawing') {
         editedShape.value = { nodeId: node.id, elementId: node.elements[0]!.id, text: '' }
       }
@@ -449,23 +457,24 @@ export function useDocxDrawings(
       ])
     },
     paintSelectedShapes(paint) {
-      const node = selectedDrawing.value
-      if (!node) return
-      if (node.type === 'inlineShape') {
-        const { fill, stroke } = paint
-        const format = { ...(fill !== undefined && { fill }), ...(stroke !== undefined && { stroke }) }
-        return void run([{ type: 'shape.format', shapeId: node.id, format }])
-      }
       const { value: chosen } = elements.selectedDrawingElements
+      const { fill, stroke } = paint
       run(
-        (chosen.length ? chosen : node.elements)
-          .filter((element) => element.kind !== 'image' && (paint.fill === undefined || canHoldText(element)))
-          .map(({ id: elementId }) => ({
-            type: 'drawing.element.update',
-            drawingId: node.id,
-            elementId,
-            changes: paint,
-          })),
+        selectedDrawings.value.flatMap((node): DocxCommand[] => {
+          if (node.type === 'inlineShape') {
+            const format = { ...(fill !== undefined && { fill }), ...(stroke !== undefined && { stroke }) }
+            return [{ type: 'shape.format', shapeId: node.id, format }]
+          }
+          if (node.advancedObject) return []
+          return (chosen.length ? chosen : node.elements)
+            .filter((element) => element.kind !== 'image' && (fill === undefined || canHoldText(element)))
+            .map(({ id }) => ({
+              type: 'drawing.element.update',
+              drawingId: node.id,
+              elementId: id,
+              changes: paint,
+            }))
+        }),
       )
     },
     formatSelectedDrawing(format) {
@@ -487,14 +496,16 @@ export function useDocxDrawings(
       if (Object.keys(patch).length === 0) return
       run([{ type: 'drawing.chart.update', drawingId: node.id, patch, allowCachedSeriesOnly: true }])
     },
-    deleteSelectedDrawing() {
-      const node = selectedDrawing.value
-      if (!node) return
-      run([
-        node.type === 'inlineShape'
-          ? { type: 'shape.delete', shapeId: node.id }
-          : { type: 'drawing.delete', drawingId: node.id },
-      ])
+    deleteSelectedObjects() {
+      const { document } = editor.snapshot.value
+      run(
+        selectedIds().flatMap((id): DocxCommand[] => {
+          const type = findInlineNode(document, id)?.node.type
+          if (type === 'inlinePicture') return [{ type: 'picture.delete', pictureId: id }]
+          if (type === 'inlineShape') return [{ type: 'shape.delete', shapeId: id }]
+          return type === 'inlineDrawing' ? [{ type: 'drawing.delete', drawingId: id }] : []
+        }),
+      )
       editor.focusDocument()
     },
   }

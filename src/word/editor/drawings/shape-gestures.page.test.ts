@@ -95,6 +95,44 @@ test('dragging over the words of a text box in a line marks them, also where the
   await expect.poll(() => Math.abs(frame().getBoundingClientRect().height - ground())).toBeLessThan(2)
 })
 
+test('several chosen boxes go together, by pointer and by keys, and have their handles above all others', async () => {
+  const free = shape.replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>')
+  const [paragraph, run] = [
+    free.slice(0, free.indexOf('<w:r><w:t>')),
+    free.match(/<w:r><w:drawing>.*<\/w:drawing><\/w:r>/)![0],
+  ]
+  const second = run
+    .replace('<wp:align>left</wp:align>', '<wp:posOffset>571500</wp:posOffset>')
+    .replace('relativeHeight="1"', 'relativeHeight="2"')
+  await openEditor(`${paragraph}${second}</w:p>`)
+  const frames = () => [...document.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-inline--drawing')]
+  await expect.poll(() => frames().length).toBe(2)
+  const places = () =>
+    frames().map((one) => {
+      const { left, top } = one.getBoundingClientRect()
+      return [left, top].map(Math.round)
+    })
+  const before = places()
+  const isGone = (x: number, y: number) =>
+    expect.poll(places).toEqual(before.map(([left, top]) => [left! + x, top! + y]))
+  await page.elementLocator(frames()[0]!).click({ position: { x: 10, y: 50 } })
+  await page.elementLocator(frames()[1]!).click({ position: { x: 80, y: 50 }, modifiers: ['Shift'] })
+  await expect.poll(() => frames().filter((one) => one.classList.contains('is-selected')).length).toBe(2)
+  // The handle at the right of the lower one lies on the upper one.
+  const { right, top, height } = frames()[0]!.getBoundingClientRect()
+  expect(document.elementFromPoint(right, top + height / 2)!.className).toContain('is-e')
+  await drag(frames()[1]!, 60, 40)
+  await isGone(60, 40)
+  await userEvent.keyboard('{ArrowRight}{Shift>}{ArrowUp}{/Shift}')
+  await isGone(61, 30)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await isGone(61, 40)
+  await page.getByRole('button', { name: 'Align right' }).click()
+  await expect.poll(() => new Set(places().map(([left]) => left)).size).toBe(1)
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.poll(() => frames().length).toBe(0)
+})
+
 test('a shape beside text is dragged without being chosen first, and goes on by the arrow keys', async () => {
   await openEditor(shape)
   await expect.poll(frame).not.toBeNull()

@@ -1,6 +1,14 @@
 import type { IconName, TextKey, TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
-import { type DocxCommand, findInlineNode, type ObjectPlacement } from '@/word/model'
+import {
+  COPY_OFFSET,
+  type DocxCommand,
+  findInlineNode,
+  isBesideText,
+  type ObjectPlacement,
+  type WordPosition,
+} from '@/word/model'
+import { caretRectInHost } from '@/word/canvas'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
@@ -29,14 +37,12 @@ const distanceFor = (wrap: Wrap, { distanceFromTextPx: distance }: ObjectPlaceme
     ? { distanceFromTextPx: { top: 0, bottom: 0, ...distance, left: BESIDE_TEXT, right: BESIDE_TEXT } }
     : {}
 
-/** Where an object of a line is seen, from its column and its paragraph. Nothing in views without pages. */
-function seenPlace(root: HTMLElement | undefined, id: string): ObjectPlacement {
-  const object = root?.querySelector<HTMLElement>(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`)
-  const paragraph = object?.closest(`[${marks.blockId}]`)
-  const page = object?.closest<HTMLElement>(`.${classes.page}`)
-  if (!paragraph || !page) return {}
-  const [box, text] = [object!.getBoundingClientRect(), paragraph.getBoundingClientRect()]
-  const scale = page.getBoundingClientRect().width / page.offsetWidth || 1
+const scaleOf = (page: HTMLElement) => page.getBoundingClientRect().width / page.offsetWidth || 1
+
+/** A place in the window, from the column and the paragraph. */
+function placeIn(paragraph: Element, page: HTMLElement, box: { readonly left: number; readonly top: number }) {
+  const text = paragraph.getBoundingClientRect()
+  const scale = scaleOf(page)
   const indent = Number.parseFloat(getComputedStyle(paragraph).marginLeft) || 0
   const above = Number(paragraph.getAttribute(marks.spaceAbove))
   const down = (box.top - text.top) / scale + above
@@ -45,6 +51,48 @@ function seenPlace(root: HTMLElement | undefined, id: string): ObjectPlacement {
     // Any higher, the line above would make way for it.
     verticalPosition: { relativeTo: 'paragraph', offsetPx: Math.ceil(down - 0.1) },
   }
+}
+
+/** Where an object of a line is seen. Nothing in views without pages. */
+function seenPlace(root: HTMLElement | undefined, id: string): ObjectPlacement {
+  const object = root?.querySelector<HTMLElement>(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`)
+  const paragraph = object?.closest(`[${marks.blockId}]`)
+  const page = object?.closest<HTMLElement>(`.${classes.page}`)
+  return paragraph && page ? placeIn(paragraph, page, object!.getBoundingClientRect()) : {}
+}
+
+/**
+ * A new shape stands in its line. Where objects in front of the text would hide it there, it lies in front of them, a step
+ * beside their corners.
+ */
+export function placeOfNewShape(
+  { snapshot, editorRoot }: Pick<DocxEditorController, 'snapshot' | 'editorRoot'>,
+  at: WordPosition,
+  { widthPx = 0, heightPx = 0 }: { readonly widthPx?: number; readonly heightPx?: number },
+): ObjectPlacement {
+  const { value: root } = editorRoot
+  const caret = root && caretRectInHost(root, at)
+  const paragraph = [...(root?.querySelectorAll(`[${marks.blockId}="${CSS.escape(at.blockId)}"]`) ?? [])].find(
+    (one) => one.getBoundingClientRect().bottom >= (caret?.top ?? Infinity),
+  )
+  const page = paragraph?.closest<HTMLElement>(`.${classes.page}`)
+  if (!caret || !paragraph || !page) return { wrap: 'inline' }
+  const before = [...page.querySelectorAll(`[${marks.nodeId}][${marks.inlineOffsetStart}]`)].flatMap((element) => {
+    const node = findInlineNode(snapshot.value.document, element.getAttribute(marks.nodeId)!)?.node
+    return node && isBesideText(node) && node.wrap === 'inFrontText' ? [element.getBoundingClientRect()] : []
+  })
+  const scale = scaleOf(page)
+  const [right, bottom] = [caret.left + widthPx * scale, caret.top + heightPx * scale]
+  const isHidden = before.some(
+    (box) => box.left < right && box.right > caret.left && box.top < bottom && box.bottom > caret.top,
+  )
+  if (!isHidden) return { wrap: 'inline' }
+  const step = COPY_OFFSET * scale
+  const isTaken = (by: number) =>
+    before.some((box) => Math.abs(box.left - caret.left - by) < step && Math.abs(box.top - caret.top - by) < step)
+  let by = 0
+  while (isTaken(by)) by += step
+  return { wrap: 'inFrontText', ...placeIn(paragraph, page, { left: caret.left + by, top: caret.top + by }) }
 }
 
 /** Another wrap for the selected objects. One that leaves its line stays where it was. */

@@ -37,7 +37,6 @@ export interface DocxPictures {
   pickImageFromHost(target: 'insert' | 'replace'): Promise<void>
   formatSelectedPictures(format: PictureFormat): void
   rotateSelectedPictures(degrees: number): void
-  deleteSelectedPictures(): void
   toggleSelectedPictureCrop(): void
   resetSelectedPictureCrop(): void
 }
@@ -276,7 +275,6 @@ export function useDocxPictures(
           format: { rotation, ...(isTooHigh && { verticalPosition }) },
         }
       }),
-    deleteSelectedPictures: () => writeEach(({ id }) => ({ type: 'picture.delete', pictureId: id })),
     toggleSelectedPictureCrop() {
       const id = selectedPicture.value?.id ?? null
       cropPictureId.value = cropPictureId.value === id ? null : id

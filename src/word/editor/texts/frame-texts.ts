@@ -43,6 +43,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.cannot.select1': ['Select a shape of the drawing first.', '请先选择绘图中的一个形状。'],
   'docx.cannot.select2': ['Select two shapes or more first.', '请先选择两个或更多形状。'],
   'docx.cannot.select3': ['Select three shapes or more first.', '请先选择三个或更多形状。'],
+  'docx.cannot.severalObjects': ['Select a single object first.', '请先只选择一个对象。'],
   'docx.cannot.split': ['Select a single cell first.', '请先只选择一个单元格。'],
   'docx.cannot.ticked': ['All of them are so already.', '所有复选框均已如此。'],
   'docx.clipboard.copyDenied': [

@@ -1,10 +1,10 @@
 import type { EquationNode } from '@/word/model'
-import { onBeforeUnmount, shallowRef } from 'vue'
+import { computed, onBeforeUnmount, shallowRef } from 'vue'
 import { isInline } from '../../layout'
 import { followDrag } from '../gestures/drag'
 import { sendRequest } from '../gestures/requests'
 import { arrowStep, type HandleDirection, resizeByHandle } from '../gestures/resize-by-handle'
-import { useWordRendering } from '../rendering'
+import { useWordRendering, type WordRendering } from '../rendering'
 import type { PlacedObject } from './object-placement'
 import type { ObjectSize, ResizedObject } from './picture-style'
 
@@ -34,33 +34,41 @@ export function startShift(node: PlacedObject, direction: HandleDirection, from:
   }
 }
 
-/** An object goes along with the pointer. Nothing changes until it is let go, and then by a request. */
+/** An object goes along with the pointer, and with it all that are selected beside the text. Nothing changes until it is let go, and then by a request. */
 export function useObjectMove(node: () => PlacedObject | EquationNode) {
   const rendering = useWordRendering()
-  const offset = shallowRef<{ readonly x: number; readonly y: number }>()
+  const own = shallowRef<WordRendering['draggedBy']>()
+  const isAmongSelected = () => {
+    const object = node()
+    return object.type !== 'math' && !isInline(object) && rendering.selectedObjectIds.has(object.id)
+  }
+  const offset = computed(() => own.value ?? (isAmongSelected() ? rendering.draggedBy : undefined))
   let cancel: (() => void) | undefined
   onBeforeUnmount(() => cancel?.())
 
   function startMove(event: PointerEvent) {
     const target = event.target as HTMLElement
-    const own = node()
+    const object = node()
     const isOwnControl = target.closest('button, input, textarea, [data-ui-drawing-text-editor]') !== null
     if (event.button !== 0 || event.defaultPrevented || rendering.readonly || isOwnControl) return
     const frame = event.currentTarget as HTMLElement
-    if (rendering.selectedObjectIds.has(own.id)) event.stopPropagation()
-    else if (isLoose(own, frame, event)) {
+    if (rendering.selectedObjectIds.has(object.id)) event.stopPropagation()
+    else if (isLoose(object, frame, event)) {
       frame.closest<HTMLElement>('[contenteditable="true"]')?.focus({ preventScroll: true })
     } else return
     event.preventDefault()
     cancel?.()
-    const wrap = own.type === 'math' ? undefined : own.wrap
+    const wrap = object.type === 'math' ? undefined : object.wrap
     cancel = followDrag(event, {
-      move: (x, y) => (offset.value = { x, y }),
-      commit({ clientX, clientY }) {
-        const { x: deltaX, y: deltaY } = offset.value!
-        sendRequest(frame, 'word-object-move', { nodeId: own.id, wrap, clientX, clientY, deltaX, deltaY })
+      move(x, y) {
+        own.value = { x, y }
+        if (isAmongSelected()) rendering.draggedBy = own.value
       },
-      end: () => (offset.value = undefined),
+      commit({ clientX, clientY }) {
+        const { x: deltaX, y: deltaY } = own.value!
+        sendRequest(frame, 'word-object-move', { nodeId: object.id, wrap, clientX, clientY, deltaX, deltaY })
+      },
+      end: () => (own.value = rendering.draggedBy = undefined),
     })
   }
   return { offset, startMove }

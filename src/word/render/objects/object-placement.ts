@@ -60,6 +60,16 @@ function stackingOf({ wrap, __docxStackHeight: height = MOST_STACKED }: PlacedOb
 }
 
 /**
+ * The handles of a selected object lie above everything, its content where it belongs: only that is stacked. What is turned
+ * or moved, or has a ground of its own, can't be taken apart.
+ */
+export function withHandlesAbove(style: Declarations): Declarations {
+  const { 'z-index': height, transform, 'background-color': ground } = style
+  if (!(Number(height) > 0) || transform || ground) return style
+  return { ...style, 'z-index': 'auto', [wordProperties.stackHeight]: height }
+}
+
+/**
  * Lines above a lowered object keep their width. Where a marker begins the line that it is lowered in, the browser would
  * lead that line through the object: without an outline it takes the whole line.
  */
