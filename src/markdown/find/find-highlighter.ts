@@ -118,8 +118,9 @@ export function centreRange(range: Range): void {
   let scroller = element
   while (scroller && (scroller.scrollHeight <= scroller.clientHeight || !scrolls(scroller)))
     scroller = scroller.parentElement
-  if (!scroller) return
-  const [text, view] = [range.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  const text = range.getBoundingClientRect()
+  if (!scroller || !text.height) return
+  const view = scroller.getBoundingClientRect()
   scroller.scrollTop += text.top + text.height / 2 - (view.top + scroller.clientHeight / 2)
 }
 
