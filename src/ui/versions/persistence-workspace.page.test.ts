@@ -136,6 +136,31 @@ test('what is done after older work was discarded is offered, too', async () => 
   expect(await (await open()).offered()).toBe('another sentence')
 })
 
+test('a full disk is told once, and no longer than it is full', async () => {
+  const { open, store } = windows()
+  const { editor, workspace, type } = await open()
+  await type('kept')
+  const put = vi.spyOn(store, 'put').mockRejectedValue(new DOMException('Full', 'QuotaExceededError'))
+  const typeInVain = async () => {
+    put.mockClear()
+    Object.assign(editor, { revision: editor.revision + 1 })
+    workspace.documentChanged()
+    // Older work makes room first.
+    await vi.waitFor(() => expect(put).toHaveBeenCalledTimes(2))
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  await typeInVain()
+  expect(workspace.keepingError.value).toContain('no room left')
+  const told = workspace.keepingError.value
+  workspace.keepingError.value = ''
+  await typeInVain()
+  expect(workspace.keepingError.value).toBe('')
+  workspace.keepingError.value = told
+  put.mockRestore()
+  await type('kept again')
+  await vi.waitFor(() => expect(workspace.keepingError.value).toBe(''))
+})
+
 test('kept work is asked about where people see its document', async () => {
   const { open } = windows()
   const first = await open()

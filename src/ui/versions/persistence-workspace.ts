@@ -310,8 +310,12 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     // What was kept has been taken back since. A failure has been reported.
     else if (own && (capturing || lastCapturedAt)) recovery.discard().catch(() => {})
   }
-  recovery.subscribe(({ capturing, error, lastCapturedAt }) => {
-    if (!capturing && !error && lastCapturedAt) toldFailure = undefined
+  let keptAt: string | undefined
+  recovery.subscribe(({ lastCapturedAt }) => {
+    if (lastCapturedAt === keptAt) return
+    keptAt = lastCapturedAt
+    toldFailure = undefined
+    keepingError.value = ''
   })
 
   async function restoreRecovery(): Promise<void> {
