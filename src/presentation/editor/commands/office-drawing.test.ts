@@ -139,6 +139,7 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
     paragraph('Stove', numbered),
     paragraph('Gas', { level: 1, bulletChar: '–' }),
     paragraph('Map', { bulletChar: 'ü', bulletFontFamily: 'Wingdings' }),
+    paragraph('Lamp', { bulletChar: '✭', bulletFontFamily: 'Wingdings' }),
   ]
   const text = { id: 't', type: 'text', x: 0, y: 200, width: 300, height: 30, verticalAlign: 'b', paragraphs } as const
   const padding = { left: 2, top: 2, right: 2, bottom: 2 }
@@ -146,8 +147,8 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
   const table = { id: 'r', type: 'table', ...box, rows: [{ height: 0, cells: [cell] }], colWidths: [100] } as const
   const [shown, row] = officeDrawingOf([text, table] as never, size)!.elements
   expect(shown).toMatchObject({
-    text: 'Pack\n1. Tent\n2. Stove\n    – Gas\n✓ Map',
-    textRuns: [{ text: 'Pack', format: { bold: true } }, {}, {}, {}, {}, {}, {}, {}, {}],
+    text: 'Pack\n1. Tent\n2. Stove\n    – Gas\n✓ Map\n✭ Lamp',
+    textRuns: [{ text: 'Pack', format: { bold: true } }, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}],
     lineSpacing: 0.9,
   })
   expect(shown!.height).toBeGreaterThan(4 * 26)

@@ -101,7 +101,8 @@ export function markersOf(paragraphs: readonly PptxParagraph[]): readonly string
     const { level = 0, bulletChar = '•', bulletFontFamily = '' } = paragraph
     // Diagrams write theirs twice.
     const sign = String.fromCodePoint(bulletChar.codePointAt(0) ?? 0x2022)
-    const written = readableSymbol(bulletFontFamily, sign)?.text ?? (PICTURE_FONTS.test(bulletFontFamily) ? '•' : sign)
+    const isPicture = PICTURE_FONTS.test(bulletFontFamily) && /[\0-ÿ\uE000-\uF8FF]/.test(sign)
+    const written = readableSymbol(bulletFontFamily, sign)?.text ?? (isPicture ? '•' : sign)
     return `${'    '.repeat(level - outermost)}${numbers[index] ?? written} `
   })
 }
