@@ -133,6 +133,22 @@ test('several chosen boxes go together, by pointer and by keys, and have their h
   await expect.poll(() => frames().length).toBe(0)
 })
 
+test('a new shape lies above those that stand where it is put', async () => {
+  const editor = await openEditor(shape.replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>'))
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click({ position: { x: 10, y: 80 } })
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Shapes' }).click()
+  await page.getByText('Ellipse', { exact: true }).click()
+  const names = () =>
+    (editor.getDocument().blocks[0] as ParagraphBlock).children
+      .filter((node) => node.type === 'inlineDrawing' && node.wrap === 'inFrontText')
+      .toSorted((one, other) => heightOf(one) - heightOf(other))
+      .map((node) => (node as DrawingNode).name)
+  const heightOf = (node: unknown) => (node as DrawingNode).__docxStackHeight ?? 0
+  await expect.poll(names).toEqual(['Box', 'Ellipse'])
+})
+
 test('a shape beside text is dragged without being chosen first, and goes on by the arrow keys', async () => {
   await openEditor(shape)
   await expect.poll(frame).not.toBeNull()
