@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { chartTableOf } from './chart-table'
 import UiChartTable from './UiChartTable.vue'
 
 test('the numbers of a chart are typed row by row with Tab, past the buttons that remove something, back with Shift+Tab, and on in a new row', async () => {
@@ -18,6 +19,17 @@ test('the numbers of a chart are typed row by row with Tab, past the buttons tha
       { name: 'Sold', values: [7, 2, null] },
     ],
   })
+  view.unmount()
+})
+
+test('days are read and written as dates, and stay numbers', async () => {
+  const table = chartTableOf('line', '', [{ name: 'Lent', values: [1, 2], categories: ['37261.0', '37262'] }], {
+    date: { numberFormat: 'm/d/yy' },
+  })
+  const view = mount(UiChartTable, { attachTo: document.body, props: { chart: table } })
+  await page.getByRole('textbox', { name: 'Lent 2002-01-06' }).click()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}2002-02-01')
+  expect(view.emitted<[typeof table]>('change')?.at(-1)?.[0].categories).toEqual(['37261', '37288'])
   view.unmount()
 })
 

@@ -1,6 +1,7 @@
 import { shortestEditScript } from '@/text/differences'
+import { dateFromSerial, numberKind, serialFromDate } from '@/text/numbers'
 import { chartKind } from '../kinds'
-import type { RenderSeries } from '../model'
+import type { RenderChart, RenderSeries } from '../model'
 import { plainNumber } from '../typed-number'
 
 /** What people change of a chart in a table: its numbers by category and series, its kind and title. */
@@ -10,6 +11,8 @@ export interface ChartTableData {
   readonly kind: string
   /** Of charts whose points have two values: those across. */
   readonly categories: readonly string[]
+  /** Categories are numbers of days, which people read and write as dates. */
+  readonly areDates?: boolean
   readonly series: readonly ChartTableSeries[]
 }
 
@@ -30,13 +33,17 @@ export function chartTableOf(
   title: unknown,
   series: readonly (Pick<RenderSeries, 'name' | 'values'> &
     Partial<Pick<RenderSeries, 'categories' | 'xValues' | 'bubbleSizes' | 'color'>>)[],
+  axes: RenderChart['axes'] = {},
 ): ChartTableData {
   const length = Math.max(1, ...series.map(({ values }) => values.length))
   const across = standsByValue(kind)
     ? series.find(({ xValues }) => xValues?.length)?.xValues
     : series.find(({ categories }) => categories?.length)?.categories
+  const format = (axes.date ?? axes.category)?.numberFormat
+  const areDates = !standsByValue(kind) && numberKind(format) === 'date' && across?.every(isDay)
   return {
     kind,
+    ...(areDates && { areDates }),
     title: typeof title === 'string' ? title : '',
     categories: Array.from({ length }, (_, index) => asText(across?.[index])),
     series: series.map(({ name, values, color, bubbleSizes }) => ({
@@ -46,6 +53,24 @@ export function chartTableOf(
       ...(bubbleSizes && { bubbleSizes }),
     })),
   }
+}
+
+const isDay = (value: unknown) => /^\d+(?:\.0+)?$/.test(String(value)) && dateFromSerial(Number(value)) !== undefined
+
+/** The number of a day as a date that reads the same everywhere. */
+export function dateOfDay(text: string): string {
+  const date = isDay(text) ? dateFromSerial(Number(text)) : undefined
+  if (!date) return text
+  return [date.year, date.month, date.day].map((part) => String(part).padStart(2, '0')).join('-')
+}
+
+/** Dates as numbers of days. Where other texts stand among them, all are texts. */
+export function daysOfDates(texts: readonly string[]): readonly string[] {
+  const days = texts.map((text) => {
+    const [, year, month, day] = /^\s*(\d{4})-(\d\d?)-(\d\d?)\s*$/.exec(text) ?? []
+    return year ? String(serialFromDate(Number(year), Number(month), Number(day))) : text.trim()
+  })
+  return days.every((day) => day === '' || isDay(day)) ? days : texts
 }
 
 /** The texts of a chart's table: series side by side under their names, categories in the first column. */

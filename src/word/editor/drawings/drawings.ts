@@ -181,7 +181,7 @@ export function useDocxDrawings(
     const object = node?.type === 'inlineDrawing' ? node.advancedObject : undefined
     if (object?.kind !== 'chart' || !object.data) return undefined
     const data = object.data as DrawingmlChartModel
-    return chartTableOf(describedKind(data)?.name ?? data.kind, data.title, data.series)
+    return chartTableOf(describedKind(data)?.name ?? data.kind, data.title, data.series, data.drawing?.axes)
   })
 
   function elementUnder(node: DrawingNode, event: MouseEvent | undefined): WordDrawingElement | undefined {
