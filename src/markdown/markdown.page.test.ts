@@ -527,6 +527,7 @@ test('a step back on the page leads to what it takes back', async () => {
 test('what was written on the page and is undone in the source leaves the caret there', async () => {
   const { content, press } = await open('# One\n\ntwo\n\nthree', {}, { viewMode: 'word' })
   await userEvent.click(page.getByText('two'))
+  typeWithoutPauses()
   await userEvent.keyboard('{End} more')
   await vi.waitFor(async () => expect(await content()).toContain('two more'))
   await press('Source', 'tab')
