@@ -3,9 +3,11 @@ import {
   type GeneratedList,
   FieldSwitches,
   findParagraph,
+  headingLevelOf,
   parseFieldInstruction,
   parseIndexInstruction,
   parseTocInstruction,
+  paragraphsOf,
   paragraphText,
   type WordDocument,
 } from '@/word/model'
@@ -47,6 +49,32 @@ const lineOf = (document: WordDocument, id: string | undefined) => {
 /** Whether there was nothing to list when it was made. */
 export const isEmptyList = ({ blockIds }: GeneratedList, document: WordDocument): boolean =>
   blockIds.length === 1 && EMPTY.test(lineOf(document, blockIds[0]))
+
+/**
+ * Whether chapters came in, went away or stand elsewhere since a table of contents was made: new page numbers alone would
+ * leave it wrong. Titles that were changed in it by hand don't count.
+ */
+export function isOutdated(list: GeneratedList, document: WordDocument): boolean {
+  const { kind, instruction, blockIds, titleBlockId } = list
+  const toc = kind === 'tableOfContents' ? parseTocInstruction(instruction) : undefined
+  const isPlain = toc?.includeOutlineRange && !toc.styleMap.length && !toc.bookmarkName && !toc.entryIdentifier
+  if (!isPlain) return false
+  const entries = blockIds.map((id) => lineOf(document, id)).filter(Boolean)
+  const titles = paragraphsOf(document).flatMap((paragraph) => {
+    const isOwn = paragraph.generatedList || paragraph.id === titleBlockId
+    const level = isOwn ? undefined : headingLevelOf(document, paragraph)
+    const isListed = level !== undefined && level >= toc.startLevel && level <= toc.endLevel
+    return (isListed && collapsed(paragraphText(paragraph))) || []
+  })
+  let next = 0
+  const isMoved = (title: string) => {
+    const place = entries.findIndex((entry, at) => at >= next && entry.includes(title))
+    if (place < 0) return entries.some((entry) => entry.includes(title))
+    next = place + 1
+    return false
+  }
+  return titles.length !== entries.length || titles.some(isMoved)
+}
 
 function summary({ kind, instruction }: GeneratedList, tr: Translate): string {
   if (kind === 'bibliography') return ''

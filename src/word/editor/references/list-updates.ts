@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import type { DocxEditorController } from '../editor-context'
-import { describeLists, isEmptyList, type ListDescription } from './list-descriptions'
+import { describeLists, isEmptyList, isOutdated, type ListDescription } from './list-descriptions'
 
 export interface ListUpdateDraft {
   readonly listIds: readonly string[]
@@ -31,9 +31,10 @@ export function useDocxListUpdates(editor: DocxEditorController): DocxListUpdate
       if (lists.length === 0 || editor.readonlySurface.value) return
       const { value: active } = editor.activeGeneratedList
       const chosen = active ? [active] : lists
+      const { value: document } = editor.analyzedDocument
       // One that was put in before the chapters has no pages to update.
-      const isNew = chosen.some((list) => isEmptyList(list, editor.analyzedDocument.value))
-      listUpdateDraft.value = { listIds: chosen.map(({ id }) => id), mode: isNew ? 'entire' : 'pageNumbers' }
+      const isWrong = chosen.some((list) => isEmptyList(list, document) || isOutdated(list, document))
+      listUpdateDraft.value = { listIds: chosen.map(({ id }) => id), mode: isWrong ? 'entire' : 'pageNumbers' }
       listUpdateOpen.value = true
     },
     applyListUpdate() {

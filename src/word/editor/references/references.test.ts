@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { ref } from 'vue'
-import { createBlankDocument, linkAt, type ParagraphBlock, type WordBlock, type WordDocument } from '@/word/model'
+import {
+  collectGeneratedLists,
+  createBlankDocument,
+  linkAt,
+  type ParagraphBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { occurrenceEnds } from './authorities'
 import { isLinkTarget } from './bookmarks'
@@ -8,6 +15,7 @@ import { nextCaptionNumber } from './caption-number'
 import { USUAL_NUMBERING } from './caption-preferences'
 import { splitCaptionText } from './captions'
 import { shownFirst, useDocxCrossReferences } from './cross-references'
+import { isOutdated } from './list-descriptions'
 
 const paragraph = (id: string, text: string, more: object = {}, ...counters: string[]) =>
   ({
@@ -114,4 +122,20 @@ test.each([
   ['heading', 'caption:Figure', 'text'],
 ])('a reference to a %s after one to a %s shows its %s', (type, before, shown) => {
   expect(shownFirst(type, { type: before, insertAs: 'labelAndNumber' })).toBe(shown)
+})
+
+test.each<[string, string[], boolean]>([
+  ['is as it was', ['Salt', 'Salt works', 'Rain'], false],
+  ['got another chapter', ['Salt', 'Salt works', 'Wind', 'Rain'], true],
+  ['lost one', ['Salt', 'Rain'], true],
+  ['has one elsewhere', ['Rain', 'Salt', 'Salt works'], true],
+  ['has one that is called otherwise in the list', ['Salt', 'Salt mills', 'Rain'], false],
+])('a table of contents of a document that %s', (_, titles, isWrong) => {
+  const generatedList = { id: 'toc', kind: 'tableOfContents', instruction: 'TOC \\o "1-3"' }
+  const entries = ['1 Salt\t2', '1.1 Salt works\t2', '2 Rain\t3'].map((text, i) =>
+    paragraph(`e${i}`, text, { generatedList }),
+  )
+  const chapters = titles.map((title, i) => paragraph(`h${i}`, title, { styleId: 'Heading1' }))
+  const document = { ...createBlankDocument(''), blocks: [...entries, ...chapters, paragraph('p', 'Text')] }
+  expect(isOutdated(collectGeneratedLists(document)[0]!, document)).toBe(isWrong)
 })
