@@ -113,6 +113,7 @@ function drawScaled(source: CanvasImageSource, width: number, height: number, qu
   if (!context) return undefined
   context.fillStyle = '#ffffff'
   context.fillRect(0, 0, canvas.width, canvas.height)
+  context.imageSmoothingQuality = 'high'
   context.drawImage(source, 0, 0, width, height, 0, 0, canvas.width, canvas.height)
   return canvas.toDataURL('image/jpeg', quality)
 }

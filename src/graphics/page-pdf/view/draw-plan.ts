@@ -17,6 +17,8 @@ export async function drawPlanPage(page: PlanPage, scale: number, part?: Rectang
   if (!context) throw new Error('Canvas is unavailable.')
   context.fillStyle = page.background ?? '#ffffff'
   context.fillRect(0, 0, canvas.width, canvas.height)
+  // Thin lines of large pictures would fall to pieces.
+  context.imageSmoothingQuality = 'high'
   context.scale(scale, scale)
   context.translate(-x, -top)
   await drawItems(context, page.items)
