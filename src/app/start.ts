@@ -3,8 +3,9 @@ import { AgentLink } from '@/core/artifacts'
 import { hearEventsAfterClockIsSetBack, lendRandomIds } from '@/core/host'
 import { lendPhotoDecoder } from '@/graphics/pictures/view'
 import { installInterfaceLetters } from '@/text/fonts/view'
+import { isMissingPart } from '@/ui/base'
 import { CoauthoringLink } from './workspace/coauthoring-link'
-import { createWorkspace, type WorkspaceOptions } from './workspace/workspace'
+import { createWorkspace, reportError, type WorkspaceOptions } from './workspace/workspace'
 import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
 
 /** Shows the workspace in an element of the page. */
@@ -13,7 +14,10 @@ export function startWorkspace(element: string | Element, options?: WorkspaceOpt
   hearEventsAfterClockIsSetBack()
   lendPhotoDecoder(async (photo) => (await import('@/image')).decodeHeic(photo))
   const workspace = createWorkspace(options)
-  createApp(WorkspaceRoot, { workspace }).mount(element)
+  const app = createApp(WorkspaceRoot, { workspace })
+  // Whoever has pressed a button for a part that can't be fetched would wait for it in vain.
+  app.config.errorHandler = (error) => (isMissingPart(error) ? reportError(workspace, error) : console.error(error))
+  app.mount(element)
   void installInterfaceLetters()
   // The way in for connected AI applications: the host's connection, or scripts of this page's own origin.
   Object.assign(window, { vornhallAgent: new AgentLink(workspace.registry) })

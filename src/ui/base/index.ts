@@ -3,7 +3,7 @@ export type { CatalogSet, EditorI18nOptions, MessageCatalog, MessageParameters }
 export { defineTexts } from './i18n/texts'
 export type { AreaTexts, TextIn, TextKey, TextsOf } from './i18n/texts'
 export { fileSizeText } from './i18n/file-size'
-export { failureText, noteSaveFailure } from './i18n/failure-text'
+export { failureText, isMissingPart, noteSaveFailure } from './i18n/failure-text'
 export { createEditorI18n, provideEditorI18n, provideEditorTexts, useEditorI18n } from './i18n/injection'
 export type { EditorI18nHolder, EditorLocaleProps } from './i18n/injection'
 export { default as UiEditorI18nScope } from './i18n/UiEditorI18nScope.vue'

@@ -43,8 +43,13 @@ function reasonOf(i18n: EditorI18n, error: Error, area: string | undefined): str
     console.error(error)
     logged.set(error, globalThis.navigator?.onLine !== false)
   }
-  if (!/dynamically imported module|importing a module script/i.test(error.message)) return i18n.t('failure.inner')
+  if (!isMissingPart(error)) return i18n.t('failure.inner')
   return i18n.t(logged.get(error) ? 'failure.KernelFetchError' : 'failure.offline')
+}
+
+/** Whether code that loads when it is needed couldn't be fetched. */
+export function isMissingPart(error: unknown): boolean {
+  return error instanceof Error && /dynamically imported module|importing a module script/i.test(error.message)
 }
 
 /** Whether there was a connection when it failed: what is said of that stays true once the line is back. */
