@@ -293,6 +293,27 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   }
 })
 
+test('a selection that begins between the lines of a column keeps out of the other one', async ({ openPage }) => {
+  const pdf = await PDFDocument.create()
+  const sheet = pdf.addPage([400, 500])
+  const font = await pdf.embedFont(StandardFonts.Helvetica)
+  const lines = { 'First line': [40, 440], 'Second line': [40, 410], 'Other column': [250, 425] }
+  for (const [line, [x, y]] of Object.entries(lines)) sheet.drawText(line, { x: x!, y: y!, size: 18, font })
+  const page = await openPage({ locale: 'en' })
+  const file = { name: 'columns.pdf', mimeType: 'application/pdf', buffer: Buffer.from(await pdf.save()) }
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  const layer = page.locator('.qrn-kit-pdf-page-canvas__text-layer')
+  const boxOf = async (line: string) => (await layer.getByText(line).boundingBox())!
+  const [first, second] = [await boxOf('First line'), await boxOf('Second line')]
+
+  await page.mouse.move(first.x + 1, first.y + first.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(first.x + 30, (first.y + first.height + second.y) / 2)
+  await page.mouse.move(second.x + second.width - 1, second.y + second.height / 2, { steps: 5 })
+  await page.mouse.up()
+  expect(await page.evaluate(() => getSelection()!.toString().replace(/\s+/g, ' '))).toBe('First line Second line')
+})
+
 test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen also when it is turned", async ({
   openPage,
 }) => {

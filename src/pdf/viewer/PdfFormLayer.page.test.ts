@@ -69,6 +69,25 @@ test('text whose size the file leaves open grows with the page and fits its fiel
   await pdf.destroy()
 })
 
+test('what is read from the right begins there while it is typed, as in the file', async () => {
+  const file = await PDFDocument.create()
+  const field = file.getForm().createTextField('name')
+  field.addToPage(file.addPage([200, 100]), { x: 20, y: 20, width: 160, height: 20 })
+  const pdf = await openPdfDocument(await file.save())
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  const layer = mount(PdfFormLayer, { attachTo: document.body, props: { model, pageNumber: 1, scale: 1 } })
+  const looks: string[] = []
+  for (const name of ['Salma', 'سلمى']) {
+    await layer.get('input').setValue(name)
+    const { direction, textAlign } = getComputedStyle(layer.get('input').element)
+    looks.push(`${direction} ${textAlign}`)
+  }
+  expect(looks).toEqual(['ltr start', 'rtl start'])
+  layer.unmount()
+  await pdf.destroy()
+})
+
 test('what is chosen in one document stays beside another copy of the form', async () => {
   const file = await PDFDocument.create()
   const page = file.addPage([200, 100])

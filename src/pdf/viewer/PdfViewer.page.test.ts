@@ -2,6 +2,7 @@ import { degrees, PDFDocument, PDFString } from '@cantoo/pdf-lib'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { PdfViewerDocument } from '../document/open-document'
 import PdfViewer from './PdfViewer.vue'
 
 test('on a phone, fields come into view with what stands before them', async () => {
@@ -135,6 +136,23 @@ test('whoever only reads sees which passages have comments', async () => {
   const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
   const marker = '.qrn-kit-pdf-viewer__page-frame [aria-label="Comment by Author"]'
   await vi.waitFor(() => expect(viewer.find(marker).exists()).toBe(true), 60_000)
+  viewer.unmount()
+  host.remove()
+})
+
+test('the page that is read is drawn before the small ones', async () => {
+  await page.viewport(1200, 800)
+  const file = await PDFDocument.create()
+  for (let number = 1; number < 9; number++) file.addPage([600, 800])
+  const drawings = vi.spyOn(PdfViewerDocument.prototype, 'renderPage')
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '500px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
+  await vi.waitFor(() => expect(drawings.mock.calls.length).toBeGreaterThan(2), 60_000)
+  const scales = drawings.mock.calls.map(([, , scale = 1]) => scale)
+  expect(scales[0]).toBeGreaterThan(1)
+  expect(scales.some((scale) => scale < 0.5)).toBe(true)
+  drawings.mockRestore()
   viewer.unmount()
   host.remove()
 })

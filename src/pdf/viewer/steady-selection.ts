@@ -62,9 +62,20 @@ function piecesOn(layer: Element): Piece[] {
 function endBeside(layer: Element, { x, y }: Point, end: Element | null): readonly [Text, number] | undefined {
   if (Number(layer.getAttribute('data-main-rotation'))) return undefined
   const along = ({ box }: Piece) => Math.max(0, box.top - y, y - box.bottom)
+  const pieces = piecesOn(layer)
   // The lines of two columns needn't be level: between those of its own, a selection doesn't leap to the other.
-  const line = piecesOn(layer).filter(
-    (piece) => along(piece) < piece.box.height / 3 && !piece.text.parentElement!.style.getPropertyValue('--rotate'),
+  const [own] = pieces
+    .filter(({ box }) => box.left <= x && x <= box.right)
+    .sort((one, other) => along(one) - along(other))
+  const isOfOtherColumn = ({ box }: Piece) =>
+    own !== undefined &&
+    (box.right < own.box.left || own.box.right < box.left) &&
+    along(own) < Math.max(box.left - x, x - box.right)
+  const line = pieces.filter(
+    (piece) =>
+      along(piece) < piece.box.height / 3 &&
+      !isOfOtherColumn(piece) &&
+      !piece.text.parentElement!.style.getPropertyValue('--rotate'),
   )
   const nearest = (side: Piece[], across: (box: DOMRect) => number): Piece | undefined =>
     side.sort((one, other) => along(one) - along(other) || across(one.box) - across(other.box))[0]
@@ -247,7 +258,12 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     settleStart()
     place()
   }
+  /** Nor are words dragged away that the first move has selected. */
+  const stay = (event: DragEvent) => {
+    if (pointer === 'down') event.preventDefault()
+  }
   pages.addEventListener('pointerdown', press)
+  pages.addEventListener('dragstart', stay)
   window.addEventListener('pointermove', move, true)
   window.addEventListener('pointerup', lift, true)
   window.addEventListener('pointercancel', lift, true)
@@ -262,6 +278,7 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
   return () => {
     leave()
     pages.removeEventListener('pointerdown', press)
+    pages.removeEventListener('dragstart', stay)
     window.removeEventListener('pointermove', move, true)
     window.removeEventListener('pointerup', lift, true)
     window.removeEventListener('pointercancel', lift, true)
