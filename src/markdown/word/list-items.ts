@@ -20,12 +20,18 @@ export const isListItem = (block: WordBlock | undefined): block is ParagraphBloc
 /** Of the paragraph with an item's bullet or number, where the item begins with a block that can't have it. */
 export const itemMarkId = ({ id }: WordBlock): string => `${id}-mark`
 
-/** Without such paragraphs, which the source doesn't have as long as nobody writes in them. */
-export const withoutItemMarks = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
-  blocks.filter((block, index) => {
-    const next = blocks[index + 1]
-    return !next || block.id !== itemMarkId(next) || !isListItem(block) || !isEmptyInlines(block.children)
-  })
+/** Whether a block is the item that another one began, and holds its bullet or number now. */
+export const marksItemOf = (block: WordBlock | undefined, next: WordBlock | undefined): block is ParagraphBlock =>
+  isListItem(block) && !!next && block.id === itemMarkId(next)
+
+/** Without such paragraphs that the source doesn't have, as nobody has written in them. */
+export const withoutItemMarks = (
+  blocks: readonly WordBlock[],
+  isWritten: (id: string) => boolean = () => false,
+): readonly WordBlock[] =>
+  blocks.filter(
+    (block, index) => !marksItemOf(block, blocks[index + 1]) || !isEmptyInlines(block.children) || isWritten(block.id),
+  )
 
 /** The level of the item above that a paragraph or code belongs to; nothing for other blocks. */
 export function outerLevelOf(block: WordBlock | undefined): number | undefined {

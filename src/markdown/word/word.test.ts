@@ -520,7 +520,8 @@ it('counts the items that begin with a table or a diagram, and writes in the sou
   type('y', (blocks()[table] as TableBlock).rows[0]!.cells[0]!.blocks[0]!.id)
   expect(source()).toMatch(/^1\. a\n2\. \| yb +\|\n {3}\| -+ \|\n3\. /)
   type('z', blocks()[table - 1]!.id)
-  expect(source()).toContain('z')
+  type('w')
+  expect(source()).toContain('\n2. zw\n\n   | yb ')
   while (document.step('undo'));
   expect(source()).toBe(before)
   document.close()

@@ -2,7 +2,7 @@ import { mergeTexts } from '@/text/differences'
 import type { NumberingDefinition, ParagraphBlock, ParagraphFormat, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import { isLines } from './command-filter'
-import { isListItem, isListText, levelOf, listTypeOf, outerLevelOf, withoutItemMarks } from './list-items'
+import { isListItem, isListText, levelOf, listTypeOf, marksItemOf, outerLevelOf, withoutItemMarks } from './list-items'
 import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
@@ -141,7 +141,7 @@ export class WrittenMarkdown {
    * there, like `update`.
    */
   restore(state: WrittenState, page: readonly WordBlock[]): SourceEdit | undefined {
-    const blocks = withoutItemMarks(page)
+    const blocks = withoutItemMarks(page, (id) => isWritten(state, id))
     if (state.length !== blocks.length || state.some(({ block }, index) => block.id !== blocks[index]!.id)) {
       return this.update(page)
     }
@@ -157,9 +157,9 @@ export class WrittenMarkdown {
 
   /** What has to change in the source so that it says what the blocks say, with lists by `lists`; nothing when it does. */
   update(page: readonly WordBlock[], lists: readonly NumberingDefinition[] = []): SourceEdit | undefined {
-    const blocks = withoutItemMarks(page)
-    this.lists = lists
     const old = this.entries
+    const blocks = withoutItemMarks(page, (id) => isWritten(old, id))
+    this.lists = lists
     const shorter = Math.min(old.length, blocks.length)
     let first = 0
     while (first < shorter && old[first]!.block === blocks[first]) first++
@@ -172,6 +172,8 @@ export class WrittenMarkdown {
     const [before, after] = [old[old.length - 1 - same]?.block, blocks[blocks.length - 1 - same]]
     const isMoved = old.length !== blocks.length || placeOf(before) !== placeOf(after)
     while (isMoved && same > 0 && isWithinItem(blocks[blocks.length - same]!)) same--
+    // Words above what an item began with have its mark now.
+    if (marksItemOf(blocks[blocks.length - same - 1], blocks[blocks.length - same])) same--
     const end = old.length - same
 
     const { written, isWhole } = this.rewrite(blocks.slice(first, blocks.length - same), first, end)
@@ -224,8 +226,15 @@ export class WrittenMarkdown {
         isRecounted = true
       } else if (index > last && countOf(block) !== countOf(old[index]!.block)) isRecounted = true
       const known = index <= last ? undefined : isRecounted ? this.indented(first + index, written, first) : old[index]!
-      const prefix = known && isRecounted ? this.renumbered(known, block, first + index, written, first) : known?.prefix
+      const isBelowWords = marksItemOf(previous?.block, block)
+      const prefix = isBelowWords
+        ? continued(known?.prefix ?? '')
+        : known && isRecounted
+          ? this.renumbered(known, block, first + index, written, first)
+          : known?.prefix
       const own = known && this.changed(known, block, prefix!)
+      /** What the item began with until somebody wrote above it. */
+      const begun = marksItemOf(block, blocks[at + 1]) ? old[places.get(blocks[at + 1]!.id) ?? -1] : undefined
       if (own) {
         const next = blocks[at + 1]
         if (next && blockToMarkdown(next))
@@ -233,6 +242,9 @@ export class WrittenMarkdown {
         const isNext = isAdjacent && index === last + 1
         const gaps = this.gapsOf(first + last + 1, first + index + 1)
         written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps, !own.text), ...own })
+      } else if (begun && markOf(begun.prefix)) {
+        const { gap, prefix: mark } = begun
+        written.push({ block, gap, prefix: mark, text: this.withPrefix(blockToMarkdown(block, this.linkNames), mark) })
       } else {
         const gaps = known ? this.gapsOf(first + last + 1, first + index + 1) : []
         written.push(this.newEntry(block, previous, written, first, gaps, standing(at + 1)))
@@ -558,6 +570,8 @@ function missingEnd({ block, prefix, text }: Entry): string {
   const last = lines.at(-1)?.replaceAll(/^[ \t>]+|[ \t]+$/g, '') ?? ''
   return last.startsWith(fence) && !last.replaceAll(fence[0]!, '') ? '' : `\n${continued(prefix)}${fence}`
 }
+
+const isWritten = (state: WrittenState, id: string) => state.some(({ block }) => block.id === id)
 
 /** New items have no room of their own yet, and take that of their neighbours. */
 const areLoose = (...formats: readonly ParagraphFormat[]) =>
