@@ -1,5 +1,7 @@
-/** Milliseconds and pixels between the presses of a double click; fingers are less exact. */
+/** Milliseconds between the presses of a double click. For mice people choose it, and their browser knows. */
 const LONGEST = 500
+const LONGEST_CHOICE = 900
+/** Pixels between them; fingers are less exact. */
 const FARTHEST = 5
 const FARTHEST_FINGER = 24
 
@@ -8,12 +10,13 @@ const PATIENCE = 10_000
 
 const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const
 
-function isSecond(first: PointerEvent, next: PointerEvent): boolean {
-  const farthest = next.pointerType === 'touch' ? FARTHEST_FINGER : FARTHEST
+function maybeSecond(first: PointerEvent, next: PointerEvent): boolean {
+  const { pointerType } = next
   return (
     next.button === first.button &&
-    next.timeStamp - first.timeStamp < LONGEST &&
-    Math.hypot(next.clientX - first.clientX, next.clientY - first.clientY) < farthest
+    next.timeStamp - first.timeStamp < (pointerType === 'mouse' ? LONGEST_CHOICE : LONGEST) &&
+    Math.hypot(next.clientX - first.clientX, next.clientY - first.clientY) <
+      (pointerType === 'touch' ? FARTHEST_FINGER : FARTHEST)
   )
 }
 
@@ -28,17 +31,23 @@ export function keepDoubleClick(press: PointerEvent, isOpen: () => boolean = () 
   let last = press
   let isStray = false
   function follow(event: MouseEvent) {
-    if (event.type === 'pointerdown') {
-      const isInside = isOpen() && layer.contains(event.target as Node)
-      isStray = !isInside && isSecond(last, event as PointerEvent)
+    const { type, target, detail } = event
+    if (type === 'pointerdown') {
+      const isInside = isOpen() && layer.contains(target as Node)
+      isStray = !isInside && maybeSecond(last, event as PointerEvent)
       if (!isStray) return listening.abort()
       last = event as PointerEvent
+    } else if (type === 'mousedown' && isStray && detail === 1 && last.pointerType === 'mouse') {
+      // Only now the browser counts: this is another click, which went to the same place.
+      listening.abort()
+      target!.dispatchEvent(new PointerEvent('pointerdown', last))
+      return
     }
     // Keys click, too.
-    if (!isStray || (event.type === 'click' && event.detail === 0)) return
+    if (!isStray || (type === 'click' && detail === 0)) return
     event.stopImmediatePropagation()
     // Without it the mouse's own events wouldn't follow, and the text beneath would take the keyboard.
-    if (event.type !== 'pointerdown') event.preventDefault()
+    if (type !== 'pointerdown') event.preventDefault()
   }
   const options = { capture: true, signal: listening.signal }
   for (const type of types) window.addEventListener(type, follow, options)

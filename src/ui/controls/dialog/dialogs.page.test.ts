@@ -217,18 +217,22 @@ test('questions end with the component that asked them, in its locale', async ()
   await noneShown()
 })
 
-test('a double click on OK means it alone, and the next click the page behind', async () => {
+test('a double click on OK means it alone, two clicks also the page behind', async () => {
   const behind = document.body.appendChild(document.createElement('div'))
   behind.style.cssText = 'position: fixed; inset: 0'
   const heard: string[] = []
   for (const type of ['pointerdown', 'mousedown', 'click', 'dblclick'])
     behind.addEventListener(type, () => heard.push(type))
-  const answer = editorDialogs.alert('1', { locale: 'en-US', title: 'Done' })
-  await shown('Done')
-  await userEvent.dblClick(button('OK')!)
-  expect(await answer).toBe(true)
-  expect(heard).toEqual([])
-  await userEvent.click(behind, { position: { x: 9, y: 9 } })
+  for (const isDouble of [true, false]) {
+    const answer = editorDialogs.alert('1', { locale: 'en-US', title: 'Done' })
+    await shown('Done')
+    const { left, top } = button('OK')!.getBoundingClientRect()
+    if (isDouble) await userEvent.dblClick(button('OK')!, { position: { x: 9, y: 9 } })
+    else await userEvent.click(button('OK')!, { position: { x: 9, y: 9 } })
+    expect(await answer).toBe(true)
+    expect(heard).toEqual([])
+    if (!isDouble) await userEvent.click(behind, { position: { x: left + 9, y: top + 9 } })
+  }
   expect(heard).toEqual(['pointerdown', 'mousedown', 'click'])
   behind.remove()
 })
