@@ -35,9 +35,13 @@ const isNew = ({ markRevision: mark, children }: ParagraphBlock) =>
   mark?.type === 'insert' &&
   children.every((node) => (node.type === 'revision' ? node.changeType === 'insert' : isEmptyInlines([node])))
 
-/** What a paragraph's look is told by. Its number isn't: that follows from the paragraphs before it. */
+/**
+ * What a paragraph's look is told by. Its number isn't: that follows from the paragraphs before it, and all of it from the
+ * list, where that is known.
+ */
 function lookKey({ previousNumbering, ...state }: Omit<ParagraphPropertyRevision, 'id'>): string {
-  return stableStringify([state, previousNumbering && { ...previousNumbering, marker: undefined }])
+  const isOwn = state.previousListId === undefined && previousNumbering
+  return stableStringify([state, isOwn && { ...previousNumbering, marker: undefined }])
 }
 
 /** Whether a paragraph looks as it did before a change of its properties. */

@@ -346,15 +346,19 @@ test('a paragraph that gets the format that it has is not changed', () => {
   expect(kernel.document.revisions).toEqual([])
 })
 
-test('a clause that returns to its level is not changed, whatever number it has by then', () => {
-  const kernel = openDocument(body('One', 'Two', 'Three'))
-  const [one, , three] = ids(kernel)
-  run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format: { listType: 'multilevel' } })
-  const level = (action: 'demote' | 'promote') => ({ type: 'paragraph.list', blockIds: [three!], action }) as const
-  run(kernel, { type: 'tracking.set', enabled: true })
-  run(kernel, [level('demote'), { type: 'paragraph.insert', after: one!, text: 'New' }, level('promote')])
-  expect(kernel.document.revisions.map(({ type }) => type)).toEqual(['insert'])
-})
+test.each(['at once', 'step by step'])(
+  'a clause that returns to its level %s is not changed, whatever number it has by then',
+  (way) => {
+    const kernel = openDocument(body('One', 'Two', 'Three'))
+    const [one, , three] = ids(kernel)
+    run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format: { listType: 'multilevel' } })
+    const level = (action: 'demote' | 'promote') => ({ type: 'paragraph.list', blockIds: [three!], action }) as const
+    run(kernel, { type: 'tracking.set', enabled: true })
+    const steps = [level('demote'), { type: 'paragraph.insert', after: one!, text: 'New' } as const, level('promote')]
+    for (const step of way === 'at once' ? [steps] : steps) run(kernel, step)
+    expect(kernel.document.revisions.map(({ type }) => type)).toEqual(['insert'])
+  },
+)
 
 test('the look of a new paragraph is no change beside its insertion', () => {
   const kernel = openDocument(body('One', 'Two'))
