@@ -134,7 +134,7 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
   const paragraph = (text: string, more = {}) => ({ runs: [{ text, fontSize: 20 }], bullet: true, ...more })
   const numbered = { autoNumber: 'arabicPeriod' }
   const paragraphs = [
-    { runs: [{ text: 'Pack', fontSize: 20, bold: true }], lineSpacing: { unit: 'percent', value: 90 } },
+    { runs: [{ text: 'Pack', fontSize: 20, bold: true }], lineSpacing: { unit: 'percent', value: 90 }, align: 'just' },
     paragraph('Tent', numbered),
     paragraph('Stove', numbered),
     paragraph('Gas', { level: 1, bulletChar: '–' }),
@@ -149,6 +149,7 @@ test('lists keep their marks and each run its look, and no text is hidden by a l
   expect(shown).toMatchObject({
     text: 'Pack\n1. Tent\n2. Stove\n    – Gas\n✓ Map\n✭ Lamp',
     textRuns: [{ text: 'Pack', format: { bold: true } }, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}],
+    textAlignment: 'left',
     lineSpacing: 0.9,
   })
   expect(shown!.height).toBeGreaterThan(4 * 26)

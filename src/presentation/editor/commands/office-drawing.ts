@@ -145,7 +145,8 @@ function textOf({
     text: textRuns.map(({ text }) => text).join(''),
     ...((looks.size > 1 || isMoreThanText) && { textRuns }),
     textFormat: textFormat(first?.runs[0] ?? {}),
-    textAlignment: alignment[(first?.align ?? 'l') as keyof typeof alignment],
+    // Other editors don't justify lines.
+    textAlignment: alignment[first?.align as keyof typeof alignment] ?? 'left',
     verticalAlignment: verticalAlign === 'ctr' ? 'middle' : verticalAlign === 'b' ? 'bottom' : 'top',
     lineSpacing: lines === 100 ? undefined : lines / 100,
   } as const)
