@@ -245,6 +245,22 @@ test.each(['€', 'CHF', ''])('amounts in "%s" are numbers again when an exporte
   }
 })
 
+test('where commas part decimals, plain numbers, amounts and dates are the same when an exported sheet is opened', () => {
+  const amount = { value: 119.4, style: { numberFormat: '#,##0.00" €"' } }
+  const day = { value: 45293, style: { numberFormat: 'm/d/yyyy' } }
+  ask('apply', {
+    actions: [
+      { type: 'locale.set', settings: { locale: 'de-DE' } },
+      ...[set('A1', { value: 39.8 }), set('A2', { value: 1.65 }), set('B1', amount), set('C1', day)],
+    ],
+  })
+  const text = ask('exportDelimited', { sheet: 'sheet-1' })
+  expect(text).toContain('"39,8","119,40 €"')
+  const workbook = createDefaultWorkbookState('Text')
+  const { cells } = ask('openDelimited', { workbook, text }).model.worksheets[0]
+  expect(['A1', 'A2', 'B1', 'C1'].map((address) => cells[address].value)).toEqual([39.8, 1.65, 119.4, 45293])
+})
+
 test('delimited text becomes cells', () => {
   const text = '\ufeffname;count;day\r\n"a;""b""\r\nc";007;2024-03-05\r\nx;1.5;=1+1'
   const { model } = ask('openDelimited', {

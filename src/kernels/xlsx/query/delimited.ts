@@ -1,4 +1,5 @@
 import type { Steps } from '@/kernels/frame'
+import { regionOf } from '@/text/numbers'
 import { plainText } from './plain-text'
 import { formatScalar } from '../store'
 import { invalid, rangeOf, sheetOf, type WorkbookView } from './workbook-view'
@@ -47,7 +48,12 @@ export function* exportDelimited(
 /** Numbers without a format keep the fifteen digits that count. Blanks by which a format sets texts in are left out. */
 function shownText({ workbook }: WorkbookView, value: Parameters<typeof plainText>[0], style: number): string {
   const code = workbook.styles.get(style ? style - 1 : 0).numberFormat ?? 'General'
-  if (code === 'General') return plainText(typeof value === 'number' ? Number(value.toPrecision(15)) : value)
+  if (code === 'General') {
+    if (typeof value !== 'number') return plainText(value)
+    // With the same sign as amounts: of a file with both, no program knows which ones are numbers.
+    const { decimalSeparator } = regionOf(workbook.content.locale.locale)
+    return plainText(Number(value.toPrecision(15))).replace('.', decimalSeparator)
+  }
   const shown = formatScalar(workbook, value, style)
   if (typeof value === 'string') return shown.trim() === value.trim() ? value : shown
   return shown.trim()
