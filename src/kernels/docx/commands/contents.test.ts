@@ -39,6 +39,15 @@ function pagesOf(kernel: WordKernel): FieldNode[] {
   return found
 }
 
+test('a new chapter has a target of its own, also where one that was moved stood before', () => {
+  const moved = '<w:bookmarkStart w:id="1" w:name="_Toc000000005"/><w:r><w:t>A</w:t></w:r><w:bookmarkEnd w:id="1"/>'
+  const style = '<w:pPr><w:pStyle w:val="Heading1"/></w:pPr>'
+  const next = `<w:p w14:paraId="00000005">${style}<w:r><w:t>B</w:t></w:r></w:p>`
+  const kernel = openDocument({ styles, body: `<w:p/><w:p>${style}${moved}</w:p>${next}` })
+  insert(kernel)
+  expect(pagesOf(kernel).map(({ target }) => target)).toEqual(['_Toc000000005', '_Toc000000006'])
+})
+
 test.each<[name: string, levels: number[], options: object, lines: string[]]>([
   ['headings up to the third level', [1, 2, 3], {}, ['H0\t1', 'H1\t1', 'H2\t1']],
   ['the first level only', [1, 2, 1], { maxLevel: 1 }, ['H0\t1', 'H2\t1']],
@@ -86,7 +95,7 @@ test('an update takes new headings and keeps known pages', () => {
   run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[4]!, offset: 0 }, text: 'New\n' })
   run(kernel, { type: 'toc.update', listId, mode: 'entire' })
   const again = reopened(kernel)
-  expect(texts(again).slice(1, 6)).toEqual(['Contents', 'New\t7', 'H0\t1', 'H1\t8', 'New'])
+  expect(texts(again).slice(1, 6)).toEqual(['Contents', 'New\t1', 'H0\t7', 'H1\t8', 'New'])
   expect(again.document.contentControls).toMatchObject([{ type: 'docPartObj', blockIds: ids(again).slice(1, 5) }])
   // A title of the document above it stands outside its frame.
   run(again, { type: 'paragraph.split', at: { blockId: ids(again)[1]!, offset: 0 } })

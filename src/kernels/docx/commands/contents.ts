@@ -37,25 +37,43 @@ const entryStyle = (edit: DocumentEdit, level: number, isOfFigures = false): str
     ? styleNamed(edit, 'table of figures', { paragraphFormat: { spaceAfterPt: 0 } })
     : styleNamed(edit, `toc ${level}`, { paragraphFormat: { spaceAfterPt: 5, leftIndentPt: 11 * (level - 1) } })
 
-/** The hidden bookmark that entries lead to. `targets` are those of other paragraphs, which may hold pieces of it. */
-function targetOf(edit: DocumentEdit, paragraph: ParagraphBlock, targets: Map<string, string>): string {
+/** The hidden bookmarks that entries lead to. */
+interface Targets {
+  readonly ofParagraphs: Map<string, string>
+  /** Also those that no entry leads to any more. */
+  readonly names: Set<string>
+}
+
+function targetsIn({ document }: DocumentEdit): Targets {
+  const names = new Set<string>()
+  walkInlineNodes(document.blocks, (node) => void (node.type === 'bookmark' && names.add(node.name)))
+  return { ofParagraphs: new Map(), names }
+}
+
+function targetOf(edit: DocumentEdit, paragraph: ParagraphBlock, targets: Targets): string {
   const { id } = paragraph
-  const known = targets.get(id)
+  const known = targets.ofParagraphs.get(id)
   if (known !== undefined) return known
-  const name = ownTarget(edit, paragraph, new Set(targets.values()))
-  targets.set(id, name)
+  const name = ownTarget(edit, paragraph, targets)
+  targets.ofParagraphs.set(id, name)
   return name
 }
 
-function ownTarget(edit: DocumentEdit, paragraph: ParagraphBlock, taken: ReadonlySet<string>): string {
+function ownTarget(edit: DocumentEdit, paragraph: ParagraphBlock, { ofParagraphs, names }: Targets): string {
   const { id } = paragraph
+  // Paragraphs may hold pieces of others' bookmarks.
+  const taken = new Set(ofParagraphs.values())
   let name: string | undefined
   walkInlineNodes([paragraph], (node) => {
     if (node.type === 'bookmark' && node.name.startsWith('_Toc') && !taken.has(node.name)) name ??= node.name
   })
   if (name !== undefined) return name
-  const number = parseInt(paraIdOfBlockId(id) ?? edit.ids.next('data').replace(/\D/g, ''), 16)
-  const made = `_Toc${String(number % 1_000_000_000).padStart(9, '0')}`
+  let number = parseInt(paraIdOfBlockId(id) ?? edit.ids.next('data').replace(/\D/g, ''), 16)
+  const named = () => `_Toc${String(number % 1_000_000_000).padStart(9, '0')}`
+  // A chapter that was moved took its bookmark along, and another may have got its number.
+  while (names.has(named())) number++
+  const made = named()
+  names.add(made)
   const end = { blockId: id, offset: inlineLength(paragraph.children) }
   addBookmark(edit, { anchor: { blockId: id, offset: 0 }, focus: end }, made)
   return made
@@ -131,7 +149,7 @@ function entryParagraph(
   toc: TocInstruction,
   layout: LayoutOfLevel,
   pages: ReadonlyMap<string, string>,
-  targets: Map<string, string>,
+  targets: Targets,
 ): ParagraphBlock {
   const target = targetOf(edit, paragraph, targets)
   const marker = (toc.captionLabel === undefined && paragraph.numbering?.marker) || undefined
@@ -175,7 +193,7 @@ function makeEntries(
   pages: ReadonlyMap<string, string> = new Map(),
 ): ParagraphBlock[] {
   const toc = parseTocInstruction(instruction)!
-  const targets = new Map<string, string>()
+  const targets = targetsIn(edit)
   const entries = collectContents(edit.document, toc).map((entry) =>
     entryParagraph(edit, entry, toc, layout, pages, targets),
   )
