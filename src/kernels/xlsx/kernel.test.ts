@@ -251,7 +251,10 @@ test('where commas part decimals, plain numbers, amounts and dates are the same 
   ask('apply', {
     actions: [
       { type: 'locale.set', settings: { locale: 'de-DE' } },
-      ...[set('A1', { value: 39.8 }), set('A2', { value: 1.65 }), set('B1', amount), set('C1', day)],
+      set('A1', { value: 39.8 }),
+      set('A2', { value: 1.65 }),
+      set('B1', amount),
+      set('C1', day),
     ],
   })
   const text = ask('exportDelimited', { sheet: 'sheet-1' })
