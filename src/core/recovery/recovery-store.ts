@@ -26,7 +26,12 @@ export interface RecoveryRecord {
   readonly comments?: readonly unknown[]
 }
 
-type Row = RecoveryRecord & { readonly key: string; readonly schemaVersion: number }
+type Row = RecoveryRecord & {
+  readonly key: string
+  readonly schemaVersion: number
+  /** When work that was left behind was first listed, in milliseconds. */
+  readonly offeredAt?: number
+}
 
 const DATABASE_VERSION = 1
 const SCHEMA_VERSION = 1
@@ -87,7 +92,7 @@ export class RecoveryStore {
       await this.delete(documentId, format)
       throw recoveryError('corrupt-record')
     }
-    const { key: _, schemaVersion: __, ...record } = row
+    const { key: _, schemaVersion: __, offeredAt: ___, ...record } = row
     return record
   }
 
@@ -95,11 +100,20 @@ export class RecoveryStore {
   async listLeftBehind(): Promise<readonly RecoveryRecord[]> {
     const rows = await this.run('readonly', (store) => answerOf<unknown[]>(store.getAll()))
     const isOpen = await heldSnapshots()
-    return rows
-      .map(restoreFiles)
-      .filter((row) => isRow(row) && !isOpen(row))
-      .map((row) => row as Row)
-      .toSorted((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt))
+    const left = rows.map(restoreFiles).filter((row): row is Row => isRow(row) && !isOpen(row))
+    const unseen = left.filter(({ offeredAt }) => offeredAt === undefined).map(({ key }) => key)
+    // Where there is no room for the note, the work is offered all the same.
+    if (unseen.length > 0) await this.noteOffer(unseen).catch(() => {})
+    return left.toSorted((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt))
+  }
+
+  private async noteOffer(keys: readonly string[]): Promise<void> {
+    await this.run('readwrite', async (store) => {
+      for (const key of keys) {
+        const row = await answerOf<object | undefined>(store.get(key))
+        if (row) await answerOf(store.put({ ...row, offeredAt: Date.now() }))
+      }
+    })
   }
 
   async delete(documentId: string, format: string): Promise<void> {
@@ -107,8 +121,9 @@ export class RecoveryStore {
   }
 
   /**
-   * Removes what is too old, and the oldest of what is too much. The work of documents that are open, in whichever window,
-   * stays and counts for nothing; so does the latest snapshot if it is larger than all the room.
+   * Removes what is too old, and the oldest of what is too much. Whoever comes back after weeks has the same time from
+   * when the work was offered. The work of documents that are open, in whichever window, stays and counts for nothing; so
+   * does the latest snapshot if it is larger than all the room.
    */
   async prune(maxAgeMs: number, maxBytes: number, now = Date.now()): Promise<void> {
     const oldest = now - Math.max(0, maxAgeMs)
@@ -117,11 +132,12 @@ export class RecoveryStore {
     await this.run('readwrite', async (store) => {
       const rows = (await answerOf<unknown[]>(store.getAll())).map(restoreFiles)
       const timeOf = (row: unknown) => (isRow(row) ? Date.parse(row.createdAt) : -Infinity)
+      const isFresh = (row: Row) => Math.max(timeOf(row), row.offeredAt ?? -Infinity) >= oldest
       const deletions: Promise<unknown>[] = []
       let total = 0
       for (const [index, row] of rows.toSorted((a, b) => timeOf(b) - timeOf(a) || 0).entries()) {
-        if (isRow(row) && (isOpen(row) || (index === 0 && timeOf(row) >= oldest && row.blob.size > budget))) continue
-        if (isRow(row) && timeOf(row) >= oldest && total + row.blob.size <= budget) {
+        if (isRow(row) && (isOpen(row) || (index === 0 && isFresh(row) && row.blob.size > budget))) continue
+        if (isRow(row) && isFresh(row) && total + row.blob.size <= budget) {
           total += row.blob.size
           continue
         }

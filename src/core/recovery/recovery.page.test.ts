@@ -157,6 +157,16 @@ test('old and surplus records go, the oldest first', async () => {
   expect(await left()).toEqual([false, false, true])
 })
 
+test('who comes back after weeks and first writes something else still has the work that was left behind', async () => {
+  const week = 7 * 86_400_000
+  await store.put(record('a', 1, 'written before the holidays'))
+  await store.listLeftBehind()
+  await store.prune(week, 1000)
+  expect(await (await store.get('a', 'docx'))?.blob.text()).toBe('written before the holidays')
+  await store.prune(week, 1000, Date.now() + week + 1)
+  expect(await store.get('a', 'docx')).toBeUndefined()
+})
+
 test('work that is larger than all the room, or open in another window, stays', async () => {
   for (const [index, id] of ['open elsewhere', 'old', 'newest'].entries())
     await store.put(record(id, index, '1234567890'))
