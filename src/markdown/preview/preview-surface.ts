@@ -43,6 +43,8 @@ const estimatedLineHeight = 26
 const maxDrawnAhead = 200
 /** With more sections, those out of sight aren't laid out with each letter that is typed. */
 const MANY_SECTIONS = 200
+/** In UTF-16 units. */
+const LONG_PARAGRAPH = 50_000
 
 /**
  * The rendered document inside an element. It is drawn in sections, each when it comes near the screen, and after an
@@ -249,6 +251,12 @@ export class PreviewSurface {
         // Their marks and first columns stand where their text begins. Each paragraph goes by its own first letter.
         const turning = ':scope > :is(ul, ol, blockquote, dl, table:not([data-markdown-frontmatter]))'
         for (const block of element.querySelectorAll<HTMLElement>(turning)) block.dir ||= 'auto'
+        // Browsers take minutes for the lines of a whole log in one paragraph if its side is found line by line.
+        for (const paragraph of element.querySelectorAll('p')) {
+          if (paragraph.textContent.length < LONG_PARAGRAPH) continue
+          paragraph.dir ||= 'auto'
+          paragraph.style.unicodeBidi = 'isolate'
+        }
         // Numbers stand below the words of their column.
         for (const cell of element.querySelectorAll<HTMLElement>('th, td')) {
           if (!firstLetter(cell.textContent)) cell.style.unicodeBidi = 'isolate'

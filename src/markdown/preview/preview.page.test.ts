@@ -112,6 +112,16 @@ describe('a rendered document', () => {
     surface.dispose()
   })
 
+  it('doesn’t look for the side of each line in a log, which takes browsers minutes', async () => {
+    const { root, surface } = open()
+    const source = 'ريح '.repeat(20_000)
+    surface.show(source, readMarkdownStructure(source))
+    await vi.waitFor(() => expect(root.querySelector('p')).not.toBeNull())
+    const { direction, unicodeBidi } = getComputedStyle(root.querySelector('p')!)
+    expect([direction, unicodeBidi]).toEqual(['rtl', 'isolate'])
+    surface.dispose()
+  })
+
   it('is read beside the page when it is long', async () => {
     const reader = new StructureReader()
     const source = paragraphs(20_000).join('\n\n')
