@@ -147,3 +147,24 @@ test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: st
   expect(blocks.map(textOf).join(' / ')).toBe(merged)
   expect(new Set(blocks.map(({ id }) => id)).size).toBe(blocks.length)
 })
+
+test('where a sentence here has changes that are still pending, the one of the other copy comes whole', () => {
+  const [base, settled, remote] = ['within thirty days', 'within sixty days', 'within fourteen days'].map((when) =>
+    documentOf(`Everything is due ${when}.`),
+  ) as [WordDocument, WordDocument, WordDocument]
+  const [known] = settled.blocks as [ParagraphBlock]
+  const text = (id: string, words: string) => ({ id, type: 'text' as const, text: words, format: {} })
+  const change = (changeType: 'delete' | 'insert', words: string) =>
+    ({ id: changeType, type: 'revision', revisionId: changeType, changeType, children: [text(words, words)] }) as const
+  const children = [
+    text('before', 'Everything is due '),
+    change('delete', 'within thirty days'),
+    change('insert', 'within sixty days'),
+    text('after', '.'),
+  ]
+  const pending = { ...settled, blocks: [{ ...known, children }] }
+  const merge = detectMergeConflicts(base, settled, remote)
+  const choices = new Map(merge.conflicts.map(({ id }) => [id, 'remote' as const]))
+  const { blocks } = applyMergeResolution(base, pending, remote, merge, choices)
+  expect(blocks.map(textOf)).toEqual(['Everything is due within fourteen days.'])
+})

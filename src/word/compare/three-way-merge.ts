@@ -294,8 +294,11 @@ export function applyMergeResolution(
   const taken = (block: WordBlock, mine?: WordBlock): WordBlock => {
     if (block.type === 'paragraph' && mine?.type === 'paragraph') {
       const pending = own(mine)
-      if (paragraphText(pending) === paragraphText(mine)) return overwrite(comparison, block, pending)
-      joined.add(mine.id)
+      const isJoined = paragraphText(pending) !== paragraphText(mine)
+      const merged = isJoined ? undefined : overwrite(comparison, block, pending)
+      // Words that are still pending here would stay beside those that the other copy has in their place.
+      if (merged && paragraphText(merged) === paragraphText(block)) return merged
+      if (isJoined) joined.add(mine.id)
       return overwrite(comparison, block, mine)
     }
     const copy = theirs.block(block)
