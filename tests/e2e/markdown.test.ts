@@ -42,6 +42,25 @@ test('a restored text is written on where it begins, as when it was opened', asy
   await page.locator('article').getByText('Hot Green tea').waitFor()
 })
 
+test('who presses the page before it has come and types finds the words there', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  let load = () => {}
+  const isLoading = new Promise<void>((resolve) => (load = resolve))
+  await page.route(/MarkdownWordView.*js/, async (route) => {
+    await isLoading
+    await route.continue()
+  })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ ...file, buffer: Buffer.from('tea\n') })
+  await page.getByRole('tab', { name: 'Page' }).click()
+  await page.mouse.click(700, 450)
+  await page.keyboard.type('Green ')
+  load()
+  await page.getByRole('textbox', { name: 'Document text' }).getByText('Green tea').waitFor()
+})
+
 test('words marked in the preview end at its edge, not in the source beside it', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   const short = { ...file, buffer: Buffer.from('green tea\n\nwhole milk\n') }

@@ -156,6 +156,9 @@ const settleSoon = () => (timer ??= setTimeout(settle))
 /** A document has opened: it gets the keys that the menu or button was left with, unless somebody walks there. */
 export function claimKeys(): void {
   isOwed ||= !isWalking
+  const root = current?.element()
+  // Whoever pressed the page before it was there left the keys where nothing could be typed.
+  if (root && document.activeElement === root) root.blur()
   settleSoon()
 }
 
