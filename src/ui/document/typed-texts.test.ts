@@ -30,6 +30,26 @@ test.each([
   expect([undefined, field].map((later) => typed.isTakenAway(() => later))).toEqual([true, false])
 })
 
+test.each([
+  ['NOTES', true],
+  ['The pier', true],
+  ['For all: T', false],
+])('the first letter of a sentence is not taken for one of "%s"', (after, isTaken) => {
+  let text = ''
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const typed = scope.run(() =>
+    useTypedTexts<string>({
+      sharing: () => undefined,
+      isTaken: () => false,
+      textAt: () => text,
+      put: (_place, now) => (text = now),
+    }),
+  )!
+  typed.follow({ place: 'title', base: text, text: () => 'T', flush: () => typed.write('title', 'T') })
+  expect(typed.isTakenAway(() => after)).toBe(isTaken)
+})
+
 test('words are told whose place somebody else has deleted', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

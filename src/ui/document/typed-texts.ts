@@ -110,11 +110,31 @@ export interface TypedTexts<Place, Options = object> {
   readonly isWaiting: ComputedRef<boolean>
 }
 
+interface TypedLetters {
+  readonly letters: string
+  /** Whether a word goes on before the first and behind the last of them. */
+  readonly isWithinWord: readonly [boolean, boolean]
+}
+
+const isWithinWord = (text: string, at: number) =>
+  /^[\p{L}\p{M}\p{N}]{2}$/u.test(text.slice(Math.max(0, at - 1), at + 1))
+
 /** The letters before the caret, as far as a change of text tells where that is. */
-function lettersTyped(from: string, to: string): string {
+function lettersTyped(from: string, to: string): TypedLetters {
   const last = changesBetween(from, to).at(-1)
   const end = last ? to.length - (from.length - last.end) : to.length
-  return to.slice(Math.max(0, end - 12), end)
+  const start = Math.max(0, end - 12)
+  return { letters: to.slice(start, end), isWithinWord: [isWithinWord(to, start), isWithinWord(to, end)] }
+}
+
+/** Whether a text still has what was typed. The first letter of a sentence stands in many other words. */
+function hasTyped(text: string, typed: TypedLetters): boolean {
+  const { letters } = typed
+  const [isBegun, goesOn] = typed.isWithinWord
+  for (let at = text.indexOf(letters); at >= 0; at = text.indexOf(letters, at + 1)) {
+    if ((isBegun || !isWithinWord(text, at)) && (goesOn || !isWithinWord(text, at + letters.length))) return true
+  }
+  return false
 }
 
 /** How often text is offered again that others keep out. */
@@ -132,7 +152,7 @@ export function useTypedTexts<Place, Options = object>(
   const waiting = shallowRef<readonly TypedText<Place>[]>([])
   const isHeldBack = ref(false)
   let isWriting = false
-  let latest: { readonly place: Place; readonly letters: string; readonly time: number } | undefined
+  let latest: { readonly place: Place; readonly typed: TypedLetters; readonly time: number } | undefined
   /** What was written before the person paused: because the document was kept, or an application changed it. */
   let run: { readonly place: Place; readonly ownSteps: number } | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -161,7 +181,7 @@ export function useTypedTexts<Place, Options = object>(
       isWriting = false
     }
     if (name !== undefined) run = ports.ownSteps && { place, ownSteps: ports.ownSteps() }
-    if (name !== undefined) latest = { place, letters: lettersTyped(from, text), time: performance.now() }
+    if (name !== undefined) latest = { place, typed: lettersTyped(from, text), time: performance.now() }
     if (name && sharing()) {
       sent.set(name, { place, from, to: text, isShown: !options?.isAhead })
       if (sent.size > MOST_SENT) sent.delete(sent.keys().next().value!)
@@ -272,7 +292,9 @@ export function useTypedTexts<Place, Options = object>(
     isTakenAway(textAfter) {
       for (const live of followed) live.flush()
       if ([...followed].some(({ place, hasCaret }) => hasCaret && textAfter(place) === undefined)) return true
-      return isTyping() && textAfter(latest!.place)?.includes(latest!.letters) !== true
+      if (!isTyping()) return false
+      const text = textAfter(latest!.place)
+      return text === undefined || !hasTyped(text, latest!.typed)
     },
     get isTyping() {
       return isTyping()
