@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { computed, ref, shallowRef } from 'vue'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
 import type { VsdxAction, VsdxShape } from '../model'
 import { type TransactionOptions, VsdxKernelEditorSession } from '../session'
 import { rotateSelection } from './commands/arrange'
+import { typedMember } from './commands/letters'
 import type { DiagramEditor } from './editor-context'
 import { createEditorKeys, type EditorKeyPorts } from './editor-keys'
 
@@ -48,4 +49,28 @@ test.each([
   session.undo()
   expect(page.value).toMatchObject({ width: 800, height: 600, elements: [{ x: 4, y: 545 }] })
   session.dispose()
+})
+
+test('letters that were typed into a member of a group just before it becomes bold stay', () => {
+  const member: VsdxShape = { ...shape, id: 'shape-2', text: 'Upload' }
+  const groupOf = (text: string): VsdxShape => ({ ...shape, children: [{ ...member, text }] })
+  const elements = shallowRef([groupOf('Upload')])
+  const run = vi.fn()
+  const editor = {
+    page: computed(() => ({ id: 0, name: 'One', width: 800, height: 600, elements: elements.value })),
+    run,
+    drawing: { run },
+    session: shallowRef({}),
+    selection: { elements, elementIds: ref([shape.id]) },
+    isReadOnly: ref(false),
+    layoutPreview: shallowRef(),
+  } as unknown as DiagramEditor
+  typedMember(editor).value = { elementId: shape.id, memberId: member.id }
+  const finishTyping = () => void (elements.value = [groupOf('Upload always')])
+  const { down } = createEditorKeys({ editor, finishTyping } as EditorKeyPorts)
+  document.body.addEventListener('keydown', down, { once: true })
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'b', code: 'KeyB', ctrlKey: true }))
+  expect(run.mock.lastCall![0][0].changes.children).toMatchObject([
+    { text: 'Upload always', textFormat: { bold: true } },
+  ])
 })

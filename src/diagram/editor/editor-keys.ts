@@ -142,7 +142,8 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       if (command && (!isField(target) || isMeantInField(command.id, target))) {
         // The browser would do something of its own when the command can't run.
         isDone = true
-        if (isStep(command.id)) ports.finishTyping()
+        // Commands make the next value of a shape from the present one, with its text.
+        ports.finishTyping()
         const reason = whyNot(editor, command)
         if (reason !== undefined && !isStep(command.id)) editor.notify(reason)
         // A layout that is only shown is the latest that people see.
