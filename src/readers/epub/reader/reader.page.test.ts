@@ -108,6 +108,16 @@ test('whoever scrolls through a book keeps the place when the window changes or 
   expect(share()).toBeCloseTo(0.5, 1)
 })
 
+test('whoever begins to scroll after turning pages keeps the place', async () => {
+  const { reader } = await opened(bookNamed('One'))
+  press('ArrowRight')
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-status').text()).toContain('Page 2 '))
+  await reader.get('[aria-label="Appearance"]').trigger('click')
+  const choices = reader.findAll('.vornix-epub-dropdown button')
+  await choices.find((choice) => choice.text() === 'Scroll')!.trigger('click')
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-viewport').element.scrollTop).toBeGreaterThan(100))
+})
+
 test('a key that is held leads on into the next chapter', async () => {
   const names = ['a', 'b']
   const source = packed({

@@ -269,6 +269,8 @@ export class EpubRenderer {
     const { frame, document } = view
     frame.style.width = `${width}px`
     if (this.currentSettings.flow === 'scrolled') {
+      // On its way from the page that was turned to last, it would leave nothing to scroll.
+      frame.style.transition = 'none'
       frame.style.transform = ''
       this.pages = 1
       this.page = 0
