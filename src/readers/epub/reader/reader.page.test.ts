@@ -136,6 +136,18 @@ test('a key that is held leads on into the next chapter', async () => {
   await vi.waitFor(() => expect(text()).toBe('Chapter b'), 5000).finally(() => clearInterval(held))
 })
 
+test('the pages of a Hebrew chapter follow to the left, also in a book that names no direction', async () => {
+  const source = packed({
+    'b.opf': `<package><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/></manifest>
+      <spine><itemref idref="a"/></spine></package>`,
+    'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml" dir="rtl"><body>${'<p>שועל אחד הלך ביער.</p>'.repeat(90)}</body></html>`,
+  })
+  const { reader } = await opened(source)
+  press('ArrowLeft')
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-status').text()).toContain('Page 2 '))
+  expect(reader.get('[aria-label="Next page"]').classes()).not.toContain('is-right')
+})
+
 test('on a phone the bars leave the lines that they cover to whoever reads on', async () => {
   const { element, reader } = await opened(bookNamed('One'), 'touch')
   const areBarsShown = () => reader.get('.vornix-epub-bar.is-bottom').attributes('aria-hidden') === 'false'

@@ -11,7 +11,7 @@ export interface Box {
 export interface FrameInputPort {
   readonly isPaged: () => boolean
   readonly isFixed: boolean
-  readonly isRightToLeft: boolean
+  isRightToLeft(): boolean
   hostWidth(): number
   /** From a chapter's own coordinates to those of the reader. */
   toHost(view: EpubChapterView, box: Box): Box
@@ -77,7 +77,7 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
     }
     if (!port.isPaged()) return port.tap('menu')
     const share = port.toHost(view, { left: x, right: x, top: y, bottom: y }).left / Math.max(1, port.hostWidth())
-    const [before, after] = port.isRightToLeft ? (['next', 'prev'] as const) : (['prev', 'next'] as const)
+    const [before, after] = port.isRightToLeft() ? (['next', 'prev'] as const) : (['prev', 'next'] as const)
     port.tap(share < 0.28 ? before : share > 0.72 ? after : 'menu')
   }
 
@@ -110,7 +110,7 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
     const distance = event.changedTouches[0]!.screenX - ended.x
     const isFlick = Math.abs(distance) > 24 && performance.now() - ended.time < 250
     if (isFlick || Math.abs(distance) > Math.min(80, 0.18 * port.hostWidth())) {
-      port.turn(distance < 0 !== port.isRightToLeft ? 1 : -1)
+      port.turn(distance < 0 !== port.isRightToLeft() ? 1 : -1)
     } else port.drag()
   }
 

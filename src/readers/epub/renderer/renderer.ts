@@ -118,7 +118,7 @@ export class EpubRenderer {
     this.input = {
       isPaged: () => this.isPaged,
       isFixed: this.isFixed,
-      isRightToLeft: this.isRightToLeft,
+      isRightToLeft: () => this.isRightToLeft,
       hostWidth: () => host.clientWidth,
       toHost: (view, box) => this.toHost(view, box),
       link: (view, anchor) => this.follow(view, anchor),
@@ -156,10 +156,11 @@ export class EpubRenderer {
   }
 
   /**
-   * Whether the next page lies to the left. East Asian books that are set vertically turn that way, but their flowing
-   * text runs horizontally here, and so do its pages.
+   * Whether the next page lies to the left. The pages of a chapter follow its text, whatever the book says. East Asian
+   * books that are set vertically turn that way, but their flowing text runs horizontally here.
    */
   get isRightToLeft(): boolean {
+    if (this.pages > 1) return this.isLeftward
     const { direction, metadata } = this.book
     return direction === 'rtl' && (this.isFixed || !/^(?:ja|zh|ko)\b/i.test(metadata.language))
   }
