@@ -2,31 +2,34 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { openTypedField, useTypedTexts } from './typed-texts'
 
+/** A document of one title, in which nobody else works. */
+function titled(text: string) {
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const ports = {
+    sharing: () => undefined,
+    isTaken: () => false,
+    textAt: () => text,
+    put: (_place: string, now: string) => (text = now),
+  }
+  return { typed: scope.run(() => useTypedTexts<string>(ports))!, shown: () => text }
+}
+
 test.each([
   ['the whole text', undefined, true],
   ['the words before the caret', 'The jetty', true],
   ['words elsewhere', 'The pier leans since the storm', false],
 ])('a text that is typed into is known to lose %s', (_, after, isTaken) => {
-  let text = 'The jetty'
-  const scope = effectScope()
-  onTestFinished(() => scope.stop())
-  const typed = scope.run(() =>
-    useTypedTexts<string>({
-      sharing: () => undefined,
-      isTaken: () => false,
-      textAt: () => text,
-      put: (_place, now) => (text = now),
-    }),
-  )!
+  const { typed, shown } = titled('The jetty')
   const field = 'The jetty leans since the storm'
-  const flush = () => field !== text && typed.write('title', field)
-  const leave = typed.follow({ place: 'title', base: text, text: () => field, flush })
+  const flush = () => field !== shown() && typed.write('title', field)
+  const leave = typed.follow({ place: 'title', base: shown(), text: () => field, flush })
   expect(typed.isTakenAway(() => after)).toBe(isTaken)
-  expect(text).toBe(field)
+  expect(shown()).toBe(field)
   leave()
   expect(typed.isTakenAway(() => undefined)).toBe(false)
   // Nothing was typed since, but the next letter belongs there.
-  typed.follow({ place: 'title', base: text, text: () => text, flush, hasCaret: true })
+  typed.follow({ place: 'title', base: shown(), text: shown, flush, hasCaret: true })
   expect([undefined, field].map((later) => typed.isTakenAway(() => later))).toEqual([true, false])
 })
 
@@ -35,18 +38,8 @@ test.each([
   ['The pier', true],
   ['For all: T', false],
 ])('the first letter of a sentence is not taken for one of "%s"', (after, isTaken) => {
-  let text = ''
-  const scope = effectScope()
-  onTestFinished(() => scope.stop())
-  const typed = scope.run(() =>
-    useTypedTexts<string>({
-      sharing: () => undefined,
-      isTaken: () => false,
-      textAt: () => text,
-      put: (_place, now) => (text = now),
-    }),
-  )!
-  typed.follow({ place: 'title', base: text, text: () => 'T', flush: () => typed.write('title', 'T') })
+  const { typed } = titled('')
+  typed.follow({ place: 'title', base: '', text: () => 'T', flush: () => typed.write('title', 'T') })
   expect(typed.isTakenAway(() => after)).toBe(isTaken)
 })
 
