@@ -53,9 +53,16 @@ const cells = (list: readonly (readonly [string, string | number])[]) =>
 const section = (name: string, list: readonly (readonly [string, string | number])[]) =>
   tag('Section', { N: name }, tag('Row', { IX: 0 }, cells(list)))
 
-function style(ID: number, name: string, base: number | undefined, content: string): string {
+// Other programs take all that follows a style without cells for a part of it, such as the rows of formats of texts.
+const ENABLED = cells([
+  ['EnableLineProps', 1],
+  ['EnableFillProps', 1],
+  ['EnableTextProps', 1],
+])
+
+function style(ID: number, name: string, base: number | undefined, content = ''): string {
   const names = { NameU: name, IsCustomNameU: 1, Name: name, IsCustomName: 1 }
-  return tag('StyleSheet', { ID, ...names, LineStyle: base, FillStyle: base, TextStyle: base }, content)
+  return tag('StyleSheet', { ID, ...names, LineStyle: base, FillStyle: base, TextStyle: base }, ENABLED + content)
 }
 
 /** The main part of a drawing or stencil: colours, fonts and the styles that shapes rest on. */
@@ -68,13 +75,12 @@ export function documentPart(): string {
       '<ProtectShapes>0</ProtectShapes><ProtectMasters>0</ProtectMasters><ProtectBkgnds>0</ProtectBkgnds>',
   )
   const colors = DEFAULT_COLORS.map((RGB, IX) => tag('ColorEntry', { IX, RGB }))
-  const everything = cells([['EnableLineProps', 1], ['EnableFillProps', 1], ['EnableTextProps', 1], ...LOOK])
   const alignment = section('Paragraph', [
     ['HorzAlign', 1],
     ['Bullet', 0],
   ])
   const styles = [
-    style(0, 'No Style', undefined, everything + section('Character', CHARACTERS) + alignment),
+    style(0, 'No Style', undefined, cells(LOOK) + section('Character', CHARACTERS) + alignment),
     style(
       1,
       'Text Only',
@@ -93,7 +99,7 @@ export function documentPart(): string {
         ['FillPattern', 0],
       ]),
     ),
-    style(3, 'Normal', 6, ''),
+    style(3, 'Normal', 6),
     style(
       4,
       'Guide',
@@ -104,7 +110,7 @@ export function documentPart(): string {
         ['FillPattern', 0],
       ]),
     ),
-    style(6, 'Theme', 0, ''),
+    style(6, 'Theme', 0),
   ]
   const sheet = tag('DocumentSheet', { NameU: 'TheDoc', Name: 'TheDoc', LineStyle: 0, FillStyle: 0, TextStyle: 0 })
   return tag(

@@ -100,13 +100,15 @@ function looksOf({ text = '', textRuns, textFormat = {}, textAlignment = 'center
 
 const characterLook = ({ format }: WordLook) => characterCells(format)
 
-/** All of a shape's text with its formats. */
+/**
+ * All of a shape's text with its formats. Each stretch has a row of its own, in the order of the text: some programs
+ * hand out letters to rows one after the other.
+ */
 export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
   const rows = { Character: [] as string[], Paragraph: [] as string[] }
   const placeIn = (section: 'Character' | 'Paragraph', cells: readonly [string, string | number][]): number => {
     const row = cells.map(([name, value]) => cellTag(name, value)).join('')
-    const known = rows[section].indexOf(row)
-    return known < 0 ? rows[section].push(row) - 1 : known
+    return row === rows[section].at(-1) ? rows[section].length - 1 : rows[section].push(row) - 1
   }
   let text = ''
   const fields: string[] = []
@@ -203,7 +205,7 @@ function writtenLetters(cells: ShapeCells): WrittenLetter[] {
 }
 
 /**
- * What changed in a text that the file has. Rows of formats that are still right stay as they are, new ones take over
+ * What changed in a text that the file has. Rows of formats that are still right stay as they are, others take over
  * what the model doesn't know from those that their letters had, and fields whose text nobody touched go on working.
  */
 export function changeText(
@@ -243,8 +245,8 @@ export function changeText(
   for (let index = 0; index < text.length;) {
     const { at, isKept } = origins[index]!
     const source = letters[at]!
-    const cp = rowFor.Character.rowOf(looks[index]!, source.cp)
-    const pp = rowFor.Paragraph.rowOf(looks[index]!, source.pp)
+    const cp = rowFor.Character.next(looks[index]!, source.cp)
+    const pp = rowFor.Paragraph.next(looks[index]!, source.pp)
     if (cp !== last.cp) markup += tag('cp', { IX: cp })
     if (pp !== last.pp) markup += tag('pp', { IX: pp })
     if (source.tp !== undefined && source.tp !== last.tp) markup += tag('tp', { IX: source.tp })
@@ -276,6 +278,8 @@ export function changeText(
       index += isFirstHalf ? 2 : 1
     }
   }
+  rowFor.Character.write()
+  rowFor.Paragraph.write()
   putText(editor, markup)
 }
 
@@ -296,7 +300,17 @@ function originsOf(before: string, after: string): { readonly at: number; readon
   return origins
 }
 
-/** The rows of a section that formats text, by what the model knows of them. */
+/** A row as it was before the change, with the cells of it that are new. */
+interface ChosenRow {
+  readonly from: string
+  readonly changed: readonly [string, string | number][]
+  readonly dropped: readonly string[]
+}
+
+/**
+ * The rows of a section that formats text, by what the model knows of them. The text takes them one after the other:
+ * some programs hand out its letters in the order of rows, and give one even to a row that no stretch has.
+ */
 function formatRows(
   editor: SheetEditor,
   cells: ShapeCells,
@@ -304,43 +318,51 @@ function formatRows(
   cellsOf: (look: WordLook) => [name: string, value: string | number][],
 ) {
   const known = new Map<string, [string, string | number][]>()
-  const numbers = [...cells.rows(section), ...(editor.section(section)?.all('Row') ?? [])].map((row) =>
-    Number('key' in row ? row.key : row.attributes.IX),
-  )
-  // Without rows, letters are in the first one all the same.
-  let next = Math.max(0, ...numbers.filter(Number.isFinite)) + 1
-  const isSame = (row: string, wanted: unknown) => vsdxDeepEqual(known.get(row), wanted)
+  const chosen: ChosenRow[] = []
+  const choose = (wanted: [string, string | number][], near: string): ChosenRow => {
+    const isSame = (row: string) => vsdxDeepEqual(known.get(row), wanted)
+    const from = isSame(near) ? near : ([...known.keys()].find(isSame) ?? near)
+    const old = new Map(known.get(from))
+    return {
+      from,
+      changed: wanted.filter(([name, value]) => old.get(name) !== value),
+      dropped: [...old.keys()].filter((name) => !wanted.some(([one]) => one === name)),
+    }
+  }
+  /** All that a row says, with what is inherited. */
+  const written = ({ from, changed, dropped }: ChosenRow, row: string): string => {
+    const names = new Set([...cells.rowCellNames(section, from), ...(cells.master?.rowCellNames(section, row) ?? [])])
+    const kept = [...names].flatMap((name) => {
+      const value = cells.formatText(section, from, name)
+      if (value === undefined || dropped.includes(name) || changed.some(([one]) => one === name)) return []
+      const [formula, unit] = [cells.formulaAt(section, from, name), cells.rowUnit(section, from, name)]
+      return [cellTag(name, value, { formula, unit })]
+    })
+    return [...kept, ...changed.map(([name, value]) => cellTag(name, value))].join('')
+  }
   return {
     learn(row: string, look: WordLook) {
       if (!known.has(row)) known.set(row, cellsOf(look))
     },
-    rowOf(look: WordLook, near: string): string {
-      const wanted = cellsOf(look)
-      const found = isSame(near, wanted) ? near : [...known.keys()].find((row) => isSame(row, wanted))
-      if (found !== undefined) return found
-      const old = new Map(known.get(near))
-      const changed = wanted.filter(([name, value]) => old.get(name) !== value)
-      const replaced = new Set([
-        ...changed.map(([name]) => name),
-        ...[...old.keys()].filter((name) => !wanted.some(([one]) => one === name)),
-      ])
-      const kept = cells.rowCellNames(section, near).flatMap((name) => {
-        const value = cells.rowText(section, near, name)
-        if (value === undefined || replaced.has(name)) return []
-        return [
-          cellTag(name, value, {
-            formula: cells.formulaAt(section, near, name),
-            unit: cells.rowUnit(section, near, name),
-          }),
-        ]
-      })
-      const row = String(next++)
-      const written = [...kept, ...changed.map(([name, value]) => cellTag(name, value))]
+    /** The row of the next letter, which had that one or stands beside one that had it. */
+    next(look: WordLook, near: string): string {
+      const row = choose(cellsOf(look), near)
+      if (!vsdxDeepEqual(row, chosen.at(-1))) chosen.push(row)
+      return String(chosen.length - 1)
+    },
+    write() {
+      const rows = chosen.map((one, index) => ({ ...one, IX: String(index) }))
+      const isKept = ({ from, changed, dropped, IX }: (typeof rows)[number]) =>
+        from === IX && !changed.length && !dropped.length
+      if (rows.every(isKept)) return
       const owner = editor.ensureSection(section)
-      if (numbers.length === 0 && row === '1') owner.insert(tag('Row', { IX: 0 }))
-      owner.insert(tag('Row', { IX: row }, written.join('')))
-      known.set(row, wanted)
-      return row
+      for (const row of rows) {
+        const before = owner.child('Row', 'IX', row.IX)
+        if (isKept(row) && (before || cells.master?.rows(section).some(({ key }) => key === row.IX))) continue
+        const markup = tag('Row', { IX: row.IX }, written(row, row.IX))
+        if (before) owner.replace(before, markup)
+        else owner.insert(markup)
+      }
     },
   }
 }
