@@ -223,6 +223,17 @@ describe('reads', () => {
       ask('exportDelimited', { sheet: 'sheet-1', options: { includeFormulas: true, range: 'A2', delimiter: ';' } }),
     ).toBe('=A1*2\r\n')
   })
+
+  test('cells below and beside that were emptied leave neither lines nor columns in an exported sheet', () => {
+    const style = { fill: '#FFEE00' }
+    ask('apply', {
+      actions: [
+        set('C5', { value: 'gone', style }),
+        { type: 'range.clear', sheet: 'sheet-1', range: 'C5', applyTo: 'contents' },
+      ],
+    })
+    expect(ask('exportDelimited', { sheet: 'sheet-1' })).toBe('2\r\n4\r\ntext\r\n')
+  })
 })
 
 test.each(['€', 'CHF', ''])('amounts in "%s" are numbers again when an exported sheet is opened', (sign) => {

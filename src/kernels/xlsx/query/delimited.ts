@@ -12,7 +12,7 @@ export interface DelimitedExport {
   readonly onlyShown?: boolean
 }
 
-/** The cells from A1 to the last used one as shown text, a record a line. */
+/** The cells from A1 to the last row and column with a text as they are shown, a record a line. */
 export function* exportDelimited(
   view: WorkbookView,
   reference: string | number,
@@ -28,6 +28,8 @@ export function* exportDelimited(
   if (!area) return ''
   const needsQuotes = new RegExp(`["\\r\\n${delimiter.replace(/[\\\]^-]/g, '\\$&')}]`)
   const lines: string[] = []
+  // Cells that were emptied keep their look, and count as used.
+  let [filledLines, filledFields] = [0, 0]
   for (let row = area.top; row <= Math.min(area.bottom, Math.max(used?.bottom ?? 0, area.top)); row++) {
     if (onlyShown && view.workbook.rowFormats.get(sheet.cells.rowFormat(row)).filtered) continue
     const fields: string[] = []
@@ -38,11 +40,19 @@ export function* exportDelimited(
           ? view.engine.text(formula, row, column)
           : shownText(view, sheet.cells.value(row, column), sheet.cells.style(row, column))
       fields.push(needsQuotes.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
+      if (text === '') continue
+      filledLines = lines.length + 1
+      filledFields = Math.max(filledFields, fields.length)
     }
-    lines.push(`${fields.join(delimiter)}\r\n`)
+    lines.push(fields.join(delimiter))
     yield
   }
-  return lines.join('')
+  if (range !== undefined) return lines.map((line) => `${line}\r\n`).join('')
+  const spare = area.right - area.left + 1 - filledFields
+  return lines
+    .slice(0, filledLines)
+    .map((line) => `${line.slice(0, line.length - spare)}\r\n`)
+    .join('')
 }
 
 /** Numbers without a format keep the fifteen digits that count. Blanks by which a format sets texts in are left out. */

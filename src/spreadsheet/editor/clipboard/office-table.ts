@@ -23,7 +23,9 @@ import { cellMatrix, type CopiedMerge, mergesWithin } from './spreadsheet-payloa
 
 /** Drops members without a value, so that records stay short. */
 export function present<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+  const shown: Partial<T> = {}
+  for (const key in record) if (record[key] !== undefined) shown[key] = record[key]
+  return shown as T
 }
 
 const fontFormat = (font: CellFont | undefined): OfficeTableCellFormat =>
@@ -82,7 +84,19 @@ function cellFormat(style: CellStyle): OfficeTableCellFormat {
 const sidedFormat = (format: OfficeTableCellFormat | undefined, kind: string): OfficeTableCellFormat | undefined =>
   kind === 'number' && !format?.horizontalAlign ? { ...format, horizontalAlign: 'right' } : format
 
-function tableCell(cell: CellRecord, text: string): OfficeTableCell {
+type FormatOf = (style: CellStyle) => OfficeTableCellFormat
+
+/** Most cells of a large table share a few styles. */
+function formatsOnce(): FormatOf {
+  const formats = new Map<CellStyle, OfficeTableCellFormat>()
+  return (style) => {
+    const format = formats.get(style) ?? cellFormat(style)
+    formats.set(style, format)
+    return format
+  }
+}
+
+function tableCell(cell: CellRecord, text: string, formatOf: FormatOf): OfficeTableCell {
   const value = plainCellValue(cell)
   const kind = typeof value as 'string' | 'number' | 'boolean'
   const hyperlink = portableLink(cell.hyperlink?.target)
@@ -94,7 +108,7 @@ function tableCell(cell: CellRecord, text: string): OfficeTableCell {
     value: value ?? undefined,
     valueType: value === null ? 'blank' : kind,
     formula: cell.formula,
-    format: sidedFormat(cell.style && cellFormat(cell.style), kind),
+    format: sidedFormat(cell.style && formatOf(cell.style), kind),
     richText: runs?.map((run) => {
       const link = hasLinkedWords && !run.font?.underline ? undefined : hyperlink
       return present({ text: run.text, format: fontFormat(run.font), hyperlink: link })
@@ -127,8 +141,8 @@ function withRoomForTexts(
     const isFree = (one: OfficeTableCell | undefined) =>
       one !== undefined && one.text === '' && one.formula === undefined && !one.columnSpan && !one.covered
     let missing = lineWidth(cell.text, font) - widths[column]!
-    const longestWord = Math.max(...cell.text.split(/\s+/).map((word) => lineWidth(word, font)))
-    const isTorn = widths[column]! < NARROW && longestWord > 1.3 * widths[column]!
+    const isTorn =
+      widths[column]! < NARROW && cell.text.split(/\s+/).some((word) => lineWidth(word, font) > 1.3 * widths[column]!)
     if (!isAlone && !isTorn && missing < 2 * widths[column]!) continue
     let last = column
     while ((missing > 0 || (isAlone && last > column)) && isFree(cells[last + 1])) missing -= widths[++last]!
@@ -147,9 +161,10 @@ export function createOfficeTable(
 ): OfficeTablePayload {
   const merges = mergesWithin(sheet, range)
   const records = cellMatrix(sheet, range)
+  const formatOf = formatsOnce()
   const cells = records.map((row, rowIndex) =>
     row.map((cell, columnIndex): OfficeTableCell => {
-      const entry = tableCell(cell, texts[rowIndex]?.[columnIndex] ?? '')
+      const entry = tableCell(cell, texts[rowIndex]?.[columnIndex] ?? '', formatOf)
       const merge = merges.find(
         ({ row: top, column: left, rowSpan, columnSpan }) =>
           rowIndex >= top && rowIndex < top + rowSpan && columnIndex >= left && columnIndex < left + columnSpan,

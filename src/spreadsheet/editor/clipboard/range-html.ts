@@ -6,6 +6,7 @@ import {
   type CellFont,
   type CellRange,
   type CellRecord,
+  type CellStyle,
   columnPixelsOf,
   plainCellValue,
   type WorksheetState,
@@ -75,12 +76,10 @@ export function writeCellHtml(cell: CellRecord, text: string): string {
   return `<meta charset="utf-8"><!--StartFragment--><span ${COPY_TOKEN}="${crypto.randomUUID()}">${words}</span><!--EndFragment-->`
 }
 
-function cellHtml(cell: CellRecord, text: string, spans: string, width: number): string {
-  const { style = {} } = cell
+function cellDeclarations(style: CellStyle, width: number): string {
   const { horizontalAlignment = 'general', verticalAlignment, readingOrder, borders, numberFormat } = style
-  const isNumber = typeof plainCellValue(cell) === 'number'
   const horizontal = horizontalAlignment in HORIZONTAL ? HORIZONTAL[horizontalAlignment] : horizontalAlignment
-  const css = declarations(
+  return declarations(
     'mso-ignore:padding',
     'padding:2px 4px',
     'border:none',
@@ -94,8 +93,24 @@ function cellHtml(cell: CellRecord, text: string, spans: string, width: number):
     numberFormat && `mso-number-format:${formatNotation(numberFormat)}`,
     ...(['top', 'right', 'bottom', 'left'] as const).map((side) => borderDeclaration(side, borders?.[side])),
   )
+}
+
+const PLAIN: CellStyle = {}
+
+/** The declarations of a column's cells. Most cells of a large table share a few styles. */
+function declarationsOfColumn(width: number): (style: CellStyle | undefined) => string {
+  const written = new Map<CellStyle, string>()
+  return (style = PLAIN) => {
+    const css = written.get(style) ?? cellDeclarations(style, width)
+    written.set(style, css)
+    return css
+  }
+}
+
+function cellHtml(cell: CellRecord, text: string, spans: string, css: string): string {
+  const isNumber = typeof plainCellValue(cell) === 'number'
   const linked = wordsHtml(cell, text, (font) => font)
-  const align = isNumber && horizontalAlignment === 'general' ? ' align="right"' : ''
+  const align = isNumber && (cell.style?.horizontalAlignment ?? 'general') === 'general' ? ' align="right"' : ''
   return `<td${spans}${align} style="${css}">${linked || '&nbsp;'}</td>`
 }
 
@@ -108,6 +123,7 @@ export function writeSpreadsheetHtml(
   const merges = mergesWithin(sheet, range)
   const rows = cellMatrix(sheet, range)
   const widths = rows[0]!.map((_, index) => columnPixelsOf(sheet, range.start.column + index))
+  const styles = widths.map(declarationsOfColumn)
   const body = rows.map((row, rowIndex) => {
     const points = sheet.rowHeights[range.start.row + rowIndex]
     const height = points ? ` height="${Number((points / 0.75).toFixed(2))}" style="height:${points}pt"` : ''
@@ -123,7 +139,7 @@ export function writeSpreadsheetHtml(
       const spans =
         (merge && merge.rowSpan > 1 ? ` rowspan="${merge.rowSpan}"` : '') +
         (merge && merge.columnSpan > 1 ? ` colspan="${merge.columnSpan}"` : '')
-      return cellHtml(cell, texts[rowIndex]?.[column] ?? '', spans, widths[column]!)
+      return cellHtml(cell, texts[rowIndex]?.[column] ?? '', spans, styles[column]!(cell.style))
     })
     return `<tr${height}>${cells.join('')}</tr>`
   })
