@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word/ai'
 import { findBlock } from '@/word/model'
@@ -34,6 +35,12 @@ export function createExposedEditor(
   controller.subscribeView(({ type, transaction }) => {
     if (type === 'transaction' && transaction?.source === 'user') lastWritten = performance.now()
   })
+  /** An input method's text comes into the document when it is chosen, however long that takes. */
+  let isComposing = false
+  watch(editor.editorRoot, (root) => {
+    root?.addEventListener('compositionstart', () => (isComposing = true))
+    for (const end of ['compositionend', 'focusout']) root?.addEventListener(end, () => (isComposing = false))
+  })
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
     const {
@@ -58,7 +65,7 @@ export function createExposedEditor(
         isReadOnly: () => editor.readonlySurface.value,
         reveal: createTargetRevealer(editor),
         personWrites: () =>
-          performance.now() - lastWritten < PERSON_WRITING_PAUSE
+          isComposing || performance.now() - lastWritten < PERSON_WRITING_PAUSE
             ? controller.getSnapshot().selection?.focus
             : undefined,
         personHolds: editor.openText,

@@ -441,6 +441,13 @@ export const reviewCommands = [
   ),
   write('review', 'revision.accept', 'Accept tracked changes, or all.', {}, { revisionIds: names('Changes.') }),
   write('review', 'revision.reject', 'Reject tracked changes, or all.', {}, { revisionIds: names('Changes.') }),
-  write('review', 'history.undo', 'Take the last step back.', {}, {}, { batchable: false }),
-  write('review', 'history.redo', 'Do again what was taken back.', {}, {}, { batchable: false }),
+  write(
+    'review',
+    'history.undo',
+    'Take back the last step of the application itself; what people did stays.',
+    {},
+    {},
+    { batchable: false },
+  ),
+  write('review', 'history.redo', 'Do again what the application took back.', {}, {}, { batchable: false }),
 ]

@@ -76,7 +76,7 @@ export const textCommands = [
   write(
     'text',
     'paragraph.setText',
-    'Replace the whole text of a paragraph: its style stays, and the format that its letters share. With tracking on, all of it is marked as deleted and written anew: for single words use text.replaceAll, or text.delete and text.insert.',
+    'Replace the whole text of a paragraph: its style stays, and the format that its letters share. With tracking on, all between the first and the last difference is marked as deleted and written anew: for single words use text.replaceAll, or text.delete and text.insert.',
     { blockId: name('Paragraph.'), text: text('New text.') },
     {
       format: textFormat,
@@ -93,7 +93,7 @@ export const textCommands = [
   write(
     'text',
     'text.insert',
-    'Insert plain text; line breaks begin paragraphs.',
+    'Insert plain text; line breaks begin paragraphs. While somebody writes in other paragraphs, text.insert, text.delete and text.format within a paragraph still succeed at the revision that you have read, unless changes are tracked.',
     {
       at: position(),
       text: text('Text.', { minLength: 1 }),

@@ -7,30 +7,31 @@ import DocxEditor from '../DocxEditor.vue'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
-test('a host decides what a connected application may do, and people see what it has read', async () => {
+/** Shows a document, and answers what runs commands on it. */
+async function open(content: string, props: object = {}) {
   await page.viewport(1440, 900)
   const host = document.body.appendChild(document.createElement('div'))
   host.style.height = '860px'
-  const texts = Array.from({ length: 200 }, (_, index) => `Paragraph ${index}`)
-  const named = '<w:p w14:paraId="2BA7841B"><w:r><w:t>The harbour</w:t></w:r></w:p>'
-  const editor = mount(DocxEditor, {
-    attachTo: host,
-    props: {
-      source: openDocument(body(...texts, named)).save(),
-      permissions: { aiAction: ({ type }: { readonly type: string }) => type !== 'paragraph.delete' },
-      limits: { maxAiInsertedTextLength: 20 },
-    },
-  })
+  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(content).save(), ...props } })
   cleanups.push(
     () => editor.unmount(),
     () => host.remove(),
   )
   await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
   const { api } = editor.vm
-  const run = async (command: { readonly type: string }) =>
+  return async (command: { readonly type: string }) =>
     (await api.executeCommands(command, { baseRevision: editor.vm.getSnapshot().revision })) as {
       readonly values?: readonly any[]
     }
+}
+
+test('a host decides what a connected application may do, and people see what it has read', async () => {
+  const texts = Array.from({ length: 200 }, (_, index) => `Paragraph ${index}`)
+  const named = '<w:p w14:paraId="2BA7841B"><w:r><w:t>The harbour</w:t></w:r></w:p>'
+  const run = await open(body(...texts, named), {
+    permissions: { aiAction: ({ type }: { readonly type: string }) => type !== 'paragraph.delete' },
+    limits: { maxAiInsertedTextLength: 20 },
+  })
   const answer = await run({ type: 'text.find', query: 'harbour' } as never)
   const { blockId } = answer.values![0].matches[0]
   await expect.element(page.getByText('AI has read the document')).toBeVisible()
@@ -41,4 +42,18 @@ test('a host decides what a connected application may do, and people see what it
   await expect(insert('x'.repeat(21))).rejects.toThrow('limit')
   await insert('In ')
   await expect.element(page.getByText('In The harbour')).toBeVisible()
+})
+
+test('a paragraph stays in which somebody composes with an input method', async () => {
+  const run = await open(body('The quay', 'The harbour'))
+  await page.getByText('The quay').click()
+  const { values } = await run({ type: 'text.find', query: 'quay' } as never)
+  const remove = () => run({ type: 'paragraph.delete', blockIds: [values![0].matches[0].blockId] } as never)
+  const compose = (type: string) =>
+    document.activeElement!.dispatchEvent(new CompositionEvent(type, { bubbles: true, data: '' }))
+  compose('compositionstart')
+  await expect(remove()).rejects.toThrow('is writing')
+  compose('compositionend')
+  await remove()
+  await expect.element(page.getByText('The quay')).not.toBeInTheDocument()
 })
