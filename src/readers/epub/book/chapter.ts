@@ -50,13 +50,41 @@ export function sanitizeChapterDocument(document: Document): void {
   }
 }
 
-/** The text of a chapter, node by node, without styles and titles. */
-export function collectTextNodes(root: Node): Text[] {
-  const walker = root.ownerDocument!.createTreeWalker(root, NodeFilter.SHOW_TEXT)
-  const nodes: Text[] = []
-  while (walker.nextNode()) {
-    const parent = walker.currentNode.parentElement?.localName
-    if (parent !== 'style' && parent !== 'title') nodes.push(walker.currentNode as Text)
+/** What stands on lines of its own. */
+const LINES =
+  'address, article, aside, blockquote, body, caption, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2, h3, h4, h5, h6, header, li, main, nav, ol, p, pre, section, table, td, text, th, tr, ul'
+
+export interface ChapterText {
+  readonly text: string
+  /** Where the letters of each node begin in the text. */
+  readonly nodes: readonly { readonly node: Text; readonly start: number }[]
+}
+
+/** The text below a node, without styles and titles. Lines are set apart, though in the source they may touch. */
+export function readChapterText(root: Node): ChapterText {
+  const walker = root.ownerDocument!.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
+  const nodes: ChapterText['nodes'][number][] = []
+  const parts: string[] = []
+  let length = 0
+  const add = (part: string) => {
+    parts.push(part)
+    length += part.length
   }
-  return nodes
+  let line: Element | null | undefined
+  while (walker.nextNode()) {
+    const { currentNode } = walker
+    const { parentElement: parent } = currentNode
+    if (currentNode.nodeType === Node.ELEMENT_NODE) {
+      if (/^[bh]r$/.test((currentNode as Element).localName)) line = undefined
+      continue
+    }
+    const node = currentNode as Text
+    if (!node.length || parent?.localName === 'style' || parent?.localName === 'title') continue
+    const own = parent?.closest(LINES) ?? null
+    if (own !== line && /\S$/.test(parts.at(-1) ?? ' ') && /^\S/.test(node.data)) add(' ')
+    line = own
+    nodes.push({ node, start: length })
+    add(node.data)
+  }
+  return { text: parts.join(''), nodes }
 }

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { loadFormatsKernel } from '@/core/kernels'
 import type { EpubBook } from './book'
-import { searchEpubBook } from './search'
+import { findTextOccurrence, searchEpubBook } from './search'
+
+const pageOf = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`
 
 test('a search finds what comes next first, what stands before that in its chapter last', async () => {
-  const page = '<html xmlns="http://www.w3.org/1999/xhtml"><body><p>fox, hare, fox</p></body></html>'
+  const page = pageOf('<p>fox, hare, fox</p>')
   const spine = [0, 1, 2].map((index) => ({ index, href: `${index}.xhtml`, mediaType: 'application/xhtml+xml' }))
   const book = { spine, readText: () => page } as unknown as EpubBook
   const found: string[] = []
@@ -15,4 +17,20 @@ test('a search finds what comes next first, what stands before that in its chapt
   }))
     found.push(`${index}.${occurrence}`)
   expect(found).toEqual(['1.1', '2.0', '2.1', '0.0', '0.1', '1.0'])
+})
+
+test('lines that touch in the source are set apart around and in what is found', async () => {
+  const page = pageOf('<h1>Fo<b>x</b></h1><p>A <i>h</i>are<br/>ran.</p><p>Then</p>')
+  const spine = [{ index: 0, href: '0.xhtml', mediaType: 'application/xhtml+xml' }]
+  const book = { spine, readText: () => page } as unknown as EpubBook
+  await loadFormatsKernel()
+  const found: string[] = []
+  for await (const { before, match, after } of searchEpubBook(book, 'hare')) found.push(before, match, after)
+  expect(found).toEqual(['Fox A ', 'hare', ' ran. Then'])
+  const { body } = new DOMParser().parseFromString(page, 'text/html')
+  expect(['fox a', 'hare ran', 'hareran'].map((words) => findTextOccurrence(body, words, 0)?.toString())).toEqual([
+    'FoxA',
+    'hareran',
+    undefined,
+  ])
 })

@@ -1,7 +1,7 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { searchFormatsText } from '@/core/kernels'
 import type { EpubBook } from './book'
-import { collectTextNodes, loadChapterDocument } from './chapter'
+import { loadChapterDocument, readChapterText } from './chapter'
 
 export interface EpubSearchResult {
   readonly index: number
@@ -24,7 +24,6 @@ export interface SearchBookOptions {
 }
 
 const mostMatches = 10_000
-const textOf = (nodes: readonly Text[]): string => nodes.map(({ data }) => data).join('')
 
 /** The matches in the whole book, chapter by chapter; the page stays responsive meanwhile. */
 export async function* searchEpubBook(
@@ -38,7 +37,7 @@ export async function* searchEpubBook(
   const chapters = [...book.spine.slice(start.index), ...book.spine.slice(0, start.index + 1)]
   for (const [done, item] of chapters.entries()) {
     throwIfEditorTaskAborted(signal)
-    const text = textOf(collectTextNodes(loadChapterDocument(book, item).body))
+    const { text } = readChapterText(loadChapterDocument(book, item).body)
     const matches = searchFormatsText(text, query, mostMatches)
     for (const [occurrence, { from, to }] of matches.entries()) {
       const isBehind = from / text.length >= start.fraction
@@ -67,23 +66,14 @@ export async function* searchEpubBook(
 /** Where the match of that number stands below a node; it may reach over several elements. */
 export function findTextOccurrence(root: Node, query: string, occurrence: number): Range | undefined {
   if (!query.trim()) return undefined
-  const nodes = collectTextNodes(root)
-  const match = searchFormatsText(textOf(nodes), query, Math.min(mostMatches, occurrence + 1))[occurrence]
+  const { text, nodes } = readChapterText(root)
+  const match = searchFormatsText(text, query, Math.min(mostMatches, occurrence + 1))[occurrence]
   if (!match) return undefined
+  const first = nodes.find(({ node, start }) => start + node.length > match.from)
+  const last = nodes.find(({ node, start }) => start + node.length >= match.to)
+  if (!first || !last) return undefined
   const range = root.ownerDocument!.createRange()
-  let offset = 0
-  let isStarted = false
-  for (const node of nodes) {
-    const end = offset + node.length
-    if (!isStarted && end > match.from) {
-      range.setStart(node, match.from - offset)
-      isStarted = true
-    }
-    if (isStarted && end >= match.to) {
-      range.setEnd(node, match.to - offset)
-      return range
-    }
-    offset = end
-  }
-  return undefined
+  range.setStart(first.node, Math.max(0, match.from - first.start))
+  range.setEnd(last.node, match.to - last.start)
+  return range
 }

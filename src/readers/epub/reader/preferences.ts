@@ -1,3 +1,4 @@
+import { shallowRef, type ShallowRef } from 'vue'
 import type { EpubSettingsChange, EpubTheme } from '../renderer/settings'
 
 /** A theme colours the pages and the reader around them. */
@@ -112,7 +113,22 @@ export function loadPreferences(): EpubReaderPreferences {
   }
 }
 
-export const savePreferences = (preferences: EpubReaderPreferences): void => store(storageKey, preferences)
+let shared: ShallowRef<EpubReaderPreferences> | undefined
+
+/** What every open book follows, also when it was chosen in another window. */
+export function sharedPreferences(): Readonly<ShallowRef<EpubReaderPreferences>> {
+  if (shared) return shared
+  const preferences = (shared = shallowRef(loadPreferences()))
+  window.addEventListener('storage', ({ key }) => {
+    if (key === storageKey) preferences.value = loadPreferences()
+  })
+  return preferences
+}
+
+export function savePreferences(preferences: EpubReaderPreferences): void {
+  if (shared) shared.value = preferences
+  store(storageKey, preferences)
+}
 
 export function rendererSettings(
   { font, margin, theme: _theme, ...rest }: EpubReaderPreferences,

@@ -24,13 +24,14 @@ function bookNamed(title: string): Uint8Array {
 
 const press = (key: string) => document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
 
-let close = () => {}
+const closings: (() => void)[] = []
 
 // Other files leave windows of their own sizes.
 beforeEach(() => screen.viewport(414, 896))
 afterEach(() => {
-  close()
+  for (const close of closings.splice(0)) close()
   localStorage.clear()
+  savePreferences(loadPreferences())
 })
 
 async function opened(source: Uint8Array, form: 'desktop' | 'touch' = 'desktop') {
@@ -38,10 +39,10 @@ async function opened(source: Uint8Array, form: 'desktop' | 'touch' = 'desktop')
   element.style.cssText = `position: fixed; inset: 0; display: ${form === 'touch' ? 'grid' : 'flex'}`
   document.body.append(element)
   const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form } })
-  close = () => {
+  closings.push(() => {
     reader.unmount()
     element.remove()
-  }
+  })
   await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(1))
   return { element, reader }
 }
@@ -116,6 +117,44 @@ test('whoever begins to scroll after turning pages keeps the place', async () =>
   const choices = reader.findAll('.vornix-epub-dropdown button')
   await choices.find((choice) => choice.text() === 'Scroll')!.trigger('click')
   await vi.waitFor(() => expect(reader.get('.vornix-epub-viewport').element.scrollTop).toBeGreaterThan(100))
+})
+
+test('what is chosen in one open book holds in all, which keep their places', async () => {
+  const { element, reader } = await opened(bookNamed('One'))
+  press('ArrowRight')
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-status').text()).toContain('Page 2 '))
+  element.style.display = 'none'
+  const other = (await opened(bookNamed('Two'))).reader
+  await other.get('[aria-label="Appearance"]').trigger('click')
+  const choose = (name: string) =>
+    other
+      .findAll('.vornix-epub-dropdown button')
+      .find((choice) => choice.text().endsWith(name))!
+      .trigger('click')
+  await choose('Scroll')
+  await choose('Dark')
+  element.style.display = 'flex'
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-viewport').element.scrollTop).toBeGreaterThan(100))
+  const page = element.querySelector('iframe')!.contentDocument!
+  expect(getComputedStyle(page.body).color).toBe('rgb(214, 211, 205)')
+})
+
+test('bookmarks and found words are listed below the story in which they stand', async () => {
+  const { element, reader } = await opened(bookNamed('One'))
+  press('End')
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-running.is-top').text()).toBe('Hare'))
+  await reader.get('[aria-label="Add bookmark"]').trigger('click')
+  press('Home')
+  await reader.get('[aria-pressed]').trigger('click')
+  const bookmarks = reader.findAll('[role=tab]').find((tab) => tab.text().startsWith('Bookmarks'))!
+  await bookmarks.trigger('click')
+  expect(reader.get('.vornix-epub-kept strong').text()).toBe('Hare')
+
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
+  await vi.waitFor(() => expect(element.querySelector('input[type=search]')).not.toBeNull())
+  await reader.get('input[type=search]').setValue('once')
+  const sections = () => reader.findAll('.vornix-epub-results h3').map((section) => section.text())
+  await vi.waitFor(() => expect(sections()).toEqual(['Fox', 'Hare']))
 })
 
 test('a key that is held leads on into the next chapter', async () => {

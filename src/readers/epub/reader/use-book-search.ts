@@ -3,6 +3,7 @@ import type { EpubBook } from '../book/book'
 import { searchEpubBook, type EpubSearchResult } from '../book/search'
 import type { EpubTarget } from '../renderer/reading-order'
 import type { EpubLocation } from '../renderer/renderer'
+import type { ReadPlace } from './headings'
 
 export interface BookSearchPort {
   book(): EpubBook | undefined
@@ -10,6 +11,8 @@ export interface BookSearchPort {
   location(): EpubLocation | undefined
   go(target: EpubTarget): void
   clearHit(): void
+  /** Under which heading a place stands. */
+  headingLabelAt(place: ReadPlace): string
   report(error: unknown): void
 }
 
@@ -17,7 +20,7 @@ const limit = 300
 const typingPause = 300
 
 /** Searching the whole book: one search at a time, and its results as they come. */
-export function useBookSearch({ book, location, go, clearHit, report }: BookSearchPort) {
+export function useBookSearch({ book, location, go, clearHit, headingLabelAt, report }: BookSearchPort) {
   const state = shallowReactive({
     query: '',
     results: [] as readonly EpubSearchResult[],
@@ -113,12 +116,19 @@ export function useBookSearch({ book, location, go, clearHit, report }: BookSear
       running?.abort()
       Object.assign(state, { query: '', results: [], running: false, active: -1, ran: '', limited: false })
     },
-    /** Results of one chapter that follow each other. */
+    /** Results that follow each other below one heading. */
     sections: computed(() => {
-      const sections: { index: number; results: { position: number; result: EpubSearchResult }[] }[] = []
+      const sections: {
+        index: number
+        heading: string
+        results: { position: number; result: EpubSearchResult }[]
+      }[] = []
       for (const [position, result] of state.results.entries()) {
-        if (sections.at(-1)?.index !== result.index) sections.push({ index: result.index, results: [] })
-        sections.at(-1)!.results.push({ position, result })
+        const { index } = result
+        const heading = headingLabelAt(result)
+        const last = sections.at(-1)
+        if (last?.index === index && last.heading === heading) last.results.push({ position, result })
+        else sections.push({ index, heading, results: [{ position, result }] })
       }
       return sections
     }),

@@ -20,12 +20,13 @@ import {
   type EpubHighlight,
 } from './book-state'
 import {
-  loadPreferences,
   readerThemes,
   rendererSettings,
   savePreferences,
+  sharedPreferences,
   type EpubReaderPreferences,
 } from './preferences'
+import { BookHeadings, flattenContents, type ReadPlace } from './headings'
 import { useBookSearch } from './use-book-search'
 
 export type EpubSource = Blob | ArrayBuffer | Uint8Array | string
@@ -75,7 +76,7 @@ export function useEpubReader(options: ReaderOptions) {
   const busy = shallowRef(false)
   const failure = shallowRef('')
   const message = shallowRef('')
-  const preferences = shallowRef(loadPreferences())
+  const preferences = sharedPreferences()
   const state = shallowRef<EpubBookState>({ bookmarks: [], highlights: [] })
   const selection = shallowRef<EpubSelection>()
   const openHighlight = shallowRef<PlacedHighlight>()
@@ -221,41 +222,25 @@ export function useEpubReader(options: ReaderOptions) {
     if (state.value.highlights !== highlights) renderer.value?.setAnnotations(state.value.highlights)
   }
 
-  const flatContents = computed(() => {
-    const flat: { readonly entry: BookContentsEntry; readonly depth: number }[] = []
-    const add = (entries: readonly BookContentsEntry[], depth: number) => {
-      for (const entry of entries) {
-        flat.push({ entry, depth })
-        add(entry.children, depth + 1)
-      }
-    }
-    add(book.value?.toc ?? [], 0)
-    return flat
-  })
-  const headings = computed(() => flatContents.value.flatMap(({ entry }) => (entry.label ? [entry] : [])))
-  /** The heading with which a chapter begins, else the last one before it. */
-  const headingOf = (chapter: number) =>
-    headings.value.find(({ index }) => index === chapter) ??
-    headings.value.findLast(({ index }) => index !== undefined && index < chapter)
-  const chapterLabel = (index: number) => headingOf(index)?.label ?? text()('untitledChapter')
+  const flatContents = computed(() => flattenContents(book.value?.toc ?? []))
+  const headings = computed(
+    () => book.value && new BookHeadings(book.value, (index) => renderer.value?.documentOf(index)),
+  )
+  const labelOf = (entry: BookContentsEntry | undefined) => entry?.label ?? text()('untitledChapter')
+  /** Under which heading a place stands. */
+  const headingLabelAt = (place: ReadPlace) => labelOf(headings.value?.above(place))
   /** The heading of the first text on screen, or the one on screen that a person went to. */
   const heading = computed(() => {
     const { index, point } = location.value ?? {}
     if (index === undefined) return undefined
     const { index: wantedIndex, fragment: wanted } = goal.value ?? {}
+    const isWanted = index === wantedIndex && wanted !== undefined && renderer.value?.isElementVisible(wanted) === true
     return (
-      headings.value.findLast((entry) => {
-        if (entry.index !== index || !entry.fragment) return false
-        return index === wantedIndex && entry.fragment === wanted && renderer.value?.isElementVisible(wanted)
-      }) ??
-      headings.value.findLast(
-        (entry) =>
-          entry.index === index && (!entry.fragment || (point && renderer.value?.isAtOrBefore(entry.fragment, point))),
-      ) ??
-      headingOf(index)
+      (isWanted && headings.value?.findLast((entry) => entry.index === index && entry.fragment === wanted)) ||
+      headings.value?.above({ index, ...(point && { point }) })
     )
   })
-  const headingLabel = computed(() => heading.value?.label ?? text()('untitledChapter'))
+  const headingLabel = computed(() => labelOf(heading.value))
 
   const bookmark = computed(() => {
     const place = location.value
@@ -292,6 +277,7 @@ export function useEpubReader(options: ReaderOptions) {
     location: () => location.value,
     go: (target) => void go(target),
     clearHit: () => renderer.value?.setSearchHit(),
+    headingLabelAt,
     report,
   })
 
@@ -335,7 +321,7 @@ export function useEpubReader(options: ReaderOptions) {
     bookmark,
     heading,
     headingLabel,
-    chapterLabel,
+    headingLabelAt,
     open,
     keepPosition,
     go,
@@ -344,8 +330,7 @@ export function useEpubReader(options: ReaderOptions) {
     editNote,
     text,
     setPreferences(next: Partial<EpubReaderPreferences>) {
-      preferences.value = { ...preferences.value, ...next }
-      savePreferences(preferences.value)
+      savePreferences({ ...preferences.value, ...next })
     },
     goBack() {
       const place = returnPlace.value

@@ -1,5 +1,5 @@
 import type { EpubBook } from '../book/book'
-import { loadChapterDocument } from '../book/chapter'
+import { loadChapterDocument, readChapterText } from '../book/chapter'
 import { isExternalReference, resolveBookPath, splitBookLink } from '../book/paths'
 import type { EpubChapterView } from './chapter-view'
 import type { EpubTarget } from './reading-order'
@@ -39,5 +39,5 @@ function footnoteText(book: EpubBook, view: EpubChapterView, index: number, id: 
     // The way back to the text isn't part of the note.
     if (/^\s*[[(]?\d+[\])]?\s*$/.test(text) || text.includes('↩')) link.remove()
   }
-  return (note.textContent ?? '').replace(/\s+/g, ' ').trim()
+  return readChapterText(note).text.replace(/\s+/g, ' ').trim()
 }

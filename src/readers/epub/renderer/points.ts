@@ -36,6 +36,17 @@ export function decodePoint(
   return { node, offset: Math.min(lengthOf(node), Math.max(0, Math.trunc(Number(position)) || 0)) }
 }
 
+/** Whether a place stands in the text where another does, around it or before it. */
+export function isAtOrBefore(point: EpubPoint, other: EpubPoint): boolean {
+  const path = (place: EpubPoint) => place.split(':')[0]!.split('/').filter(Boolean).map(Number)
+  const steps = path(other)
+  const apart = path(point).map((step, level) => step - (steps[level] ?? -1))
+  return (apart.find((difference) => difference !== 0) ?? 0) <= 0
+}
+
+export const elementNamed = (document: Document, name: string): Element | undefined =>
+  document.getElementById(name) ?? document.getElementsByName(name)[0]
+
 export function decodeRange(root: Node, { start, end }: EpubRange): Range | undefined {
   const [from, to] = [decodePoint(root, start), decodePoint(root, end)]
   if (!from || !to) return undefined

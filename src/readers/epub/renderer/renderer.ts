@@ -1,6 +1,6 @@
 import { copiedPage } from '@/ui/canvas'
 import type { EpubBook } from '../book/book'
-import { collectTextNodes } from '../book/chapter'
+import { readChapterText } from '../book/chapter'
 import { EpubResourceUrls } from '../book/resources'
 import { findTextOccurrence } from '../book/search'
 import { drawAnnotations, type EpubAnnotation } from './annotations'
@@ -14,7 +14,15 @@ import {
 } from './chapter-view'
 import { attachFrameInput, type Box, type FrameInputPort } from './frame-input'
 import { followLink } from './links'
-import { characterRect, decodePoint, decodeRange, encodePoint, type EpubPoint, type EpubRange } from './points'
+import {
+  characterRect,
+  decodePoint,
+  decodeRange,
+  elementNamed,
+  encodePoint,
+  type EpubPoint,
+  type EpubRange,
+} from './points'
 import { ReadingOrder, type EpubTarget } from './reading-order'
 import {
   mergeSettings,
@@ -435,6 +443,7 @@ export class EpubRenderer {
   updateSettings(change: EpubSettingsChange): void {
     this.currentSettings = mergeSettings(change, this.currentSettings)
     this.viewport.dataset.flow = this.currentSettings.flow
+    if (this.isHidden) return this.forgetSize()
     this.layOutAgain()
     if (!this.isFixed) this.drawAnnotations()
   }
@@ -516,13 +525,13 @@ export class EpubRenderer {
         if (!box || this.isOnScreen(box)) return encodePoint(document.body, caret.node, caret.offset)
       }
     }
-    const text = collectTextNodes(document.body).find((node) => {
+    const text = readChapterText(document.body).nodes.find(({ node }) => {
       if (!node.data.trim()) return false
       const range = document.createRange()
       range.selectNodeContents(node)
       return this.isOnScreen(range.getBoundingClientRect())
     })
-    return text && encodePoint(document.body, text, 0)
+    return text && encodePoint(document.body, text.node, 0)
   }
 
   private isOnScreen({ left, right, top, bottom }: Box): boolean {
@@ -542,14 +551,9 @@ export class EpubRenderer {
     return !!box && this.isOnScreen(box)
   }
 
-  /** Whether an element of the chapter stands at a place or before it. */
-  isAtOrBefore(fragment: string, point: EpubPoint): boolean {
-    const { document } = this.first ?? {}
-    const element = document && elementNamed(document, fragment)
-    const node = element && decodePoint(document.body, point)?.node
-    return (
-      !!node && (element === node || (element.compareDocumentPosition(node) & Node.DOCUMENT_POSITION_FOLLOWING) > 0)
-    )
+  /** A chapter while it is on screen. */
+  documentOf(index: number): Document | undefined {
+    return this.current.find((view) => view.index === index)?.document
   }
 
   isElementVisible(fragment: string): boolean {
@@ -561,15 +565,11 @@ export class EpubRenderer {
   excerpt(point = this.capturePoint(), length = 60): string {
     const view = this.first
     if (!view) return ''
-    const nodes = collectTextNodes(view.document.body)
+    const { text, nodes } = readChapterText(view.document.body)
     const place = point ? decodePoint(view.document.body, point) : undefined
-    const start = place ? Math.max(0, nodes.indexOf(place.node as Text)) : 0
-    let text = ''
-    for (const [index, node] of nodes.slice(start).entries()) {
-      text += index === 0 && place?.node === node ? node.data.slice(place.offset) : node.data
-      if (text.replace(/\s+/g, ' ').trim().length >= length) break
-    }
-    const shown = text.replace(/\s+/g, ' ').trim()
+    const first = nodes.find(({ node }) => node === place?.node)
+    const start = first ? first.start + place!.offset : 0
+    const shown = text.slice(start).replace(/\s+/g, ' ').trim()
     return shown.length > length ? `${shown.slice(0, length)}…` : shown
   }
 
@@ -637,13 +637,14 @@ export class EpubRenderer {
     else if (link) this.events.footnote?.(link.text, this.toHost(view, anchor.getBoundingClientRect()), link.target)
   }
 
+  /** Shown again, the page is laid out anew. */
+  private forgetSize(): void {
+    this.size = { width: 0, height: 0 }
+  }
+
   private contentArrived(view: EpubChapterView): void {
     if (this.isFixed || view !== this.first) return
-    if (this.isHidden) {
-      // Shown again, the page is laid out with what has come.
-      this.size = { width: 0, height: 0 }
-      return
-    }
+    if (this.isHidden) return this.forgetSize()
     const point = this.place ?? this.capturePoint()
     const before = `${this.pages} ${view.frame.style.height}`
     this.layOut()
@@ -693,9 +694,6 @@ export class EpubRenderer {
     this.resources.dispose()
   }
 }
-
-const elementNamed = (document: Document, name: string): Element | undefined =>
-  document.getElementById(name) ?? document.getElementsByName(name)[0]
 
 function caretAt(
   document: Document,
