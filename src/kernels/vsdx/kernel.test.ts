@@ -1782,15 +1782,19 @@ test('names beneath devices keep to their side when they are typed anew, in grou
   expect((left + 300 - right) / 2).toBeCloseTo(96)
 })
 
-test('the box that another program has measured for a name has room for one with more capitals', () => {
-  const label =
-    'TxtPinX=1 TxtPinY=0 TxtWidth=1.337|TEXTWIDTH(TheText) TxtLocPinX=0.67|TxtWidth*0.5 LeftMargin=0 RightMargin=0'
-  const drawing = open(box(1, label, RECTANGLE + tag('Text', {}, 'Site Administrators')))
-  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text: 'IT department' } })
+test.each([
+  // As wide as their fonts set the new names.
+  ['Calibri', 12, 1.337, 'Site Administrators', 'IT department', 93.3],
+  ['Arial', 8, 0.414, 'Cabinet', 'Rack B', 34.4],
+])('the box that another program has measured in %s has room for another name', (font, size, wide, old, name, room) => {
+  const label = `TxtPinX=1 TxtPinY=0 TxtWidth=${wide}|TEXTWIDTH(TheText) TxtLocPinX=${wide / 2}|TxtWidth*0.5 LeftMargin=0 RightMargin=0`
+  const row = tag('Row', { IX: 0 }, cells(`Font=${font} Size=${size / 72}`))
+  const letters = tag('Section', { N: 'Character' }, row)
+  const drawing = open(box(1, label, RECTANGLE + letters + tag('Text', {}, old)))
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text: name } })
   const { width, textMargins } = drawing.page.elements[0] as VsdxShape
   const { left, right } = textMargins as Required<VsdxTextMargins>
-  // As wide as in Calibri.
-  expect(width - left - right).toBeGreaterThan(93.3)
+  expect(width - left - right).toBeGreaterThan(room)
 })
 
 test('names of devices from other drawings stay on one line when they are typed anew, also after saving', () => {

@@ -62,7 +62,8 @@ export function textSizeIn(shape: ShapeCells, content: VsdxTextContent, measured
   const stretch = isMadeFor(share) ? share : 1
   const lines = linesOf(content).map(({ words, size }) => ({ words: words.map((word) => word * stretch), size }))
   return {
-    width: (most = Infinity) => Math.min(most, beside + widest(lines)),
+    // The letters of the two texts may differ more in this font than in the estimate.
+    width: (most = Infinity) => Math.min(most, beside + widest(lines) * RESERVE),
     height(width) {
       const room = width - beside + 1e-6
       const heightOf = ({ words, size }: (typeof lines)[number]) => {
