@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
+import { SourceMap } from 'node:module'
 import { fileURLToPath } from 'node:url'
 
 const checker = fileURLToPath(new URL('./check.mjs', import.meta.url))
@@ -17,7 +18,7 @@ export function checkDocument(kind, folder, document, kernels) {
   const megabytes = (kind.limits.megabytes ?? 2048) * share
   return new Promise((resolve) => {
     const child = fork(checker, {
-      execArgv: [`--max-old-space-size=${megabytes}`, '--enable-source-maps'],
+      execArgv: [`--max-old-space-size=${megabytes}`],
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     })
     let result
@@ -36,7 +37,7 @@ export function checkDocument(kind, folder, document, kernels) {
     }, 200)
     child.stderr.on('data', (data) => (said = (said + data).slice(-4000)))
     child.on('message', (message) => (result ??= message))
-    child.on('close', (code, signal) => {
+    child.on('close', async (code, signal) => {
       clearTimeout(clock)
       clearInterval(watch)
       const full = said.includes('heap out of memory')
@@ -45,9 +46,21 @@ export function checkDocument(kind, folder, document, kernels) {
         reason: full ? `more than ${megabytes} MB of memory` : `the process ended with ${signal ?? code}`,
         times: {},
       }
-      resolve({ megabytes: peak, ...result })
+      const stack = result.outcome === 'failed' && result.stack && (await inSource(result.stack, kind.module))
+      resolve({ megabytes: peak, ...result, stack })
     })
     child.send({ module: kind.module, index: kind.index, folder, document, kernels })
+  })
+}
+
+/** Names the places of a stack in the source. Only failures need it: reading its map takes each process longer than most work. */
+async function inSource(stack, module) {
+  const map = new SourceMap(JSON.parse(await readFile(`${fileURLToPath(module)}.map`, 'utf8')))
+  return stack.replace(/\(?(file:\S+?):(\d+):(\d+)\)?/g, (place, file, line, column) => {
+    const { originalSource, originalLine, originalColumn } = file === module ? map.findEntry(line - 1, column - 1) : {}
+    return originalSource
+      ? `(${new URL(originalSource, module).pathname}:${originalLine + 1}:${originalColumn + 1})`
+      : place
   })
 }
 
