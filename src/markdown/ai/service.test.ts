@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { MarkdownEditorSession } from '../session/session'
 import { MarkdownAiCommandService } from './service'
 
+const isWriting = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
 const content = 'The roof leaks.\n\nThe wall'
 
 test.each([
@@ -22,7 +23,23 @@ test.each([
   vi.setSystemTime(Date.now() - 3_600_000)
   vi.advanceTimersByTime(pause)
   const answer = service.executeCommands([command], { baseRevision: 1 })
-  const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
-  await (isDone ? expect(answer).resolves.toBeTruthy() : expect(answer).rejects.toMatchObject(failure))
+  await (isDone ? expect(answer).resolves.toBeTruthy() : expect(answer).rejects.toMatchObject(isWriting))
   expect(session.getDocument().content).toBe(isDone ? 'The wall is old' : `${content} is old`)
+})
+
+test.each([
+  ['NOTES', false],
+  ['The pier', false],
+  ['# Notes\n\nTo do\n\nT', true],
+])('the first letter of a sentence is not taken for one of %j', async (text, isDone) => {
+  const session = new MarkdownEditorSession({ content: '# Draft\n\n' })
+  onTestFinished(() => session.dispose())
+  const service = new MarkdownAiCommandService(session)
+  await session.ready()
+  session.apply({ type: 'insertText', offset: 9, text: 'T' }, { origin: 'user' })
+  session.setSelection({ start: 10, end: 10 })
+  const answer = service.executeCommands([{ type: 'setContent', content: text }], { baseRevision: 1 })
+  await (isDone ? expect(answer).resolves.toBeTruthy() : expect(answer).rejects.toMatchObject(isWriting))
+  const { start } = session.getSelection()
+  expect(session.getDocument().content.slice(0, start)).toMatch(/\n\nT$/)
 })

@@ -14,6 +14,7 @@ import {
   type AiJsonStore,
   type AiTransferAdapter,
 } from '@/core/ai'
+import { isWithinWord } from '@/text/scripts'
 import {
   assertMarkdownRevision,
   checkMarkdownBatch,
@@ -207,9 +208,10 @@ export class MarkdownAiCommandService {
   private assertTypingStays(actions: readonly MarkdownAction[]): void {
     if (!this.isPersonTyping) return
     if (this.options.isPageShown?.()) throw personWritingConflict(codedError, { isWhole: true })
-    const { end } = this.session.getSelection()
-    const typed = this.session.getDocument().content.slice(Math.max(0, end - 12), end)
-    if (!this.session.preview(actions).document.content.includes(typed)) throw personWritingConflict(codedError)
+    const before = this.session.getDocument().content
+    const after = this.preview(actions)
+    const places = [this.session.getSelection().end, after.selection.end] as const
+    if (!canWriteOn(before, after.document.content, places)) throw personWritingConflict(codedError)
   }
 
   private abilities() {
@@ -229,6 +231,18 @@ export class MarkdownAiCommandService {
     const { maxCharacters } = this.options
     return maxCharacters === undefined || command.maxCharacters !== undefined ? command : { ...command, maxCharacters }
   }
+}
+
+/**
+ * Whether somebody whose caret has moved from one place to the other finds the same letters before it: those of their line,
+ * as many as tell. The first letter of a sentence may not have become one of another word.
+ */
+function canWriteOn(before: string, after: string, [place, placeAfter]: readonly [number, number]): boolean {
+  const written = /[\r\n]?[^\r\n]{0,12}$/.exec(before.slice(Math.max(0, place - 13), place))![0]
+  const start = placeAfter - written.length
+  if (start < 0 || after.slice(start, placeAfter) !== written) return false
+  const goesOn = (old: number, now: number) => isWithinWord(before, old) || !isWithinWord(after, now)
+  return goesOn(place - written.length, start) && goesOn(place, placeAfter)
 }
 
 function isTransfer(type: unknown): boolean {

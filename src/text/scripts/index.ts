@@ -13,4 +13,4 @@ export {
   isEastAsianScript,
   type ScriptTag,
 } from './script'
-export { isSpacedLetter, unspacedWordAt, wholeWordAt } from './words'
+export { isSpacedLetter, isWithinWord, unspacedWordAt, wholeWordAt } from './words'

@@ -7,6 +7,10 @@ const LETTER = new RegExp(String.raw`^(?!${UNSPACED.source})[\p{L}\p{M}\p{N}]$`,
 /** Whether this is one letter or digit of a script that puts spaces between words. */
 export const isSpacedLetter = (character: string): boolean => LETTER.test(character)
 
+/** Whether a word goes on over a place between two letters. */
+export const isWithinWord = (text: string, offset: number): boolean =>
+  /^[\p{L}\p{M}\p{N}]{2}$/u.test(text.slice(Math.max(0, offset - 1), offset + 1))
+
 interface WordRange {
   readonly start: number
   readonly end: number

@@ -2,6 +2,7 @@ import { computed, type ComputedRef, onScopeDispose, ref, shallowRef } from 'vue
 import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { isEqual } from '@/schema'
 import { changesBetween, mergeTexts } from '@/text/differences'
+import { isWithinWord } from '@/text/scripts'
 
 /** A text that somebody is typing into, in whatever field. */
 export interface LiveText<Place> {
@@ -115,9 +116,6 @@ interface TypedLetters {
   /** Whether a word goes on before the first and behind the last of them. */
   readonly isWithinWord: readonly [boolean, boolean]
 }
-
-const isWithinWord = (text: string, at: number) =>
-  /^[\p{L}\p{M}\p{N}]{2}$/u.test(text.slice(Math.max(0, at - 1), at + 1))
 
 /** The letters before the caret, as far as a change of text tells where that is. */
 function lettersTyped(from: string, to: string): TypedLetters {
