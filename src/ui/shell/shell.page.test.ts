@@ -1,13 +1,14 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { computed, h, nextTick, ref, shallowRef } from 'vue'
+import { computed, defineComponent, h, nextTick, ref, shallowRef } from 'vue'
 import type { FindController } from './find-controller'
 import UiDocumentOpenError from './UiDocumentOpenError.vue'
 import UiEditorDock from './UiEditorDock.vue'
 import UiEditorShell from './UiEditorShell.vue'
 import UiOfficeTitlebar from './UiOfficeTitlebar.vue'
 import UiPropertySectionHeader from './UiPropertySectionHeader.vue'
+import { holdNoticesAbove } from '@/ui/base'
 import { UiSelect, UiSlider, UiTextField } from '@/ui/controls'
 import { UiRibbonGroup } from '@/ui/ribbon'
 import { UiSelectionMenu } from '@/ui/tools'
@@ -414,6 +415,21 @@ test('notices that are shown at the same moment stand above one another', async 
   first!.unmount()
   await vi.waitFor(() => expect(places()[0]!.bottom).toBeCloseTo(bottom, 0))
   second!.unmount()
+})
+
+test('notices stand above tools at the lower edge, wherever these are put', async () => {
+  const top = ref(window.innerHeight - 80)
+  const Tools = defineComponent(() => {
+    const tools = ref<HTMLElement>()
+    holdNoticesAbove(tools, () => top.value)
+    return () => h('div', { ref: tools, style: { position: 'fixed', height: '64px', top: `${top.value}px` } })
+  })
+  mount(Tools, { attachTo: document.body })
+  mount(UiToast, { props: { message: 'No layer is shown' }, attachTo: document.body })
+  const bottom = () => document.querySelector('.qrn-kit-ui-toast')!.getBoundingClientRect().bottom
+  await vi.waitFor(() => expect(bottom()).toBeLessThan(top.value))
+  top.value = 100
+  await vi.waitFor(() => expect(bottom()).toBeGreaterThan(window.innerHeight - 80))
 })
 
 test('a notice that fades has given the keyboard back', async () => {
