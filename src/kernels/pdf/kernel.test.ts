@@ -193,9 +193,12 @@ describe('forms', () => {
   })
 
   it.each([
-    ['as far apart as they were typed', 60, 11.5],
-    ['closer where they would not fit', 32, 9.33],
-  ])('lines of a field stand %s', (_name, height, expected) => {
+    ['as far apart as they were typed', 60, 11.5, 'Peas'],
+    ['closer where they would not fit', 32, 9.33, 'Peas'],
+    ['as far apart beside a symbol of another font', 60, 11.5, 'Peas ★'],
+  ])('lines of a field stand %s', (_name, height, expected, line) => {
+    const symbols = join(dirname(createRequire(import.meta.url).resolve('@embedpdf/fonts-sc')), '../fonts')
+    const font = readFileSync(join(symbols, 'NotoSansHans-Regular.otf')).toString('base64')
     const bytes = pdfOf([
       '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
       '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
@@ -203,7 +206,11 @@ describe('forms', () => {
       `<</Type/Annot/Subtype/Widget/FT/Tx/Ff 4096/T(plan)/DA(/Helv 10 Tf 0 g)/Rect[10 10 180 ${10 + height}]>>`,
     ])
     const { ask, save } = openPdf(bytes)
-    ask('edit', { edits: { fields: [{ name: 'plan', value: 'Peas\nBeans\nKale' }] }, now })
+    ask('edit', {
+      edits: { fields: [{ name: 'plan', value: `${line}\nBeans\nKale` }] },
+      now,
+      fonts: { form: [font], onlyWhereNeeded: true },
+    })
     const { file, pages } = new PdfSource(save(), '')
     const widget = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
     const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream

@@ -10,9 +10,13 @@ export class FontSet implements Pick<TextFont, 'has' | 'width' | 'ascent' | 'des
   readonly ascent: number
   readonly descent: number
 
-  constructor(private readonly fonts: readonly TextFont[]) {
-    this.ascent = Math.max(...fonts.map((font) => font.ascent))
-    this.descent = Math.min(...fonts.map((font) => font.descent))
+  /** Lines are as high as letters of `letterFonts`. */
+  constructor(
+    private readonly fonts: readonly TextFont[],
+    letterFonts = fonts,
+  ) {
+    this.ascent = Math.max(...letterFonts.map((font) => font.ascent))
+    this.descent = Math.min(...letterFonts.map((font) => font.descent))
   }
 
   private indexOf(character: string): number {

@@ -30,8 +30,14 @@ export class EditFonts {
     if (!files?.length || (this.sent.onlyWhereNeeded && characters.every(usual.has))) return new FontSet([usual])
     let fonts = this.embedded.get(kind)
     if (!fonts) this.embedded.set(kind, (fonts = files.map((bytes) => embeddedFont(this.file, bytes))))
+    const neededFor = (those: readonly string[]) =>
+      fonts.filter((font) => those.some((one) => fonts.find(({ has }) => has(one)) === font))
+    // One symbol doesn't change how the letters look, and how far apart their lines stand.
+    if (this.sent.onlyWhereNeeded && characters.every((one) => usual.has(one) || !/[\p{L}\p{M}\p{N}]/u.test(one))) {
+      return new FontSet([usual, ...neededFor(characters.filter((one) => !usual.has(one)))], [usual])
+    }
     const whole = fonts.find((font) => characters.every(font.has))
-    const needed = fonts.filter((font) => characters.some((one) => fonts.find(({ has }) => has(one)) === font))
+    const needed = neededFor(characters)
     return new FontSet(whole ? [whole] : needed.length ? needed : fonts)
   }
 
