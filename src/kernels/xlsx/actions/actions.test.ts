@@ -1963,6 +1963,15 @@ test('replacing turns texts into numbers only where they lose what made them tex
   expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3', A5: 45_869, A6: '3-4' })
 })
 
+test('a replaced word looks like the one before it, and the rest of its text stays as it was', () => {
+  const font = { bold: true }
+  const runs = [{ text: 'To ' }, { text: '[name]', font }, { text: ', copy to [name]' }]
+  const workbook = workbookOf({ A1: { richText: runs } })
+  change(workbook, { type: 'workbook.replace', query: '[name]', replacement: 'Ada' })
+  const { richText } = workbook.introduce().model.worksheets[0]!.cells.A1!
+  expect(richText).toEqual([{ text: 'To ' }, { text: 'Ada', font }, { text: ', copy to Ada' }])
+})
+
 test.each([
   ['2025', '2026', [46_188, 0.25, 11.25, 1234.5]],
   // Dates are no numbers for people, and stay dates.

@@ -1,8 +1,13 @@
-import { parseCellInputText, recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
+import {
+  parseCellInputText,
+  recognizeDateTimeInput,
+  recognizeNumberInput,
+  typeIntoRuns,
+} from '@/spreadsheet/session/model'
 import { isDateFormat, regionOf } from '@/text/numbers'
 import { protectedWorkbook } from '../protection/protected-workbook'
 import { findMatches, searchPattern, typedNumbers } from '../query/search'
-import { ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
+import { ownNumberFormat, writeFormula, writeRuns, writeStyle, writeValue } from './cell-input'
 import type { Sheet } from '../store'
 import type { ActionHandlers } from './context'
 
@@ -30,7 +35,10 @@ export const replaceHandlers: ActionHandlers = {
       const isText = own === '@' || recognizeNumberInput(before.trim(), region) || readDate(before)
       const read = isText ? undefined : (readNumber(after) ?? readDate(after))
       const isCode = isText || /^0\d/.test(after)
-      writeValue(context, sheet, row, column, read?.value ?? (isCode ? after || null : readText(after)))
+      const value = read?.value ?? (isCode ? after || null : readText(after))
+      const runs = sheet.cells.runs(row, column)
+      if (runs && typeof value === 'string') writeRuns(context, sheet, row, column, typeIntoRuns(runs, value))
+      else writeValue(context, sheet, row, column, value)
       if (read?.numberFormat && !own) writeStyle(context, sheet, row, column, { numberFormat: read.numberFormat })
     }
     // "12" means a count, "2026" and "12." may mean dates.

@@ -1,3 +1,4 @@
+import type { TextRun } from '@/spreadsheet/session/model'
 import type { Area } from './area'
 import type { CellExtras } from './extras'
 import {
@@ -54,6 +55,12 @@ export class CellGrid {
   value(row: number, column: number): Scalar {
     const page = this.pageAt(row, column)
     return page ? pageValue(page, row & 255, this.texts) : null
+  }
+
+  /** The formatted runs of the cell's text, if it has them. */
+  runs(row: number, column: number): readonly TextRun[] | undefined {
+    const page = this.pageAt(row, column)
+    return page?.kinds[row & 255] === TEXT ? this.texts.runsOf(page.numbers[row & 255]!) : undefined
   }
 
   /** The number of the cell's formula, below 0 in a cell that an array fills, else 0. */

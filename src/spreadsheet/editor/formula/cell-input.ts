@@ -10,9 +10,9 @@ import {
   numberWriter,
   recognizeDateTimeInput,
   recognizeNumberInput,
+  typeIntoRuns,
 } from '../../session'
 
-import { typeIntoRuns } from '../panels/rich-text-runs'
 import { neutralFormula, regionalFormula } from './regional-formula'
 
 export interface ParsedCellInput {

@@ -13,6 +13,7 @@ import {
   type CellRecord,
   formatCellAddress,
   formatRangeAddress,
+  formatRuns,
   type FollowCells,
   type FunctionEntry,
   functionCatalog,
@@ -20,8 +21,10 @@ import {
   plainCellValue,
   rangeOf,
   sheetPrefixText,
+  sliceRuns,
   type SpreadsheetAction,
   type TransactionResult,
+  withWholeFonts,
   type WorkbookSelection,
 } from '../../../session'
 import { stepFrom } from '../../../session/render'
@@ -35,7 +38,6 @@ import {
   functionQueryAtCaret,
   tokenizeFormula,
 } from '../../formula/tokens'
-import { formatRuns, sliceRuns, withWholeFonts } from '../../panels/rich-text-runs'
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type CellEntries, cellForTyping, type CellPlace, followCell, mergedEntry, typedContent } from './cell-entries'
 import { ruleAt } from './cell-choices'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatRuns, joinRuns, typeIntoRuns } from './rich-text-runs'
+import { formatRuns, joinRuns, typeIntoRuns } from './text-runs'
 
 const bold = { bold: true }
 const runs = [{ text: 'Green ' }, { text: 'tea', font: bold }]
@@ -14,6 +14,8 @@ test('parts of a text get looks, and neighbours that look alike are one', () => 
 test.each([
   ['Green tea!', 'Green |*tea!*'],
   ['Greener tea', 'Greener |*tea*'],
+  ['Green cup', 'Green |*cup*'],
+  ['Red teas', 'Red |*teas*'],
   ['tea', '*tea*'],
   ['', ''],
 ])('after an edit to "%s" the rest looks as before', (text, expected) => {

@@ -1,5 +1,7 @@
 import { isEqual } from '@/schema'
-import type { CellFont, TextRun } from '../../session'
+import { typedChanges } from '@/text/differences'
+import type { TextRun } from './cell'
+import type { CellFont } from './cell-style'
 
 const isSame = (one: CellFont = {}, other: CellFont = {}) => isEqual(one, other)
 
@@ -35,18 +37,14 @@ export function formatRuns(runs: readonly TextRun[], from: number, to: number, f
 export const withWholeFonts = (runs: readonly TextRun[], own: CellFont): TextRun[] =>
   runs.map(({ text, font }) => (font && Object.keys(font).length ? { text, font: { ...own, ...font } } : { text }))
 
-/** The text after an edit. What is new looks like what stands before it. */
+/** The text after an edit. What is new looks like what it replaces, or else like what stands before it. */
 export function typeIntoRuns(runs: readonly TextRun[], text: string): TextRun[] {
-  const before = runs.map((run) => run.text).join('')
-  let start = 0
-  while (start < before.length && start < text.length && before[start] === text[start]) start++
-  let end = 0
-  while (end < before.length - start && end < text.length - start && before.at(-1 - end) === text.at(-1 - end)) end++
-  const added = text.slice(start, text.length - end)
-  const font = (sliceRuns(runs, Math.max(0, start - 1), Math.max(1, start))[0] ?? runs[0])?.font
-  return joinRuns([
-    ...sliceRuns(runs, 0, start),
-    { text: added, ...(font ? { font } : {}) },
-    ...sliceRuns(runs, before.length - end),
-  ])
+  const parts: TextRun[] = []
+  let place = 0
+  for (const { start, end, text: added } of typedChanges(runs.map((run) => run.text).join(''), text)) {
+    const like = sliceRuns(runs, end > start ? start : Math.max(0, start - 1))[0] ?? runs[0]
+    parts.push(...sliceRuns(runs, place, start), { text: added, ...(like?.font ? { font: like.font } : {}) })
+    place = end
+  }
+  return joinRuns([...parts, ...sliceRuns(runs, place)])
 }
