@@ -142,6 +142,8 @@ const cellFields = fieldsOf<Omit<TableCell, 'blocks'>>()(
   },
 )
 
+const place = position('Before a paragraph at its beginning, behind it at its end; in between it is split.')
+
 export const tableCommands = [
   write(
     'tables',
@@ -150,7 +152,7 @@ export const tableCommands = [
     { rows: whole('Rows.', 1, 1000), columns: whole('Columns.', 1, 63) },
     {
       id: newId,
-      at: position('Paragraph after which it goes.'),
+      at: place,
       before: name('Block before which it goes.'),
       values,
       headerStyleId: name('Paragraph style of the first row.'),
@@ -172,7 +174,7 @@ export const tableCommands = [
     'table.setModel',
     'Write a whole table: in the place of another, or as a new one. Taking the place of another is never marked as a tracked change: table.fill and the commands for rows and columns are.',
     { model: shared('table', 'The table.') },
-    { target: name('Table that it replaces.'), at: position('Paragraph after which a new one goes.') },
+    { target: name('Table that it replaces.'), at: place },
   ),
   write(
     'tables',
