@@ -1,3 +1,9 @@
+/** How a cell is written that `said` something else before; nothing for our own way. */
+export type CellWriter = (
+  before: { readonly content: string; readonly said: string },
+  says: string,
+) => string | undefined
+
 /** The cells of a line with the blanks around them; nothing for one without bars at both ends. */
 const cellsOf = (line: string): readonly string[] | undefined =>
   /^\|.*\|$/.test(line) ? line.slice(1, -1).split(/(?<!\\)\|/) : undefined
@@ -71,7 +77,12 @@ function formerPlaces(before: readonly string[], after: readonly string[]): read
  * The lines of a table that is written anew, in which rows and cells that say what they `said` are spelled as they were.
  * Cells beyond those of the header, which no page shows, stay at the ends of their rows.
  */
-function withSpellingOf(old: readonly string[], said: readonly string[], written: readonly string[]) {
+function withSpellingOf(
+  old: readonly string[],
+  said: readonly string[],
+  written: readonly string[],
+  writeCell: CellWriter,
+) {
   const shown = trimmedCells(said[0]!).length
   // What stands below the header is no row.
   const places = formerPlaces(said.with(1, ''), written.with(1, ''))
@@ -81,7 +92,11 @@ function withSpellingOf(old: readonly string[], said: readonly string[], written
     if (line === said[place] && (at === place || Math.min(at, place) > 1)) return old[place]!
     const [before, spelled, cells] = [trimmedCells(said[place]!), trimmedCells(old[place]!), trimmedCells(line)]
     const from = formerPlaces(before, cells)
-    const own = cells.map((cell, index) => (before[from[index] ?? -1] === cell ? (spelled[from[index]!] ?? '') : cell))
+    const own = cells.map((cell, index) => {
+      const [words, content = ''] = [before[from[index] ?? -1], spelled[from[index] ?? -1]]
+      if (words === cell) return content
+      return (words !== undefined && writeCell({ content, said: words }, cell)) || cell
+    })
     return `| ${[...own, ...(at > 1 ? spelled.slice(shown) : [])].join(' | ')} |`
   })
 }
@@ -90,10 +105,10 @@ function withSpellingOf(old: readonly string[], said: readonly string[], written
  * A table that is written anew where it `said` something else, laid out as it was: where the bars of its old lines stood
  * below each other, they do so again. Columns only become wider, so that lines which say the same stay as they are.
  */
-export function withColumnsOf(old: string, says: string, said: string): string {
+export function withColumnsOf(old: string, says: string, said: string, writeCell: CellWriter): string {
   const [oldLines, saidLines] = [old.split(/\r?\n/).map((line) => line.trimStart()), said.split('\n')]
   const isTable = says.startsWith('|') && oldLines.length === saidLines.length
-  const written = isTable ? withSpellingOf(oldLines, saidLines, says.split('\n')).join('\n') : says
+  const written = isTable ? withSpellingOf(oldLines, saidLines, says.split('\n'), writeCell).join('\n') : says
   const before = old.split(/\r?\n/).map((line) => cellsOf(line) ?? [])
   const widths = before[0]!.map(({ length }) => length)
   const isInLine = (cells: readonly string[]) =>

@@ -526,7 +526,18 @@ export class MarkdownWordDocument {
     if (!list || isTask(item) === !item.numbering?.marker) return
     const beside = listAround(blocks, item.id).filter(isListItem)
     const own = beside.filter(({ listId }) => listId === list.id)
-    if (withBoxes(list, own) !== list) this.dressInserted()
+    if (withBoxes(list, own) === list) return
+    // What is typed as a list looks like one further up and counts as the same. That one keeps its bullets.
+    const all = itemsOfLists(blocks).get(list.id)!
+    const first = all.indexOf(own[0]!)
+    const starts = [all[first + own.length], first > 0 ? own[0] : undefined]
+    for (const start of starts) {
+      if (!start) continue
+      this.controller.transact([{ type: 'paragraph.list', blockIds: [start.id], action: 'startNew' }], {
+        continuesStep: true,
+      })
+    }
+    this.dressInserted()
   }
 
   /** Paragraphs that became a list, or are none any more, look as they will when the document is opened. */

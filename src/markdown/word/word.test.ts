@@ -324,6 +324,11 @@ it.each([
     '| aX | _b_ |\n| --- | --- |\n| `c | d` | 1.2 |\n| __e__ * |\n| *f* | <br/>&ndash; |',
     undefined,
   ],
+  [
+    '| **[a](b)** &copy; [c][d] e\\|f |\n| --- |\n\n[d]: e',
+    '| **[a](b)** &copy; [c][d] e\\|fX |\n| --- |\n\n[d]: e',
+    undefined,
+  ],
 ])('keeps the attributes and columns of %j while it is typed into and split', async (source, typedInto, split) => {
   const edited = async (change: (paragraph: ParagraphBlock) => DocxCommand) => {
     const projection = projectMarkdownToWord(source)
@@ -455,7 +460,7 @@ it.each<[string, (table: TableBlock) => DocxCommand, string]>([
   [
     'a cell',
     ({ rows }) => ({ type: 'text.insert', at: { blockId: rows[1]!.cells[0]!.blocks[0]!.id, offset: 0 }, text: 'X' }),
-    '| a | __b__ |\n|:--|---|\n| X\\`c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n',
+    '| a | __b__ |\n|:--|---|\n| X`c | d` | 1.2 |\n| _e_ |\n| _f_ | g | h |\n',
   ],
   [
     'a new column',
@@ -933,6 +938,18 @@ it('a box that is typed into an item makes a task, which has no bullet besides',
   expect(source()).toBe('- a\n')
   document.close()
   again.document.close()
+})
+
+it('tasks below a list have no bullets, also where they began as items of that one', async () => {
+  const { document, blocks, type, source } = await openToType('- a\n\nb\n\nc\n\nd\n\n- e\n')
+  const items = () => blocks() as readonly ParagraphBlock[]
+  const [{ listId }, , task, , last] = items() as [ParagraphBlock, unknown, ParagraphBlock, unknown, ParagraphBlock]
+  const blockIds = [task.id, last.id]
+  document.controller.transact([{ type: 'paragraph.list', action: 'apply', blockIds, listId, level: 0 }])
+  type('[ ] ', task.id)
+  expect(source()).toBe('- a\n\nb\n\n- [ ] c\n\nd\n\n- e\n')
+  expect([0, 2, 4].map((at) => items()[at]!.numbering?.marker)).toEqual(['•', undefined, '•'])
+  document.close()
 })
 
 it('the context menu makes a paragraph code', async () => {

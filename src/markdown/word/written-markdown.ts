@@ -312,7 +312,7 @@ export class WrittenMarkdown {
     }
     const laidOut =
       block.type === 'table'
-        ? withColumnsOf(content.replaceAll(marksOf(prefix), '\n'), says, said)
+        ? withColumnsOf(content.replaceAll(marksOf(prefix), '\n'), says, said, this.typedIntoCell)
         : withIndentOf(content, says)
     return { text: this.withPrefix(laidOut, own), prefix: own }
   }
@@ -327,17 +327,29 @@ export class WrittenMarkdown {
     const marks = isCode ? marksOf(prefix) : prefix.includes('>') ? /\n[ \t>]*/g : /\n[ \t]*/g
     const isRight = (text: string) => {
       if (text.split('\n').length !== content.split('\n').length) return false
-      const alone = prefix ? text.replaceAll(marks, '\n') : text
-      const named = this.definitions.filter(
-        (line) => !isCode && alone.includes(line.slice(line.indexOf('['), line.indexOf(']'))),
-      )
-      const read = [alone, '', ...named.map((line) => line.replace(/^[ \t>]+/, ''))].join('\n')
-      const { blocks } = projectMarkdownToWord(read, { showHtml: () => ({}) }).document
       // Blanks at the end say nothing yet.
-      return blocks.length === 1 && blockToMarkdown(blocks[0]!, this.linkNames).trim() === says.trim()
+      return this.readAgain(prefix ? text.replaceAll(marks, '\n') : text, isCode)?.trim() === says.trim()
     }
     // What was typed at the end may stand before or behind what only the source has there.
     return [mergeTexts(said, says, content), mergeTexts(said, content, says)].find(isRight)
+  }
+
+  /** The same for a cell of a table. */
+  private typedIntoCell = ({ content, said }: Spelling, says: string): string | undefined => {
+    if (content === said || content.length > LONGEST_READ_AGAIN) return undefined
+    const tableOf = (cell: string) => `| ${cell} |\n| --- |`
+    const isRight = (cell: string) => this.readAgain(tableOf(cell)) === tableOf(says)
+    return [mergeTexts(said, says, content), mergeTexts(said, content, says)].find(isRight)
+  }
+
+  /** What one block of the source says, in our own way of writing. */
+  private readAgain(text: string, isCode = false): string | undefined {
+    const named = this.definitions.filter(
+      (line) => !isCode && text.includes(line.slice(line.indexOf('['), line.indexOf(']'))),
+    )
+    const read = [text, '', ...named.map((line) => line.replace(/^[ \t>]+/, ''))].join('\n')
+    const { blocks } = projectMarkdownToWord(read, { showHtml: () => ({}) }).document
+    return blocks.length === 1 ? blockToMarkdown(blocks[0]!, this.linkNames) : undefined
   }
 
   /**
