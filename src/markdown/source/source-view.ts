@@ -206,6 +206,7 @@ function closeFence(view: EditorView, from: number, to: number, text: string): b
   const line = doc.lineAt(from)
   const [, indent, marks] = /^([ \t]+)(``|~~)$/.exec(line.text) ?? []
   if (!indent || from !== to || from !== line.to || text !== marks![0]) return false
+  readToCaret(view)
   const code = fencedCodeAt(view.state, from)
   if (!code) return false
   const first = doc.lineAt(code.from)
