@@ -524,6 +524,17 @@ test('a step back on the page leads to what it takes back', async () => {
   await expect.poll(() => canvas.scrollTop).toBeLessThan(100)
 })
 
+test('a step of the source that is taken back on the page leads there', async () => {
+  const { content, find, press } = await open(`# First\n\n${'Some words.\n\n'.repeat(200)}last`)
+  await userEvent.click(find('.cm-content'))
+  await userEvent.keyboard('{Control>}{End}{/Control}!')
+  await vi.waitFor(async () => expect(await content()).toContain('last!'))
+  await press('Page', 'tab')
+  await userEvent.click(page.getByText('Some words.').first())
+  await userEvent.keyboard('{Control>}{Home}{/Control}{Control>}z{/Control}')
+  await vi.waitFor(() => expect(getSelection()!.anchorNode!.textContent).toBe('last'))
+})
+
 test('what was written on the page and is undone in the source leaves the caret there', async () => {
   const { content, press } = await open('# One\n\ntwo\n\nthree', {}, { viewMode: 'word' })
   await userEvent.click(page.getByText('two'))
