@@ -1,6 +1,8 @@
 import { annotationColors, pageMetrics, type EpubRendererSettings, type PageSize } from './settings'
 
 const textBlocks = 'p, li, blockquote, dd, dt, div, td, th, figcaption, aside'
+// Chinese fonts, which the reader offers for all books, set quotation marks and apostrophes a whole letter apart.
+const eastAsian = ':lang(zh), :lang(ja), :lang(ko)'
 const unlessDrawn = ':not(svg):not(svg *)'
 
 const important = (declarations: Readonly<Record<string, string | number>>): string =>
@@ -79,6 +81,7 @@ export function flowingStyles(settings: EpubRendererSettings, size: PageSize): s
   const unbroken = 'break-inside: avoid; page-break-inside: avoid'
   return `
 html { color-scheme: ${theme.dark ? 'dark' : 'light'}; -webkit-text-size-adjust: 100%; text-size-adjust: 100%; -webkit-tap-highlight-color: transparent; ${important(root)} }
+html:not([lang=''], ${eastAsian}) { font-variant-east-asian: proportional-width }
 body { color: inherit; overflow-wrap: break-word; ${publisherStyles ? `line-height: ${lineHeight};` : ''} ${important(body)} }
 ${textBlocks} { line-height: ${lineHeight} !important }
 h1, h2, h3, h4, h5, h6 { line-height: 1.35 !important; break-after: avoid; page-break-after: avoid }
