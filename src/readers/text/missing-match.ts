@@ -32,6 +32,13 @@ async function placeBefore(view: EditorView, query: SearchQuery, isBackwards: bo
     const line = doc.lineAt(place)
     return isBackwards ? Math.max(0, line.from - 1) : Math.min(length, line.to + 1)
   }
+  /** What a stretch must hold, and what it holds: asked of it as a whole, long before its letters are compared. */
+  const inOneCase = (text: string) => {
+    const plain = text.normalize('NFKD')
+    return query.caseSensitive ? plain : plain.toLowerCase()
+  }
+  const words = !query.regexp && /^[ -[\]-~]+$/.test(query.search) ? inOneCase(query.search) : ''
+  const mayMatch = (from: number, to: number) => inOneCase(doc.sliceString(from, to)).includes(words)
   let at = state.selection.main[isBackwards ? 'from' : 'to']
   let left = length
   let isFound = false
@@ -39,7 +46,8 @@ async function placeBefore(view: EditorView, query: SearchQuery, isBackwards: bo
     if (view.state !== state) return false
     const end = placeAfter(at, stretchLength)
     const farther = placeAfter(end, longestMatch)
-    isFound = !query.getCursor(state, Math.min(at, farther), Math.max(at, farther)).next().done
+    const [from, to] = [Math.min(at, farther), Math.max(at, farther)]
+    isFound = (!words || mayMatch(from, to)) && !query.getCursor(state, from, to).next().done
     if (isFound) return false
     left -= Math.abs(end - at)
     at = isBackwards ? end || length : end % length
