@@ -15,7 +15,7 @@ import type { AppFormat } from './formats/format-table'
 import { adoptOperations } from './kept/kept-operations'
 import { keepEarlyText, keepEarlyTyping, WHILE_IT_LOADS } from './early-typing'
 import { openNativeNotebook } from './native-notebooks'
-import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
+import { createAppI18n, formatRow, isEditable, reportError, type Workspace, workOf } from './workspace'
 
 const current = new WeakMap<Workspace, Promise<void>>()
 /** They forget what was typed for the document that is being opened. */
@@ -282,7 +282,9 @@ export async function openDocument(
     preview: state.records.find((record) => record.id === options.autosaveId)?.preview,
     autosaveStatus: options.autosavedAt === undefined ? 'idle' : 'saved',
     autosavedAt: draft.isCopy ? undefined : options.autosavedAt,
-    mobileMode: options.mobileMode ?? (row.editable && !source ? 'editing' : 'reading'),
+    mobileMode: isEditable(workspace, { format, source: kept })
+      ? (options.mobileMode ?? (source ? 'reading' : 'editing'))
+      : 'reading',
     mobileAutofocusPending: state.phone && !source && (format === 'docx' || format === 'markdown'),
   })
   const work = workOf(workspace, tab)

@@ -200,7 +200,9 @@ test('a file that can only be shown stays in reading on a phone', async () => {
   const workspace = createWorkspace({ loaders: { text: async () => [{ ...textFormat, canEdit: () => false }] } })
   workspace.state.phone = true
   open.push(workspace)
-  await openDocument(workspace, 'text', 'log.txt', new Blob(['one']))
+  // Kept documents open for editing at a desk, and windows become narrow.
+  await openDocument(workspace, 'text', 'log.txt', new Blob(['one']), { mobileMode: 'editing' })
+  expect(activeTab(workspace)!.mobileMode).toBe('reading')
   await enterEditing(workspace)
   expect(activeTab(workspace)!.mobileMode).toBe('reading')
 })

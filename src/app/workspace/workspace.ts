@@ -193,7 +193,7 @@ export function formatRow(workspace: Workspace, format: AppFormat): AppFormatEnt
 }
 
 /** Whether people can write in a document, and not only read it. */
-export function isEditable(workspace: Workspace, { format, source }: DocumentTab): boolean {
+export function isEditable(workspace: Workspace, { format, source }: Pick<DocumentTab, 'format' | 'source'>): boolean {
   return formatRow(workspace, format).editable && workspace.registry.get(format)?.canEdit?.(source) !== false
 }
 
