@@ -1,12 +1,18 @@
-/** By how many milliseconds the page is late in hearing of the key that it works on now. */
-let delay = 0
+/** When the key was pressed that the page works on now, as `Date.now` counts. */
+let pressed: number | undefined
 
 function noteKey({ timeStamp }: Event): void {
-  delay = Math.max(0, performance.now() - timeStamp)
-  // What the key writes comes before any timer.
-  if (delay > 0) setTimeout(() => (delay = 0))
+  const time = Date.now() - Math.max(0, performance.now() - timeStamp)
+  pressed = time
+  // What the key writes comes before any timer that begins now.
+  setTimeout(() => {
+    if (pressed === time) pressed = undefined
+  })
 }
-globalThis.window?.addEventListener('keydown', noteKey, { capture: true, passive: true })
+// A page may do other things between a key and the letter that it writes.
+for (const type of ['keydown', 'keypress']) {
+  globalThis.window?.addEventListener(type, noteKey, { capture: true, passive: true })
+}
 
 /** The time of what had to wait for its document, while that is written. */
 let waited: number | undefined
@@ -15,7 +21,7 @@ let waited: number | undefined
  * When the key was pressed that the page works on, else the present time, as `Date.now` counts. A busy page hears of keys
  * late: by its own clock, somebody who types on seems to pause, and one undo would take back half of a word.
  */
-export const typedAt = (): number => waited ?? Date.now() - delay
+export const typedAt = (): number => waited ?? pressed ?? Date.now()
 
 /** Writes something as if it were typed at that time, which is one of events. */
 export async function writeAsTypedAt(timeStamp: number, write: () => Promise<void>): Promise<void> {
