@@ -158,7 +158,8 @@ test('the words of a box at the foot of the page are shown at once, and typed an
   const box = { id: 'box', type: 'inlineDrawing', widthPx: 200, heightPx: 40, elements: [shape], ...place } as const
   const { applied } = mountDialog({ text: '', content: [{ runs: [{ type: 'object', node: box }] }] }, [], 'footer')
   const region = page.getByRole('group', { name: 'Footer', exact: true })
-  await expect.element(region.getByText('Winter')).toBeVisible()
+  // Before its text can be edited, presses do nothing.
+  await expect.element(region.getByRole('textbox')).toHaveAttribute('contenteditable', 'true')
   await expect.poll(() => region.element().clientHeight).toBeLessThan(200)
   await region.getByText('Winter').dblClick({ force: true })
   await expect.element(page.getByRole('group', { name: 'Text of the shape' })).toBeVisible()
