@@ -182,6 +182,20 @@ describe('as text for others', () => {
   })
 
   it.each([
+    ['decimal', '3.', '', '<ol start="3"><li>Rent</li></ol>'],
+    ['lowerLetter', 'b)', '', '<ol type="a" start="2"><li>Rent</li></ol>'],
+    ['bullet', '•', '', '<ul><li>Rent</li></ul>'],
+    ['decimal', '1.2', '', '<p>1.2 Rent</p>'],
+    ['decimal', 'Article 2', '', '<p>Article 2 Rent</p>'],
+    ['chineseCounting', '三、', '', '<p>三、 Rent</p>'],
+    ['decimal', '4', 'Heading2', '<h2>4 Rent</h2>'],
+    ['bullet', '•', 'Heading2', '<h2>Rent</h2>'],
+  ])('says the number of a clause: %s %s %s', (format, marker, styleId, html) => {
+    const numbering = { id: 'n', level: 0, marker, format }
+    expect(blocksToHtml([{ ...createParagraph('p', 'Rent'), numbering, ...(styleId && { styleId }) }])).toBe(html)
+  })
+
+  it.each([
     ['a b', '<p>a b</p>'],
     ['  a', '<p style="white-space:pre-wrap">  a</p>'],
   ])('keeps the blanks of "%s"', (words, html) => expect(blocksToHtml([createParagraph('p', words)])).toBe(html))
@@ -191,7 +205,7 @@ describe('as text for others', () => {
     const tableStyles = [{ id: 'Lined', name: 'Lined', cellCss }] as never
     const html = fragmentToClipboardHtml({ version: 1, blocks: [{ ...table('a'), styleId: 'Lined' }], tableStyles })
     expect(html).toContain(
-      '<td colspan="1" rowspan="1" style="border-top:1pt solid #ff0000;padding:0pt 5.4pt 0pt 5.4pt">',
+      '<td colspan="1" rowspan="1" style="border-top:1pt solid #ff0000;padding:0pt 5.4pt 0pt 5.4pt;vertical-align:top">',
     )
   })
 

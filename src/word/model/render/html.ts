@@ -225,8 +225,6 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[], 
   }
   const places = new Map(tableCellGrid(table).map((place) => [place.cell, place]))
   const rows = table.rows.map((row) => {
-    // Pages of the web put the words in the middle, which is seen beside higher cells.
-    const upright = row.cells.some(({ blocks }) => blocks.length > 1) ? 'top' : undefined
     const cells = row.cells.map((cell) => {
       const { columnSpan = 1, rowSpan = 1, blocks, shading } = cell
       const place = places.get(cell)
@@ -243,7 +241,8 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[], 
         ...colorsOn(colorCss(shading) ?? ground, format.color),
         ['font-weight', format.bold ? '700' : undefined],
         ['font-style', format.italic ? 'italic' : undefined],
-        ['vertical-align', cell.verticalAlign === 'center' ? 'middle' : (cell.verticalAlign ?? upright)],
+        // Pages of the web put the words in the middle, and sheets at the bottom, which is seen beside higher cells.
+        ['vertical-align', cell.verticalAlign === 'center' ? 'middle' : (cell.verticalAlign ?? 'top')],
         ['text-align', blocks[0]?.type === 'paragraph' ? blocks[0].format.alignment : undefined],
       ])
       const spans = `colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}"`
@@ -278,6 +277,17 @@ function countOf({ marker = '', format = '' }: Partial<ParagraphNumbering> = {})
   return { numerals, number }
 }
 
+/** What lists of web pages can count: "2.", "b)", "(iv)". */
+const COUNTED_MARKER = /^[^\p{L}\p{N}]*(?:\d+|[a-z]+)[^\p{L}\p{N}]*$/iu
+
+/** The number of a heading or clause, such as "1.1" or "Article 2", which a page has to say in letters. */
+function writtenNumber({ numbering, __paragraphMarkFormat: ofEnd }: ParagraphBlock, isHeading: boolean): string {
+  const marker = numbering && numbering.format !== 'bullet' ? numbering.marker.trim() : ''
+  if (!marker || (!isHeading && COUNTED_MARKER.test(marker))) return ''
+  const text = numbering!.suffix === 'nothing' ? marker : `${marker} `
+  return inlinesToHtml([{ id: 'number', type: 'text', text, format: { ...ofEnd, ...numbering!.__textFormat } }])
+}
+
 const TASK = /^[☐☑]\s/
 
 /** Of documents made from Markdown. */
@@ -296,8 +306,11 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
     if (block.styleId === CODE_STYLE) return { html: codeToHtml(block) }
     // Pages of the web have no other title than their first heading.
     const heading = block.styleId === 'Title' ? '1' : /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
-    const tag = heading ? `h${heading}` : block.format.listType ? 'li' : 'p'
-    const { listType, listLevel } = block.format
+    const number = writtenNumber(block, heading !== undefined)
+    // Many clauses have their list from their style.
+    const { numbering, format } = block
+    const { listType = numbering?.format, listLevel = numbering?.level } = format
+    const tag = heading ? `h${heading}` : listType && !number ? 'li' : 'p'
     const isItem = tag === 'li'
     const direction = block.format.rightToLeft ? ' dir="rtl"' : ''
     const style = styleAttribute([
@@ -305,8 +318,8 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       ['text-align', block.format.alignment],
       ['margin-top', space],
       ['margin-bottom', space],
-      // Lists are indented by themselves.
-      ['margin-left', isItem ? undefined : pt(block.format.leftIndentPt)],
+      // Lists are indented by themselves, and numbers stand before the indent.
+      ['margin-left', isItem || number ? undefined : pt(block.format.leftIndentPt)],
       ['margin-right', pt(block.format.rightIndentPt)],
       // The box of a task stands in the place of its bullet.
       [
@@ -316,7 +329,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       // Pages of the web would make one blank of a tab or an indent.
       ['white-space', /\t|^ | {2}/m.test(inlinePlainText(block.children)) ? 'pre-wrap' : undefined],
     ])
-    const html = `<${tag}${direction}${style}>${inlinesToHtml(block.children)}</${tag}>`
+    const html = `<${tag}${direction}${style}>${number}${inlinesToHtml(block.children)}</${tag}>`
     return {
       html: tag === 'p' && block.styleId === 'Quote' ? `<blockquote>${html}</blockquote>` : html,
       ...(isItem && {
