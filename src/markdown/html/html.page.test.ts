@@ -49,6 +49,7 @@ it.each([
     '<table><tr><th>a<th align=left>b<th>c<tr><td align=right>1<td style="text-align:center">2<td>3<td><p align=right>4</table>',
     '| a | b | c |  |\n| ---: | :---: | --- | ---: |\n| 1 | 2 | 3 | 4 |',
   ],
+  ['<table><tr><th>a<tr><td align=right>1<tr><td></table>', '| a |\n| ---: |\n| 1 |\n|  |'],
   [
     '<table><tr><td style="font-weight:bold">a<tr><td style="font-weight:bold">b<tr><td style="font-style:italic">c</table>',
     '| a |\n| --- |\n| **b** |\n| *c* |',

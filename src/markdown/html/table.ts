@@ -66,7 +66,7 @@ const RULES: Readonly<Record<string, string>> = { center: ':---:', right: '---:'
 /** To which side a column keeps, if all of its cells below the first row agree. */
 function columnSide([head, ...body]: readonly TableRow[], column: number): string {
   const cells = (body.length ? body : [head!]).flatMap(({ cells: row }) => row[column] ?? [])
-  const sides = new Set(cells.map(({ node }) => sideOf(node)))
+  const sides = new Set(cells.flatMap(({ node }) => (node.textContent.trim() ? sideOf(node) : [])))
   return sides.size === 1 ? [...sides][0]! : ''
 }
 
