@@ -1,46 +1,28 @@
-import { replaceRunsText } from '@/ui/canvas'
 import {
   type Matrix,
   multiply,
   rotationAbout,
-  vsdxDeepEqual,
   type VsdxElement,
   type VsdxElementChanges,
   type VsdxTextContent,
   type VsdxTextFormat,
   type VsdxTextRun,
+  withWords,
 } from '../model'
 
 /** The text that people can type over; pictures have none. */
 export const textOf = (element: VsdxElement): string => (element.kind === 'image' ? '' : (element.text ?? ''))
 
-/** Runs that read as the text. Fields that were typed into are words like others, and stay as they were typed. */
-function withText(runs: readonly VsdxTextRun[], text: string): readonly VsdxTextRun[] {
-  return (replaceRunsText(runs, text) as VsdxTextRun[]).flatMap((run) => {
-    const { pageField, dataField, ...plain } = run
-    if (!pageField && !dataField) return [run]
-    const field = runs.find((one) => one.pageField === pageField && vsdxDeepEqual(one.dataField, dataField))?.text
-    const start = field ? run.text.indexOf(field) : -1
-    if (start < 0) return [plain]
-    const [before, after] = [run.text.slice(0, start), run.text.slice(start + field!.length)]
-    return [
-      { ...plain, text: before },
-      { ...run, text: field! },
-      { ...plain, text: after },
-    ].filter((one) => one.text)
-  })
-}
-
 /** What gives an element another text. Letters that stay keep their formats, new ones take those around them. */
 export function textChanges(element: VsdxElement, text: string): VsdxElementChanges {
   const runs = element.kind === 'image' ? undefined : element.textRuns
-  return { text, ...(runs?.length && { textRuns: withText(runs, text) }) }
+  return { text, ...(runs?.length && { textRuns: withWords(runs, text) }) }
 }
 
 /** The runs that a text is drawn as, with its line breaks written out. */
 export function runsOf({ text = '', textRuns, textFormat }: VsdxTextContent): readonly VsdxTextRun[] {
   if (!textRuns?.length) return [{ text, ...(textFormat && { format: textFormat }) }]
-  return withText(textRuns, text)
+  return withWords(textRuns, text)
 }
 
 const sliced = (runs: readonly VsdxTextRun[], from: number, to = Infinity): VsdxTextRun[] => {

@@ -1,6 +1,6 @@
 export type * from './element'
 export { pageFieldsOf, pageWithBackgrounds, type VsdxPage, type VsdxPageTheme } from './page'
-export { withPageFields, withRuns, withRunTexts } from './text-fields'
+export { withPageFields, withRuns, withRunTexts, withWords } from './text-fields'
 export {
   type CarriedGroup,
   type CarriedIdentity,

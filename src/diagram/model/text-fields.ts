@@ -1,4 +1,6 @@
+import { replaceRunsText } from '@/graphics/shapes'
 import type { VsdxElement, VsdxPageField, VsdxTextRun } from './element'
+import { vsdxDeepEqual } from './equality'
 
 /** The element with other words in some stretches of its text, those of its members too. */
 export const withRunTexts = <T extends VsdxElement>(
@@ -28,6 +30,23 @@ export function withRuns<T extends VsdxElement>(
     ...(hasNewText && { textRuns: runs, text: runs!.map(({ text }) => text).join('') }),
     ...(hasNewMembers && { children: members }),
   }
+}
+
+/** Runs that read as the text. Fields that were typed into are words like others, and stay as they were typed. */
+export function withWords(runs: readonly VsdxTextRun[], text: string): readonly VsdxTextRun[] {
+  return (replaceRunsText(runs, text) as VsdxTextRun[]).flatMap((run) => {
+    const { pageField, dataField, ...plain } = run
+    if (!pageField && !dataField) return [run]
+    const field = runs.find((one) => one.pageField === pageField && vsdxDeepEqual(one.dataField, dataField))?.text
+    const start = field ? run.text.indexOf(field) : -1
+    if (start < 0) return [plain]
+    const [before, after] = [run.text.slice(0, start), run.text.slice(start + field!.length)]
+    return [
+      { ...plain, text: before },
+      { ...run, text: field! },
+      { ...plain, text: after },
+    ].filter((one) => one.text)
+  })
 }
 
 /** What the fields of a page's texts say. */

@@ -38,6 +38,7 @@ export { cutOutline } from './cut-outline'
 export { detour, type LeavingEnd, runsThrough } from './detour'
 export type * from './drawing-element'
 export { isEmptyFrame, LINE_DASHES } from './drawing-element'
+export { groupRunsIntoParagraphs, replaceRunsText, type RunParagraph, runsText } from './run-text'
 export {
   arcBetweenPoints,
   boxGuides,

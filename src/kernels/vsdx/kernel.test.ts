@@ -184,6 +184,24 @@ test('an edited text keeps formats that nobody knows, and its fields', () => {
   expect((drawing.reopened().page.elements[0] as VsdxShape).textRuns).toEqual(textRuns)
 })
 
+test('words that an application changes leave the others their looks', () => {
+  const drawing = open(...TWO_BOXES)
+  const update = (changes: object) =>
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+  const parts = [
+    { text: 'Bell', format: { bold: true } },
+    { text: ' silent at noon', format: { bold: false } },
+  ]
+  update({ textRuns: parts })
+  update({ text: 'Bell silent at midnight' })
+  const { text, textRuns } = drawing.reopened().page.elements[0] as VsdxShape
+  expect(text).toBe('Bell silent at midnight')
+  expect(textRuns!.map((run) => [run.text, run.format?.bold ?? false])).toEqual([
+    ['Bell', true],
+    [' silent at midnight', false],
+  ])
+})
+
 test('a new connection point leaves the others their names, by which devices stand in a mirrored cabinet', () => {
   const bay = tag('Row', { N: 'Bay1' }, cells('X=0.5|Width*0.25 Y=1|Height*1 DirX=1 Type=2'))
   const drawing = open(box(1, 'FlipX=1', tag('Section', { N: 'Connection' }, bay) + RECTANGLE))

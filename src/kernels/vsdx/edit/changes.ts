@@ -6,7 +6,7 @@ import type {
   VsdxTextContent,
   VsdxTextFormat,
 } from '@/diagram/model'
-import { isBareGroup, parsePathData, pathBounds, vsdxDeepEqual } from '@/diagram/model'
+import { isBareGroup, parsePathData, pathBounds, vsdxDeepEqual, withWords } from '@/diagram/model'
 import { isNoPaint } from '../sheet/palette'
 import { followBox } from './element-geometry'
 import { PAPER } from './label-grounds'
@@ -208,12 +208,15 @@ function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<s
 }
 
 function followText<T extends VsdxElement>(before: VsdxTextContent, after: T, changed: ReadonlySet<string>): T {
-  const next = after as T & VsdxTextContent
+  let next = after as T & VsdxTextContent
   const hasText = changed.has('text') && next.text !== before.text
   if (hasText && !changed.has('textRuns') && next.textRuns) {
     const { textRuns, ...rest } = next
-    const format = rest.textFormat ?? textRuns[0]?.format
-    return { ...rest, ...(format && { textFormat: format }) } as unknown as T
+    if (!next.text || !textRuns.length) {
+      const format = rest.textFormat ?? textRuns[0]?.format
+      return { ...rest, ...(format && { textFormat: format }) } as unknown as T
+    }
+    next = { ...next, textRuns: withWords(textRuns, next.text) }
   }
   if (changed.has('textRuns') && !changed.has('text') && next.textRuns) {
     const format = changed.has('textFormat') ? undefined : next.textRuns[0]?.format

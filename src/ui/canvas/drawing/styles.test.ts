@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { DrawingElement, DrawingTextRun } from '@/graphics/shapes'
+import { type DrawingElement, type DrawingTextRun, groupRunsIntoParagraphs } from '@/graphics/shapes'
 import { reconcileUiSlideSelectionHistory } from '../slide-selection'
 import { connectorLabelStyle, effectsFilter, polylinePathWithStraightEnd, shapeBoxStyle } from './box-styles'
-import { geometryTextSlotStyle, groupRunsIntoParagraphs, textDecoration, textRunStyle } from './text-styles'
+import { geometryTextSlotStyle, textDecoration, textRunStyle } from './text-styles'
 
 test.each<[string, DrawingTextRun[], string[]]>([
   ['a line break inside a run', [{ text: 'A\nB' }, { text: 'C' }], ['A', 'B|C']],

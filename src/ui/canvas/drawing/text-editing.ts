@@ -1,7 +1,6 @@
 import { nextTick, ref } from 'vue'
-import type { DrawingElement, GeometryTextSlot } from '@/graphics/shapes'
+import { type DrawingElement, type GeometryTextSlot, replaceRunsText, runsText } from '@/graphics/shapes'
 import { screenDistance } from '../pointer-gesture'
-import { replaceRunsText, runsText } from './run-text'
 
 /** What text editing needs of the canvas around it. */
 export interface TextEditingCanvas {

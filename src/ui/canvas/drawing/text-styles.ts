@@ -2,11 +2,10 @@ import type { CSSProperties } from 'vue'
 import { expandFontFamilyStack } from '@/text/fonts'
 import type {
   DrawingElement,
-  DrawingParagraphFormat,
   DrawingTextFormat,
   DrawingTextRun,
   GeometryTextSlot,
-  TextAlignment,
+  RunParagraph,
   TextDecoration,
 } from '@/graphics/shapes'
 
@@ -55,38 +54,6 @@ export function textRunStyle({ format }: Pick<DrawingTextRun, 'format'>): CSSPro
     ...(format.color !== undefined && { color: format.color || TEXT_COLOR }),
     ...(format.opacity !== undefined && { opacity: format.opacity }),
   }
-}
-
-export interface RunParagraph {
-  readonly key: number
-  readonly runs: readonly DrawingTextRun[]
-  readonly format?: DrawingParagraphFormat
-  readonly textAlignment?: TextAlignment
-}
-
-/** A paragraph ends at each line break and where the runs' paragraph number changes. */
-export function groupRunsIntoParagraphs(runs: readonly DrawingTextRun[]): RunParagraph[] {
-  const paragraphs: {
-    key: number
-    runs: DrawingTextRun[]
-    format?: DrawingParagraphFormat
-    textAlignment?: TextAlignment
-  }[] = []
-  for (const run of runs) {
-    run.text.split('\n').forEach((text, piece) => {
-      // A line break at the start only opens a paragraph.
-      if (piece === 0 && text === '' && run.text.startsWith('\n')) return
-      let current = paragraphs.at(-1)
-      const isAnother = !!current?.runs.length && current.runs[0]!.paragraphIndex !== run.paragraphIndex
-      if (!current || piece > 0 || isAnother) {
-        const { paragraphFormat: format, textAlignment } = run
-        current = { key: paragraphs.length, runs: [], format, textAlignment }
-        paragraphs.push(current)
-      }
-      current.runs.push({ ...run, text })
-    })
-  }
-  return paragraphs
 }
 
 const pixels = (length: number | undefined) => (length === undefined ? undefined : `${length}px`)

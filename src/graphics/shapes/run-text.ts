@@ -1,6 +1,37 @@
-import type { DrawingTextRun } from '@/graphics/shapes'
 import { type TextChange, typedChanges } from '@/text/differences'
-import { groupRunsIntoParagraphs } from './text-styles'
+import type { DrawingParagraphFormat, DrawingTextRun, TextAlignment } from './drawing-element'
+
+export interface RunParagraph {
+  readonly key: number
+  readonly runs: readonly DrawingTextRun[]
+  readonly format?: DrawingParagraphFormat
+  readonly textAlignment?: TextAlignment
+}
+
+/** A paragraph ends at each line break and where the runs' paragraph number changes. */
+export function groupRunsIntoParagraphs(runs: readonly DrawingTextRun[]): RunParagraph[] {
+  const paragraphs: {
+    key: number
+    runs: DrawingTextRun[]
+    format?: DrawingParagraphFormat
+    textAlignment?: TextAlignment
+  }[] = []
+  for (const run of runs) {
+    run.text.split('\n').forEach((text, piece) => {
+      // A line break at the start only opens a paragraph.
+      if (piece === 0 && text === '' && run.text.startsWith('\n')) return
+      let current = paragraphs.at(-1)
+      const isAnother = !!current?.runs.length && current.runs[0]!.paragraphIndex !== run.paragraphIndex
+      if (!current || piece > 0 || isAnother) {
+        const { paragraphFormat: format, textAlignment } = run
+        current = { key: paragraphs.length, runs: [], format, textAlignment }
+        paragraphs.push(current)
+      }
+      current.runs.push({ ...run, text })
+    })
+  }
+  return paragraphs
+}
 
 /** The runs with every line break written into the run that it opens. */
 function writtenOut(runs: readonly DrawingTextRun[]): DrawingTextRun[] {

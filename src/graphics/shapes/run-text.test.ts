@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DrawingTextRun } from '@/graphics/shapes'
+import type { DrawingTextRun } from './drawing-element'
 import { replaceRunsText, runsText } from './run-text'
 
 const bold = { bold: true }
