@@ -84,7 +84,14 @@ import { elementHtml, inReadingOrder, paragraphsHtml, slideHtml, withoutFurnitur
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
-import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf, withWholeWords } from './office-table'
+import {
+  type CarriedCells,
+  cellsOfHtmlTable,
+  cellsOfOfficeTable,
+  columnWidthsOf,
+  officeTableOf,
+  withWholeWords,
+} from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
 import type { SlideCommands } from './slide-commands'
 
@@ -783,7 +790,7 @@ export function useDeckClipboard(
       return pasteDrawing(slideId, await withPicturedCharts(seen))
     }
     const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
-    if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
+    if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), columnWidthsOf(table))
     const objects = textWithObjects(found)
     const { html } = objects?.text ?? found
     const { tables, around } =

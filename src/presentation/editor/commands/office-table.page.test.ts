@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf, withWholeWords } from './office-table'
+import { cellsOfHtmlTable, cellsOfOfficeTable, columnWidthsOf, officeTableOf, withWholeWords } from './office-table'
 
 test('lists in cells go to other editors and come back', () => {
   const cells = [[{ text: [{ runs: [{ text: 'For' }] }, { level: 1, bullet: true, runs: [{ text: 'tea' }] }] }]]
@@ -36,7 +36,7 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
 test('stripes of a page stand on the slide’s own ground, and its first row has letters that fit the slide’s style', () => {
   const row = (text: string, fill = '') => `<tr><td style="color:#333333;background:${fill}">${text}</td></tr>`
   const page = new DOMParser().parseFromString(
-    `<table>${row('a') + row('b', '#eeeeee') + row('c')}</table>`,
+    `<table>${row('<span style="color:#4f81bd">a</span>') + row('b', '#eeeeee') + row('c')}</table>`,
     'text/html',
   )
   expect(cellsOfHtmlTable(page.querySelector('table')!).flat()).toEqual([
@@ -51,6 +51,14 @@ test('stripes of a page stand on the slide’s own ground, and its first row has
     { text: [{ runs: [{ text: 'a' }] }] },
     { text: [{ runs: [{ text: 'b', color: '#0000FF' }] }] },
   ])
+})
+
+test('lines that fill a column of a sheet stay whole on a slide', () => {
+  const table = { kind: 'office-table', version: 1, rows: [], columnWidthsPx: [100, 0] } as const
+  const [wide, hidden] = columnWidthsOf({ ...table, source: 'xlsx' })!
+  expect(wide).toBeGreaterThan(112)
+  expect(hidden).toBe(0)
+  expect(columnWidthsOf({ ...table, source: 'docx' })).toEqual([100, 0])
 })
 
 test('cells hold equations, and say them in words where others can’t', () => {

@@ -138,6 +138,15 @@ function paragraphsOf(
 /** The first row has a ground of its own in the slide's style, and letters for it. */
 const hasStyledLetters = (rowIndex: number, fill: string | undefined): boolean => rowIndex === 0 && !fill
 
+/** The same text with the letters of the slide's style. */
+const withStyledLetters = (text: MarkedText): MarkedText => ({
+  ...text,
+  marks: text.marks.map((mark) => {
+    const { color: _, ...fields } = mark.fields
+    return { ...mark, fields }
+  }),
+})
+
 /** Letters on a colour of their own can't trust the style's; black is nobody's choice without one. */
 function legible(look: Look, fill: string | undefined): Look {
   if (fill) return look.color ? look : { ...look, color: 'theme:dk1' }
@@ -219,6 +228,14 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
 /** What cells keep free on each side, in pixels: usually, and at least. */
 const [USUAL_ROOM, LEAST_ROOM] = [9.6, 1]
 const SMALLEST_LETTERS = 0.5
+/** The same in sheets, where columns often fit their longest text. */
+const SHEET_ROOM = 3
+
+/** As wide as the columns have to be on a slide for the lines of their cells to stay whole. */
+export const columnWidthsOf = ({ source, columnWidthsPx }: OfficeTablePayload): readonly number[] | undefined =>
+  source === 'xlsx'
+    ? columnWidthsPx?.map((width) => (width > 0 ? width + 2 * (USUAL_ROOM - SHEET_ROOM) : width))
+    : columnWidthsPx
 
 /** Narrow columns keep their words whole, with less room beside them and then with smaller letters. */
 export function withWholeWords(cells: CarriedCells, widths: readonly number[]): CarriedCells {
@@ -310,9 +327,10 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
         Math.min(cell.colSpan, 100),
       ]
       const vertical = verticalOf(declared('vertical-align') ?? cell.vAlign)
+      const words = readPastedHtml(cell.innerHTML, { isPart: true })
       cells[column] = {
         text: paragraphsOf(
-          readPastedHtml(cell.innerHTML, { isPart: true }),
+          hasStyledLetters(rowIndex, fill) ? withStyledLetters(words) : words,
           look,
           alignOf(declared('text-align') ?? cell.align),
         ),
