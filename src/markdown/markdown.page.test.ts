@@ -122,6 +122,15 @@ test('rich text is pasted as Markdown', async () => {
   expect(await content()).toBe('a some **bold** words b')
 })
 
+test('a picture of a web page that documents may not load is pasted itself', async () => {
+  const { content, find } = await open('')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<img src="https://lake.example/lake.gif" alt="Lake">')
+  clipboardData.items.add(new File(['GIF89a'], 'lake.gif', { type: 'image/gif' }))
+  find('.cm-content').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(content).toBe('![](data:image/gif;base64,R0lGODlh)')
+})
+
 test('pictures dropped on the source go into the text', async () => {
   const { content, find } = await open('one\n')
   const dataTransfer = new DataTransfer()

@@ -1,6 +1,7 @@
 import { computed, nextTick } from 'vue'
 import { editorDialogs } from '@/ui/controls'
 import { type EditorI18nHolder } from '@/ui/base'
+import { mayLoadPicture } from '@/core/host'
 import { readClipboardHtmlToken } from '@/graphics/payloads'
 import {
   carriesPictures,
@@ -44,9 +45,11 @@ export interface MarkdownEditingOptions {
 /** Looking for a paragraph's style takes the whole text. */
 const maxStyledLength = 200_000
 
-/** Pictures alone; one of a web page is shown from there. */
-const arePictures = ({ html, plainText, images }: Pick<ClipboardReadResult, 'html' | 'plainText' | 'images'>) =>
-  images.length > 0 && !plainText.trim() && !/<img\b[^>]*\ssrc="https?:/i.test(html)
+/** Pictures alone; one of a web page is shown from there where documents may load it. */
+function arePictures({ html, plainText, images }: Pick<ClipboardReadResult, 'html' | 'plainText' | 'images'>): boolean {
+  const address = /<img\b[^>]*\ssrc="(https?:[^"]*)"/i.exec(html)?.[1]
+  return images.length > 0 && !plainText.trim() && !(address && mayLoadPicture(address))
+}
 
 /** These stand in cells, too. */
 const isPicture = /^!\[[^\n]*\)$/
