@@ -115,13 +115,38 @@ function showRange(range: Range): void {
 export function centreRange(range: Range): void {
   const element = range.startContainer.parentElement
   element?.scrollIntoView({ block: 'center' })
-  let scroller = element
+  const text = range.getBoundingClientRect()
+  if (element && text.height) centre(element, text.top + text.height / 2)
+}
+
+/** Brings a text of a drawing into the middle of the view, where as many matches stand before it. */
+export function centreInDrawing(image: HTMLImageElement, query: string, before: number): void {
+  const place = placeInDrawing(image.src, query, before)
+  const { top, height } = image.getBoundingClientRect()
+  if (place !== undefined) centre(image, top + place * height)
+}
+
+/** How far down a text stands, as a part of the drawing's height. */
+function placeInDrawing(address: string, query: string, before: number): number | undefined {
+  const [, source] = /^data:image\/svg\+xml[^,]*,(.*)$/s.exec(address) ?? []
+  if (source === undefined) return undefined
+  const { documentElement } = new DOMParser().parseFromString(decodeURIComponent(source), 'image/svg+xml')
+  const drawing = document.importNode(documentElement, true)
+  drawing.setAttribute('style', 'position: fixed; top: 0; left: 0; visibility: hidden')
+  document.body.append(drawing)
+  const texts = [...drawing.querySelectorAll('text')]
+  const found = texts.filter(({ textContent }) => textContent.toLowerCase().includes(query.toLowerCase()))
+  const [all, text] = [drawing, found[Math.min(before, found.length - 1)]].map((one) => one?.getBoundingClientRect())
+  drawing.remove()
+  return text && all?.height ? (text.top + text.height / 2 - all.top) / all.height : undefined
+}
+
+/** Scrolls until this height, in pixels of the window, is in the middle. */
+function centre(element: HTMLElement, height: number): void {
+  let scroller: HTMLElement | null = element
   while (scroller && (scroller.scrollHeight <= scroller.clientHeight || !scrolls(scroller)))
     scroller = scroller.parentElement
-  const text = range.getBoundingClientRect()
-  if (!scroller || !text.height) return
-  const view = scroller.getBoundingClientRect()
-  scroller.scrollTop += text.top + text.height / 2 - (view.top + scroller.clientHeight / 2)
+  if (scroller) scroller.scrollTop += height - (scroller.getBoundingClientRect().top + scroller.clientHeight / 2)
 }
 
 const scrolls = (element: Element) => /auto|scroll/.test(getComputedStyle(element).overflowY)
