@@ -313,6 +313,17 @@ test('on the page, the next match is seen once one was replaced', async () => {
   await expect.poll(() => find('.qrn-kit-docx-word-canvas').scrollTop).toBeGreaterThan(3000)
 })
 
+test('a search leads to the part of a high diagram that has the word', async () => {
+  const steps = Array.from({ length: 30 }, (_, step) => `s${step}[${step === 3 ? 'Moor' : 'Row'}] --> s${step + 1}\n`)
+  const source = ['```mermaid\nflowchart TD\n', ...steps, '```\n\nThe end\n'].join('')
+  const { find } = await open(source, {}, { viewMode: 'word' })
+  await vi.waitFor(() => expect(find('.vornix-markdown-word img').getBoundingClientRect().height).toBeGreaterThan(2000))
+  await userEvent.click(page.getByText('The end'))
+  const canvas = () => find('.qrn-kit-docx-word-canvas')
+  await userEvent.keyboard('{Control>}f{/Control}moor{Enter}')
+  await expect.poll(() => canvas().scrollTop).toBeLessThan(500)
+})
+
 test('a formula that is double-clicked on the page is selected whole', async () => {
   const { content, find } = await open('a $x+y$ b\n', {}, { viewMode: 'word' })
   await vi.waitFor(() => expect(find('math')).toBeTruthy())
