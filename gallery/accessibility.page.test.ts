@@ -39,9 +39,7 @@ test.each([
   if (opened) {
     const button = view.findAll('button').find((candidate) => candidate.text().trim() === opened)
     await button!.trigger('click')
-    await expect
-      .poll(() => document.querySelector('[role="menu"], [role="dialog"]'), { timeout: 15_000 })
-      .not.toBeNull()
+    await expect.poll(() => document.querySelector('[role="menu"], [role="dialog"]')).not.toBeNull()
   }
   const passing = document
     .getAnimations()

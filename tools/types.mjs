@@ -9,7 +9,19 @@ import { root } from './root.mjs'
 const folders = process.argv.slice(2).map((path) => relative(root, path).replaceAll('\\', '/').replace(/\/$/, ''))
 const concerns = (file) => folders.length === 0 || folders.some((path) => file === path || file.startsWith(`${path}/`))
 
+/** On a very busy machine, what reads components may not start within the few seconds that the compiler gives it. */
+const startedTooLate = /^error TS18099: /
+const ATTEMPTS = 3
+
 process.exitCode = await withLock('types', async () => {
+  for (let attempt = 1; ; attempt++) {
+    const code = await check(attempt < ATTEMPTS)
+    if (code !== undefined) return code
+  }
+})
+
+/** Gives the exit code, or nothing where the check couldn't begin and `mayRepeat`. */
+async function check(mayRepeat) {
   const compiler = spawn(
     process.execPath,
     ['node_modules/typescript7/bin/tsc', '-p', 'tsconfig.types.json', '--runExternalCode', '--pretty', 'false'],
@@ -24,6 +36,11 @@ process.exitCode = await withLock('types', async () => {
   let elsewhere = 0
   let showing = true
   for await (const line of createInterface({ input: compiler.stdout })) {
+    if (mayRepeat && startedTooLate.test(line)) {
+      compiler.kill()
+      await ended
+      return undefined
+    }
     const file = /^(\S.*?)\(\d+,\d+\): error /.exec(line)?.[1]
     if (file) {
       showing = concerns(file)
@@ -42,4 +59,4 @@ process.exitCode = await withLock('types', async () => {
   if (elsewhere > 0) console.log(`No type errors here; ${elsewhere} elsewhere.`)
   else console.log('No type errors.')
   return 0
-})
+}

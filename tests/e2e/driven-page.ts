@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /** Others may work on the same machine. */
-const PATIENCE_MS = 60_000
+const PATIENCE_MS = 240_000
 
 /** As the browsers' common protocols call them. */
 const KEYS: Readonly<Record<string, string>> = {

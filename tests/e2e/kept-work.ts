@@ -32,5 +32,5 @@ export function lastKept(page: Page, store: keyof typeof PLACES): Promise<number
 
 /** Waits until the browser's database holds work that is newer than the given moment. */
 export async function keptAfter(page: Page, store: keyof typeof PLACES, moment: number): Promise<void> {
-  await expect.poll(() => lastKept(page, store), { timeout: 90_000 }).toBeGreaterThan(moment)
+  await expect.poll(() => lastKept(page, store)).toBeGreaterThan(moment)
 }

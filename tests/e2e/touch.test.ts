@@ -320,7 +320,7 @@ test('neither is one that follows a fast move of a shape', async ({ openPage }) 
     const undoMove = () => page.touchscreen.tap(undo.x + undo.width / 2, undo.y + undo.height / 2)
     await undoMove()
     const isBack = await expect
-      .poll(place, { timeout: 60_000 })
+      .poll(place)
       .toEqual([x, y])
       .then(
         () => true,

@@ -46,7 +46,7 @@ beforeAll(async () => {
 })
 afterAll(() => rm(folder, { recursive: true }))
 
-test('every way in which a document can go wrong is told apart', { timeout: 90_000 }, async () => {
+test('every way in which a document can go wrong is told apart', async () => {
   const outcome = async (word: string, hostile = false) => {
     await writeFile(join(folder, `${word}.txt`), word)
     const kind = {

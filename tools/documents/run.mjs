@@ -55,7 +55,9 @@ export function checkDocument(kind, folder, document, kernels) {
 
 /** Names the places of a stack in the source. Only failures need it: reading its map takes each process longer than most work. */
 async function inSource(stack, module) {
-  const map = new SourceMap(JSON.parse(await readFile(`${fileURLToPath(module)}.map`, 'utf8')))
+  const text = await readFile(`${fileURLToPath(module)}.map`, 'utf8').catch(() => undefined)
+  if (!text) return stack
+  const map = new SourceMap(JSON.parse(text))
   return stack.replace(/\(?(file:\S+?):(\d+):(\d+)\)?/g, (place, file, line, column) => {
     const { originalSource, originalLine, originalColumn } = file === module ? map.findEntry(line - 1, column - 1) : {}
     return originalSource

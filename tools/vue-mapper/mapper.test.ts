@@ -57,7 +57,7 @@ ${template}
 `
 }
 
-function check() {
+function check(attempts = 5): readonly string[] {
   try {
     execFileSync(
       process.execPath,
@@ -66,7 +66,10 @@ function check() {
     )
     return []
   } catch (error) {
-    return (error as { stdout: string }).stdout.split('\n').filter((line) => /^\S/.test(line))
+    const lines = (error as { stdout: string }).stdout.split('\n').filter((line) => /^\S/.test(line))
+    // On a very busy machine the mapper may not start within the few seconds that the compiler gives it.
+    const startedTooLate = lines.some((line) => line.startsWith('error TS18099:'))
+    return startedTooLate && attempts > 1 ? check(attempts - 1) : lines
   }
 }
 

@@ -16,7 +16,7 @@ test('the picture of a form shows what was filled in', async () => {
   const hasInk = async () => {
     const end = drawFormForPicture(pages, pdf, model)
     const canvas = document.querySelector<HTMLCanvasElement>('[data-preview="page"]')!
-    await expect.poll(() => canvas.dataset.rendered, { timeout: 30_000 }).toBe('true')
+    await expect.poll(() => canvas.dataset.rendered).toBe('true')
     const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
     end()
     return data.some((value) => value < 100)

@@ -1298,7 +1298,7 @@ test('a double click opens a text box of the footer between the words of columns
   )
   const { left, top } = host.querySelector('[data-word-block-id=p0]')!.getBoundingClientRect()
   const words = () => host.querySelector('[data-word-header-footer=footer] .qrn-kit-docx-word-text-box')!
-  await expect.poll(() => words().getBoundingClientRect().top, { timeout: 5000 }).toBeLessThan(top + 10)
+  await expect.poll(() => words().getBoundingClientRect().top).toBeLessThan(top + 10)
   const pressAt = (clientX: number) => {
     const place = { clientX, clientY: top + 12 }
     const target = document.elementFromPoint(place.clientX, place.clientY)!
@@ -1317,7 +1317,7 @@ test('a double click opens a text box of the footer between the words of columns
   controller.execute({ type: 'section.format', sectionId, format })
   const footerPlace = () => host.querySelector<HTMLElement>('[data-word-header-footer=footer]')!.style.bottom
   await expect.poll(footerPlace).toBe('20px')
-  await expect.poll(boxTop, { timeout: 5000 }).toBe(before)
+  await expect.poll(boxTop).toBe(before)
 })
 
 test('what stands behind the text, in headers too, lies between the letters and the paper', async () => {
