@@ -5,6 +5,13 @@ import { focusWhenThere, holdComposed, holdKey, holdKeys, holdText, putKeysAside
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
+/** Lets go as soon as somebody presses, however long the press takes to come: what was typed still comes in then. */
+function holdKeysUntilPress() {
+  const press = () => release()
+  window.addEventListener('pointerdown', press, { capture: true, once: true })
+  const release = holdKeys(600_000)
+}
+
 test('a press waits until all that was typed before it has come in, and puts the caret where it was aimed', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const text = document.body.appendChild(document.createElement('div'))
@@ -15,13 +22,12 @@ test('a press waits until all that was typed before it has come in, and puts the
     text.addEventListener(type, () => heard.push(`${type} ${field.value.length}`))
   }
   text.addEventListener('pointerdown', () => setTimeout(() => heard.push('later')))
-  const release = holdKeys(60_000)
+  holdKeysUntilPress()
   field.focus()
   // Signs come in one by one.
   const typed = '* '.repeat(60)
   await userEvent.keyboard(typed)
   expect(field.value).toBe('')
-  release()
   await userEvent.click(text, { position: { x: 1, y: 8 } })
   await userEvent.keyboard('T')
   await vi.waitFor(() => expect(text.textContent).toBe('Tea'))
@@ -38,10 +44,9 @@ test('a drag made while what was typed still comes in selects what it passed', a
   const word = document.createRange()
   word.setStart(text.firstChild!, 0)
   word.setEnd(text.firstChild!, 3)
-  const release = holdKeys(60_000)
+  holdKeysUntilPress()
   field.focus()
   await userEvent.keyboard('* '.repeat(60))
-  release()
   const targetPosition = { x: word.getBoundingClientRect().width, y: 8 }
   await userEvent.dragAndDrop(text, text, { sourcePosition: { x: 1, y: 8 }, targetPosition })
   await vi.waitFor(() => expect(String(getSelection())).toBe('Tea'))
