@@ -1,8 +1,9 @@
+import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { findChromium } from './tools/chromium.mjs'
+import { chromiumForTests } from './tools/chromium.mjs'
 import { kernels, suiteKernels } from './tools/kernels.ts'
 import { pdfData } from './tools/pdf-data.ts'
 import { alias } from './vite.config.ts'
@@ -14,7 +15,8 @@ export default defineConfig({
     pdfData(),
   ],
   test: {
-    maxWorkers: 4,
+    // Browsers and Node have so many each, and seldom all have something to do.
+    maxWorkers: Math.max(4, Math.round(availableParallelism() * 0.75)),
     isolate: false,
     // Generous, because others work on the same machine.
     testTimeout: 900_000,
@@ -70,12 +72,14 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['{src,gallery}/**/*.page.test.ts'],
-          setupFiles: [fileURLToPath(new URL('tests/no-unsaved-work.ts', import.meta.url))],
+          setupFiles: ['tests/no-unsaved-work.ts', 'tests/steady-hands.ts'].map((file) =>
+            fileURLToPath(new URL(file, import.meta.url)),
+          ),
           browser: {
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findChromium() ?? undefined } }),
+            provider: playwright({ launchOptions: chromiumForTests(), actionTimeout: 240_000 }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -1,6 +1,6 @@
 import { chromium } from 'playwright'
 import type { TestProject } from 'vitest/node'
-import { findChromium } from '../../tools/chromium.mjs'
+import { chromiumForTests } from '../../tools/chromium.mjs'
 import { serveBuiltPage } from '../../tools/page-server.mjs'
 
 declare module 'vitest' {
@@ -22,7 +22,7 @@ export default async function setUp(project: TestProject) {
         },
       },
     }),
-    chromium.launchServer({ executablePath: findChromium() ?? undefined }),
+    chromium.launchServer(chromiumForTests()),
   ])
   project.provide('pageUrl', server.url)
   project.provide('browserEndpoint', browser.wsEndpoint())

@@ -10,6 +10,8 @@ interface PageOptions extends BrowserContextOptions {
   readonly embedding?: boolean
   /** The example of a host's page, with an editor for each kind of file. */
   readonly example?: boolean
+  /** While the page has nothing else to do, it fetches what people may need later. Most tests end before: it only slows them. */
+  readonly fetchesAhead?: boolean
   /** Runs in the page before anything else. */
   readonly before?: (page: Page) => Promise<unknown>
 }
@@ -28,11 +30,14 @@ export const test = base.extend<{ openPage: OpenPage }>({
   openPage: async ({}, use) => {
     const faults: string[] = []
     const pages: Page[] = []
-    await use(async ({ plainText, embedding, example, before, ...options } = {}) => {
+    await use(async ({ plainText, embedding, example, fetchesAhead, before, ...options } = {}) => {
       browser ??= chromium.connect(inject('browserEndpoint'))
       const context = await (await browser).newContext(options)
       // Others may work on the same machine.
       context.setDefaultTimeout(240_000)
+      if (!fetchesAhead) {
+        await context.addInitScript(() => Object.defineProperty(navigator, 'connection', { value: { saveData: true } }))
+      }
       const page = await context.newPage()
       pages.push(page)
       page.on('pageerror', (error) => faults.push(String(error.stack ?? error)))

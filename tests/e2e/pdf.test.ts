@@ -56,7 +56,7 @@ test('a PDF is read, searched and saved as it was', async ({ openPage }) => {
 
 test('whoever has read a PDF opens others without a connection', async ({ openPage }) => {
   const buffer = await report()
-  const page = await openPage({ locale: 'en' })
+  const page = await openPage({ locale: 'en', fetchesAhead: true })
   const open = async (name: string) => {
     const file = { name: `${name}.pdf`, mimeType: 'application/pdf', buffer }
     await page.locator('input[type=file]').first().setInputFiles(file)

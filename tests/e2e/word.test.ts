@@ -110,7 +110,7 @@ test('a Word document becomes a PDF file with its fonts', async ({ openPage }) =
 test('whoever has a Word document open gets the rest of the editor without a connection', async ({ openPage }) => {
   const fetched: string[] = []
   const before = async (page: Page) => void page.on('requestfinished', (request) => fetched.push(request.url()))
-  const page = await openPage({ locale: 'en', before })
+  const page = await openPage({ locale: 'en', fetchesAhead: true, before })
   await openDocument(page, createPackage({ body: body('The quay was busy.') }))
   for (const part of ['EquationTab', 'UiSmartArtThumbnail', 'render-pages']) {
     await expect.poll(() => fetched.some((url) => url.includes(part))).toBe(true)
