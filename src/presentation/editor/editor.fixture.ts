@@ -15,6 +15,7 @@ export async function openDeck(deck: Deck) {
     host.remove()
   })
   await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
+  await document.fonts.ready
   const stage = page.getByRole('application', { name: 'Slide 1' })
   // What is still loading around the slide moves it, and presses would miss their place.
   let before = ''

@@ -43,6 +43,7 @@ async function open(props = {}) {
   )
   const text = page.getByRole('application').getByText('Harbour').last()
   await vi.waitFor(() => expect(wrapper.vm.ready()).toBe(true), 60_000)
+  await document.fonts.ready
   const first = (): PptxElement => wrapper.vm.getDocument()!.slides[0]!.elements[0]!
   const runs = () => {
     const element = first()

@@ -43,6 +43,7 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}, bla
   const app = createApp(App)
   app.mount(element)
   await vi.waitFor(() => expect(element.querySelector('[data-word-block-id]')).not.toBeNull())
+  await document.fonts.ready
   onTestFinished(() => {
     app.unmount()
     element.remove()
@@ -1827,10 +1828,12 @@ test('who selects into an equation from the text before it has all of it', async
   await caret('a', 1)
   const [letters, inside] = [host.querySelector('[data-word-block-id=a] span')!, host.querySelector('math')!]
   const text = document.createTreeWalker(letters, NodeFilter.SHOW_TEXT).nextNode()!
-  document.getSelection()!.setBaseAndExtent(text, 1, inside.parentElement!, 0)
-  await expect
-    .poll(() => controller.getSelection())
-    .toMatchObject({ anchor: { blockId: 'a', offset: 1 }, focus: { blockId: 'b', offset: 1 } })
+  // Pages that are still drawn take the browser's selection back.
+  const select = () => {
+    document.getSelection()!.setBaseAndExtent(text, 1, inside.parentElement!, 0)
+    return controller.getSelection()
+  }
+  await expect.poll(select).toMatchObject({ anchor: { blockId: 'a', offset: 1 }, focus: { blockId: 'b', offset: 1 } })
 })
 
 test('Home leads to the start of words below an equation, not above that', async () => {

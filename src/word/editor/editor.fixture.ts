@@ -16,5 +16,6 @@ export async function openEditor(content: Parameters<typeof openDocument>[0], mo
     host.remove()
   })
   await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  await document.fonts.ready
   return editor.vm
 }
