@@ -388,14 +388,17 @@ test.each([
   expect(fields()).toEqual(['Anna', 'yxBeta'])
 })
 
-test('in a protected form, nothing is typed beside a list of choices', async () => {
+test.each([
+  ['beside a list of choices', 'dropDownList', { range: { anchor: at('p1', 6), focus: at('p1', 9) } }],
+  ['in the place of a picture', 'picture', { blockIds: ['p1'] }],
+])('in a protected form, nothing is typed %s', async (_, type, place) => {
   const made = await openTexts(['Size: Big hall'])
   made.transact([
-    { type: 'contentControl.insert', range: { anchor: at('p1', 6), focus: at('p1', 9) } },
+    { type: 'contentControl.insert', ...place },
     { type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } },
   ])
   const document = made.getDocument()
-  const contentControls = document.contentControls.map((control) => ({ ...control, type: 'dropDownList' }))
+  const contentControls = document.contentControls.map((control) => ({ ...control, type }))
   const editor = await openTexts([], { document: { ...document, contentControls } })
   for (const offset of [6, 9]) expect(() => editor.execute(insert('p1', offset, 'x'))).toThrow(/blocks text\.insert/)
 })

@@ -146,7 +146,8 @@ function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   if (place) {
     const control = controlAt(document, place)
     if (!control) return formTextAt(document, place) !== undefined
-    if (control.checkBox) return false
+    // A letter would take the place of the picture that Tab has selected.
+    if (control.checkBox || control.type === 'picture') return false
     // What is typed beside a list of choices within the text would come into the label.
     return control.inlineNodeId === undefined ? !hasLockedContents(control) : isTypedIn(control)
   }
