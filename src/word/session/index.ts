@@ -13,6 +13,7 @@ export {
   type LeaseRollback,
   type ReadyTransaction,
 } from './collaboration/edit-lease-gate'
+export { commandAllowedByProtection } from './transactions/transaction-policy'
 export { canWriteOn, survivingSelection } from './transactions/surviving-selection'
 export { blocksOfBoth, linesOfBoth } from './history/text-of-both'
 export { buildDocumentInsertionUpload } from './collaboration/insertion-payload'

@@ -70,7 +70,9 @@ export const commentCommands = {
         can: [
           isLoaded,
           isWritable,
-          ({ commentTarget }) => commentTarget.value !== undefined || 'docx.cannot.noSelection',
+          ({ commentTarget, isTextProtected }) =>
+            commentTarget.value !== undefined ||
+            (isTextProtected.value ? 'docx.status.protectedEditBlocked' : 'docx.cannot.noSelection'),
         ],
         run: ({ openNewCommentComposer }) => openNewCommentComposer(),
       },

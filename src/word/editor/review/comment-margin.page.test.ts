@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { body, openDocument } from '@/kernels/docx/document.fixture'
 import DocxEditor from '../DocxEditor.vue'
+import { openEditor } from '../editor.fixture'
 
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
@@ -188,4 +189,19 @@ test('a comment has the colour of its author, who shares it with nobody else', a
   const inserted = (name: string) => getComputedStyle(page.getByText(name, { exact: true }).first().element()).color
   const face = getComputedStyle(host.querySelector('.qrn-kit-ui-comments-editor__avatar')!).backgroundColor
   expect([face, inserted('Clara Wetterau')]).toEqual([inserted('Piet Sander'), expect.not.stringContaining(face)])
+})
+
+test.each([
+  ['comments', true],
+  ['forms', false],
+])('comments are offered where the protection leaves people %s: %s', async (edit, isOffered) => {
+  const settings = `<w:documentProtection w:edit="${edit}" w:enforcement="1"/>`
+  const field = '<w:sdt><w:sdtContent><w:r><w:t>harbour</w:t></w:r></w:sdtContent></w:sdt>'
+  await openEditor({ body: `<w:p>${field}</w:p>`, settings }, { comments: true })
+  await page.getByLabelText('Document text').getByText('harbour').first().dblClick()
+  await page.getByRole('tab', { name: 'Review' }).click()
+  await vi.waitFor(() => {
+    const offers = [...document.querySelectorAll<HTMLButtonElement>('[aria-label="New comment"]')]
+    expect(offers.map(({ disabled }) => disabled)).toEqual(isOffered ? [false, false] : [true])
+  })
 })

@@ -19,7 +19,7 @@ import {
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
-import { survivingSelection } from '@/word/session'
+import { commandAllowedByProtection, survivingSelection } from '@/word/session'
 import { isCollapsed, isSamePosition, isTextSelection } from '../../canvas/selection/document-ranges'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit, DocxUser } from '../editor-props'
@@ -286,8 +286,10 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   }
   function canCommentRange(range: TextRange): boolean {
     if (editor.readonlySurface.value) return false
+    const { document } = editor.snapshot.value
+    if (!commandAllowedByProtection(document, { type: 'comment.add', range, text: '' })) return false
     const { value: policy } = editor.reviewPolicyInForce
-    return !policy || reviewAccessForRange(editor.snapshot.value.document.blocks, range, policy).comment
+    return !policy || reviewAccessForRange(document.blocks, range, policy).comment
   }
   const commentsAvailable = computed(() => {
     const { comments: isWanted = true, autoHideEmptyComments } = editor.props
