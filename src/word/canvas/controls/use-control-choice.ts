@@ -46,17 +46,18 @@ export function useControlChoice(
   const place = shallowRef<{ readonly left: number; readonly top: number; readonly height: number }>()
   watch(
     [control, drawn],
-    async ([open]) => {
-      place.value = undefined
+    async ([open], [before]) => {
+      // Its list may be open while pages are drawn anew.
+      if (open?.id !== before?.id) place.value = undefined
       if (!open) return
       await nextTick()
       const id = CSS.escape(open.id)
       const element = host()?.querySelector(`[${marks.contentControlId}="${id}"], [${marks.nodeId}="${id}"]`)
       const box = viewport()?.getBoundingClientRect()
       const end = element && Array.from(element.getClientRects()).at(-1)
-      if (end && box && control.value === open) {
-        place.value = { left: end.right - box.left + 1, top: end.top - box.top, height: end.height }
-      }
+      if (control.value !== open) return
+      place.value =
+        end && box ? { left: end.right - box.left + 1, top: end.top - box.top, height: end.height } : undefined
     },
     { flush: 'post' },
   )

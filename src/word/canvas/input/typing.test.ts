@@ -134,7 +134,14 @@ test.each([
 
 test.each([
   ['a text of one line', 'text', false, false, ['text.insert Ada Lovelace']],
-  ['a text of several lines', 'text', true, false, ['text.insert Ada', 'break.insert', 'text.insert Lovelace']],
+  // All at one place, the last first.
+  [
+    'a text of several lines',
+    'text',
+    true,
+    false,
+    ['text.insert Lovelace', 'break.insert', 'text.insert Ada', 'selection.set'],
+  ],
   ['a list that asks for a choice', 'dropDownList', false, true, []],
 ])('what %s in a protected form makes of two lines', (_name, type, isMultiLine, asks, expected) => {
   const group = { id: 'group', type: 'inlineGroup', contentControlId: 'c', children: createParagraph('', 'X').children }

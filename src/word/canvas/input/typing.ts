@@ -68,18 +68,19 @@ const after = ({ blockId, offset, breaks }: WordPosition, length: number): WordP
   ...(breaks !== undefined && { breaks: 0 }),
 })
 
-/** The lines of a form's field stay in its paragraph. */
-function linesInField(at: WordPosition, text: string): DocxCommand[] {
+/**
+ * The lines of a form's field stay in its paragraph. Where only fields may be changed, each part comes before the later ones:
+ * a place behind them would lie outside of the field that was there.
+ */
+function linesInField(at: WordPosition, text: string, isForm: boolean): DocxCommand[] {
   let length = 0
-  return text.split(/(\n)/).flatMap((part): DocxCommand[] => {
-    if (part === '') return []
-    const place = length === 0 ? at : after(at, length)
+  const parts = text.split(/(\n)/).filter((part) => part !== '')
+  return (isForm ? parts.toReversed() : parts).map((part): DocxCommand => {
+    const place = isForm || length === 0 ? at : after(at, length)
     length += part.length
-    return [
-      part === '\n'
-        ? { type: 'break.insert', at: place, breakType: 'line' }
-        : { type: 'text.insert', at: place, text: part },
-    ]
+    return part === '\n'
+      ? { type: 'break.insert', at: place, breakType: 'line' }
+      : { type: 'text.insert', at: place, text: part }
   })
 }
 
@@ -267,10 +268,13 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       if (isForm && !isCaret && text !== '' && formTextAt(document, range)) {
         // Where two fields touch, what is typed into an emptied one would go on in the one before it.
         const caret = caretAt(after(at, text.length))
-        commands.unshift(...linesInField(ranges.endOfRange(range), text))
+        commands.unshift(...linesInField(ranges.endOfRange(range), text, isForm))
         commands.push({ type: 'selection.set', selection: { kind: 'text', ...caret } })
-      } else if (isForm || hasLines) commands.push(...linesInField(at, text))
-      else if (text !== '') {
+      } else if (isForm || hasLines) {
+        const caret = caretAt(after(at, text.length))
+        commands.push(...linesInField(at, text, isForm))
+        if (text.includes('\n')) commands.push({ type: 'selection.set', selection: { kind: 'text', ...caret } })
+      } else if (text !== '') {
         const around = { ...(commentId !== undefined && { commentId }), ...(link !== undefined && { linkId: link }) }
         commands.push({ type: 'text.insert', at, text, ...around })
       }

@@ -64,12 +64,20 @@ test('Alt+Down opens the list of a field that takes a text of its own, too', asy
   await page.getByText('Raft').first().click()
   await expect.element(page.getByRole('button', { name: 'Choose an entry' })).toBeInTheDocument()
   await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}')
-  await expect.element(page.getByRole('menuitem', { name: 'Houseboat' })).toHaveFocus()
+  const entry = page.getByRole('menuitem', { name: 'Houseboat' })
+  await expect.element(entry).toHaveFocus()
+  // It stays open while pages are drawn anew.
+  const [first, last] = [entry.element(), editor.getDocument().blocks.at(-1)!]
+  const written = { type: 'text.insert', at: { blockId: last.id, offset: 0 }, text: 'Signed' }
+  await editor.api.executeCommands(written as never, { baseRevision: editor.getRevision() })
+  await expect.element(page.getByLabelText('Document text').getByText('Signed').first()).toBeVisible()
+  expect(document.activeElement).toBe(first)
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('Houseboat')
   await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}')
   await expect.element(page.getByRole('menuitemcheckbox', { name: 'Houseboat', checked: true })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByLabelText('Document text')).toHaveFocus()
 })
 
 test('cells that are pasted into a field for plain text come as words, and leave it whole', async () => {
@@ -83,6 +91,20 @@ test('cells that are pasted into a field for plain text come as words, and leave
   const held = () => contentControlText(editor.getDocument(), editor.getDocument().contentControls[0]!)
   await expect.poll(held).toContain('red\tblue old\tnew')
   expect(editor.getDocument().blocks.map(blockPlainText)).toEqual([`${held()}.`])
+})
+
+test('several lines are pasted over a shorter text of a protected form', async () => {
+  const field = '<w:sdt><w:sdtContent><w:r><w:t>May</w:t></w:r></w:sdtContent></w:sdt>'
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  const editor = await openEditor({ body: `<w:p><w:r><w:t>From: </w:t></w:r>${field}</w:p>`, settings })
+  await page.getByText('May').first().dblClick()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', '12 June\nor 13 July')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const held = () => contentControlText(editor.getDocument(), editor.getDocument().contentControls[0]!)
+  await expect.poll(held).toBe('12 June\nor 13 July')
+  await userEvent.keyboard('!')
+  await expect.poll(held).toBe('12 June\nor 13 July!')
 })
 
 test('a text of several lines goes on after Enter', async () => {
