@@ -274,6 +274,9 @@ test('words that are written back keep the colours and fonts of the theme, chang
   expect([kept!.themeRefs, red!.color, red!.themeRefs]).toEqual([run!.themeRefs, '#FF0000', fonts])
 })
 
+const slideMarkup = (deck: Deck) =>
+  new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/slides/slide2.xml')?.bytes())
+
 test('an equation keeps its place in the line, its size and its colour', () => {
   const { deck, slideId, element } = deckWith(box)
   const math = { plainText: 'x', tree: createMathRoot([createMathNode('run', [], { text: 'x' })]) }
@@ -287,6 +290,11 @@ test('an equation keeps its place in the line, its size and its colour', () => {
   expect(written).toMatchObject([{ text: 'Let ' }, { text: 'x', ...look }, { text: ' be' }])
   expect(written[1]!.math!.display).toBeUndefined()
   expect(write({ text: 'So ' }, { text: 'x', math, ...look, fontSize: 30 })[1]).toMatchObject({ ...look, fontSize: 30 })
+  // Programs that drop equations amid text take its letters instead.
+  const required = () => /Requires="(\w+)"/.exec(slideMarkup(deck))?.[1]
+  expect(required()).toBe('m14')
+  expect(write({ text: 'x', math, ...look })).toMatchObject([{ text: 'x', math: { plainText: 'x' } }])
+  expect(required()).toBe('a14')
 })
 
 test('comments keep their time by the clock of any author, and what other programs know of them', () => {

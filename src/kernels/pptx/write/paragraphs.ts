@@ -1,7 +1,7 @@
 import { isEqual } from '@/schema'
 import { exportMathAstOmml } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxRunStyle } from '@/presentation/model'
-import { escapeXml10Text } from '@/ooxml'
+import { escapeXml10Text, officeNamespace } from '@/ooxml'
 import type { TextCascade } from '../text/cascade'
 import { levelOf, readParagraph, readRuns } from '../text/paragraphs'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
@@ -31,6 +31,11 @@ export function writeParagraphs(
   const others = body.children.filter(({ name }) => name !== 'a:p')
   const isOrdered = paragraphs.length === nodes.length && paragraphs.every((node, index) => node === nodes[index])
   if (!isOrdered) body.setChildren([...others, ...(paragraphs.length > 0 ? paragraphs : [newElement('a:p')])])
+  const isAlone = wanted.flatMap(({ runs }) => runs).length === 1
+  for (const equation of paragraphs.flatMap((node) => node.all('mc:AlternateContent'))) {
+    const choice = equation.child('mc:Choice')
+    if (choice?.attributes['xmlns:m14']) choice.set('Requires', isAlone ? 'a14' : 'm14')
+  }
 }
 
 /** Anchors are names that others gave, and no part of the text. */
@@ -132,10 +137,13 @@ function newRun(name: string, { math, text }: PptxRun, model: EditableElement | 
   return newElement(name, {}, [properties])
 }
 
-/** Programs that know no equations in text show its letters. */
+/**
+ * Programs that know no equations in text show its letters. Some go by the prefix and know `a14`, but drop every equation
+ * that isn't all of its text, so there the same namespace has another one.
+ */
 function newEquation(omml: string, text: string): EditableElement {
   return fragment(
-    `<mc:AlternateContent><mc:Choice Requires="a14"><a14:m>${omml}</a14:m></mc:Choice>` +
+    `<mc:AlternateContent><mc:Choice xmlns:m14="${officeNamespace('a14')}" Requires="a14"><a14:m>${omml}</a14:m></mc:Choice>` +
       `<mc:Fallback><a:r><a:rPr/><a:t>${escapeXml10Text(text)}</a:t></a:r></mc:Fallback></mc:AlternateContent>`,
   )
 }

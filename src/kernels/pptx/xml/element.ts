@@ -76,7 +76,7 @@ export function pixelsOf(text: string | undefined): number | undefined {
 
 /** What we can show of the newer markup; models in three dimensions are shown by their picture. */
 const UNDERSTOOD = new Set(
-  'p14 p15 p16 p159 p188 a14 a16 asvg ahyp cx cx1 cx2 cx4 c14 c16r2 c16r3 aink iact'.split(' '),
+  'p14 p15 p16 p159 p188 a14 m14 a16 asvg ahyp cx cx1 cx2 cx4 c14 c16r2 c16r3 aink iact'.split(' '),
 )
 
 export const chosenBranch = (element: XmlElement): XmlElement | undefined => chosenXmlBranch(element, UNDERSTOOD)
