@@ -289,12 +289,18 @@ test('cells for those who know no tables and rules have their looks', () => {
   expect(seen(1, 1)?.style?.fill).toBe('#00FF00')
   expect(seen(2, 1)?.style?.font?.color).toBe('#FF0000')
   expect(seen(5, 5)).toBeUndefined()
+  // Whoever writes many cells does so once for each style.
+  expect(seen(0, 1)?.style).toBe(seen(0, 1)?.style)
 
   const book = { ...frame.workbook, cellStyles: [{ name: 'Normal', builtinId: 0, style: { font: { size: 11 } } }] }
   const sizes = (rows: readonly (readonly (CellRecord | undefined)[])[]) =>
     withPlainFonts(rows, book).map((row) => row.map((cell) => cell?.style?.font?.size))
   expect(sizes([[{ value: 1 }, undefined]])).toEqual([[undefined, undefined]])
   expect(sizes([[{ value: 1 }, undefined, { style: { font: { size: 14 } } }]])).toEqual([[11, 11, 14]])
+  const [[first, second]] = withPlainFonts([[{ value: 1 }, { value: 2 }, { style: { font: { size: 14 } } }]], book) as [
+    CellRecord[],
+  ]
+  expect(first!.style).toBe(second!.style)
 })
 
 test('a text runs on over hidden columns, unless they hold something', () => {

@@ -45,9 +45,14 @@ export function withPlainFonts(
   const { family, size } = cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font ?? {}
   if (size === undefined || !rows.some((row) => row.some((cell) => cell?.style?.font?.size !== undefined))) return rows
   const plain = { size, ...(family !== undefined && { family }) }
-  return rows.map((row) =>
-    row.map((cell) => ({ ...cell, style: { ...cell?.style, font: { ...plain, ...cell?.style?.font } } })),
-  )
+  // Cells that share a style go on sharing it: whoever writes many of them does so once for each.
+  const styles = new Map<CellStyle | undefined, CellStyle>()
+  const withFont = (own: CellStyle | undefined): CellStyle => {
+    const style = styles.get(own) ?? { ...own, font: { ...plain, ...own?.font } }
+    styles.set(own, style)
+    return style
+  }
+  return rows.map((row) => row.map((cell) => ({ ...cell, style: withFont(cell?.style) })))
 }
 
 /**
@@ -66,6 +71,16 @@ export function seenCells(
     ...placePivotTables(sheet, workbook.theme),
   ]
   const plainColor = workbook.cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font?.color
+  // Cells that look the same share one style, as in the workbook.
+  const styles = new Map<CellStyle | undefined, Map<string, CellStyle>>()
+  const styleInTable = (own: CellStyle | undefined, look: TableLook): CellStyle => {
+    const known = styles.get(own) ?? new Map<string, CellStyle>()
+    styles.set(own, known)
+    const key = JSON.stringify(look)
+    const style = known.get(key) ?? withLook(own, look, plainColor)
+    known.set(key, style)
+    return style
+  }
   return (row, column) => {
     const isIn = ({ start, end }: (typeof rules)[number]) =>
       row >= start.row && row <= end.row && column >= start.column && column <= end.column
@@ -78,7 +93,7 @@ export function seenCells(
     const { color } =
       record && numberFormat ? formatSpreadsheetValue(plainCellValue(record), numberFormat, workbook.locale) : {}
     if (!rule && !look && !color) return record
-    const style = look ? withLook(ruled, look, plainColor) : ruled
+    const style = look ? styleInTable(ruled, look) : ruled
     return { ...record, style: color ? { ...style, font: { ...style?.font, color } } : style! }
   }
 }
