@@ -274,7 +274,7 @@ test('Tab stays in the show, each slide is said, and the page behind comes back'
   const said = () => document.querySelector('body > [aria-live]')?.textContent
   await expect.poll(said).toBe('Slide 1 of 2')
   await userEvent.keyboard('{Tab}{Tab}')
-  expect(document.activeElement?.closest('.vornhall-player__controls')).not.toBeNull()
+  await expect.poll(() => document.activeElement?.closest('.vornhall-player__controls')).not.toBeNull()
   await userEvent.keyboard('{ArrowRight}')
   await expect.poll(said).toBe('Slide 2 of 2: Tides')
   behind.focus()

@@ -173,7 +173,7 @@ test('a table is sized by keyboard, within the grid', async () => {
   expect(popover()!.querySelectorAll('[role="gridcell"]')).toHaveLength(6)
   popover()!.querySelector<HTMLElement>('[role="gridcell"]')!.focus()
   await userEvent.keyboard('{ArrowRight}{ArrowRight}{ArrowRight}{ArrowDown}{ArrowDown}{ArrowLeft}')
-  expect(popover()!.querySelector('h3')!.textContent).toBe('2 × 2 table')
+  await expect.poll(() => popover()!.querySelector('h3')!.textContent).toBe('2 × 2 table')
   expect(popover()!.querySelectorAll('[data-active="true"]')).toHaveLength(4)
   await userEvent.keyboard('{Enter}')
   expect(picker.emitted('select')).toEqual([[{ columns: 2, rows: 2 }]])

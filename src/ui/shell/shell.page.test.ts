@@ -205,7 +205,7 @@ describe('the shell', () => {
     before!.tabIndex = -1
     now!.tabIndex = 0
     await userEvent.keyboard('{Escape}')
-    expect(document.activeElement).toBe(now)
+    await expect.poll(() => document.activeElement).toBe(now)
   })
 
   test('what was typed into a field is done before a press in the document selects something else', async () => {
@@ -239,7 +239,7 @@ describe('the shell', () => {
     await userEvent.click(await vi.waitUntil(() => document.querySelector('[data-folding] button')))
     await userEvent.click(await vi.waitUntil(() => document.querySelector('#fill')))
     await userEvent.keyboard('{ArrowRight}Tea')
-    expect(document.querySelector<HTMLTextAreaElement>('#text')!.value).toBe('Tea')
+    await expect.poll(() => document.querySelector<HTMLTextAreaElement>('#text')!.value).toBe('Tea')
     await vi.waitFor(() => expect(document.querySelector('#fill')).toBeNull())
   })
 

@@ -13,6 +13,6 @@ test('"Select all" in a dialog takes the text of a field, never the words of the
   await userEvent.keyboard('{Control>}a{/Control}')
   expect(String(document.getSelection())).toBe('')
   await userEvent.keyboard('{Tab}{End}{Control>}a{/Control}s')
-  expect(document.activeElement).toHaveProperty('value', 's')
+  await expect.poll(() => document.activeElement).toHaveProperty('value', 's')
   wrapper.unmount()
 })
