@@ -52,7 +52,7 @@ test('keys stay in the text from chapter to chapter, which are said, and F6 lead
     .locator('body > [aria-live]')
     .getByText(/^Two, Page 1 of/)
     .waitFor()
-  expect(await focused()).toBe('iframe')
+  await expect.poll(focused).toBe('iframe')
   await page.keyboard.press('Shift+F6')
   await expect
     .poll(() => page.getByRole('button', { name: 'Two' }).evaluate((one) => one === document.activeElement))

@@ -73,7 +73,7 @@ test('words marked in the preview end at its edge, not in the source beside it',
   await page.mouse.up()
   await expect.poll(() => page.evaluate(() => getSelection()!.toString())).toMatch(/^whole/)
   await page.keyboard.type('x')
-  expect(await page.getByRole('textbox', { name: 'notes.md' }).innerText()).toContain('green tea')
+  await expect.poll(() => page.getByRole('textbox', { name: 'notes.md' }).innerText()).toContain('green tea')
   await page.getByText('All changes saved').waitFor()
 })
 
@@ -81,7 +81,7 @@ test('a phone shows the page first, and its source to edit', async ({ openPage }
   const page = await openPage({ ...phone, locale: 'en' })
   await page.locator('input[type=file]').first().setInputFiles(file)
   await page.locator('article h1').getByText('Notes').waitFor()
-  expect(await page.getByRole('checkbox', { name: 'tea' }).isDisabled()).toBe(true)
+  await expect.poll(() => page.getByRole('checkbox', { name: 'tea' }).isDisabled()).toBe(true)
   await page.getByRole('button', { name: 'Edit document' }).click()
   await page.getByRole('textbox', { name: 'notes.md' }).waitFor()
 })

@@ -94,7 +94,7 @@ test('who pauses with the pen down writes on, and what is typed right after a cl
   await page.keyboard.press('Control+s')
   await saved
   await page.keyboard.type(' or two')
-  expect(await typed()).toBe('Bring a ruler or two')
+  await expect.poll(typed).toBe('Bring a ruler or two')
 
   // A line that leaves the window takes the page along, and the pen still writes where it is.
   await page.keyboard.type(' and whatever else draws a line'.repeat(8))
@@ -142,13 +142,13 @@ test('a colour that is chosen while a text is typed is for that text, and a doub
     await page.keyboard.type(typed)
     await page.getByRole('button', { name: swatch }).click()
     await page.keyboard.type('!')
-    expect(await colorNow()).toBe(color)
+    await expect.poll(colorNow).toBe(color)
     await page.keyboard.press('Escape')
   }
   await page.getByRole('button', { name: 'Lasso' }).click()
   await page.mouse.dblclick(x + 250, y + 220)
-  expect(await field.inputValue()).toContain('!')
-  expect(await colorNow()).toBe('rgb(37, 99, 235)')
+  await expect.poll(() => field.inputValue()).toContain('!')
+  await expect.poll(colorNow).toBe('rgb(37, 99, 235)')
 })
 
 test('a single letter is moved by its middle', async ({ openPage }) => {
@@ -177,7 +177,7 @@ test('a single letter is moved by its middle', async ({ openPage }) => {
   const before = await size()
   await drag(page, [210, 210], [310, 260])
   await expect.poll(() => inkAt(page, 310, 260)).toBe(true)
-  expect(await size()).toEqual(before)
+  await expect.poll(size).toEqual(before)
 })
 
 test('what is selected gets paler in its own colour, and its tools are beside the pens, not under them', async ({
@@ -196,8 +196,7 @@ test('what is selected gets paler in its own colour, and its tools are beside th
   await page.getByRole('button', { name: 'More colors' }).click()
   await page.getByLabel('OPACITY value').fill('50')
   await page.keyboard.press('Enter')
-  await expect.poll(() => redAt(page, 805, 105)).toBeGreaterThan(120)
-  expect(await redAt(page, 805, 105)).toBeLessThan(180)
+  await expect.poll(async () => Math.abs((await redAt(page, 805, 105)) - 150)).toBeLessThan(30)
 })
 
 test('a lasso may begin beside the sheet, and a click there ends the selection', async ({ openPage }) => {
@@ -256,7 +255,7 @@ test('another page begins at its top, as near as the last one', async ({ openPag
   await page.getByRole('menuitem', { name: 'Add sheet' }).click()
   await page.getByText('3 of 3').waitFor()
   await expect.poll(top).toBe(0)
-  expect(await scrollDown()).toBeGreaterThan(100)
+  await expect.poll(scrollDown).toBeGreaterThan(100)
   await page.getByRole('button', { name: 'Previous page' }).click()
   await expect.poll(top).toBe(0)
 })
@@ -271,10 +270,12 @@ test('the page that is written on stays in view while others are added, deleted 
     await page.getByRole('menuitem', { name: 'Add sheet' }).click()
     await page.getByText(`${count} of ${count}`).waitFor()
     if (count === 3) break
+    const far = await zoom()
     await page.getByRole('button', { name: 'Zoom in' }).click()
+    await expect.poll(zoom).not.toBe(far)
     near = await zoom()
   }
-  expect(await zoom()).toBe(near)
+  await expect.poll(zoom).toBe(near)
   await page.getByRole('button', { name: 'Page options' }).first().click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByText('2 of 2').waitFor()

@@ -118,7 +118,7 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
   const before = await scale()
   await page.getByRole('slider', { name: 'Zoom' }).press('ArrowRight')
   await expect.poll(scale).not.toBe(before)
-  expect(await selected()).toBe('First line Second line')
+  await expect.poll(selected).toBe('First line Second line')
   await page.getByRole('slider', { name: 'Zoom' }).press('ArrowLeft')
   await expect.poll(scale).toBe(before)
 
@@ -138,7 +138,7 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
     })
     await page.mouse.move(gap, middle(boxes[2]!), { steps: 10 })
     await page.mouse.up()
-    expect(await page.evaluate(() => getSelection()!.toString())).toBe(words)
+    await expect.poll(() => page.evaluate(() => getSelection()!.toString())).toBe(words)
   }
   // It ends there, too.
   for (const [from, to, words] of [
@@ -223,12 +223,12 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await tick.check()
   await field.press('Control+z')
   await expect.poll(() => tick.isChecked()).toBe(false)
-  expect(await field.inputValue()).toBe('Ada')
+  await expect.poll(() => field.inputValue()).toBe('Ada')
 
   // It stands on the page after the editing, too.
   await page.getByRole('button', { name: 'Done editing' }).click()
   await expect.poll(() => field.isDisabled()).toBe(true)
-  expect(await field.inputValue()).toBe('Ada')
+  await expect.poll(() => field.inputValue()).toBe('Ada')
   await page.getByRole('button', { name: 'Edit document' }).click()
 
   await page.getByRole('button', { name: 'Marks and notes' }).click()
@@ -311,7 +311,9 @@ test('a selection that begins between the lines of a column keeps out of the oth
   await page.mouse.move(first.x + 30, (first.y + first.height + second.y) / 2)
   await page.mouse.move(second.x + second.width - 1, second.y + second.height / 2, { steps: 5 })
   await page.mouse.up()
-  expect(await page.evaluate(() => getSelection()!.toString().replace(/\s+/g, ' '))).toBe('First line Second line')
+  await expect
+    .poll(() => page.evaluate(() => getSelection()!.toString().replace(/\s+/g, ' ')))
+    .toBe('First line Second line')
 })
 
 test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen also when it is turned", async ({

@@ -25,7 +25,7 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
   // The list gives way to the place that was chosen; a closed search leaves no empty bar.
   const list = page.getByRole('list', { name: 'Results' })
   const heightOfList = async () => (await list.boundingBox())?.height
-  expect(await heightOfList()).toBeGreaterThan(60)
+  await expect.poll(heightOfList).toBeGreaterThan(60)
   await page.locator('[data-find-result]').last().click()
   await expect.poll(heightOfList).toBeLessThan(2)
   await page.getByRole('button', { name: 'Clear the search' }).click()
@@ -102,7 +102,7 @@ test('on a phone what is still being typed stays when editing is done', async ({
   await button('Edit document').tap()
   await page.touchscreen.tap(195, 400)
   await text.waitFor()
-  expect(await text.innerText()).toBe('Harbour')
+  await expect.poll(() => text.innerText()).toBe('Harbour')
 })
 
 test('on a phone a text in a notebook is typed on while the draft is written', async ({ openPage }) => {
@@ -132,7 +132,7 @@ test('on a phone a text in a notebook is typed on while the draft is written', a
   await page.keyboard.type('Pier')
   await isKept
   await page.keyboard.type(' 7')
-  expect(await text.inputValue()).toBe('Pier 7')
+  await expect.poll(() => text.inputValue()).toBe('Pier 7')
   await button('More document actions').tap()
   const download = page.waitForEvent('download')
   await page.getByText('Export as PDF').tap()

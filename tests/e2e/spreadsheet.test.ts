@@ -67,7 +67,7 @@ test('a workbook is calculated, filled, formatted, undone, repeated and saved by
 
   for (let step = 0; step < 4; step++) await page.keyboard.press('Control+z')
   await expect.poll(() => cell(page, '6').count()).toBe(0)
-  expect(await read(page, 'B4')).toBe('1')
+  await expect.poll(() => read(page, 'B4')).toBe('1')
   for (let step = 0; step < 4; step++) await page.keyboard.press('Control+y')
   await expect.poll(() => read(page, 'C5')).toBe('2')
 
@@ -104,7 +104,7 @@ test('on a phone, a workbook outlives a reload in the middle of typing', async (
 
   await page.getByRole('button', { name: /^Open prices/ }).click()
   await cell(page, 'Green tea').waitFor()
-  expect(await read(page, 'A3')).toBe('Brown rice')
+  await expect.poll(() => read(page, 'A3')).toBe('Brown rice')
 })
 
 test('a file opened from the ribbon gets a tab of its own, and the workbook stays', async ({ openPage }) => {
@@ -134,5 +134,5 @@ test('what is typed while a new workbook still opens stands in its first cells',
   await page.keyboard.type('Rice', { delay: 30 })
   await page.keyboard.press('Enter')
   await expect.poll(() => read(page, 'A2')).toBe('Rice')
-  expect(await read(page, 'A1')).toBe('Tea')
+  await expect.poll(() => read(page, 'A1')).toBe('Tea')
 })

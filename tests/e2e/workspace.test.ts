@@ -64,7 +64,7 @@ test('on the desktop, unsaved work is marked, saved as a copy and never lost wit
   await closeButton.click()
   const question = page.getByRole('alertdialog').or(page.getByRole('dialog'))
   await question.getByRole('button', { name: 'Cancel' }).click()
-  expect(await editor.inputValue()).toBe('Dear Ada')
+  await expect.poll(() => editor.inputValue()).toBe('Dear Ada')
 
   const download = page.waitForEvent('download')
   await editor.press('Control+s')
