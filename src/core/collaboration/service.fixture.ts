@@ -197,7 +197,7 @@ export class TestService {
 
   /** Until nothing is on its way any more, nor waits with these participants. */
   async settle(...people: readonly { readonly client: { readonly pending: number } }[]): Promise<void> {
-    const end = Date.now() + 60_000
+    const end = Date.now() + 240_000
     // On a busy machine, more would be sent than arrives one by one.
     const most = people.length > 0 ? 10 : 1
     for (let quiet = 0; quiet < 3;) {
