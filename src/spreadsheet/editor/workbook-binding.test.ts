@@ -48,6 +48,23 @@ test.each<[name: string, make: () => Promise<readonly SpreadsheetAction[]>, mess
   expect(workbook.snapshot.value.revision).toBe(revision)
 })
 
+test.each([
+  ['is selected', undefined, 'B1:B3'],
+  ['leaves the cell alone that somebody went on to', 'D9', 'D9'],
+])('what a change has made %s', async (_, pressed, selected) => {
+  const workbook = await open({ A1: 'old' })
+  const select = (range: string) => workbook.select({ sheetId: 'sheet-1', range })
+  select('B1')
+  await workbook.run(
+    async () => {
+      if (pressed) select(pressed)
+      return [put('B1', 'new')]
+    },
+    () => select('B1:B3'),
+  )
+  expect(workbook.snapshot.value.selection.range).toBe(selected)
+})
+
 test('a picture takes the place of another one, whatever is written while it is read', async () => {
   const workbook = await open({})
   const data = 'data:image/png;base64,b2xk'

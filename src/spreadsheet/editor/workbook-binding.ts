@@ -42,9 +42,10 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   apply(actions: readonly SpreadsheetAction[], options?: StepOptions): TransactionResult | undefined
   /**
    * As `apply`, in steps where it takes long: the page then lives on, `work` tells how far it is, and people can stop it.
-   * What is quick is done when the call returns. `message` says why a part had to stay as it was.
+   * What is quick is done when the call returns. `message` says why a part had to stay as it was. `select` selects what
+   * was made; what people have selected meanwhile stays instead.
    */
-  run(actions: ActionsInSteps): Promise<TransactionResult | undefined>
+  run(actions: ActionsInSteps, select?: () => void): Promise<TransactionResult | undefined>
   /** A change that takes long. */
   readonly work: Readonly<ShallowRef<LongWork | undefined>>
   /** As `run`; answers why the workbook refused, or an empty text. Nothing to do, or no more wish to, is no refusal. */
@@ -217,6 +218,8 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const changeListeners: ChangeListener[] = []
   /** Commands of this person that are being carried out. */
   let commands = 0
+  /** What was selected last, and which workbook people saw then. */
+  let lastSelected: { readonly revision: number } | undefined
 
   const filling = shallowRef<SheetExtent & { readonly sheetId: string }>()
   const sheet = computed<WorksheetState>((before) => {
@@ -324,8 +327,10 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     }
   }
 
-  async function run(given: ActionsInSteps): Promise<TransactionResult | undefined> {
+  async function run(given: ActionsInSteps, select?: () => void): Promise<TransactionResult | undefined> {
     if (!isEditable.value) return undefined
+    const selectedBefore = lastSelected
+    const { revision } = snapshot.value
     const stopped = new AbortController()
     const begun = performance.now()
     let giveKeys: ((isDone: boolean) => void) | undefined
@@ -344,6 +349,9 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       const done = actions.length ? await applyInSteps(actions, watching) : undefined
       const skipped = done?.effects.find(({ result }) => result?.skipped)
       if (skipped) message.value = describe(new Error(String(skipped.result!.skipped)))
+      // Somebody went on before this was done; what they type next belongs there.
+      const isLeft = lastSelected !== selectedBefore && lastSelected?.revision === revision
+      if (done && !isLeft) select?.()
       return done
     } catch (error) {
       if (stopped.signal.aborted) return undefined
@@ -398,7 +406,10 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       message.value = ''
       return actions.length && !apply(actions) ? message.value : ''
     },
-    select: (selection) => void session.value?.select(selection),
+    select(selection) {
+      lastSelected = { revision: snapshot.value.revision }
+      session.value?.select(selection)
+    },
     undo: () => void (isEditable.value && session.value!.undo()),
     redo: () => void (isEditable.value && session.value!.redo()),
     recalculate: () => void session.value?.recalculate(),

@@ -610,9 +610,9 @@ export function useGridClipboard(
   }
 
   /** A paste leaves what was copied where it is, so that it can be pasted again. */
-  async function applyKeepingSource(actions: readonly SpreadsheetAction[]): Promise<boolean> {
+  async function applyKeepingSource(actions: readonly SpreadsheetAction[], select: () => void): Promise<boolean> {
     const copied = freshSource()
-    if (!(await workbook.run(actions))) return false
+    if (!(await workbook.run(actions, select))) return false
     if (copied && !copied.isCut) source.value = { ...copied, sheet: sheetOf(copied) }
     return true
   }
@@ -657,16 +657,14 @@ export function useGridClipboard(
     const isFiltered = hidden.some((row) => row >= first.row && row <= end.row)
     if (isFiltered || shownStretches(end.row - first.row + 1)) return moveShown(cut)
     const { start } = selection.range.value
-    const isMoved = await workbook.run([
-      {
-        type: 'range.move',
-        sourceSheet: cut.sheetId,
-        sourceRange: cut.range,
-        targetSheet: sheet.value.id,
-        targetAddress: formatCellAddress(start),
-      },
-    ])
-    if (isMoved) selectBlock(start, parseRangeAddress(cut.range))
+    const move: SpreadsheetAction = {
+      type: 'range.move',
+      sourceSheet: cut.sheetId,
+      sourceRange: cut.range,
+      targetSheet: sheet.value.id,
+      targetAddress: formatCellAddress(start),
+    }
+    const isMoved = await workbook.run([move], () => selectBlock(start, parseRangeAddress(cut.range)))
     return isMoved !== undefined
   }
 
@@ -777,9 +775,9 @@ export function useGridClipboard(
         options: { sourceStart: formatCellAddress({ ...from, row: from.row + source }), translateFormulas },
       }
     })
-    if (!(await applyKeepingSource(actions))) return false
-    selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } })
-    return true
+    return applyKeepingSource(actions, () =>
+      selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } }),
+    )
   }
 
   /** Writes cells at the selection. */
@@ -843,9 +841,9 @@ export function useGridClipboard(
       ...rowsForMerges(cells, merges, start),
       ...(merges.length ? [] : tableGrowth(target, (row) => cells[row % cells.length]!.some(hasContent))),
     ]
-    if (!(await applyKeepingSource(actions))) return false
-    if (!isChosen && !more.length) selectBlock(start, target)
-    return true
+    return applyKeepingSource(actions, () => {
+      if (!isChosen && !more.length) selectBlock(start, target)
+    })
   }
 
   /** Columns that nobody gave a width get those that were `wanted`, in pixels, where they are narrower. */
@@ -927,9 +925,9 @@ export function useGridClipboard(
       })
       // Downwards the last rows go first, so that none is written over before it was copied.
       if (target.start.row > from.start.row) actions.reverse()
-      if (!(await applyKeepingSource(actions))) return false
-      selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } })
-      return true
+      return applyKeepingSource(actions, () =>
+        selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } }),
+      )
     }
     const copiesContent = ['all', 'values', 'formulas'].includes(options.mode ?? 'all')
     const { cells, merges } = sheetOf({ sheetId: sourceSheet })
@@ -940,7 +938,7 @@ export function useGridClipboard(
       options.transpose || columns.some((column) => hasContent(cellAt(cells, rows[row % rows.length]!, column)))
     const more = options.transpose ? moreTargets(width, height) : moreTargets(height, width)
     const areColumns = !Object.keys(options).length && source.value?.range === sourceRange && waitingAxis() === 'column'
-    const done = await applyKeepingSource([
+    const actions = [
       ...[formatRangeAddress(target), ...more].map((targetRange): SpreadsheetAction => ({
         type: 'range.copy',
         sourceSheet,
@@ -952,9 +950,10 @@ export function useGridClipboard(
       })),
       ...(copiesContent && !hasMerges ? tableGrowth(target, isFilled) : []),
       ...(areColumns && target.start.row === 0 ? widthsOf(sourceSheet, columns, target.start.column) : []),
-    ])
-    if (done && !isChosen && !more.length) selectBlock(target.start, target)
-    return done
+    ]
+    return applyKeepingSource(actions, () => {
+      if (!isChosen && !more.length) selectBlock(target.start, target)
+    })
   }
 
   /** Gives columns from `index` on the widths of others; new ones have whatever was beside them. */
@@ -1037,10 +1036,9 @@ export function useGridClipboard(
       const widened = formatRangeAddress({ start: first, end: { ...last, [axis]: last[axis] + count } })
       return [{ type: 'range.merge', sheet: sheetId, range: widened }]
     })
-    if (!(await workbook.run([room, ...copies, ...merges]))) return
+    if (!(await workbook.run([room, ...copies, ...merges], () => selectLines(axis, index, count)))) return
     const kept = { sheetId, range: moved(start[axis], end[axis]), isCut: false }
     source.value = isParted ? undefined : { ...kept, sheet: sheetOf(kept) }
-    selectLines(axis, index, count)
   }
 
   function selectLines(axis: Axis, index: number, count: number) {
@@ -1364,12 +1362,12 @@ export function useGridClipboard(
           targetSheet: sheet.value.id,
           targetAddress: formatCellAddress({ row: 0, column: 0, [axis]: index }),
         }
-        if (await workbook.run([room, move])) selectLines(axis, index, count)
+        await workbook.run([room, move], () => selectLines(axis, index, count))
         return
       }
       const destination = index > end[axis] ? index - count : Math.min(index, start[axis])
       const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
-      if (await workbook.run([action as SpreadsheetAction])) selectLines(axis, destination, count)
+      await workbook.run([action as SpreadsheetAction], () => selectLines(axis, destination, count))
     },
     async drop(range, target, isCopied) {
       const { id: sheetId } = sheet.value

@@ -187,9 +187,10 @@ export function useSheetCommands(
       const index = side === 'before' ? start[axis] : end[axis] + 1
       const action = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
       const isWhole = hasWhole(axis)
-      if (!(await workbook.run([action]))) return
-      focusAt(axis, index, isWhole)
-      if (isWhole) selectLines(axis, { index, count })
+      await workbook.run([action], () => {
+        focusAt(axis, index, isWhole)
+        if (isWhole) selectLines(axis, { index, count })
+      })
     },
     async delete(axis) {
       // Rows that a filter hides aren't meant: nobody sees them go.
@@ -200,12 +201,13 @@ export function useSheetCommands(
       const removed = intervals.reduce((sum, { count }) => sum + count, 0)
       if (removed >= total) return
       const isWhole = hasWhole(axis)
-      if (!(await workbook.run(buildDimensionDeleteActions(axis, sheet.value.id, intervals)))) return
-      const index = Math.min(intervals[0]!.index, total - removed - 1)
-      const next = focusAt(axis, index, isWhole)
-      const areTogether = intervals.length === 1 && next === index
-      const count = areTogether ? Math.min(removed, total - removed - index) : 1
-      if (isWhole) selectLines(axis, { index: next, count })
+      await workbook.run(buildDimensionDeleteActions(axis, sheet.value.id, intervals), () => {
+        const index = Math.min(intervals[0]!.index, total - removed - 1)
+        const next = focusAt(axis, index, isWhole)
+        const areTogether = intervals.length === 1 && next === index
+        const count = areTogether ? Math.min(removed, total - removed - index) : 1
+        if (isWhole) selectLines(axis, { index: next, count })
+      })
     },
     async moveBy(axis, step) {
       const { start, end } = selection.range.value
@@ -213,12 +215,13 @@ export function useSheetCommands(
       const destination = start[axis] + step
       if (destination < 0 || destination > countOf(sheet.value, axis) - count) return
       const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
-      if (!(await workbook.run([action as SpreadsheetAction]))) return
       const moved = {
         start: { ...start, [axis]: destination },
         end: { ...end, [axis]: destination + count - 1 },
       }
-      selection.selectRanges([formatRangeAddress(moved)], moved.start)
+      await workbook.run([action as SpreadsheetAction], () =>
+        selection.selectRanges([formatRangeAddress(moved)], moved.start),
+      )
     },
     async askSize(axis) {
       const intervals = targets(axis)

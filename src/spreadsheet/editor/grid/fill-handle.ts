@@ -119,10 +119,9 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
     if (address === source) return
     const sheet = workbook.sheet.value.id
     const options = { mode: 'auto' } as const
-    const isFilled = await workbook.run([
-      { type: 'range.fill', sheet, sourceRange: source, targetRange: address, options },
-    ])
-    if (isFilled) selection.selectRanges([address], selection.active.value)
+    await workbook.run([{ type: 'range.fill', sheet, sourceRange: source, targetRange: address, options }], () =>
+      selection.selectRanges([address], selection.active.value),
+    )
   }
 
   return {
