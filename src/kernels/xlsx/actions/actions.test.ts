@@ -973,9 +973,10 @@ test('rows between a date and a percentage show what is typed into them', () => 
     look('A2', { numberFormat: '0%' }),
     look('B1', { numberFormat: '0.0' }),
     { type: 'row.insert', sheet, index: 1, count: 1 },
+    { type: 'row.insert', sheet, index: 1, count: 1 },
   )
   const { cells } = workbook.introduce().model.worksheets[0]!
-  expect(cells.A2?.style).toEqual({ ...cells.A1!.style, numberFormat: 'General' })
+  expect([cells.A2?.style, cells.A3?.style]).toEqual(Array(2).fill({ ...cells.A1!.style, numberFormat: 'General' }))
   expect(cells.B2?.style).toEqual(cells.B1!.style)
 })
 

@@ -477,6 +477,9 @@ function inheritLooksFromAbove(
   }
 }
 
+/** So many rows people may have made one by one before they fill them. */
+const MOST_BLANK = 20
+
 /**
  * The look of the cell above new ones. Its number format stays away where it stands alone and the next number is another
  * kind of thing, such as a share below a date.
@@ -487,7 +490,10 @@ function lookFromAbove(context: ActionContext, { cells }: Sheet, column: number,
     const style = typeof cells.value(row, column) === 'number' ? cells.style(row, column) : undefined
     return style === undefined ? style : numberKind(context.workbook.styles.get(style ? style - 1 : 0).numberFormat)
   }
-  const [kind, next] = [kindAt(index - 1), kindAt(index + count)]
+  // Rows that were made just before are still blank.
+  let below = index + count
+  while (below < index + count + MOST_BLANK && cells.value(below, column) === null) below++
+  const [kind, next] = [kindAt(index - 1), kindAt(below)]
   if (!look || !kind || !next || kind === next || (index > 1 && kindAt(index - 2) === kind)) return look
   return context.styleIndex({ ...context.looks.full(look - 1), numberFormat: 'General' }, look)
 }
