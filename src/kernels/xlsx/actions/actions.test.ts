@@ -1964,6 +1964,16 @@ test('replacing turns texts into numbers only where they lose what made them tex
   expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3', A5: 45_869, A6: '3-4' })
 })
 
+test('a font given to a cell holds for its letters with a look of their own, too', () => {
+  const runs = [{ text: 'To ' }, { text: 'Ada', font: { bold: true, size: 14 } }]
+  const workbook = workbookOf({ A1: { richText: runs } })
+  change(workbook, { type: 'range.format', sheet, range: 'A1:B2', style: { font: { italic: true, size: 10 } } })
+  const cell = () => workbook.introduce().model.worksheets[0]!.cells.A1!
+  expect(cell().richText).toEqual([runs[0], { text: 'Ada', font: { bold: true, size: 10, italic: true } }])
+  change(workbook, { type: 'range.format', sheet, range: 'A1', style: { fill: '#ff0000' } })
+  expect(cell().richText).toEqual([runs[0], { text: 'Ada', font: { bold: true, size: 10, italic: true } }])
+})
+
 test('a replaced word looks like the one before it, and the rest of its text stays as it was', () => {
   const font = { bold: true }
   const runs = [{ text: 'To ' }, { text: '[name]', font }, { text: ', copy to [name]' }]

@@ -1,6 +1,7 @@
 import {
   type CellBorder,
   type CellBorders,
+  type CellFont,
   type CellStyle,
   mergeCellStyle,
   type NamedCellStyle,
@@ -33,7 +34,9 @@ export const formatHandlers: ActionHandlers = {
       if (replace) return isEmpty ? undefined : mergeCellStyle(context.looks.full(0), style)
       return mergeCellStyle(base, style)
     }
-    return yield* changeStyles(context, sheet, areaOf(range), change, onlyShown)
+    const count = yield* changeStyles(context, sheet, areaOf(range), change, onlyShown)
+    if (style.font && !replace) changeLetters(context, sheet, areaOf(range), style.font, onlyShown)
+    return count
   },
 
   'range.cellStyle.apply'({ sheet, range, name, onlyShown = false }, context) {
@@ -261,6 +264,20 @@ export function* changeStyles(
     for (let column = area.left; column <= area.right; column++) restyleCell(row, column)
   }
   return areaSize(area)
+}
+
+/** Letters with a look of their own take nothing from their cell: what its font changes, theirs changes too. */
+function changeLetters(context: ActionContext, sheet: Sheet, area: Area, font: CellFont, onlyShown: boolean): void {
+  const { texts } = context.workbook
+  sheet.cells.forEachIn(area, (row, column) => {
+    const runs = sheet.cells.runs(row, column)
+    if (!runs || (onlyShown && isFiltered(context, sheet, row))) return
+    const changed = runs.map((run) =>
+      run.font ? { ...run, font: mergeCellStyle({ font: run.font }, { font })!.font } : run,
+    )
+    const text = runs.map((run) => run.text).join('')
+    sheet.cells.setText(row, column, texts.append(text, context.looks.withOwnColors(changed)))
+  })
 }
 
 export const isFiltered = ({ workbook }: ActionContext, { cells }: Sheet, row: number): boolean =>
