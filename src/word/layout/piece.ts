@@ -10,6 +10,8 @@ export interface Exclusion {
   readonly width: number
   /** From the column's left edge to what stands in the middle. */
   readonly left?: number
+  /** Until there, others that hang down from above keep the same side free. */
+  readonly from?: number
 }
 
 /** What stands of a line at one side of an object. Offsets count the piece's own text. */

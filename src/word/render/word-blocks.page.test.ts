@@ -283,6 +283,35 @@ test('text makes way for wide objects that stand at different heights of both si
   expect(last[1]).toBeCloseTo(400, 0)
 })
 
+test('beside a box of the section above, text has its room below a picture that hangs down from another paragraph', () => {
+  const picture = (id: string, x: number, y: number) => {
+    const place = { horizontalPosition: { offsetPx: x }, verticalPosition: { relativeTo: 'paragraph', offsetPx: y } }
+    return { id, type: 'inlinePicture', src: '', wrap: 'square', widthPx: 600 - x, heightPx: 80, ...place } as const
+  }
+  const withPicture = (id: string, x: number, y: number): WordBlock => {
+    const anchor = paragraph(id, id, { spaceAfterPt: 0 })
+    return { ...anchor, children: [picture(`${id}-picture`, x, y), ...anchor.children] }
+  }
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const section = { id: 's', pageSize: { width: 640, height: 900 }, pageMargins }
+  const next = { ...section, id: 'next', sectionType: 'continuous' as const }
+  const blocks: WordBlock[] = [
+    withPicture('title', 400, 200),
+    { id: 'end', type: 'sectionBreak', section: next },
+    withPicture('short', 300, 20),
+    paragraph('long', 'up and down '.repeat(80)),
+  ]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections: [section, next], blocks })
+  const { element } = mountBlocks(page!.blocks.slice(-2))
+  const range = document.createRange()
+  range.selectNodeContents(element.querySelector('p:last-of-type .qrn-kit-docx-word-inline--text')!)
+  const lines = [...range.getClientRects()]
+  const ends = lines.filter(({ bottom }) => bottom <= lines.at(-1)!.top).map(({ right }) => right)
+  expect(Math.min(...ends)).toBeGreaterThan(220)
+  // Beside the picture, the box and nothing.
+  expect(new Set(ends.map((end) => (end <= 300 ? 'picture' : end <= 400 ? 'box' : 'none'))).size).toBe(3)
+})
+
 test('tabs that follow each other go on to the next stops, and are counted from the margin in centred lines', async () => {
   const tab = (id: string) => ({ id, type: 'tab' as const })
   const [a, b] = ['a', 'b'].map((text) => paragraph(text, text).children)

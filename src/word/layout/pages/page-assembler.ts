@@ -324,7 +324,7 @@ export class PageAssembler {
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
       const whole = dropsSpace ? withSpacing(piece, { spaceBeforePt: 0 }) : piece
-      this.put(withExclusions(withLineParts(whole, box), beside), bottom, box.after)
+      this.put(withExclusions(withLineParts(whole, box), this.belowHanging(beside, box, top)), bottom, box.after)
       Object.assign(flow, { notes, exclusions: around, bottomBorder, knownTo: top + box.height })
       this.rememberObjects(piece, top)
       return
@@ -355,9 +355,21 @@ export class PageAssembler {
     const height = box.lines.slice(0, cut).reduce((sum, line) => sum + line.height, 0)
     const head = dropsSpace ? withSpacing(first, { spaceBeforePt: 0 }) : first
     flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
-    this.put(withExclusions(withLineParts(head, box, cut), beside), top + height, 0)
+    this.put(withExclusions(withLineParts(head, box, cut), this.belowHanging(beside, box, top)), top + height, 0)
     this.rememberObjects(first, top)
     this.moveOn(paragraphPiece(source, end, textLength(source, view), view))
+  }
+
+  /** The page would draw room that is kept free from the paragraph's top on beside what hangs down from above. */
+  private belowHanging(beside: readonly Exclusion[], own: ParagraphBox, top: number): readonly Exclusion[] {
+    // The paragraph's own objects can't stand above what comes before them.
+    if (beside.length === 0 || own.exclusions.length > 0) return beside
+    const hanging = movedExclusions(this.flow.exclusions, -top)
+    return beside.map((one) => {
+      const from = Math.max(0, ...hanging.filter(({ side }) => side === one.side).map(({ bottom }) => bottom))
+      const isBelow = beside.every(({ side, top: start }) => side !== one.side || start >= from)
+      return from > 0 && isBelow ? { ...one, from } : one
+    })
   }
 
   /** The start of a paragraph up to the first object that text flows around behind a cut. */

@@ -129,7 +129,11 @@ export const exclusionStyles = (
 function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CSSProperties[] {
   const sides = (['left', 'right'] as const).map((side) => exclusions.filter((one) => one.side === side))
   if (sides.reduce((sum, own) => sum + widest(own), 0) > columnPx) return exclusionSteps(sides, columnPx)
-  return sides.flatMap((own) => {
+  // A float can't begin above an earlier one.
+  const inOrder = sides.toSorted(([one], [other]) => (one?.from ?? 0) - (other?.from ?? 0))
+  return inOrder.flatMap((all) => {
+    const from = all[0]?.from ?? 0
+    const own = all.map((one) => ({ ...one, top: one.top - from, bottom: one.bottom - from }))
     const [first] = own
     if (!first || first.side === 'middle') return []
     const { side } = first
@@ -137,7 +141,13 @@ function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CS
     const height = Math.max(...own.map(({ bottom }) => bottom))
     const inset = first.top > 0 ? `inset(${px(first.top)} 0 0 0)` : undefined
     const shapeOutside = own.length > 1 ? commonOutline(own, side, width) : inset
-    return [{ float: side, width: px(width), height: px(height), shapeOutside }]
+    const float: CSSProperties = { float: side, width: px(width), height: px(height), shapeOutside }
+    return from > 0
+      ? [
+          { float: side, width: '0', height: px(from) },
+          { ...float, clear: side },
+        ]
+      : [float]
   })
 }
 
