@@ -637,9 +637,11 @@ export class EpubRenderer {
     else if (link) this.events.footnote?.(link.text, this.toHost(view, anchor.getBoundingClientRect()), link.target)
   }
 
-  /** Shown again, the page is laid out anew. */
+  /** Shown again, the page is laid out anew, also where a busy browser has never drawn it hidden. */
   private forgetSize(): void {
     this.size = { width: 0, height: 0 }
+    this.observer.unobserve(this.host)
+    this.observer.observe(this.host)
   }
 
   private contentArrived(view: EpubChapterView): void {
