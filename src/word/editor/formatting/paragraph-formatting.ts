@@ -10,6 +10,7 @@ import {
   selectionFormat,
   type TableBlock,
   type TextFormat,
+  walkBlocks,
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
@@ -87,7 +88,7 @@ export interface ParagraphFormatting {
   /** Gives the selected paragraphs a style, and its look. */
   applyParagraphStyle(styleId: string): void
   selectParagraphAlignment(alignment: string): void
-  /** Which way lines run. A table that is selected as a whole goes along, its columns as well. */
+  /** Which way lines run. Tables that are selected as a whole go along, their columns as well. */
   turnParagraphs(rightToLeft: boolean): void
   /** Moves each paragraph by some points; never beyond the margin. */
   adjustIndent(step: number): void
@@ -127,15 +128,20 @@ export function useDocxParagraphFormatting(
     turnParagraphs(rightToLeft) {
       const { document, selection } = editor.snapshot.value
       const blockIds = selectedParagraphIds()
-      const table = selection?.kind === 'table' ? findTable(document, selection.anchor.blockId) : undefined
-      const isWhole = table && tableSelectionParagraphs(document, selection!).length === paragraphsIn([table]).length
-      const { direction: _, ...style } = table?.style ?? {}
-      const turned = { ...style, ...(rightToLeft && { direction: 'rtl' }) }
+      const chosen = new Set(blockIds)
+      const commands: DocxCommand[] = [{ type: 'paragraph.format', blockIds, format: { rightToLeft } }]
       if (blockIds.length === 0) return
-      editor.applyChanges([
-        { type: 'paragraph.format', blockIds, format: { rightToLeft } },
-        ...(isWhole ? [{ type: 'table.format', tableId: table.id, format: { style: turned } } as const] : []),
-      ])
+      walkBlocks(document.blocks, (block) => {
+        if (block.type !== 'table') return
+        const within = paragraphsIn([block])
+        // The caret in a table's only cell selects no table.
+        const isWhole = within.every(({ id }) => chosen.has(id))
+        if (!isWhole || (selection?.kind !== 'table' && chosen.size === within.length)) return
+        const { direction: _, ...style } = block.style ?? {}
+        const turned = { ...style, ...(rightToLeft && { direction: 'rtl' }) }
+        commands.push({ type: 'table.format', tableId: block.id, format: { style: turned } })
+      })
+      editor.applyChanges(commands)
     },
     adjustIndent(step) {
       const { document } = editor.snapshot.value
