@@ -928,6 +928,20 @@ test('what is inserted on a slide chosen in the list has the keyboard, so that D
   expect(kinds()).toHaveLength(2)
 })
 
+test('after the menu of an object on a slide chosen in the list, Delete takes the object, not the slide', async () => {
+  const { wrapper, text } = await open()
+  const slides = () => wrapper.vm.getDocument()!.slides
+  const { length } = slides()
+  await page.getByRole('button', { name: /^Slide 1/ }).click()
+  await text.click({ button: 'right' })
+  await expect.element(page.getByRole('menuitem', { name: 'Delete', exact: true })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => document.activeElement?.role).toBe('application')
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => JSON.stringify(slides())).not.toContain('Harbour')
+  expect(slides()).toHaveLength(length)
+})
+
 test('taking a step back leads to where one was: the slide before a new one, and the object that was moved', async () => {
   const { wrapper, text } = await open()
   const ids = () => wrapper.vm.getDocument()!.slides.map(({ elements }) => elements.map(({ id }) => id))
