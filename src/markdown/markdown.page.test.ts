@@ -453,7 +453,7 @@ test('each view goes on where the last one was read', async () => {
     ['Preview', '.qrn-kit-ui-markdown-preview'],
   ] as const) {
     await press(view, 'tab')
-    await expect.poll(() => Math.abs(read(scroller)() - line), { message: view, timeout: 20_000 }).toBeLessThan(8)
+    await expect.poll(() => Math.abs(read(scroller)() - line), { message: view }).toBeLessThan(8)
   }
   // Phones change it so, when somebody begins to write.
   props.viewMode = 'source'
