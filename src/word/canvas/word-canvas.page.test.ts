@@ -908,6 +908,20 @@ test('text that comes behind the end of its composition goes in', async () => {
   await expect.poll(shown).toEqual(['café noir', 'two'])
 })
 
+test('a tap into another paragraph puts the caret there, though the word that was begun ends only then', async () => {
+  const { caret, texts, host } = await mountCanvas(paragraphs('one', 'two'))
+  await caret('p0', 3)
+  const [one, two] = [getSelection()!.anchorNode as Text, host.querySelectorAll('p')[1]!]
+  host.dispatchEvent(new CompositionEvent('compositionstart'))
+  one.appendData('漢')
+  getSelection()!.selectAllChildren(two)
+  getSelection()!.collapseToEnd()
+  host.dispatchEvent(new CompositionEvent('compositionend', { data: '漢' }))
+  await expect.poll(texts).toEqual(['one漢', 'two'])
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['one漢', 'twox'])
+})
+
 test('what was composed is kept when the browser never says that it ended', async () => {
   const { caret, texts, shown, host } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 3)

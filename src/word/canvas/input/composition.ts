@@ -12,6 +12,9 @@ export interface CompositionPorts {
   /** While true, the browser may change the pages: they aren't drawn again. */
   readonly setNativeInputActive: (active: boolean) => void
   readonly restoreSelection: (range: TextRange) => void
+  /** The caret, where a tap has put it into another paragraph than the range: soft keyboards end their word only then. */
+  readonly caretBeside: (range: TextRange) => TextRange | undefined
+  readonly select: (range: TextRange) => void
   /** The pages are as they were, which has moved the browser's own selection. */
   readonly onDomRestored: () => void
   /** Text that could not be put in: its place was changed meanwhile. */
@@ -42,6 +45,8 @@ interface PendingCommit {
   readonly mathId: string | undefined
   readonly restoreDom: () => void
   readonly resolveRange: () => TextRange | undefined
+  /** Where the person has gone on before the text was put in. */
+  readonly next?: TextRange | undefined
 }
 
 interface NativeInput {
@@ -103,7 +108,7 @@ export function createCompositionController(ports: CompositionPorts): Compositio
 
   function applyPending() {
     if (!pending) return
-    const { text, mathId, restoreDom, resolveRange } = pending
+    const { text, mathId, restoreDom, resolveRange, next } = pending
     pending = undefined
     restoreDom()
     phase = 'idle'
@@ -113,8 +118,10 @@ export function createCompositionController(ports: CompositionPorts): Compositio
       if (range) ports.restoreSelection(range)
     } else if (ports.isReadonly()) ports.onConflict(text)
     else if (mathId !== undefined) ports.insertIntoMath(mathId, text)
-    else if (range) ports.replaceSelection(text, range)
-    else ports.onConflict(text)
+    else if (range) {
+      ports.replaceSelection(text, range)
+      if (next) ports.select(next)
+    } else ports.onConflict(text)
   }
 
   function finishAbandoned() {
@@ -148,7 +155,8 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     },
     onCompositionEnd({ data }) {
       if (phase !== 'composing' || !composing) return
-      const commit: PendingCommit = { ...composing, text: data }
+      const range = composing.resolveRange()
+      const commit: PendingCommit = { ...composing, text: data, next: range && ports.caretBeside(range) }
       composing = undefined
       pending = commit
       committed = data

@@ -171,6 +171,12 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     insertIntoMath: (mathId, text) => emit('mathEdit', mathId, { type: 'insert', text }),
     setNativeInputActive: ports.setNativeInputActive,
     restoreSelection: () => void nextTick(domSelection.write),
+    caretBeside: ({ anchor, focus }) => {
+      const [pages, native] = [host(), getSelection()]
+      const at = pages && native && domPointToPosition(pages, native.focusNode, native.focusOffset)
+      return at && at.blockId !== anchor.blockId && at.blockId !== focus.blockId ? caretAt(at) : undefined
+    },
+    select: (range) => select({ kind: 'text', ...range }),
     onDomRestored: domSelection.disown,
     // The paragraph changed under the hand of somebody else: the text goes where the caret stands now.
     onConflict: (text) => isReadonly() || typing.replaceSelection(text),
