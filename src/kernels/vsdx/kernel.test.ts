@@ -202,6 +202,14 @@ test('words that an application changes leave the others their looks', () => {
   ])
 })
 
+test('only the first part of a text is bold when an application says so of no other', () => {
+  const drawing = open(...TWO_BOXES)
+  const textRuns = [{ text: 'Bell', format: { bold: true } }, { text: ' silent' }]
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { textRuns } })
+  for (const { page } of [drawing, drawing.reopened()])
+    expect((page.elements[0] as VsdxShape).textRuns!.map(({ format }) => format?.bold ?? false)).toEqual([true, false])
+})
+
 test('a new connection point leaves the others their names, by which devices stand in a mirrored cabinet', () => {
   const bay = tag('Row', { N: 'Bay1' }, cells('X=0.5|Width*0.25 Y=1|Height*1 DirX=1 Type=2'))
   const drawing = open(box(1, 'FlipX=1', tag('Section', { N: 'Connection' }, bay) + RECTANGLE))

@@ -221,7 +221,10 @@ function followText<T extends VsdxElement>(before: VsdxTextContent, after: T, ch
   if (changed.has('textRuns') && !changed.has('text') && next.textRuns) {
     const format = changed.has('textFormat') ? undefined : next.textRuns[0]?.format
     const text = next.textRuns.map((run) => run.text).join('')
-    return { ...next, text, ...(format && { textFormat: format }) }
+    if (!format) return { ...next, text }
+    // Parts that say nothing of their looks go on looking as the text did, not as its first part does now.
+    const textRuns = next.textRuns.map((run) => ({ ...run, format: run.format ?? before.textFormat ?? {} }))
+    return { ...next, text, textRuns, textFormat: format }
   }
   if (!changed.has('textFormat') || !next.textRuns || changed.has('textRuns')) return next
   const [old, now] = [(before.textFormat ?? {}) as Fields, (next.textFormat ?? {}) as Fields]
