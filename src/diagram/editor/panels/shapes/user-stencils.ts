@@ -216,12 +216,14 @@ export function createCustomStencilCatalog(
     async importStencilFiles(files) {
       for (const file of files) {
         if (editor.isReadOnly.value) return
+        stencilStatusMessage.value = say('loading')
         try {
           const read = await loadVssx(file, file.name)
           const label = uniqueStencilCatalogLabel(file.name.replace(/\.vss[xm]$/i, '') || read.label)
           add({ ...read, id: uniqueStencilCatalogId(read.id), label })
           stencilStatusMessage.value = say('imported', { name: label, count: read.shapes.length })
         } catch (error) {
+          stencilStatusMessage.value = ''
           editor.fail(error)
         }
       }
