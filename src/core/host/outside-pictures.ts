@@ -10,6 +10,8 @@ export function allowOutsidePictures(allow: (address: URL) => boolean): void {
 
 /** Whether a picture that a document names by this address may be loaded. Those that the document holds always may. */
 export function mayLoadPicture(address: string): boolean {
+  // These hold whole photos, which would be read to their end for each drawing.
+  if (/^(?:data|blob):/.test(address)) return true
   // Only the browser's own reading counts: it takes backslashes for slashes, and overlooks blanks and line ends.
   const here = globalThis.location?.href ?? ''
   const base = /^(?:https?|file):/.test(here) ? here : 'https://here.invalid/'
