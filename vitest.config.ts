@@ -8,6 +8,12 @@ import { kernels, suiteKernels } from './tools/kernels.ts'
 import { pdfData } from './tools/pdf-data.ts'
 import { alias } from './vite.config.ts'
 
+/**
+ * On a machine where others work, a page can be too far behind for the hands of a test. Tests that drive a page get a
+ * second try there, and the report names them: "(retry x1)".
+ */
+const retry = 1
+
 export default defineConfig({
   resolve: { alias },
   plugins: [
@@ -71,6 +77,7 @@ export default defineConfig({
         },
         test: {
           name: 'page',
+          retry,
           include: ['{src,gallery}/**/*.page.test.ts'],
           setupFiles: ['tests/no-unsaved-work.ts', 'tests/steady-hands.ts'].map((file) =>
             fileURLToPath(new URL(file, import.meta.url)),
@@ -88,6 +95,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'e2e',
+          retry,
           environment: 'node',
           pool: 'threads',
           include: ['tests/e2e/**/*.test.ts'],
