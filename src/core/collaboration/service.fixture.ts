@@ -30,6 +30,8 @@ interface ServiceOptions {
   /** How many of the calls fail, before they arrive or after it. */
   readonly failures?: number
   readonly leaseMs?: number
+  /** Lets time pass while messages travel, for tests with a clock of their own. */
+  readonly nextTurn?: () => Promise<unknown>
   /** Refuses what this gives a word for. */
   readonly refuses?: (submission: Submission) => string | undefined
 }
@@ -47,7 +49,7 @@ class Link {
 /** As it travels: without fields that hold nothing. */
 const written = <T>(value: T) => JSON.parse(JSON.stringify(value)) as T
 
-const nextTurn = () => new Promise<void>((resolve) => setTimeout(resolve))
+const nextTurn = () => new Promise<unknown>((resolve) => setTimeout(resolve))
 
 /** A co-authoring service in memory, for one document. */
 export class TestService {
@@ -205,7 +207,7 @@ export class TestService {
       let moved = 0
       while (moved < most && this.options.random && this.step()) moved = await Promise.resolve(moved + 1)
       quiet = moved > 0 || isWaiting ? 0 : quiet + 1
-      await nextTurn()
+      await (this.options.nextTurn ?? nextTurn)()
     }
   }
 

@@ -272,9 +272,9 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
 
   private replay(changes: readonly Local[] = Array.from(this.local)): void {
     for (const change of changes) {
-      this.follow(change)
-      if (change.isGone || !this.local.includes(change)) continue
       try {
+        this.follow(change)
+        if (change.isGone || !this.local.includes(change)) continue
         this.document.plan(change.transaction).carryOut('local')
         change.after = this.document.checkpoint()
       } catch (error) {
@@ -285,7 +285,7 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     for (const checkpoint of this.former.splice(0)) this.document.dropCheckpoint(checkpoint)
   }
 
-  /** Has a local change be about the same parts of the document as before. */
+  /** Has a local change be about the same parts of the document as before. Throws when it no longer fits. */
   private follow(change: Local): void {
     const made = this.made.get(change)
     if (!this.document.moved || !made) return
@@ -296,8 +296,9 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
       if (change.wasSent) change.isGone = true
       return this.events.onLost?.(change)
     }
+    Object.assign(change, { transaction: moved, ...(change.wasSent && { isUncertain: true }) })
     const { scopes, details } = this.document.plan(moved)
-    Object.assign(change, { transaction: moved, scopes, details, ...(change.wasSent && { isUncertain: true }) })
+    Object.assign(change, { scopes, details })
   }
 
   dispose(): void {

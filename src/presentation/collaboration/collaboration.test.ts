@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
+import type { EditOutcome } from '@/core/collaboration'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '../../kernels/pptx/kernel.fixture'
@@ -40,12 +41,22 @@ function share(service: TestService, source: Uint8Array, name: string, options: 
 
 const contentOf = (document: PptxDocument) => JSON.parse(JSON.stringify(document)) as unknown
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation (%i)', async (seed) => {
+afterEach(() => void vi.useRealTimers())
+
+test.each([
+  ...[1, 2, 3, 4, 5, 6, 7, 8].map((seed) => [seed, 2000] as const),
+  // Leases end while their holders still send.
+  [8, 50] as const,
+])('three people end with the same presentation (%i, leases of %i ms)', async (seed, leaseMs) => {
+  // Turns take as long on any machine.
+  vi.useFakeTimers()
+  const nextTurn = () => vi.advanceTimersByTimeAsync(5)
   const roll = dice(seed)
   const service = new TestService({
     format: 'pptx',
     // What somebody held who lost the line keeps the others waiting for so long.
-    leaseMs: 2000,
+    leaseMs,
+    nextTurn,
     random: () => roll(2 ** 30) / 2 ** 30,
   })
   const source = bytes()
@@ -53,7 +64,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation
   const people = ['ann', 'bob', 'cid'].map((name) =>
     join(service, source, name, { onError: (error) => errors.push(error) }),
   )
-  const outcomes: Promise<{ readonly status: string }>[] = []
+  const outcomes: Promise<EditOutcome>[] = []
   const away = new Set<string>()
   for (let step = 0; step < 120; step++) {
     const { name, session, run } = people[roll(3)]!
@@ -70,7 +81,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation
       service.reconnect(name)
       away.delete(name)
     }
-    if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
+    if (roll(4) === 0) await nextTurn()
   }
   for (const name of away) service.reconnect(name)
   await service.settle(...people)
@@ -82,7 +93,9 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation
     expect(contentOf(session.peekDocument())).toEqual(contentOf(replica.session.peekDocument()))
   }
   const settled = await Promise.all(outcomes)
-  expect(settled.filter(({ status }) => status === 'acknowledged')).toHaveLength(service.revision)
+  // Edits that travelled as one share a transaction.
+  const recorded = settled.flatMap((outcome) => (outcome.status === 'acknowledged' ? [outcome.transactionId] : []))
+  expect(new Set(recorded).size).toBe(service.revision)
   expect(service.revision).toBeGreaterThan(15)
   expect(errors).toEqual([])
 })
