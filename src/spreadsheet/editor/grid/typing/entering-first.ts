@@ -31,7 +31,7 @@ export function enteringFirst(
     applyBesideTyping: workbook.apply,
     apply: (actions, step) => (isEntered() ? workbook.apply(actions, step) : undefined),
     applyOrThrow: (actions) => (isEntered() ? workbook.applyOrThrow(actions) : undefined),
-    run: async (actions) => (isEntered() ? workbook.run(actions) : undefined),
+    run: async (actions, select) => (isEntered() ? workbook.run(actions, select) : undefined),
     attempt: (actions) => (isEntered() ? workbook.attempt(actions) : workbook.message.value),
     attemptInSteps: async (actions) => (isEntered() ? workbook.attemptInSteps(actions) : workbook.message.value),
     undo() {
