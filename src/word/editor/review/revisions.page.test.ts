@@ -107,9 +107,14 @@ test('after a move was decided from its new place, the next change is shown, and
 
 test('a change is shown on the page that it stands on, wherever its paragraph begins', async () => {
   const long = `<w:r><w:t>${'So it went on and on. '.repeat(250)}</w:t></w:r>`
-  await openEditor(`<w:p>${long}${ins!('<w:r><w:t>At last</w:t></w:r>')}${long}</w:p>`)
-  await page.getByRole('button', { name: 'Next change' }).click()
-  await expect.element(page.getByText('At last')).toBeInViewport()
+  const [late, clause] = ['At last', 'New clause'].map((text) => ins!(`<w:r><w:t>${text}</w:t></w:r>`))
+  const ending = '<w:pPr><w:rPr><w:ins w:author="Bob"/></w:rPr></w:pPr>'
+  const overleaf = `<w:p><w:pPr><w:pageBreakBefore/></w:pPr>${clause}</w:p>`
+  await openEditor(`<w:p>${long}${late}${long}</w:p><w:p>${ending}<w:r><w:t>Kept</w:t></w:r></w:p>${overleaf}`)
+  for (const text of ['At last', 'New clause']) {
+    await page.getByRole('button', { name: 'Next change' }).click()
+    await expect.element(page.getByText(text)).toBeInViewport()
+  }
 })
 
 test('a change in a header is shown on the first page that has it, after those before, and decided when clicked', async () => {

@@ -9,6 +9,8 @@ import {
   inlineLength,
   inlineOffsetOf,
   type ParagraphBlock,
+  paragraphsOf,
+  type TextRange,
   type WordPosition,
   type WordRevision,
   type WordSelection,
@@ -189,7 +191,7 @@ export function useDocxRevisions(
     shownSelection.value = range
     editor.setEditorSelection(range)
     if (pageId !== undefined) void editor.revealRunningRevision(id, pageId, blockId)
-    else if (noteBlockId === undefined) void editor.revealRange(range)
+    else if (noteBlockId === undefined) void editor.revealRange(newTextBehind(paragraph, revision) ?? range)
     else {
       const beginning = { blockId: noteBlockId, offset: 0 }
       void editor.revealRange({ anchor: beginning, focus: beginning }, blockId)
@@ -202,6 +204,15 @@ export function useDocxRevisions(
     if (place?.referenceId !== undefined) return at(inlineOffsetOf(paragraph.children, place.referenceId) ?? 0)
     const isEnd = changesOfMark(paragraph.markRevision).some((mark) => mark.id === id)
     return revisionTextRange(paragraph, id) ?? at(isEnd ? inlineLength(paragraph.children) : 0)
+  }
+  /** A new paragraph begins with the end of the one before it, which may stand on another page. */
+  function newTextBehind(paragraph: ParagraphBlock, { id }: WordRevision): TextRange | undefined {
+    if (revisionTextRange(paragraph, id)) return undefined
+    const paragraphs = paragraphsOf(editor.snapshot.value.document)
+    const next = paragraphs[paragraphs.indexOf(paragraph) + 1]
+    const text = next && revisionTextRange(next, id)
+    if (!text) return undefined
+    return { anchor: { blockId: next.id, offset: text.start }, focus: { blockId: next.id, offset: text.end } }
   }
   /** The caret stays silent: what became of the text, and how many changes there are, is only seen. */
   function goTo(list: readonly WordRevision[], index: number) {
