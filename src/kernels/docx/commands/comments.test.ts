@@ -31,6 +31,20 @@ test('a comment stands at its text, is answered, resolved and goes without a tra
   expect(kernel.document.blocks).toEqual(before)
 })
 
+test.each([
+  ['reject', ['One', 'two', 'three'], ['two']],
+  ['accept', ['One', 'three'], []],
+] as const)('a comment on a struck clause holds its words: %s', (decision, left, commented) => {
+  const kernel = openDocument(body('One', 'two', 'three'))
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[1]!] })
+  add(kernel, 1, 0, 1, 0)
+  const again = new WordKernel()
+  again.open(kernel.save())
+  run(again, { type: `revision.${decision}`, revisionIds: again.document.revisions.map(({ id }) => id) })
+  expect([texts(again), anchored(again)]).toEqual([left, commented])
+})
+
 test('answers are resolved by themselves, and keep that in the file', () => {
   const kernel = openDocument(body('One'))
   const commentId = add(kernel, 0, 0, 0, 3)

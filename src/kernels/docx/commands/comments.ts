@@ -14,7 +14,7 @@ import {
   type WordComment,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { unwrapNodes, wrapRange } from '../edit/inline-nodes'
+import { unwrapNodes, type Wrap, wrapRange, wrapStruckNodes } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
 import { deleteRange } from './delete-range'
 import type { CommandFamily } from './family'
@@ -151,13 +151,19 @@ export const commentCommands = {
     const { selection } = edit
     const message = newMessage(edit, { ...(text !== undefined && { text }), ...(body && { body }) })
     const covered = scope === 'block' ? wholeParagraphs(range) : range
-    wrapRange(edit, covered, (children, rangeRole) => ({
+    const anchored: Wrap = (children, rangeRole) => ({
       id: edit.ids.next('node'),
       type: 'commentAnchor',
       commentId: message.id,
       ...(rangeRole !== 'single' && { rangeRole }),
       children,
-    }))
+    })
+    const spans = edit.spans(covered)
+    const { paragraph, from, to } = spans[0]!
+    const isPlace = spans.length === 1 && from === to
+    const struck = isPlace && wrapStruckNodes(paragraph.children, from, (nodes) => anchored(nodes, 'single'))
+    if (struck) edit.setContent(paragraph, struck)
+    else wrapRange(edit, covered, anchored)
     const place = collectCommentAnchors([...new Set(edit.spans(covered).map(({ paragraph }) => paragraph))])
     const thread: WordComment = {
       ...message,

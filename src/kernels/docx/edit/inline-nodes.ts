@@ -142,6 +142,19 @@ export function wrapNodes(nodes: Nodes, from: number, to: number, wrap: (childre
   return out
 }
 
+/** The same round what is struck at a place: deleted text has no length. Nothing where none is. */
+export function wrapStruckNodes(nodes: Nodes, at: number, wrap: (children: Nodes) => InlineNode): Nodes | undefined {
+  let offset = 0
+  const struck = nodes.filter((node) => {
+    const start = offset
+    offset += inlineNodeLength(node)
+    return start === at && isDeletion(node)
+  })
+  if (struck.length === 0) return undefined
+  const [first, end] = [nodes.indexOf(struck[0]!), nodes.indexOf(struck.at(-1)!) + 1]
+  return [...nodes.slice(0, first), wrap(nodes.slice(first, end)), ...nodes.slice(end)]
+}
+
 /** Takes containers away and leaves what they hold. */
 export function unwrapNodes(nodes: Nodes, isMeant: (node: InlineNode) => boolean): Nodes {
   let isChanged = false
