@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { placeFileMenu } from './file-menu-place'
-import { dropTargetAt, reorder, tabWidths } from './tab-layout'
+import { dropTargetAt, namesAlike, reorder, tabWidths } from './tab-layout'
 
 test.each([
   [1200, 3, { inactive: 208, active: 224 }],
@@ -8,6 +8,13 @@ test.each([
   [500, 9, { inactive: 96, active: 224 }],
 ])('%i pixels for %i tabs', (room, count, widths) => {
   expect(tabWidths(room, count, true)).toEqual(widths)
+})
+
+test.each([
+  [96, ['IMG_0411', 'IMG_0412']],
+  [208, []],
+])('in tabs of %i pixels, names that look the same show their ends', (width, names) => {
+  expect([...namesAlike(['IMG_0411', 'IMG_0412', 'Festival'], width)]).toEqual(names)
 })
 
 const slots = ['a', 'b', 'c'].map((id, index) => ({ id, center: 100 * (index + 1) }))

@@ -21,6 +21,18 @@ export function tabWidths(room: number, count: number, hasActive: boolean): { in
   return { inactive, active: Math.max(NARROWEST, Math.min(ACTIVE, room)) }
 }
 
+/**
+ * Which names begin alike as far as tabs of a width show them. Those of photos do, and differ at their ends. A letter
+ * takes 8 pixels, all else in a tab 72.
+ */
+export function namesAlike(names: readonly string[], width: number): ReadonlySet<string> {
+  const letters = Math.max(1, Math.floor((width - 72) / 8))
+  const beginnings = names.map((name) => name.slice(0, letters))
+  return new Set(
+    names.filter((_, at) => beginnings.indexOf(beginnings[at]!) !== beginnings.lastIndexOf(beginnings[at]!)),
+  )
+}
+
 /** Where a tab held at `x` would go among the others: before the first slot whose centre lies to the right. */
 export function dropTargetAt(slots: readonly TabSlot[], x: number): TabDropTarget | undefined {
   const next = slots.find(({ center }) => x < center)
