@@ -1385,6 +1385,17 @@ test.each([
   expect(cellsOf(workbook).A4).toBe(A4)
 })
 
+test.each([
+  ['look like those below', {}, undefined],
+  ['keep their looks over a sum', { A5: 'Sum' }, '#FF0000'],
+])('rows that equal ones left %s', (_, below, fill) => {
+  const workbook = workbookOf({ A1: 'Name', A2: 'a', A3: 'a', A4: 'a', ...below })
+  change(workbook, { type: 'range.format', sheet, range: 'A1:A4', style: { fill: '#FF0000' } })
+  change(workbook, { type: 'range.removeDuplicates', sheet, range: 'A1:A4', columns: [0], hasHeader: true })
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  expect([cells.A2, cells.A3, cells.A4].map((cell) => cell?.style?.fill)).toEqual(['#FF0000', fill, fill])
+})
+
 test('tables beside each other keep their own filters, also in the file', () => {
   const columns = {
     A1: 'Name',

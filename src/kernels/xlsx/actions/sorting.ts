@@ -61,10 +61,28 @@ export const sortingHandlers: ActionHandlers = {
     const kept = rows.filter((row) => !removed.has(row))
     if (removed.size) {
       yield* moveRows(context, reference, area, rows, (index) => kept[index] ?? EMPTIED)
+      yield* endLooks(context.workbook.edit(sheet.key), { ...area, top: area.top + kept.length })
       yield* shortenTable(context, sheet.key, area, removed.size)
     }
     return { count: removed.size, result: { removed: removed.size, remaining: kept.length } }
   },
+}
+
+/** Emptied rows at the end of a list look like what lies below it, unless something stands right there. */
+function* endLooks({ cells }: Sheet, emptied: Area): Steps<void> {
+  const { left, bottom } = emptied
+  const right = Math.min(emptied.right, cells.usedArea()?.right ?? left)
+  const looks: number[] = []
+  for (let column = left; column <= right; column++) {
+    if (cells.value(bottom + 1, column) !== null || cells.formula(bottom + 1, column)) return
+    looks.push(cells.style(bottom + 1, column))
+  }
+  for (let row = emptied.top; row <= bottom; row++) {
+    if (row % ROWS_AT_ONCE === 0) yield
+    for (const [index, look] of looks.entries()) {
+      if (cells.style(row, left + index) !== look) cells.setStyle(row, left + index, look)
+    }
+  }
 }
 
 /** Takes the emptied rows at the end of an area from the table whose rows it holds. */
