@@ -35,6 +35,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   ],
   'xlsx.grid.chartWithoutCells': ['The cells of this chart were deleted.', '此图表的单元格已被删除。'],
   'xlsx.grid.choices': ['Choose an entry', '选择条目'],
+  'xlsx.grid.choicesGone': ['The cells with the entries are empty or gone.', '包含条目的单元格为空或已不存在。'],
   'xlsx.grid.chooseEntry': ['Choose from list', '从下拉列表中选择'],
   'xlsx.grid.clearContents': ['Clear contents', '清除内容'],
   'xlsx.grid.clearFormats': ['Clear formats', '清除格式'],
