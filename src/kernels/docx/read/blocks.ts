@@ -296,10 +296,7 @@ function readMarkRevision(context: ReadContext, blockId: string, mark: XmlElemen
   const read = (wanted: MarkRevision['type'], isInside = false): MarkRevision | undefined => {
     const change = mark?.children.findLast(({ name }) => MARKS[name] === wanted)
     if (!change) return undefined
-    const isMove = change.name.startsWith('w:move')
-    const move = isMove
-      ? { name: context.moves.get(change.name.slice(2)) ?? `move-${change.attributes['w:id']}` }
-      : undefined
+    const move = context.moveOf(change, wanted)
     const { 'w:author': author, 'w:date': date } = change.attributes
     const facts = { type: wanted, blockId, paragraphMark: true, ...(move && { move }), ...context.place }
     return defined<MarkRevision>({ id: context.revision(change, facts, isInside), type: wanted, author, date, move })

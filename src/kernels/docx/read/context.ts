@@ -5,6 +5,7 @@ import {
   type InlineNode,
   type MarkRevision,
   normalizeParaId,
+  type RevisionMove,
   type TextFormat,
   type WordBlock,
   type WordDocument,
@@ -244,6 +245,21 @@ export class ReadContext {
     this.controlIds.add(String(value))
     return String(value)
   }
+
+  /** The move that a change is half of. Some programs write no range that names it, and mark a new paragraph's end apart. */
+  moveOf({ name, attributes }: XmlElement, type: WordRevision['type']): RevisionMove | undefined {
+    const isMove = name.startsWith('w:move')
+    const known = isMove ? this.moves.get(name.slice(2)) : undefined
+    if (known !== undefined) return { name: known }
+    const { 'w:id': number = '', 'w:author': author, 'w:date': date } = attributes
+    const open = this.openRevisions.find((one) => one.type === type && one.author === author && one.date === date)
+    if (open?.move && this.namelessMoves.has(open.move)) return open.move
+    if (!isMove) return undefined
+    const move = { name: `move-${number}` }
+    this.namelessMoves.add(move)
+    return move
+  }
+  private readonly namelessMoves = new WeakSet<RevisionMove>()
 
   /**
    * Changes of one kind by one person within a minute are one as long as nothing unchanged stands between them. `isInside`

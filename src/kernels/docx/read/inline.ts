@@ -242,9 +242,7 @@ export class InlineReader {
 
   private change(element: XmlElement, path: string, changeType: 'insert' | 'delete'): InlineNode {
     const { 'w:author': author, 'w:date': date } = element.attributes
-    const isMove = element.name.startsWith('w:move')
-    const moveName = this.context.moves.get(element.name.slice(2)) ?? `move-${element.attributes['w:id'] ?? ''}`
-    const move = isMove ? { name: moveName } : undefined
+    const move = this.context.moveOf(element, changeType)
     const facts = { type: changeType, blockId: this.blockId, ...(move && { move }), ...this.context.place }
     const revisionId = this.context.revision(element, facts, this.changes.length > 0)
     this.changes.push(revisionId)

@@ -228,6 +228,20 @@ test('what was moved away is saved as ordinary text, which other programs read i
   expect(saved).not.toContain('delText')
 })
 
+test('a clause moved by a program that names no move is one change here and one there', () => {
+  const clause = (text: string, end: string) => {
+    const by = 'w:author="Ann" w:date="2026-01-05T10:00:01Z"'
+    return `<w:p><w:pPr><w:rPr><w:${end} w:id="2" ${by}/></w:rPr></w:pPr><w:${text} w:id="${text}" ${by}><w:r><w:t>moved</w:t></w:r></w:${text}></w:p>`
+  }
+  const kernel = openDocument(body('One', clause('moveFrom', 'moveFrom'), 'two', clause('moveTo', 'ins'), 'three'))
+  const { revisions } = kernel.document
+  expect(revisions.map(({ type }) => type)).toEqual(['delete', 'insert'])
+  run(kernel, { type: 'revision.accept', revisionIds: [revisions[0]!.id] })
+  expect(texts(kernel)).toEqual(['One', 'two', 'moved', 'three'])
+  run(kernel, { type: 'revision.reject', revisionIds: [revisions[1]!.id] })
+  expect(texts(kernel)).toEqual(['One', 'two', 'three'])
+})
+
 test('a row is decided together with the text that came or went with it, and with nothing else', () => {
   const [ann, bob] = ['Ann', 'Bob'].map((name) => `w:author="${name}" w:date="2026-01-05T10:00:00Z"`)
   const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`
