@@ -23,8 +23,20 @@ export function pngChunk(type: string, body: Uint8Array): Uint8Array {
   return bytes
 }
 
-/** Rows of red, green, blue and alpha as a PNG file; one without any transparency gets no alpha. */
-export function encodePng(rgba: Uint8Array, width: number, height: number): Uint8Array {
+/** A colour profile has a name, and tells that it is packed. */
+function profileChunk(profile: Uint8Array): Uint8Array {
+  const packed = zlibSync(profile)
+  const body = new Uint8Array(5 + packed.length)
+  for (let index = 0; index < 3; index++) body[index] = 'ICC'.charCodeAt(index)
+  body.set(packed, 5)
+  return pngChunk('iCCP', body)
+}
+
+/**
+ * Rows of red, green, blue and alpha as a PNG file; one without any transparency gets no alpha. The colour profile, if
+ * there is one, tells which colours the numbers mean.
+ */
+export function encodePng(rgba: Uint8Array, width: number, height: number, profile?: Uint8Array): Uint8Array {
   let isOpaque = true
   for (let at = 3; at < rgba.length && isOpaque; at += 4) isOpaque = rgba[at] === 255
   const channels = isOpaque ? 3 : 4
@@ -46,6 +58,7 @@ export function encodePng(rgba: Uint8Array, width: number, height: number): Uint
   const parts = [
     Uint8Array.of(137, 80, 78, 71, 13, 10, 26, 10),
     pngChunk('IHDR', header),
+    ...(profile ? [profileChunk(profile)] : []),
     pngChunk('IDAT', zlibSync(rows, { level: 4 })),
     pngChunk('IEND', new Uint8Array()),
   ]

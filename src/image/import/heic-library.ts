@@ -1,5 +1,6 @@
 import createLibrary from 'libheif-js/libheif-wasm/libheif-bundle.mjs'
 import { importFailure, maxImportPixels, importedSize } from './decode-to-png'
+import { heicColourSpace } from './heic-colours'
 
 interface HeifImage {
   get_width(): number
@@ -26,7 +27,7 @@ export async function decodeHeicPixels(bytes: Uint8Array): Promise<Blob> {
       throw importFailure('tooLarge', 'The HEIC picture is too large.')
     }
     const pixels = await new Promise<ImageData>((resolve, reject) => {
-      image.display(new ImageData(size.width, size.height), (shown) => {
+      image.display(new ImageData(size.width, size.height, { colorSpace: heicColourSpace(bytes) }), (shown) => {
         if (shown) resolve(shown)
         else reject(importFailure('damaged', 'The HEIC picture could not be decoded.'))
       })

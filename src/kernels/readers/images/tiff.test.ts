@@ -1,3 +1,4 @@
+import { unzlibSync } from 'fflate'
 import UTIF from 'utif2'
 import { expect, it } from 'vitest'
 import { decodeTiffPage } from './tiff'
@@ -27,6 +28,22 @@ it('turns a page upright and tells how many there are', () => {
   const { page, png } = decodeTiffPage(tiff([red!, green!, blue!, clear!, red!, red!], 3, 6), 0)
   expect(page).toEqual({ width: 2, height: 3, pages: 1, orientation: 6 })
   expect(pixelsOf(png)).toEqual({ width: 2, height: 3 })
+})
+
+it('says which colours are meant where the scanner did', () => {
+  const profile = new Uint8Array(128)
+  profile.set(new TextEncoder().encode('RGB '), 16)
+  // The writer knows no profiles: written as a comment, it gets its number afterwards.
+  const file = new Uint8Array(UTIF.encodeImage(new Uint8Array(red!), 1, 1, { t37510: profile } as never))
+  const view = new DataView(file.buffer)
+  let entry = view.getUint32(4) + 2
+  while (view.getUint16(entry) !== 37510) entry += 12
+  view.setUint16(entry, 34675)
+  const { png } = decodeTiffPage(file, 0)
+  const start = 33
+  expect(new TextDecoder().decode(png.subarray(start + 4, start + 11))).toBe('iCCPICC')
+  const length = new DataView(png.buffer).getUint32(start)
+  expect(unzlibSync(png.subarray(start + 13, start + 8 + length))).toEqual(profile)
 })
 
 /** A file whose only list of pages goes on at the place that is given. */

@@ -44,8 +44,15 @@ export function decodeTiffPage(file: Uint8Array, index: number): { readonly page
   const upright = turnUpright(pixels, width, height, orientation)
   return {
     page: { width: upright.width, height: upright.height, pages: pages.length, orientation },
-    png: encodePng(upright.pixels, upright.width, upright.height),
+    png: encodePng(upright.pixels, upright.width, upright.height, colourProfile(page)),
   }
+}
+
+/** What scanners and cameras say of their colours; nothing of those that were only turned into red, green and blue. */
+function colourProfile(page: IFD): Uint8Array | undefined {
+  const { t34675: profile } = page as unknown as Record<string, unknown>
+  if (!(profile instanceof Uint8Array)) return undefined
+  return String.fromCharCode(...profile.subarray(16, 20)) === 'RGB ' ? profile : undefined
 }
 
 const damaged = (cause?: unknown) =>
