@@ -171,6 +171,8 @@ export interface GridClipboard {
 
 /** Up to so many cells travel with everything they hold; larger ranges as text alone. */
 const MOST_CELLS = 100_000
+/** Of more cells only texts and HTML are written at once; what only our editors read follows when one of them asks. */
+const MOST_AT_ONCE = 10_000
 /** Of so many marked cells each change of others is compared with them. */
 const MOST_COMPARED = 10_000
 /** Shown rows are read together when no more hidden ones than these lie between them. */
@@ -246,7 +248,8 @@ export function useGridClipboard(
         readonly text: string
         readonly payload: SpreadsheetPayload
         readonly object?: CopiedObject
-        readonly token?: string
+        /** Stands in the HTML of the copy. */
+        readonly token: string
       }
     | undefined
   /** A step that waited is over when another one has begun. */
@@ -392,28 +395,26 @@ export function useGridClipboard(
       marks: marksWithin(sheet.value, rows, columns),
     }
     const plainText = tabSeparated(texts)
-    stored = { text: plainText, payload }
+    const token = crypto.randomUUID()
+    stored = { text: plainText, payload, token }
     const [height, width] = [rows.length, columns.length]
     const isOneCell =
       height * width === 1 || payload.merges.some((one) => one.rowSpan === height && one.columnSpan === width)
+    const writeTable = () => serializeOfficeTablePayload(createOfficeTable(seen, range, texts))
+    const formats = [
+      { mime: SPREADSHEET_MIME_TYPE, write: () => JSON.stringify(payload) },
+      ...(isOneCell ? [] : [{ mime: OFFICE_TABLE_MIME_TYPE, write: writeTable }]),
+    ]
     return registry.copy(
       { editorKind: 'xlsx', operation: 'copy', selection: selection.selection.value, data: payload },
       {
         plainText,
         html: isOneCell
-          ? writeCellHtml(cellMatrix(part, range)[0]![0]!, texts[0]![0]!)
-          : writeSpreadsheetHtml(seen, range, texts),
-        customFormats: [
-          { mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) },
-          ...(isOneCell
-            ? []
-            : [
-                {
-                  mime: OFFICE_TABLE_MIME_TYPE,
-                  payload: serializeOfficeTablePayload(createOfficeTable(seen, range, texts)),
-                },
-              ]),
-        ],
+          ? writeCellHtml(cellMatrix(part, range)[0]![0]!, texts[0]![0]!, token)
+          : writeSpreadsheetHtml(seen, range, texts, token),
+        ...(height * width > MOST_AT_ONCE
+          ? { laterFormats: formats }
+          : { customFormats: formats.map(({ mime, write }) => ({ mime, payload: write() })) }),
       },
     )
   }
@@ -537,13 +538,15 @@ export function useGridClipboard(
       if (operation !== current) return
     }
     const plainText = pieces.join('')
-    stored = { text: plainText, payload }
+    stored = { text: plainText, payload, token: crypto.randomUUID() }
     const customFormats = [{ mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) }]
     if (!(await writeSystemClipboard({ plainText, customFormats }))) notify('clipboardWriteFailed')
   }
 
   function copyTo(event: ClipboardEvent, isCut: boolean) {
     event.preventDefault()
+    // The workbook is still opening.
+    if (!session.value) return
     const object = objectContent()
     if (object) {
       operation++
@@ -1133,16 +1136,20 @@ export function useGridClipboard(
   /** Systems have line ends of their own. */
   function isOwnText({ plainText, html }: ClipboardReadResult): boolean {
     if (!stored || !plainText) return false
-    const { text, token } = stored
+    const { text, token, object } = stored
     // A shape's word may have been copied elsewhere since.
-    if (token !== undefined && html && !html.includes(token)) return false
+    if (object && html && !html.includes(token)) return false
     return plainText === text || plainText.replaceAll('\r\n', '\n') === text.replaceAll('\r\n', '\n')
   }
 
+  /** Whether these are the very cells that were copied here last: then nothing of them needs to be read. */
+  const isOwnCopy = ({ html }: ClipboardReadResult) =>
+    stored !== undefined && !stored.object && html.includes(stored.token)
+
   /** The cells that were cut. Once something was typed, the same words may have been copied from there: words alone don't tell. */
-  function cutSource({ custom }: ClipboardReadResult): ClipboardSource | undefined {
+  function cutSource(read: ClipboardReadResult): ClipboardSource | undefined {
     const waiting = freshSource()
-    const isCertain = !waiting?.isQuiet || readSpreadsheetPayload(custom[SPREADSHEET_MIME_TYPE]) !== undefined
+    const isCertain = !waiting?.isQuiet || isOwnCopy(read) || readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE])
     return waiting?.isCut && isCertain ? waiting : undefined
   }
 
@@ -1168,8 +1175,9 @@ export function useGridClipboard(
       selectBelowAll(below.column)
     }
     // Large ranges travel as text alone, by which this grid knows them again.
-    const payload =
-      readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
+    const payload = isOwnCopy(read)
+      ? stored!.payload
+      : (readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined))
     const cut = cutSource(read)
     if (cut && payload?.workbookId === workbookId() && payload.sheetId === cut.sheetId && isStored(payload))
       return moveCut()

@@ -84,14 +84,18 @@ function cellFormat(style: CellStyle): OfficeTableCellFormat {
 const sidedFormat = (format: OfficeTableCellFormat | undefined, kind: string): OfficeTableCellFormat | undefined =>
   kind === 'number' && !format?.horizontalAlign ? { ...format, horizontalAlign: 'right' } : format
 
-type FormatOf = (style: CellStyle) => OfficeTableCellFormat
+type FormatOf = (style: CellStyle, kind: string) => OfficeTableCellFormat | undefined
 
 /** Most cells of a large table share a few styles. */
 function formatsOnce(): FormatOf {
-  const formats = new Map<CellStyle, OfficeTableCellFormat>()
-  return (style) => {
-    const format = formats.get(style) ?? cellFormat(style)
-    formats.set(style, format)
+  const formats = {
+    number: new Map<CellStyle, OfficeTableCellFormat>(),
+    other: new Map<CellStyle, OfficeTableCellFormat>(),
+  }
+  return (style, kind) => {
+    const known = formats[kind === 'number' ? 'number' : 'other']
+    const format = known.get(style) ?? sidedFormat(cellFormat(style), kind)!
+    known.set(style, format)
     return format
   }
 }
@@ -108,7 +112,7 @@ function tableCell(cell: CellRecord, text: string, formatOf: FormatOf): OfficeTa
     value: value ?? undefined,
     valueType: value === null ? 'blank' : kind,
     formula: cell.formula,
-    format: sidedFormat(cell.style && formatOf(cell.style), kind),
+    format: cell.style ? formatOf(cell.style, kind) : sidedFormat(undefined, kind),
     richText: runs?.map((run) => {
       const link = hasLinkedWords && !run.font?.underline ? undefined : hyperlink
       return present({ text: run.text, format: fontFormat(run.font), hyperlink: link })

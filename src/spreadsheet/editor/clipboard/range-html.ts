@@ -71,9 +71,9 @@ function wordsHtml(
 }
 
 /** One cell alone goes into a line of text, where it looks like the words around it: a table would break the sentence. */
-export function writeCellHtml(cell: CellRecord, text: string): string {
+export function writeCellHtml(cell: CellRecord, text: string, token: string): string {
   const words = wordsHtml(cell, text, ({ family: _family, size: _size, color: _color, ...emphasis } = {}) => emphasis)
-  return `<meta charset="utf-8"><!--StartFragment--><span ${COPY_TOKEN}="${crypto.randomUUID()}">${words}</span><!--EndFragment-->`
+  return `<meta charset="utf-8"><!--StartFragment--><span ${COPY_TOKEN}="${token}">${words}</span><!--EndFragment-->`
 }
 
 function cellDeclarations(style: CellStyle, width: number): string {
@@ -114,11 +114,12 @@ function cellHtml(cell: CellRecord, text: string, spans: string, css: string): s
   return `<td${spans}${align} style="${css}">${linked || '&nbsp;'}</td>`
 }
 
-/** A range in the HTML that spreadsheet programs exchange. `texts` are what its cells show. */
+/** A range in the HTML that spreadsheet programs exchange. `texts` are what its cells show; `token` marks the copy. */
 export function writeSpreadsheetHtml(
   sheet: WorksheetState,
   range: CellRange,
   texts: readonly (readonly string[])[],
+  token: string,
 ): string {
   const merges = mergesWithin(sheet, range)
   const rows = cellMatrix(sheet, range)
@@ -148,7 +149,7 @@ export function writeSpreadsheetHtml(
     '<html xmlns:o="urn:schemas-microsoft-com:office:office" xmlns:x="urn:schemas-microsoft-com:office:excel" xmlns="http://www.w3.org/TR/REC-html40">' +
     '<head><meta http-equiv="Content-Type" content="text/html; charset=utf-8"><meta name="ProgId" content="Excel.Sheet">' +
     '<meta name="Generator" content="Selka Office Editor"></head><body><!--StartFragment-->' +
-    `<table ${COPY_TOKEN}="${crypto.randomUUID()}" border="0" cellpadding="0" cellspacing="0" style="border-collapse:collapse;border-spacing:0">` +
+    `<table ${COPY_TOKEN}="${token}" border="0" cellpadding="0" cellspacing="0" style="border-collapse:collapse;border-spacing:0">` +
     `${columns.join('')}<tbody>${body.join('')}</tbody></table><!--EndFragment--></body></html>`
   )
 }

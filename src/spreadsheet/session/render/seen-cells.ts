@@ -90,8 +90,11 @@ export function seenCells(
     const look = tables.find(({ range }) => isIn(range))?.lookAt(row, column)
     const ruled = mergeCellStyle(own, rule)
     const { numberFormat } = ruled ?? {}
+    // Colours stand in brackets; most formats name none.
     const { color } =
-      record && numberFormat ? formatSpreadsheetValue(plainCellValue(record), numberFormat, workbook.locale) : {}
+      record && numberFormat?.includes('[')
+        ? formatSpreadsheetValue(plainCellValue(record), numberFormat, workbook.locale)
+        : {}
     if (!rule && !look && !color) return record
     const style = look ? styleInTable(ruled, look) : ruled
     return { ...record, style: color ? { ...style, font: { ...style?.font, color } } : style! }

@@ -3,6 +3,8 @@ export interface ClipboardContent {
   readonly plainText: string
   readonly html?: string
   readonly customFormats?: readonly CustomFormat[]
+  /** Further formats, which stay in this page until a paste in one of this browser's pages asks for them. */
+  readonly laterFormats?: readonly LaterFormat[]
   readonly binaryFormats?: readonly BinaryFormat[]
   /** One custom format, as older writers give it; counts as the first of `customFormats`. */
   readonly customMime?: string
@@ -12,6 +14,12 @@ export interface ClipboardContent {
 export interface CustomFormat {
   readonly mime: string
   readonly payload: string
+}
+
+/** A custom format of so much content that whoever copies would have to wait for it. */
+export interface LaterFormat {
+  readonly mime: string
+  write(): string
 }
 
 export interface BinaryFormat {
@@ -63,6 +71,12 @@ export const customFormatsOf = ({
     ? [{ mime: customMime, payload: customPayload }, ...customFormats]
     : customFormats
 
+/** Also those that are written only now. */
+export const allFormatsOf = (content: ClipboardContent): readonly CustomFormat[] => [
+  ...customFormatsOf(content),
+  ...(content.laterFormats ?? []).map(({ mime, write }) => ({ mime, payload: write() })),
+]
+
 /** Each addition replaces the texts it has and the formats that it shares with what came before. */
 export function mergeClipboardContent(
   base: ClipboardContent,
@@ -87,6 +101,7 @@ export function mergeClipboardContent(
     plainText,
     ...(html !== undefined && html !== null && { html }),
     ...(custom.size > 0 && { customFormats: [...custom.values()] }),
+    ...(base.laterFormats && { laterFormats: base.laterFormats }),
     ...(binary.size > 0 && { binaryFormats: [...binary.values()] }),
   }
 }

@@ -58,4 +58,11 @@ test('what the system keeps from a page comes from the page of the copy', async 
   expect(await withLostFormats(found, ['a/ship'])).toEqual(found)
   writeClipboardContentToTransfer(new DataTransfer(), { ...found, customFormats: [{ mime: 'a/ship', payload: '2' }] })
   expect(await withLostFormats(found, ['a/ship'])).toEqual({ ...found, custom: { 'a/ship': '2' } })
+  // Of much content the event takes only what other programs read.
+  const write = vi.fn(() => '3')
+  const event = new DataTransfer()
+  writeClipboardContentToTransfer(event, { ...found, laterFormats: [{ mime: 'a/ship', write }] })
+  const { custom } = await withLostFormats(readDataTransfer(event, ['a/ship']), ['a/ship'])
+  expect(write).not.toHaveBeenCalled()
+  expect(custom).toEqual({ 'a/ship': '3' })
 })

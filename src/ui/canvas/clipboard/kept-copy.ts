@@ -1,4 +1,4 @@
-import { customFormatsOf, normalizeMimeType } from './clipboard-content'
+import { allFormatsOf, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 
 /** A copy that the browser refused to hand to the system. It is pasted here until something else is copied. */
@@ -30,7 +30,7 @@ export function keepCopy(content: ClipboardContent): void {
 /** As a paste finds it. */
 export function keptCopy(mimeTypes: readonly string[]): ClipboardReadResult | undefined {
   if (!kept) return undefined
-  const payloads = new Map(customFormatsOf(kept).map(({ mime, payload }) => [normalizeMimeType(mime), payload]))
+  const payloads = new Map(allFormatsOf(kept).map(({ mime, payload }) => [normalizeMimeType(mime), payload]))
   const custom = mimeTypes.flatMap((type) => {
     const payload = payloads.get(normalizeMimeType(type))
     return payload === undefined ? [] : [[type, payload] as const]

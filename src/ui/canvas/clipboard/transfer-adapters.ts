@@ -1,6 +1,6 @@
 import { aiTransferPreferredRepresentation, assertAiTransferPayloadSize, nothingToCapture } from '@/core/ai'
 import type { AiTransferAdapter, TransferInsertResult, TransferPayload } from '@/core/ai'
-import { customFormatsOf } from './clipboard-content'
+import { allFormatsOf } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import type { ClipboardAdapterRegistry, ClipboardContext } from './registry'
 
@@ -11,7 +11,7 @@ import type { ClipboardAdapterRegistry, ClipboardContext } from './registry'
 
 /** Throws when the content is too large to be transferred. */
 export async function transferPayloadFromClipboardContent(content: ClipboardContent): Promise<TransferPayload> {
-  const custom = Object.fromEntries(customFormatsOf(content).map(({ mime, payload }) => [mime, payload]))
+  const custom = Object.fromEntries(allFormatsOf(content).map(({ mime, payload }) => [mime, payload]))
   const binary = await Promise.all(
     (content.binaryFormats ?? []).map(async ({ mime, data }) => ({ mime, blob: await data })),
   )

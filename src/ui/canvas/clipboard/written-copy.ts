@@ -1,5 +1,5 @@
-import { customFormatsOf, normalizeMimeType } from './clipboard-content'
-import type { ClipboardContent, ClipboardReadResult, CustomFormat } from './clipboard-content'
+import { allFormatsOf, customFormatsOf, normalizeMimeType } from './clipboard-content'
+import type { ClipboardContent, ClipboardReadResult, CustomFormat, LaterFormat } from './clipboard-content'
 
 /** What this page handed to the system last. */
 let written: ClipboardContent | undefined
@@ -8,6 +8,8 @@ let written: ClipboardContent | undefined
 const CHANNEL = 'vornhall-copy'
 /** How long another page may take to answer, in milliseconds. */
 const PATIENCE = 300
+/** The same for one that has said that it is writing the formats. */
+const WRITING = 20_000
 let answering: BroadcastChannel | undefined
 
 /** What marks the HTML of a copy as its own. */
@@ -16,6 +18,7 @@ const markOf = (html = ''): string | undefined => /\sdata-[\w-]+(?:="[^"]*")?/.e
 interface Message {
   readonly asked?: string
   readonly found?: string
+  /** Absent in an answer: they follow. */
   readonly formats?: readonly CustomFormat[]
 }
 
@@ -28,7 +31,9 @@ export function rememberCopy(content: ClipboardContent): void {
   answering = channel
   channel.addEventListener('message', ({ data: { asked } }: MessageEvent<Message>) => {
     if (asked === undefined || asked !== markOf(written?.html)) return
-    channel.postMessage({ found: asked, formats: customFormatsOf(written!) } satisfies Message)
+    // Formats that are still to be written take longer than an answer may.
+    if (written!.laterFormats) channel.postMessage({ found: asked } satisfies Message)
+    channel.postMessage({ found: asked, formats: allFormatsOf(written!) } satisfies Message)
   })
 }
 
@@ -43,7 +48,10 @@ export async function withLostFormats(
   const mark = markOf(written?.html)
   const sameText = (text: string) => text.replaceAll('\r\n', '\n')
   if (mark && found.html.includes(mark) && sameText(found.plainText) === sameText(written!.plainText)) {
-    return withFormats(found, customFormatsOf(written!), mimeTypes)
+    const known = withFormats(found, customFormatsOf(written!), mimeTypes)
+    return written!.laterFormats
+      ? { ...known, custom: withLater(known.custom, written!.laterFormats, mimeTypes) }
+      : known
   }
   const foreign = /\sdata-vornhall-copy="[^"]*"/.exec(found.html)?.[0]
   const isWhole = !foreign || Object.keys(found.custom).length > 0
@@ -57,12 +65,31 @@ function formatsOfOtherPage(mark: string): Promise<readonly CustomFormat[]> {
       channel.close()
       resolve(answer)
     }
-    setTimeout(() => end([]), PATIENCE)
+    let waiting = setTimeout(() => end([]), PATIENCE)
     channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
-      if (data.found === mark) end(data.formats ?? [])
+      if (data.found !== mark) return
+      if (data.formats) return end(data.formats)
+      clearTimeout(waiting)
+      waiting = setTimeout(() => end([]), WRITING)
     })
     channel.postMessage({ asked: mark } satisfies Message)
   })
+}
+
+/** Each is written when somebody reads it: most pastes take the first that they know. */
+function withLater(
+  custom: ClipboardReadResult['custom'],
+  formats: readonly LaterFormat[],
+  mimeTypes: readonly string[],
+): ClipboardReadResult['custom'] {
+  const all = { ...custom }
+  for (const type of mimeTypes) {
+    const format = formats.find(({ mime }) => normalizeMimeType(mime) === normalizeMimeType(type))
+    if (!format || type in all) continue
+    let text: string | undefined
+    Object.defineProperty(all, type, { enumerable: true, get: () => (text ??= format.write()) })
+  }
+  return all
 }
 
 function withFormats(
