@@ -94,7 +94,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   const session = typeof ports.state === 'function' ? undefined : ports.state
   const state = typeof ports.state === 'function' ? ports.state : () => undefined
   const saved = shallowRef<DocumentState>()
-  const { run, ...running } = useRunningExport()
+  const { run, written, ...running } = useRunningExport()
   const isSame = (one: DocumentState | undefined, other: DocumentState | undefined) =>
     one?.session === other?.session && one?.stateId === other?.stateId
   const baseName = (name = ports.fileName()) => name.replace(ports.ending, '') || ports.nameless
@@ -141,6 +141,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
 
   async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string, options: ExportOptions = {}) {
     const send = async (blob: Blob, isCurrent?: () => boolean) => {
+      written()
       const name = `${baseName(fileName)}.${endingOf(blob, format)}`
       const { isDownload, isKept } = await giveAway({ blob, fileName: name, intent, ...(isCurrent && { isCurrent }) })
       if (isDownload) ports.onDownload?.(name)

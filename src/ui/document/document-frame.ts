@@ -30,7 +30,7 @@ import {
 } from '@/ui/tools'
 import { type ApplicationReads, useApplicationReads } from './application-reads'
 import { type DocumentFiles, isExportFailure } from './document-files'
-import type { ExportOptions } from './running-export'
+import { type ExportOptions, MOMENT } from './running-export'
 import type { DocumentEmit, DocumentProps } from './document-props'
 import type { HostSettings } from './host-settings'
 import { type KeptDocument, type KeptDocumentPorts, useKeptDocument } from './kept-document'
@@ -67,7 +67,7 @@ export interface DocumentFramePorts {
   readonly history: HistoryTarget
   readonly files: Pick<
     DocumentFiles<string, ExportOptions>,
-    'isDirty' | 'isExporting' | 'exportedPages' | 'cancelExport' | 'markSaved' | 'exportFile' | 'baseName'
+    'isDirty' | 'isExporting' | 'isSaving' | 'exportedPages' | 'cancelExport' | 'markSaved' | 'exportFile' | 'baseName'
   > & { deliverFromUi(format: never, intent: FileDeliveryIntent): Promise<void> }
   /** Somebody wants a new document; the host hears of it unless the editor has more to do. */
   readonly requestNew?: () => unknown
@@ -104,8 +104,6 @@ export interface DocumentFramePorts {
 
 /** Large photos take a while: says that they are being read until that is done. */
 export type ReadingPictures = <T>(reading: Promise<T>) => Promise<T>
-/** In milliseconds. What is read by then needs no words. */
-const MOMENT = 500
 
 /** Notices of what is lost, and of what still goes on, stay. */
 export type NoticeTone = 'info' | 'success' | 'warning' | 'danger'
@@ -230,6 +228,11 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     saveFailure = ''
   }
   watch(files.isDirty, (isDirty) => isDirty || forgetSaveFailure())
+  watch(files.isSaving, (isSaving) => {
+    const text = t('saving')
+    if (isSaving) tell(text, 'info')
+    else if (notice.value === text) notice.value = ''
+  })
   const kept = useKeptDocument({
     props,
     emit,

@@ -32,6 +32,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.readingPictures': ['Reading the pictures…', '正在读取图片…'],
   'document.ribbon.file': ['File', '文件'],
   'document.save': ['Save', '保存'],
+  'document.saving': ['Saving…', '正在保存…'],
   'document.state.loading': ['Opening…', '正在打开…'],
   'document.state.readonly': ['Read-only', '只读'],
   'document.state.saved': ['All changes saved', '所有更改已保存'],
