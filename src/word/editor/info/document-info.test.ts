@@ -11,6 +11,7 @@ test('a protection changes by its password only, and keeps it while it stays the
 
   expect(await change({ formatting: true })).toEqual({ ...documentProtection, formatting: true })
   expect(await change({ mode: 'none' })).toBeUndefined()
+  expect(await change({ currentPassword: 'wrong' })).toBeUndefined()
   expect(await change({ newPassword: 'quay', currentPassword: 'wrong' })).toBeUndefined()
   expect(await change({ mode: 'none', currentPassword: 'harbour' })).toEqual({ mode: 'none', enforcement: false })
   const kept = await change({ isEnforced: false, currentPassword: 'harbour' })

@@ -116,7 +116,8 @@ export async function protectionFrom(
   const isSame =
     newPassword === '' && mode === (current?.mode ?? 'none') && enforcement === (current?.enforcement ?? false)
   const isLocked = isProtected(document) && current?.hash !== undefined
-  if (isLocked && !isSame && !(await verifyProtectionPassword(current!, currentPassword))) return undefined
+  const isAsked = isLocked && (!isSame || currentPassword !== '')
+  if (isAsked && !(await verifyProtectionPassword(current!, currentPassword))) return undefined
   const restriction = { mode, enforcement, ...(formatting !== undefined && { formatting }) }
   if (mode === 'none') return restriction
   if (newPassword) return { ...restriction, ...(await createPasswordVerifier(newPassword)) }
