@@ -211,3 +211,22 @@ test('a double click in a crowded list of a diagram selects the word there, in l
   expect(String(getSelection())).toBe('peas')
   expect(getComputedStyle(document.activeElement!).fontSize).toBe(getComputedStyle(letters()).fontSize)
 })
+
+test('points below the one that is typed in make room for its words', async () => {
+  const made = Deck.create()
+  const items = [{ text: 'Sow peas' }, { text: 'Water them' }]
+  made.run({ type: 'addSmartArt', slideId: '256', layout: 'default', items, x: 40, y: 40, width: 400, height: 300 })
+  // As other programs draw lists: all points in one shape.
+  const lines = items.map(({ text }) => `<a:p><a:r><a:rPr sz="1800"/><a:t>${text}</a:t></a:r></a:p>`)
+  const shape =
+    '<dsp:sp modelId="{A}"><dsp:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="3810000" cy="2857500"/></a:xfrm>' +
+    `<a:prstGeom prst="rect"/></dsp:spPr><dsp:txBody><a:bodyPr anchor="t"/>${lines.join('')}</dsp:txBody></dsp:sp>`
+  const stage = await openDeck(
+    made.rewritten({ 'ppt/diagrams/drawing1.xml': (text) => text.replace(/<dsp:sp .*<\/dsp:sp>/s, shape) }),
+  )
+  await stage.getByText('Sow peas').dblClick()
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await userEvent.keyboard('{Control>}a{/Control}Sow peas in rows that lie as far from each other as a hand is wide')
+  const next = () => stage.getByText('Water them').element().closest('p')!.getBoundingClientRect().top
+  await expect.poll(() => Math.abs(next() - document.activeElement!.getBoundingClientRect().bottom)).toBeLessThan(4)
+})
