@@ -399,6 +399,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       } finally {
         giveHands?.()
       }
+      await nextTick()
+      // Where nothing could be pasted, what is done next isn't the paste.
+      const { value: offered } = choice
+      if (offered && offered.revision > (props.document?.revision ?? 0)) choice.value = undefined
     },
 
     async changePaste(option) {
