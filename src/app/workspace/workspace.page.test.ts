@@ -764,11 +764,12 @@ test('what a crash left stands on the start page, unless the recent list has the
   await refreshKeptWork(workspace)
   expect(shown()).toEqual(['left.txt'])
   const entries = recentEntries(workspace.state, workspace.appFormats)
-  expect(entries.map(({ savedAt, hasKeptWork }) => [savedAt, hasKeptWork])).toEqual([
-    [4, true],
-    [3, false],
-    [2, true],
-    [1, true],
+  // What was changed last comes first, also if it was saved long before.
+  expect(entries.map(({ id, hasKeptWork }) => [id, hasKeptWork])).toEqual([
+    ['1', true],
+    ['2', true],
+    ['4', true],
+    ['3', false],
   ])
   const open = { autosaveId: '3', fileName: 'listed.txt', dirty: true } as DocumentTab
   const atWork = recentEntries({ ...workspace.state, tabs: [open], phone: false }, workspace.appFormats)

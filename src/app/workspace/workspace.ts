@@ -80,8 +80,8 @@ export interface WorkspaceState {
   records: readonly DraftRecord[]
   /** Unsaved work that a crash left behind and that isn't in the recent list. */
   keptWork: readonly RecoveryRecord[]
-  /** Ids of records whose documents have such work: it is offered when they are opened. */
-  recordsWithKeptWork: readonly string[]
+  /** Ids of records whose documents have such work, and when it was kept: it is offered when they are opened. */
+  recordsWithKeptWork: ReadonlyMap<string, number>
   /** A document is being opened: what is done at the moment, in words. */
   opening: boolean
   progress: AppText | undefined
@@ -162,7 +162,7 @@ export function createWorkspace(options: WorkspaceOptions = {}): Workspace {
       activeId: HOME,
       records: [],
       keptWork: [],
-      recordsWithKeptWork: [],
+      recordsWithKeptWork: new Map(),
       opening: false,
       progress: undefined,
       operation: undefined,

@@ -12,14 +12,18 @@ export const nameOfKeptWork = ({ fileName, documentId }: RecoveryRecord): string
 const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
   record.format === work.format && record.fileName === nameOfKeptWork(work)
 
-/** The documents that the work was done in. Several files can have one name. */
-async function recordsOf(works: readonly RecoveryRecord[], records: readonly DraftRecord[]): Promise<string[]> {
+/** The documents that the work was done in, and when it was kept. Several files can have one name. */
+async function recordsOf(
+  works: readonly RecoveryRecord[],
+  records: readonly DraftRecord[],
+): Promise<ReadonlyMap<string, number>> {
   const rest = new Set(records.toSorted((one, other) => other.savedAt - one.savedAt))
-  const found: string[] = []
-  const take = (record: DraftRecord | undefined) => {
+  const found = new Map<string, number>()
+  const take = ({ createdAt }: RecoveryRecord, record: DraftRecord | undefined) => {
     if (!record) return false
     rest.delete(record)
-    return found.push(record.id) > 0
+    found.set(record.id, Date.parse(createdAt) || 0)
+    return true
   }
   const others: RecoveryRecord[] = []
   for (const work of works) {
@@ -27,10 +31,10 @@ async function recordsOf(works: readonly RecoveryRecord[], records: readonly Dra
     const tags = await Promise.all(named.map(({ blob }) => contentTag(blob).catch(() => undefined)))
     const isFrom = (etag: string | undefined) => (_: DraftRecord, index: number) =>
       etag !== undefined && tags[index] === etag
-    if (!take(named.find(isFrom(work.draftEtag)) ?? named.find(isFrom(work.etag)))) others.push(work)
+    if (!take(work, named.find(isFrom(work.draftEtag)) ?? named.find(isFrom(work.etag)))) others.push(work)
   }
   // Of a file that was saved since, the content isn't known any more: it is the one that was used last.
-  for (const work of others) take([...rest].find(isOf(work)))
+  for (const work of others) take(work, [...rest].find(isOf(work)))
   return found
 }
 

@@ -14,6 +14,7 @@ export interface RecentEntry {
   readonly formatLabel: string
   readonly preview?: string
   readonly favorite: boolean
+  /** When it was saved or its unsaved changes were kept, whichever is later. */
   readonly savedAt: number
   readonly size?: number
   readonly isDraft: boolean
@@ -49,11 +50,11 @@ export function recentEntries(
         formatLabel: labelOf(record.format),
         preview: tab?.preview ?? record.preview,
         favorite: tab?.favorite ?? record.favorite,
-        savedAt: record.savedAt,
+        savedAt: Math.max(record.savedAt, recordsWithKeptWork.get(record.id) ?? 0),
         size: record.blob.size,
         isDraft: tab?.isDraft ?? record.isDraft,
         isInFile: record.isInFile,
-        hasKeptWork: (!phone && !!tab?.dirty) || recordsWithKeptWork.includes(record.id),
+        hasKeptWork: (!phone && !!tab?.dirty) || recordsWithKeptWork.has(record.id),
         deliveryStatus: record.deliveryStatus,
       }
     })
