@@ -16,7 +16,7 @@ export interface SlideSource {
   loadPartResourceInfo(sourcePath: string, relId: string): Promise<PartResource | undefined>
   /** Facts about an embedded object. */
   loadPartMetadata?(sourcePath: string, relId: string): Promise<Readonly<Record<string, unknown>> | undefined>
-  /** What stands behind an asset reference. */
+  /** What stands behind an asset reference; of a photo that its record brings along, a short address. */
   assetUrl?(reference: string): string | undefined
 }
 
@@ -54,8 +54,13 @@ export class PartCache {
 /** The address of a picture whose bytes the record brings along. */
 export function inlineAddress({ src }: PptxPictureSource, source: SlideSource): string | undefined {
   if (!src || !mayLoadPicture(src)) return undefined
-  return src.includes(';asset=') ? source.assetUrl?.(src) : src
+  if (isAssetReference(src)) return source.assetUrl?.(src)
+  return isPhoto(src) ? (source.assetUrl?.(src) ?? src) : src
 }
+
+const isAssetReference = (src: string): boolean => /^[^,]*;asset=/.test(src)
+/** Pages take long to read addresses of millions of letters, and do so for each node that shows the picture. */
+const isPhoto = (src: string): boolean => src.length > 100_000 && /^data:image\//i.test(src) && !isMetafileUrl(src)
 
 export const isMetafileUrl = (url: string): boolean => /^data:image\/(?:x-)?[ew]mf/i.test(url)
 
@@ -107,6 +112,7 @@ type ReadPart = (request: {
  */
 export function createPartSource(read: ReadPart, file?: Blob): PartSource {
   const urls = new Map<string, string>()
+  const photos = new Map<string, string>()
   /** Pictures that pages can show, whatever their files say. */
   const drawn = new Set<string>()
   let isDisposed = false
@@ -118,7 +124,16 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
     return url
   }
   return {
-    assetUrl: (reference) => sharedAssets.displaySrc(reference),
+    assetUrl(reference) {
+      const known = photos.get(reference)
+      if (known) return known
+      const shown = sharedAssets.displaySrc(reference)
+      if (!isPhoto(shown) || isDisposed) return shown
+      const { bytes, mediaType } = parseDataUrl(shown)!
+      const url = URL.createObjectURL(new Blob([bytes], { type: mediaType }))
+      photos.set(reference, url)
+      return url
+    },
     async loadPartResourceInfo(sourcePath, relId) {
       const resource = await read({ sourcePath, relId })
       if (!resource) return undefined
@@ -152,8 +167,9 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
     loadPartMetadata: async (sourcePath, relId) => (await read({ sourcePath, relId }))?.metadata,
     dispose() {
       isDisposed = true
-      for (const url of urls.values()) URL.revokeObjectURL(url)
+      for (const url of [...urls.values(), ...photos.values()]) URL.revokeObjectURL(url)
       urls.clear()
+      photos.clear()
     },
   }
 }

@@ -76,12 +76,16 @@ function nextId({ id: slide, elements }: PptxSlide, before = 0): string {
 const SHARE = 0.8
 const MOST_MEDIA = 200 * 2 ** 20
 
-export async function pictureSize(file: Blob): Promise<{ width: number; height: number } | undefined> {
+/** Nothing for what browsers can't draw; with `isWhole` also not for photos that are damaged further on. */
+export async function pictureSize(file: Blob, isWhole = false): Promise<{ width: number; height: number } | undefined> {
   const url = URL.createObjectURL(file)
   try {
     const image = new Image()
     image.src = url
-    await image.decode()
+    // Photos tell their size long before all of them is read.
+    await (isWhole
+      ? image.decode()
+      : new Promise((resolve, reject) => Object.assign(image, { onload: resolve, onerror: reject })))
     return image.naturalWidth ? { width: image.naturalWidth, height: image.naturalHeight } : undefined
   } catch {
     // Metafiles tell their size only when they are drawn.

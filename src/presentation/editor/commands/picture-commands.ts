@@ -71,7 +71,7 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
     before: Size | undefined,
   ): Promise<readonly EditorAction[]> {
     const file = await uprightPicture(given)
-    const size = await pictureSize(file)
+    const size = await pictureSize(file, true)
     if (!size && DRAWN_BY_PAGES.test(file.type)) throw new Error('The picture is damaged.')
     const src = await pictureDataUrl(file)
     const element = elementOf(target)
