@@ -297,8 +297,9 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
       return this.events.onLost?.(change)
     }
     Object.assign(change, { transaction: moved, ...(change.wasSent && { isUncertain: true }) })
-    const { scopes, details } = this.document.plan(moved)
-    Object.assign(change, { scopes, details })
+    const { scopes, details, isNoop } = this.document.plan(moved)
+    // What does nothing here and now still needs the same parts: free of them, it could overtake what it builds upon.
+    if (!isNoop) Object.assign(change, { scopes, details })
   }
 
   dispose(): void {

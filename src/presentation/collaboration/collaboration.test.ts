@@ -47,6 +47,8 @@ test.each([
   ...[1, 2, 3, 4, 5, 6, 7, 8].map((seed) => [seed, 2000] as const),
   // Leases end while their holders still send.
   [8, 50] as const,
+  [77, 100] as const,
+  [184, 100] as const,
 ])('three people end with the same presentation (%i, leases of %i ms)', async (seed, leaseMs) => {
   // Turns take as long on any machine.
   vi.useFakeTimers()
