@@ -28,6 +28,23 @@ test.each([
 })
 
 test.each([
+  ['in their line', 17, false],
+  ['in another line', 0, true],
+])(
+  'while somebody looks for the right word in an input method, an application writes %s',
+  async (_, offset, isDone) => {
+    const session = new MarkdownEditorSession({ content: `${content} of the harbour かね` })
+    onTestFinished(() => session.dispose())
+    const service = new MarkdownAiCommandService(session, { isComposing: () => true })
+    await session.ready()
+    const { length: end } = session.getDocument()
+    session.setSelection({ start: end, end })
+    const answer = service.executeCommands([{ type: 'insertText', offset, text: 'Old' }], { baseRevision: 0 })
+    await (isDone ? expect(answer).resolves.toBeTruthy() : expect(answer).rejects.toMatchObject(isWriting))
+  },
+)
+
+test.each([
   ['NOTES', false],
   ['The pier', false],
   ['# Notes\n\nTo do\n\nT', true],

@@ -53,6 +53,8 @@ export interface MarkdownAiOptions {
   readonly reveal?: RevealMarkdown
   /** Whether people write on a page, which is made anew when the text is changed elsewhere: it waits until they pause. */
   readonly isPageShown?: () => boolean
+  /** Whether a person composes letters by an input method, which ends when their line is changed elsewhere. */
+  readonly isComposing?: () => boolean
   readonly transfer?: { readonly store: AiContentTransferStore; readonly adapter: AiTransferAdapter }
 }
 
@@ -201,7 +203,7 @@ export class MarkdownAiCommandService {
   }
 
   private get isPersonTyping(): boolean {
-    return performance.now() - this.lastTyped <= PERSON_WRITING_PAUSE
+    return this.options.isComposing?.() === true || performance.now() - this.lastTyped <= PERSON_WRITING_PAUSE
   }
 
   /** Fails when the actions would take away the letters after which a person goes on typing. */
@@ -211,7 +213,9 @@ export class MarkdownAiCommandService {
     const before = this.session.getDocument().content
     const after = this.preview(actions)
     const places = [this.session.getSelection().end, after.selection.end] as const
-    if (!canWriteOn(before, after.document.content, places)) throw personWritingConflict(codedError)
+    const { content } = after.document
+    const isLineKept = !this.options.isComposing?.() || lineAround(before, places[0]) === lineAround(content, places[1])
+    if (!isLineKept || !canWriteOn(before, content, places)) throw personWritingConflict(codedError)
   }
 
   private abilities() {
@@ -232,6 +236,12 @@ export class MarkdownAiCommandService {
     return maxCharacters === undefined || command.maxCharacters !== undefined ? command : { ...command, maxCharacters }
   }
 }
+
+const lineAround = (text: string, place: number): string =>
+  text
+    .slice(0, place)
+    .split(/[\r\n]/)
+    .at(-1)! + /^[^\r\n]*/.exec(text.slice(place))![0]
 
 /**
  * Whether somebody whose caret has moved from one place to the other finds the same letters before it: those of their line,

@@ -41,6 +41,7 @@ import { tags } from '@lezer/highlight'
 import { beginsRightToLeft } from '@/text/scripts'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
+import { frontMatterLines } from './front-matter-lines'
 import { LineEnds } from './line-ends'
 import { shortData } from './long-data'
 
@@ -97,6 +98,7 @@ function languageOf(language: SourceLanguage): Extension {
   return [
     markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
     directions,
+    frontMatterLines,
     EditorView.inputHandler.of(closeFence),
     codeSteps.of(indentUnit.of('  ')),
     EditorView.inputHandler.of(takeSteps),

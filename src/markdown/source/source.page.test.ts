@@ -37,6 +37,12 @@ function open(text: string, props = {}) {
   return { wrapper, select, selection, text: () => buffer.toString(), type: userEvent.keyboard }
 }
 
+it('settings at the top are no heading', async () => {
+  const { wrapper } = open('---\ntitle: Tides\n---\n\n# Tides')
+  const letters = [...wrapper.element.querySelectorAll('.cm-line')].map((line) => line.querySelector('span') ?? line)
+  expect(letters.map((one) => getComputedStyle(one).fontWeight)).toEqual(['400', '400', '400', '400', '600'])
+})
+
 describe('typing', () => {
   it('changes no line break that it does not touch', async () => {
     const source = 'one\r\ntwo\nthree\r\n\rfour'
