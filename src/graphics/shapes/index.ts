@@ -48,6 +48,7 @@ export {
   guideValue,
   type GuideValues,
 } from './guides'
+export { inReadingOrder } from './reading-order'
 export { mirroredGeometry, mirroredPlace, type Mirroring } from './mirrored'
 export {
   circleArc,

@@ -36,7 +36,7 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
-import { type DrawingElement, scaleWithText, selectionBounds } from '@/graphics/shapes'
+import { type DrawingElement, inReadingOrder, scaleWithText, selectionBounds } from '@/graphics/shapes'
 import {
   beneathShapes,
   isList,
@@ -102,9 +102,13 @@ export const PASTED_FORMATS = [
 /** Lines that nobody named say nothing outside of drawings. */
 const isTelling = (element: VsdxElement): boolean => element.kind !== 'connector' || Boolean(element.text)
 
+/** From the left: shapes are seldom made in the order in which they are read. */
+const asRead = (elements: readonly VsdxElement[]): readonly VsdxElement[] =>
+  inReadingOrder(elements.toSorted((one, other) => one.x - other.x))
+
 /** What an element says, with the members of a group. */
 const wordsOf = (element: VsdxElement): readonly string[] =>
-  element.kind === 'image' ? [] : [element.text?.trim() || [], (element.children ?? []).map(wordsOf)].flat(3)
+  element.kind === 'image' ? [] : [element.text?.trim() || [], asRead(element.children ?? []).map(wordsOf)].flat(3)
 
 const labelOf = (element: VsdxElement): string =>
   wordsOf(element).join('\n') || element.name || element.altText || element.kind
@@ -243,7 +247,7 @@ export function useDrawingClipboard(
             })),
           })
         : undefined
-    const told = elements.filter(isTelling)
+    const told = asRead(elements.filter(isTelling))
     const plainText = told.map(labelOf).join('\n')
     return {
       plainText,

@@ -17,7 +17,7 @@ import {
   wayOntoPage,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
-import { type Box, frameOf, outerBox, selectionBounds } from '@/graphics/shapes'
+import { type Box, frameOf, inReadingOrder, outerBox, selectionBounds } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { beginsRightToLeft } from '@/text/scripts'
 import {
@@ -80,7 +80,7 @@ import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, type ForeignSlides, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import type { ContentImport } from './content-import'
-import { elementHtml, inReadingOrder, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
+import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
 import { type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createDrawingmlSmartArt } from '@/graphics/smartart'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
-import { elementHtml, inReadingOrder, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
+import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
 
 const text = (words: string, fields: object = {}, run: Partial<PptxRun> = {}) =>
   ({
@@ -28,13 +28,6 @@ test('a copied slide is a heading with text that any page can show', () => {
 test('the number of a slide leaves it only by itself', () => {
   const [words, number] = [text('Newts'), text('7', { placeholder: { type: 'sldNum' } })]
   expect([[words, number], [number]].map(withoutFurniture)).toEqual([[words], [number]])
-})
-
-test('what stands below is read later, columns one after the other', () => {
-  const box = (name: string, x: number, y: number, width: number) => text(name, { name, x, y, width, height: 40 })
-  const boxes = [box('note', 0, 300, 90), box('left', 0, 105, 90), box('right', 100, 100, 90), box('wide', 0, 50, 190)]
-  const names = inReadingOrder(boxes).map((one) => (one as { name?: string }).name)
-  expect(names).toEqual(['wide', 'left', 'note', 'right'])
 })
 
 test('empty placeholders say nothing', () => {

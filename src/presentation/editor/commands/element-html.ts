@@ -1,6 +1,7 @@
 import { chartRows, chartRowsHtml } from '@/graphics/charts'
 import { type ListNumerals, withLists } from '@/graphics/payloads'
 import { turnedPicture } from '@/graphics/pictures'
+import { inReadingOrder } from '@/graphics/shapes'
 import { drawingmlSmartArtOutline } from '@/graphics/smartart'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
@@ -95,20 +96,6 @@ export function elementHtml(element: PptxElement): string {
     return `<tr>${shown.join('')}</tr>`
   })
   return `<table border="1" cellpadding="4" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
-}
-
-/** Whether one is read before the other, which stands below it; side by side, the deck's own order counts. */
-const isAbove = (one: PptxElement, other: PptxElement) =>
-  one.y + one.height <= other.y + other.height / 2 && one.x < other.x + other.width && other.x < one.x + one.width
-
-/** The parts of a slide as they are read. Their order in the deck says what covers what. */
-export function inReadingOrder(elements: readonly PptxElement[]): readonly PptxElement[] {
-  const read: PptxElement[] = []
-  for (const element of elements) {
-    const next = read.findIndex((other) => isAbove(element, other))
-    read.splice(next < 0 ? read.length : next, 0, element)
-  }
-  return read
 }
 
 const TITLES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle'])

@@ -83,7 +83,7 @@ import { type StepOptions, WHOLE_SHEET, type WorkbookBinding } from '../workbook
 import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable, withBreaksWithin } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
-import { objectHtml, portableObject } from './portable-object'
+import { asRead, objectHtml, portableObject } from './portable-object'
 import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
 import { belowPictures, pagePictureActions, withPictureSizes } from './page-pictures'
 import { readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
@@ -460,9 +460,10 @@ export function useGridClipboard(
     const members = clicked.kind === 'drawing' ? objects!.membersOf(clicked.record) : undefined
     const object: CopiedObject = { workbookId: workbookId(), ...clicked, ...(members && { members }) }
     const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : portableObject(members!)
-    const texts = members?.flatMap(({ record }) => record.text || [])
-    const cells: ClipboardContent = members
-      ? { plainText: texts!.join('\n') || clicked.record.name, html: objectHtml(members) }
+    const read = members && asRead(members)
+    const texts = read?.flatMap(({ record }) => record.text || [])
+    const cells: ClipboardContent = read
+      ? { plainText: texts!.join('\n') || clicked.record.name, html: objectHtml(read) }
       : chartContent(drawing)
     const payload = stored?.payload ?? payloadOf(sheet.value, selection.range.value, false)
     const token = crypto.randomUUID()

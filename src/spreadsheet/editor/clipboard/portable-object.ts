@@ -3,6 +3,7 @@ import { turnedPicture } from '@/graphics/pictures'
 import {
   canvasGeometryOf,
   type DrawingElement,
+  inReadingOrder,
   mirroredGeometry,
   presetOutline,
   translateElements,
@@ -93,6 +94,10 @@ const pictureOf = ({ type, data = '' }: DrawingRecord): string => {
   const source = type === 'image' ? drawingAssets.displaySrc(data) : ''
   return source.startsWith('data:') ? source : ''
 }
+
+/** The shapes of a group in the order of their words. */
+export const asRead = (members: readonly PlacedDrawing[]): readonly PlacedDrawing[] =>
+  inReadingOrder(members.map((one) => ({ ...one, width: one.record.anchor.width, height: one.record.anchor.height })))
 
 /** What programs that know no drawings take: pictures, and the words of shapes. One that has neither is named. */
 export function objectHtml(members: readonly PlacedDrawing[]): string {
