@@ -1,6 +1,7 @@
 import { type Box, elementBounds, frameOf, outerBox, parsePathData, pathBounds, type Point } from '@/graphics/shapes'
 import type { VsdxElement } from './element'
 import { movingElements } from './element-sets'
+import { mountedIn } from './held-places'
 
 export const boxOf = (element: VsdxElement): Box =>
   element.kind === 'connector' ? elementBounds(element) : outerBox(frameOf(element))
@@ -195,13 +196,14 @@ export function withListMembers(
 }
 
 /**
- * The chosen elements with what stands on lanes and containers among them, which is copied with it, and the lines from one
+ * The chosen elements with what stands on lanes, in containers and racks among them, which is copied with it, and the lines from one
  * to another; in the page's order.
  */
 export function withContents(elements: readonly VsdxElement[], chosen: readonly VsdxElement[]): readonly VsdxElement[] {
   const containers = chosen.filter(isContainer)
-  if (!containers.length) return chosen
-  const standing = standingOn(elements, containers).filter(({ hidden }) => !hidden)
+  const mounted = mountedIn(elements, chosen)
+  if (!containers.length && !mounted.length) return chosen
+  const standing = [...standingOn(elements, containers).filter(({ hidden }) => !hidden), ...mounted]
   const ids = [...chosen, ...standing].map(({ id }) => id)
   return withListMembers(elements, movingElements({ elements }, ids))
 }

@@ -1,5 +1,6 @@
 import { outerBox, type Point, rotatePoint, roundLength, selectionBounds } from '@/graphics/shapes'
 import type { VsdxElement, VsdxShape } from './element'
+import { withMembers } from './element-sets'
 import { middleOf, shiftElement } from './moving'
 import { isBareGroup } from './preset-outline'
 import { lineAxis, seenFrame } from './seen-frame'
@@ -47,6 +48,33 @@ export function heldShape(shape: VsdxShape): VsdxShape {
         )
       : undefined
   return box ? { ...shape, ...box, geometry: undefined, connectionPoints: undefined } : shape
+}
+
+/** How far beside its place in a rack a device may stand that was put there by eye, and how much longer it may be. */
+const [BY_EYE, LONGER] = [12, 2]
+
+/**
+ * The devices among the elements that stand in one of these racks: both ends of the line on which each stands are at
+ * points of it.
+ */
+export function mountedIn(elements: readonly VsdxElement[], racks: readonly VsdxElement[]): readonly VsdxElement[] {
+  const devices = elements.filter((one) => lineAxis(one) && !one.hidden && !racks.includes(one))
+  if (!devices.length) return devices
+  const pointsOf = (one: VsdxElement) =>
+    one.kind === 'shape' ? (one.connectionPoints ?? []).map((point) => pointOn(one, point)) : []
+  const holders = withMembers(racks).map(pointsOf)
+  return devices.filter((device) => {
+    const isFlat = lineAxis(device) === 'x'
+    const start = pointOn(device, isFlat ? { x: 0, y: 0.5 } : { x: 0.5, y: 0 })
+    const end = pointOn(device, isFlat ? { x: 1, y: 0.5 } : { x: 0.5, y: 1 })
+    const isNear = (a: Point, b: Point, reach: number) => Math.hypot(a.x - b.x, a.y - b.y) < reach
+    return holders.some((points) =>
+      points.some((from) => {
+        const to = { x: from.x + end.x - start.x, y: from.y + end.y - start.y }
+        return isNear(from, start, BY_EYE) && points.some((point) => isNear(point, to, LONGER))
+      }),
+    )
+  })
 }
 
 /** Devices of network plans have a connection point there: the shape as a whole is meant. */

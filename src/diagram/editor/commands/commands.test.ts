@@ -218,6 +218,13 @@ test.each([
   expect(added).toMatchObject({ node: { ...expected, y: 240 }, connector: { stroke: expected.stroke } })
 })
 
+test('a device that is quickly added has the picture of the one before, though both are lines for the file', () => {
+  const source = shape(100, 160, 100, 0, { children: [shape(100, 100, 100, 60, {})] })
+  const identities = { node: { id: 'a', sourceShapeId: -1 }, line: { id: 'b', sourceShapeId: -2 } }
+  const { node } = quickAddNode({ page: pageOf([source]), source, direction: 'right', text: 'New', ...identities })
+  expect(node).toMatchObject({ id: 'a', x: 280, y: 160, children: [{ x: 280, y: 100, width: 100, height: 60 }] })
+})
+
 test('sizes are shown only while all selected shapes have them', () => {
   const selection = { elements: ref([shape(0, 0, 100, 60), shape(0, 90, 100.01, 90)]) }
   const editor = { selection } as unknown as DiagramEditor

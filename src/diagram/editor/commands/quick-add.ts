@@ -1,12 +1,15 @@
 import {
   boxOf,
   containerOf,
+  heldShape,
   isBareGroup,
   isFloor,
   isInside,
   isTouching,
   laneBand,
+  lineAxis,
   type Point,
+  shiftElement,
   standingOn,
   type VsdxAction,
   type VsdxConnector,
@@ -139,11 +142,38 @@ export interface QuickAdd {
   readonly text: string
 }
 
+/** Devices are lines on which their pictures stand: the next one is a copy with all its members. */
+const isCopied = (source: VsdxElement): source is VsdxShape => source.kind === 'shape' && lineAxis(source) !== undefined
+
+function copyBeside({ page, source, direction, node, line }: Omit<QuickAdd, 'text'> & { readonly source: VsdxShape }) {
+  const seen = heldShape(source)
+  const place = quickAddPosition(seen, page, direction)
+  const copy = shiftElement(source, place.x - seen.x, place.y - seen.y)
+  // Its ends find their places by themselves.
+  const connector: VsdxConnector = {
+    ...line,
+    kind: 'connector',
+    connectorType: 'elbow',
+    x: seen.x + seen.width / 2,
+    y: seen.y + seen.height / 2,
+    width: place.x - seen.x,
+    height: place.y - seen.y,
+    path: '',
+    fromShapeId: source.sourceShapeId,
+    toShapeId: node.sourceShapeId,
+    ...lineLookFrom(page.elements, source),
+    endArrow: 'triangle',
+    zIndex: page.elements.length + 1,
+  }
+  return { node: { ...copy, ...node }, connector }
+}
+
 /** An element like the source beside it, and the connector that leads there. */
 export function quickAddNode({ page, source, direction, node, line, text }: QuickAdd): {
   readonly node: VsdxShape | VsdxImage
   readonly connector: VsdxConnector
 } {
+  if (isCopied(source)) return copyBeside({ page, source, direction, node, line })
   const model = modelIn(source)
   const place = { ...quickAddPosition(source, page, direction, model), zIndex: page.elements.length }
   const added = model.kind === 'image' ? likePicture(model, node, place) : likeShape(model, node, place, text)
@@ -269,7 +299,18 @@ export function addConnectedProcess(
     const behind = quickAddBehindLane(quickAdd, growsPage)
     const { node, connector } = behind ?? quickAddNode(quickAdd)
     const growth = growsPage ? growthActions(page, [node, ...(behind?.lanes ?? [])]) : []
-    return [...(behind?.longer ?? []), add(node), add(dressedLine(editor, connector)), ...growth]
+    const [offsetX, offsetY] = [node.x - source.x, node.y - source.y]
+    const added: VsdxAction = isCopied(source)
+      ? {
+          type: 'elements.duplicate',
+          pageId: page.id,
+          elementIds: [source.id],
+          offsetX,
+          offsetY,
+          identities: [identity],
+        }
+      : add(node)
+    return [...(behind?.longer ?? []), added, add(dressedLine(editor, connector)), ...growth]
   }
   const text = i18n.t('drawing.shape.newLane')
   const lane = laneBesideActions({ page, lane: source, direction, identity, text, growsPage })

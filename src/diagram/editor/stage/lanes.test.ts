@@ -48,6 +48,19 @@ test('lanes take along what stands on them', () => {
   expect([laneOf('lower', 'below'), laneOf('lower', 'tall'), laneOf('below')]).toEqual(['lower', undefined, undefined])
 })
 
+test('a cabinet takes along the devices that were put in it', () => {
+  const connectionPoints = [0.2, 0.27, 0.34, 0.41].flatMap((y) => [
+    { x: 0.1, y },
+    { x: 0.9, y },
+  ])
+  const cabinet = { ...shape('cabinet', 'Cabinet', 0, 0, 100, 300), connectionPoints } as VsdxElement
+  const device = (id: string, x: number, y: number, width = 80) =>
+    ({ ...shape(id, 'Device', x, y, width, 0.01), children: [shape('', 'rect', x, y, width, 20)] }) as VsdxElement
+  const elements = [cabinet, device('first', 13, 64), device('next', 13, 84), device('beside', 100, 64)]
+  const movedWith = (place: number) => withLaneContents({ elements }, [elements[place]!]).map(({ id }) => id)
+  expect([movedWith(0), movedWith(1)]).toEqual([['cabinet', 'first', 'next'], ['first']])
+})
+
 test('a copy that lies on its original takes nothing from it', () => {
   const list = (id: string, x: number) =>
     ({ ...shape(id, 'Class', x, x, 100, 100), semanticRole: 'list' }) as VsdxElement

@@ -10,6 +10,7 @@ import {
   isTouching,
   laneBand,
   membersOfList,
+  mountedIn,
   type Point,
   standingOn,
   type VsdxAction,
@@ -20,19 +21,21 @@ import {
 } from '../../model'
 import { growthActions } from './page-growth'
 
-/** What goes along when the elements are moved: all that stands on a lane or in a container among them. */
+/** What goes along when the elements are moved: all that stands on a lane, in a container or in a rack among them. */
 export function withLaneContents(
   { elements }: Pick<VsdxPage, 'elements'>,
   moved: readonly VsdxElement[],
 ): readonly VsdxElement[] {
   const lanes = moved.filter(isContainer)
-  if (!lanes.length) return moved
+  const mounted = mountedIn(elements, moved)
+  if (!lanes.length && !mounted.length) return moved
   const known = new Set(moved)
   // Members of lists are held fast only against being taken out.
   const members = new Set(withListMembers(elements, moved.filter(isList)))
   const isFree = (element: VsdxElement) =>
     !element.hidden && (!element.locked || members.has(element)) && !known.has(element)
-  return [...moved, ...standingOn(elements, lanes).filter(isFree)]
+  const standing = new Set([...(lanes.length ? standingOn(elements, lanes) : []), ...mounted])
+  return [...moved, ...[...standing].filter(isFree)]
 }
 
 const isLane = (element: VsdxElement) => isFloor(element) && !element.rotation
