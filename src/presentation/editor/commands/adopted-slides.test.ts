@@ -508,6 +508,23 @@ test('a slide with texts gets a layout with a place for them', () => {
   expect(places).toContain('obj')
 })
 
+test('a slide behind a page with which a part begins looks like most slides, also where such pages have a master of their own', () => {
+  const [source, target] = [session(), session()]
+  const found = source.peekDocument()
+  const layoutOf = (kind: string) => found.layouts!.find(({ type }) => type === kind)!.id
+  const [first, second] = found.slides
+  const foreign = foreignSlides(found, [{ ...second!, layoutId: layoutOf('titleOnly') }])
+  const layouts = found
+    .layouts!.filter(({ type }) => type !== 'titleOnly')
+    .map((one) => ({ ...one, ...(one.type === 'secHead' && { masterId: 'parts' }) }))
+  const usual = { ...second!, layoutId: layoutOf('obj') }
+  const deck = { ...target.peekDocument(), layouts, slides: [{ ...first!, layoutId: layoutOf('secHead') }, usual] }
+  const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
+  const { actions } = adoptingActions(foreign, 'destination', seen, 1)
+  const [pasted] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
+  expect(pasted!.layoutId).toBe(layoutOf('obj'))
+})
+
 test('a text beside a picture stays beside it where the columns here are of another kind', () => {
   const source = session()
   const { slides, layouts } = source.peekDocument()

@@ -211,7 +211,7 @@ const hasData = ({ elements }: PptxSlide) => elements.some(({ type }) => /^(?:ta
 
 /**
  * The layout that does the same here as the slide's did, else the one that most slides have, if that has room for what the
- * slide says. It is of the master that the slide before has.
+ * slide says. It is of the master that the slide before has, unless that has none for such slides.
  */
 function layoutFor(
   slide: PptxForeignSlide,
@@ -223,7 +223,10 @@ function layoutFor(
   const titlePages = titlePageLayouts(all)
   const isTitlePage = ({ id }: PptxLayout) => titlePages.has(id)
   const master = all.find(({ id }) => id === before?.layoutId)?.masterId
-  const known = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
+  const siblings = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
+  // Some masters are for the pages alone with which parts begin.
+  const isForParts = layoutType !== 'secHead' && siblings.every(({ type }) => type === 'secHead')
+  const known = isForParts ? all : siblings
   const ordinary = hasData(slide) ? known.filter((layout) => !isTitlePage(layout)) : known
   const layouts = ordinary.length > 0 ? ordinary : known
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
