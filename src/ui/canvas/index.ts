@@ -83,4 +83,5 @@ export {
 export type { ElementTransferOptions, RegistryTransferOptions } from './clipboard/transfer-adapters'
 export { collectOfficeImages, convertMetafileImages } from './clipboard/payload-images'
 export { askedSize, type PictureSides, shownSize } from './clipboard/picture-size'
+export { writeCellStyles } from './clipboard/style-sheets'
 export { drawnPicture, hasVectorPictures, withDrawnPictures, withSeenPictures } from './clipboard/vector-pictures'

@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AiContentTransferStore } from '@/core/ai'
+import type { CellInput } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 import { withPictureSizes } from './page-pictures'
@@ -51,6 +52,11 @@ test('a table of a web page keeps values, merges and looks, and the text around 
     { row: 5, altText: 'Sun', width: 30, height: 50 },
   ])
   expect(readSpreadsheetHtmlTable('<p>only text</p>')).toBeUndefined()
+  const styled = `<head><style><!--td {font-weight:400;} .xl65 {background:#FFFF00; font-weight:700;}--></style></head>
+    <table><tr><td class=xl65>Sum</td><td>12</td></tr></table>`
+  const [[sum, number]] = readSpreadsheetHtmlTable(styled)!.cells as [CellInput[]]
+  expect(sum).toMatchObject({ value: 'Sum', style: { fill: '#FFFF00', font: { bold: true } } })
+  expect([number!.value, number!.style?.font?.bold]).toEqual(['12', undefined])
   // Long words of a page break their lines in a wide column; those of a sheet have the sheet's own width.
   const long = `<tr><td>Fog</td><td>${'Wind '.repeat(30)}</td></tr>`
   const [web, sheet] = ['', '<col width="64">'].map((columns) =>

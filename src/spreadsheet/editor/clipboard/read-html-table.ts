@@ -7,6 +7,7 @@ import {
   hasLightLetters,
   markOfItem,
   shownSize,
+  writeCellStyles,
   writeOutEquations,
   writeOutLines,
   writeOutPage,
@@ -105,6 +106,7 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
 function parsePage(html: string): Document | undefined {
   if (!html || html.length > MOST_CHARACTERS || typeof DOMParser === 'undefined') return undefined
   const page = new DOMParser().parseFromString(html, 'text/html')
+  writeCellStyles(page)
   writeOutEquations(page)
   writeOutPage(page)
   leaveOutDarkGrounds(page)

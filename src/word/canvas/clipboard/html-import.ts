@@ -9,11 +9,11 @@ import {
   isWrittenMarker,
   listOf,
   type PastedList,
+  writeCellStyles,
   writeOutPage,
   writtenListOf,
 } from '@/ui/canvas'
 import { beginsRightToLeft } from '@/text/scripts'
-import { writeCellStyles } from './style-sheets'
 
 /** A picture whose bytes came along. Without a size it has its own. */
 export interface PastedPicture {
