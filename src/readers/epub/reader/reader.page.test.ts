@@ -36,7 +36,8 @@ afterEach(() => {
 
 async function opened(source: Uint8Array, form: 'desktop' | 'touch' = 'desktop') {
   const element = document.createElement('div')
-  element.style.cssText = `position: fixed; inset: 0; display: ${form === 'touch' ? 'grid' : 'flex'}`
+  // As wide as the window, whatever is written in it.
+  element.style.cssText = 'position: fixed; inset: 0; display: grid'
   document.body.append(element)
   const reader = mount(EpubReader, { attachTo: element, props: { source, locale: 'en', form } })
   closings.push(() => {
@@ -109,6 +110,17 @@ test('whoever scrolls through a book keeps the place when the window changes or 
   expect(share()).toBeCloseTo(0.5, 1)
 })
 
+test('a page that is turned while the window grows is the next one', async () => {
+  const { element, reader } = await opened(bookNamed('One'))
+  const status = () => reader.get('.vornix-epub-status span').text()
+  const wide = status()
+  element.style.right = '140px'
+  await vi.waitFor(() => expect(status()).not.toBe(wide))
+  element.style.right = '0'
+  press('ArrowRight')
+  await vi.waitFor(() => expect(status()).toBe(wide.replace('Page 1 ', 'Page 2 ')))
+})
+
 test('whoever begins to scroll after turning pages keeps the place', async () => {
   const { reader } = await opened(bookNamed('One'))
   press('ArrowRight')
@@ -117,6 +129,19 @@ test('whoever begins to scroll after turning pages keeps the place', async () =>
   const choices = reader.findAll('.vornix-epub-dropdown button')
   await choices.find((choice) => choice.text() === 'Scroll')!.trigger('click')
   await vi.waitFor(() => expect(reader.get('.vornix-epub-viewport').element.scrollTop).toBeGreaterThan(100))
+})
+
+test('the wheel turns pages and scrolls also over the arrows beside them', async () => {
+  const { reader } = await opened(bookNamed('One'))
+  const roll = () => reader.get('[aria-label="Next page"]').trigger('wheel', { deltaY: 100 })
+  await roll()
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-status').text()).toContain('Page 2 '))
+  savePreferences({ ...loadPreferences(), flow: 'scrolled' })
+  const { element } = reader.get('.vornix-epub-viewport')
+  await vi.waitFor(() => expect(element.scrollTop).toBeGreaterThan(0))
+  const before = element.scrollTop
+  await roll()
+  expect(element.scrollTop).toBeGreaterThan(before)
 })
 
 test('what is chosen in one open book holds in all, which keep their places', async () => {
@@ -133,7 +158,7 @@ test('what is chosen in one open book holds in all, which keep their places', as
       .trigger('click')
   await choose('Scroll')
   await choose('Dark')
-  element.style.display = 'flex'
+  element.style.display = 'grid'
   await vi.waitFor(() => expect(reader.get('.vornix-epub-viewport').element.scrollTop).toBeGreaterThan(100))
   const page = element.querySelector('iframe')!.contentDocument!
   expect(getComputedStyle(page.body).color).toBe('rgb(214, 211, 205)')

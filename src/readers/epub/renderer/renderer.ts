@@ -387,6 +387,7 @@ export class EpubRenderer {
   }
 
   async next(): Promise<void> {
+    this.refresh()
     if (!this.first) return
     const { scrollTop, clientHeight, scrollHeight } = this.viewport
     if (!this.isFixed && this.currentSettings.flow === 'scrolled') {
@@ -396,6 +397,7 @@ export class EpubRenderer {
   }
 
   async prev(): Promise<void> {
+    this.refresh()
     if (!this.first) return
     const { scrollTop, clientHeight } = this.viewport
     if (!this.isFixed && this.currentSettings.flow === 'scrolled') {
@@ -448,6 +450,7 @@ export class EpubRenderer {
     if (!this.isFixed) this.drawAnnotations()
   }
 
+  /** Also before a page is turned: counted in pages of the size before, the next one can lie on the same page. */
   refresh(): void {
     const { clientWidth, clientHeight } = this.host
     const isSame = Math.floor(clientWidth) === this.size.width && Math.floor(clientHeight) === this.size.height
@@ -617,6 +620,12 @@ export class EpubRenderer {
     this.wheelSum = 0
     this.wheelLockedUntil = now + 280
     void (isForward ? this.next() : this.prev())
+  }
+
+  /** The wheel does over buttons that lie on the pages what it does beside them. */
+  wheelAbove(event: WheelEvent): void {
+    if (this.isPaged) this.wheel(event)
+    else if (!event.ctrlKey) this.viewport.scrollBy({ top: event.deltaY })
   }
 
   private toHost({ frame }: EpubChapterView, { left, top, right, bottom }: Box): Box {
