@@ -15,7 +15,7 @@ import type { ChangeMarks } from './change-marks'
 import { type InlineComparison, redlineInlines, textFormatKey } from './inline-redline'
 import { asKept } from './kept-lengths'
 import { InlineMarker } from './mark-inlines'
-import { type SeenDocuments, seenLooks } from './seen-looks'
+import { type SeenDocuments, type SeenLook, seenLooks } from './seen-looks'
 
 /** The look that a paragraph states itself. Of a list only the level counts: its number is that of its document. */
 export function paragraphFormatKey({
@@ -39,11 +39,11 @@ export function redlineParagraph(
   const place = { blockId: revised.id }
   const children = redlineInlines({ ...comparison, looksSame }, original.children, revised.children, place)
   const next = children === revised.children ? revised : { ...revised, children }
+  const keyOf = (paragraph: ParagraphBlock, { own, listLevel }: SeenLook) =>
+    paragraphFormatKey({ ...paragraph, format: own, listLevel })
   const isSame =
     paragraphFormatKey(original) === paragraphFormatKey(revised) ||
-    (seen &&
-      paragraphFormatKey({ ...original, format: seen[0].own }) ===
-        paragraphFormatKey({ ...revised, format: seen[1].own }))
+    (seen && keyOf(original, seen[0]) === keyOf(revised, seen[1]))
   return comparison.scope.formatting && !isSame
     ? { ...next, propertyRevision: propertyRevision(comparison.marks, original, revised) }
     : next

@@ -251,3 +251,13 @@ test('formats that a paragraph states as its style does are no change', () => {
     changes(titled({ ...paragraphFormat, spaceAfterPt: 40 }, { ...textFormat, fontSizePt: 7 })),
   ]).toEqual([0, 2])
 })
+
+test('a clause that states the level which its style gives it is the same', () => {
+  const clause = (list: Partial<ParagraphBlock>): WordDocument => {
+    const blank = createBlankDocument('')
+    const styles = [...blank.styles, { id: 'Clause', name: 'Clause', listId: '1', listLevel: 1 }]
+    return { ...blank, styles, blocks: [{ ...paragraphOf('Rent'), styleId: 'Clause', ...list }] }
+  }
+  const changes = [1, 2].map((listLevel) => buildRedlineDocument(clause({}), clause({ listId: '1', listLevel })))
+  expect(changes.map(({ document }) => document.revisions.length)).toEqual([0, 1])
+})

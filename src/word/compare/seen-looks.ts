@@ -4,6 +4,7 @@ import {
   projectDocumentTableStyles,
   resolveParagraphFormats,
   resolveRunTextFormat,
+  resolveStyle,
   type TextFormat,
   walkInlineNodes,
   type WordDocument,
@@ -19,6 +20,8 @@ const isUsual = (key: string, value: unknown) => !value || value === USUAL[key]
 /** Some formats of a paragraph, and those of a text in it by the text's own. */
 export interface SeenLook {
   readonly own: Format
+  /** In its list, or in that of its style. */
+  readonly listLevel: number
   text(format: TextFormat | undefined): Format
 }
 
@@ -41,7 +44,10 @@ export class SeenLooks {
     const chosen = (format: Format) =>
       Object.fromEntries(Object.entries(format).filter(([key, value]) => keys.has(key) && !isUsual(key, value)))
     const { lineSpacing } = paragraphFormat
+    const leavesList = paragraph.format.listLevel !== undefined && paragraph.format.listType === undefined
+    const givenLevel = leavesList ? undefined : resolveStyle(styles, paragraph.styleId)?.listLevel
     return {
+      listLevel: paragraph.listLevel ?? givenLevel ?? 0,
       // Programs round it: 1.158 becomes 1.15.
       own: chosen({ ...paragraphFormat, ...(lineSpacing && { lineSpacing: Math.round(lineSpacing * 20) / 20 }) }),
       text: (format) => chosen(resolveRunTextFormat(styles, format, textFormat)),
