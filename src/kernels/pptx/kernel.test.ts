@@ -1677,6 +1677,26 @@ test('new texts and charts can be read on a slide that was made dark, charts als
   })
 })
 
+test('no series or slice of a new chart is white on white, where an accent of the theme is', () => {
+  const deck = Deck.create()
+  const chart = { type: 'addChart', slideId: '256', categories: ['May', 'June', 'July'] } as const
+  const series = [1, 2, 3].map((value) => ({ values: [value, value, value] }))
+  deck.run(
+    { type: 'restyleDeck', theme: { colors: { accent3: 'FFFFFF' } } },
+    { ...chart, series },
+    { ...chart, series: series.slice(0, 1), chartType: 'pieChart' },
+  )
+  const { id: elementId } = deck.model.slides[0]!.elements.find((one) => one.type === 'chart')!
+  deck.run({ type: 'replaceChartData', slideId: '256', elementId, series: [...series, ...series] })
+  for (const one of [deck, deck.saved()]) {
+    const [many, round] = one.model.slides[0]!.elements.flatMap((each) => (each.type === 'chart' ? each.chart! : []))
+    for (const [parts, count] of [[many!.series, 6] as const, [round!.series[0]!.dataPoints!, 3] as const]) {
+      const colors = new Set(parts.map(({ color }) => color))
+      expect([colors.size, colors.has('#FFFFFF')]).toEqual([count, false])
+    }
+  }
+})
+
 test('a chart that came with a white ground has dark letters, whatever the theme and the slide are', () => {
   const chartXml = newChartMarkup({ series: [{ values: [1, 2] }], legend: {}, chartFill: '#FFFFFF' })
   const pasted = { id: 'a', type: 'chart', x: 0, y: 0, width: 400, height: 300, chartXml }

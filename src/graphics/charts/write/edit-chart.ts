@@ -126,13 +126,27 @@ function paintOf(series: EditableElement): string | undefined {
   return color && saidColor(color)
 }
 
-/** The first of the theme's accents, from a place on, that none of these series has. */
-function freeAccent(place: number, series: readonly EditableElement[]): string {
+/** Whether the theme's accent for a place, counted from 0, can be told from what the chart stands on. */
+export type IsSeen = (place: number) => boolean
+
+/** The accents, with their lighter and darker ones. */
+const MOST_ACCENTS = 36
+const saidAccent = (place: number) => saidColor(fragment(solidFill(`accent${place + 1}`)).children[0]!)
+
+/** The first of the theme's accents, from a place on, that none of these series has and that can be seen. */
+function freeAccent(place: number, series: readonly EditableElement[], isSeen: IsSeen = () => true): string {
   const taken = new Set(series.map(paintOf))
-  for (let number = place + 1; ; number++) {
-    const accent = `accent${number}`
-    if (!taken.has(saidColor(fragment(solidFill(accent)).children[0]!))) return accent
+  for (let next = place; ; next++) {
+    const isLost = next < place + MOST_ACCENTS && !isSeen(next)
+    if (!isLost && !taken.has(saidAccent(next))) return `accent${next + 1}`
   }
+}
+
+/** How many slices or columns a series has. */
+function pointsOf(series: EditableElement): number {
+  const values = series.child('c:val')
+  const list = values?.child('c:numRef')?.child('c:numCache') ?? values?.child('c:numLit')
+  return Number(list?.child('c:ptCount')?.attributes.val ?? 0)
 }
 
 /** A chart's markup while it is edited: everything that isn't asked for stays. */
@@ -190,9 +204,9 @@ export class ChartEdit {
 
   /**
    * New data in the looks that the series have by their place. As long as there are as many, they keep their cells, and
-   * what isn't given stays.
+   * what isn't given stays. `isSeen` is for the colours of further ones.
    */
-  replaceData({ categories, series }: ChartDataChange): void {
+  replaceData({ categories, series }: ChartDataChange, isSeen?: IsSeen): void {
     const old = this.series
     const keepsCells = series.length === old.length && series.every(({ sources }) => sources === undefined)
     const [plot] = this.plots
@@ -228,7 +242,7 @@ export class ChartEdit {
         const numbers = others.map((one) => Number(one.child('c:idx')?.attributes.val ?? 0))
         const place = numbers.includes(index) ? Math.max(...numbers) + 1 : index
         for (const name of ['c:idx', 'c:order']) fresh.put(newElement(name, { val: String(place) }))
-        const accent = freeAccent(place, others)
+        const accent = freeAccent(place, others, isSeen)
         if (data.color === undefined && isPainted && accent !== `accent${index + 1}`) setSeriesFill(fresh, accent, plot)
         const last = plot.children.findLastIndex(({ name }) => name === 'c:ser')
         plot.setChildren(plot.children.toSpliced(last + 1, 0, fresh))
@@ -278,6 +292,31 @@ export class ChartEdit {
     for (const { element } of this.series) {
       const isGone = (one: EditableElement) => Number(one.child('c:idx')?.attributes.val ?? 0) >= length
       element.setChildren(element.children.filter((one) => one.name !== 'c:dPt' || !isGone(one)))
+    }
+  }
+
+  /** Series and slices in an accent that can't be seen get another one. */
+  leaveLostAccents(isSeen: IsSeen): void {
+    const isPainted = (owner: EditableElement) => owner.child('c:spPr')?.children.some(isFill)
+    for (const { plot, element } of this.series) {
+      const { look } = kindOfPlot(plot)
+      if (look === 'slices') {
+        const count = Math.min(pointsOf(element), MOST_ACCENTS)
+        let free = count
+        for (let place = 0; place < count; place++) {
+          if (isSeen(place) || isPainted(element) || isPainted(pointOf(element, place))) continue
+          while (free < count + MOST_ACCENTS && !isSeen(free)) free++
+          setSeriesFill(pointOf(element, place), `accent${++free}`, plot)
+        }
+        continue
+      }
+      // An outline shows a white column, too.
+      if (look === 'fill' && element.child('c:spPr')?.child('a:ln')?.child('a:solidFill')) continue
+      const paint = paintOf(element)
+      const place = Array.from({ length: 6 }, (_, at) => at).find((at) => !isSeen(at) && saidAccent(at) === paint)
+      if (place === undefined) continue
+      const others = this.series.flatMap((one) => (one.element === element ? [] : one.element))
+      setSeriesFill(element, freeAccent(place, others, isSeen), plot)
     }
   }
 

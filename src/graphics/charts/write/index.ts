@@ -21,6 +21,7 @@ export {
   ChartEdit,
   type ChartFormatChange,
   type ChartSeriesFormatChange,
+  type IsSeen,
   withExtendedLetters,
 } from './edit-chart'
 export {

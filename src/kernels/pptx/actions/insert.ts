@@ -19,7 +19,7 @@ import {
   withEnds,
 } from '@/presentation/model'
 import { checkAction } from '../check-action'
-import { withReadableLetters } from '../edit/chart-letters'
+import { withSeenParts } from '../edit/chart-letters'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
@@ -266,7 +266,7 @@ export const insertActions: ActionTable = {
 function withChartRecord(element: PptxElement, ground: string | undefined, edit: DeckEdit): PptxElement {
   if (element.type !== 'chart' || element.chart || element.chartXml === undefined) return element
   const chart = readChartMarkup(element.chartXml, scopeOfDeck(edit.deck), edit.deck.theme)
-  return withReadableLetters({ ...element, chart }, ground, edit)
+  return withSeenParts({ ...element, chart }, ground, edit)
 }
 
 /** Copies leave the timeline behind, unless it came along. */

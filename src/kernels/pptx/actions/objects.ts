@@ -7,7 +7,7 @@ import {
   type SmartArtRequest,
 } from '@/graphics/smartart'
 import { type PptxDiagramElement, type PptxElement, type PptxRect, themeColorDigits } from '@/presentation/model'
-import { withChartMarkup, withReadableLetters } from '../edit/chart-letters'
+import { seenAccents, withChartMarkup, withSeenParts } from '../edit/chart-letters'
 import type { DeckEdit } from '../edit/deck-edit'
 import { groundOf } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
@@ -84,7 +84,7 @@ export const objectActions: ActionTable = {
     }
     const chartXml = attemptChart(() => newChartMarkup(plan, CHART_TEXT_SIZE))
     const chart = withChartMarkup({ ...base, type: 'chart' }, chartXml, edit)
-    edit.run({ type: 'addElement', slideId, element: withReadableLetters(chart, groundOf(edit.slide(slideId)), edit) })
+    edit.run({ type: 'addElement', slideId, element: withSeenParts(chart, groundOf(edit.slide(slideId)), edit) })
   },
 
   replaceChartData(edit, action) {
@@ -99,8 +99,10 @@ export const objectActions: ActionTable = {
     const series = action.series.map(({ color, ...one }, index) =>
       color === undefined || color === before[index]?.color ? one : { ...one, color: followed(color) },
     )
+    const isSeen =
+      element.type === 'chart' ? seenAccents(element, groundOf(edit.slide(action.slideId)), edit) : undefined
     editChart(edit, action.slideId, action.elementId, (chart) => {
-      chart.replaceData({ ...action, series })
+      chart.replaceData({ ...action, series }, isSeen)
       if (action.title !== undefined) chart.setTitle(action.title || null)
     })
   },

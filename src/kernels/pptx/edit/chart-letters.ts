@@ -1,10 +1,11 @@
-import { ChartEdit, isExtendedChart, withExtendedLetters } from '@/graphics/charts'
-import type { PptxChartElement, PptxRunStyle } from '@/presentation/model'
+import { accentsOf, ChartEdit, isExtendedChart, type IsSeen, withExtendedLetters } from '@/graphics/charts'
+import { type PptxChartElement, type PptxRunStyle, themeColorDigits } from '@/presentation/model'
 import { readFill } from '../drawing/fill'
 import { readChartMarkup } from '../read/chart'
+import { channelsOf } from '../theme/color'
 import type { DeckEdit } from './deck-edit'
 import { plainRunStyle, scopeOfDeck } from './deck-styles'
-import { type Ground, mixed, styleOnGround } from './legible'
+import { type Ground, lightness, mixed, styleOnGround } from './legible'
 import { inTheme } from './themed'
 
 /** The record of a chart follows its markup. */
@@ -12,6 +13,30 @@ export function withChartMarkup(element: PptxChartElement, chartXml: string, edi
   const { externalData } = element.chart ?? {}
   const chart = readChartMarkup(chartXml, scopeOfDeck(edit.deck), edit.deck.theme)
   return { ...element, chart: externalData ? { ...chart, externalData } : chart, chartXml }
+}
+
+/** Of 255, in one of the basic colours. */
+const LEAST_DIFFERENCE = 40
+
+/** Which accents can be told from the ground of a chart: some themes have white ones. */
+export function seenAccents({ chart }: PptxChartElement, slideGround: string | undefined, edit: DeckEdit): IsSeen {
+  const grounds = [chart?.chartFill, slideGround, '#ffffff']
+  const under = channelsOf(grounds.find((fill) => fill && lightness(fill) !== undefined)!).rgb
+  const accentAt = accentsOf((name) => themeColorDigits(edit.deck.theme, name))
+  return (place) => {
+    const accent = accentAt(place)
+    return !accent || channelsOf(accent).rgb.some((value, at) => Math.abs(value - under[at]!) > LEAST_DIFFERENCE)
+  }
+}
+
+/** A chart that is new on its slide, whose letters, series and slices can be seen there. */
+export function withSeenParts(element: PptxChartElement, slideGround: string | undefined, edit: DeckEdit) {
+  const { chartXml } = element
+  if (chartXml === undefined || isExtendedChart(chartXml)) return withReadableLetters(element, slideGround, edit)
+  const chart = new ChartEdit(chartXml)
+  chart.leaveLostAccents(seenAccents(element, slideGround, edit))
+  const { markup } = chart
+  return withReadableLetters(markup === chartXml ? element : withChartMarkup(element, markup, edit), slideGround, edit)
 }
 
 /**
