@@ -15,7 +15,7 @@ import {
   type TableBlock,
   tracksChanges,
   walkBlocks,
-  writingOffset,
+  typingOffset,
   type WordBlock,
   type WordDocument,
   type WordDrawingElement,
@@ -224,7 +224,7 @@ function regionPlace(
   return {
     ...facts,
     text: () => texts(begin())[index] ?? '',
-    placeOf: (offset) => writingOffset(paragraphsOf(begin())[index]!, offset),
+    placeOf: (offset) => typingOffset(paragraphsOf(begin())[index]!, offset),
     async type(offset, letter) {
       region = await open()
       const { own, typing } = region
@@ -477,7 +477,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>, { name }: { readonly name: s
       name: text().slice(0, 40),
       part: /document\d*\.xml|customXml/,
       text,
-      placeOf: (offset) => writingOffset(findParagraph(document(), id)!, offset),
+      placeOf: (offset) => typingOffset(findParagraph(document(), id)!, offset),
       type: (offset, letter) => typeInto(controller, typing, id, offset, letter),
       takeOut: (offset) => takeOutOf(controller, typing, id, offset),
     }

@@ -28,6 +28,7 @@ import {
   type TextRange,
   type WordPosition,
   withTypingChange,
+  typingOffset,
   writingOffset,
 } from '@/word/model'
 import type { CanvasPorts } from '../canvas-props'
@@ -134,12 +135,14 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
   /** Where the next letter on one side is. */
   const besideLetter = (at: WordPosition, step: 1 | -1) => moved(at, (one) => pastObjects(one, at.offset, step))
   const writingPlace = (at: WordPosition) => moved(at, (one) => writingOffset(one, at.offset))
+  const typingPlace = (at: WordPosition) =>
+    at.isInControl ? writingPlace(at) : moved(at, (one) => typingOffset(one, at.offset))
   /** Objects stay with the text when a line is put in above or below it. */
   const splittingPlace = (at: WordPosition) =>
     moved(at, (one) => {
       const length = inlineLength(one.children)
       if (pastObjects(one, at.offset, 1) === length) return length
-      return pastObjects(one, at.offset, -1) === 0 ? 0 : at.offset
+      return pastObjects(one, at.offset, -1)
     })
   /** What gives way to other text, and where this goes. */
   function replaced(range: TextRange): Pick<TextRemoval, 'commands' | 'at'> {
@@ -260,7 +263,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       if (prompt) range = prompt.range
       const isCaret = isCollapsed(range)
       const gone = replaced(range)
-      const at = isCaret ? writingPlace(gone.at) : gone.at
+      const at = !isCaret ? gone.at : isForm ? writingPlace(gone.at) : typingPlace(gone.at)
       const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given
       if (typeof text !== 'string') return write(text)
       const commands: DocxCommand[] = [...gone.commands]

@@ -1,6 +1,6 @@
 import type { ParagraphBlock } from '../records/block'
 import { childrenOf, isDeletion, type InlineNode, type ObjectPlacement, type ObjectPosition } from '../records/inline'
-import { inlineNodeLength, OBJECT_CHARACTER, paragraphText } from './text'
+import { inlineLength, inlineNodeLength, OBJECT_CHARACTER, paragraphText } from './text'
 
 /*
  * Objects beside the text belong to a paragraph and take a place among its letters, where nobody sees them: people write,
@@ -45,6 +45,15 @@ export function pastObjects(paragraph: ParagraphBlock, offset: number, step: 1 |
 /** Where somebody writes: behind the letter before, and in front of the text behind the objects that it begins with. */
 export const writingOffset = (paragraph: ParagraphBlock, offset: number): number =>
   pastObjects(paragraph, offset, -1) || pastObjects(paragraph, offset, 1)
+
+/**
+ * Where typed letters go: in front of a paragraph's words also before the objects that stand there, so that these go along
+ * with the words when a line is begun above them.
+ */
+export function typingOffset(paragraph: ParagraphBlock, offset: number): number {
+  const place = writingOffset(paragraph, offset)
+  return place < inlineLength(paragraph.children) && pastObjects(paragraph, place, -1) === 0 ? 0 : place
+}
 
 /** What is aligned with something stays so. */
 const shifted = (position: ObjectPosition | undefined, by: number): ObjectPosition =>
