@@ -1547,6 +1547,28 @@ test('a picture beside the text stays where it was put, and its far edges while 
   await expect.poll(edges).toEqual([left + 30, top - 20, right + 10, bottom - 40])
 })
 
+test.each([
+  ['first', []],
+  ['second', ['first']],
+])('a band behind a title that comes %s goes on with it once it reaches above it', async (_place, lead) => {
+  const wrap = 'behindText'
+  const band = { id: 'band', type: 'inlinePicture', src: PIXEL, wrap, widthPx: 300, heightPx: 40 } as const
+  const title = createParagraph('title', 'Title')
+  const blocks = [...paragraphs(...lead), { ...title, children: [band, ...title.children] }]
+  const { controller, host } = await mountCanvas(blocks)
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')!
+  const top = () => Math.round(element().getBoundingClientRect().top)
+  const fromTitle = () =>
+    top() - Math.round(host.querySelector('[data-word-block-id=title]')!.getBoundingClientRect().top)
+  const [start, before] = [top(), fromTitle()]
+  element().style.transform = 'translate(0px, -12px)'
+  const detail = { nodeId: 'band', wrap, deltaX: 0, deltaY: -12, clientX: 0, clientY: 0 }
+  element().dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+  await expect.poll(() => [top(), fromTitle()]).toEqual([start - 12, before - 12])
+  controller.execute({ type: 'paragraph.insert', before: 'title', text: 'One more' })
+  await expect.poll(() => [top() > start - 12, fromTitle()]).toEqual([true, before - 12])
+})
+
 test('a picture that is dragged within its line stays selected, not the one beside it', async () => {
   const size = { widthPx: 40, heightPx: 20 }
   const [first, second] = ['first', 'second'].map((id) => ({ id, type: 'inlinePicture' as const, src: PIXEL, ...size }))

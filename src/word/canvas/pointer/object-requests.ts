@@ -183,9 +183,11 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     if (!size && Math.hypot(deltaX, deltaY) < 0.01) return []
     const [byX, byY] = [deltaX * scale, deltaY * scale]
     const isAbove = box.top < text.top && (!size || deltaY !== 0)
+    // Such as a coloured band behind a title.
+    const isOnText = isSkipped(node) && box.bottom > text.top
     const holder =
       (size ? undefined : holderBeside(target, paragraph, box, target !== page)) ??
-      (isAbove ? holderAbove(page, paragraph, box.top) : undefined)
+      (isAbove && !isOnText ? holderAbove(page, paragraph, box.top) : undefined)
     const heightIn = (one: Element) =>
       (box.top - one.getBoundingClientRect().top) / scale + Number(one.getAttribute(marks.spaceAbove))
     let vertical = movedPosition(node.verticalPosition, deltaY, 'paragraph', heightIn(paragraph))
@@ -194,7 +196,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
         ...vertical,
         offsetPx: heightIn(holder) + (target === page ? riseOf(holder, paragraph, node.id) : 0),
       }
-    } else if (isAbove && vertical.relativeTo === 'paragraph') {
+    } else if (isAbove && !isSkipped(node) && vertical.relativeTo === 'paragraph') {
       // Text above makes way for it, and moves its paragraph: it stays where it was put.
       vertical = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
     }
