@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type DocxCommand } from '@/word/model'
+import { createBlankDocument, createParagraph, type DocxCommand, type WordPosition } from '@/word/model'
 import { withDirection } from './first-letter'
 
 test.each<[text: string, typed: string, turned: boolean | undefined, rightToLeft?: boolean]>([
@@ -20,17 +20,20 @@ test.each<[text: string, typed: string, turned: boolean | undefined, rightToLeft
   expect(withDirection(document, [insertion])).toEqual(turned === undefined ? [insertion] : [turn, insertion])
 })
 
-test('text that replaces all letters turns its paragraph', () => {
-  const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', 'One two')] }
-  const typed = (from: number) => {
-    const [anchor, focus] = [from, 7].map((offset) => ({ blockId: 'p', offset })) as [never, never]
-    const commands: DocxCommand[] = [
-      { type: 'text.delete', range: { anchor, focus } },
-      { type: 'text.insert', at: anchor, text: 'ا' },
-    ]
-    return withDirection(document, commands).length
-  }
-  expect([typed(0), typed(4)]).toEqual([3, 2])
+test.each([
+  ['all letters', '[One two]', true],
+  ['some of them', 'One [two]', false],
+  ['the last ones beside a translation', 'شكرا\uFFFC [two]', true],
+  ['others beside words of two languages', 'شكرا means [thanks]', false],
+])('text that replaces %s: "%s"', (_what, marked, turns) => {
+  const [from, to] = [marked.indexOf('['), marked.indexOf(']') - 1]
+  const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', marked.replace(/[[\]]/g, ''))] }
+  const [anchor, focus] = [from, to].map((offset) => ({ blockId: 'p', offset })) as [WordPosition, WordPosition]
+  const commands: DocxCommand[] = [
+    { type: 'text.delete', range: { anchor, focus } },
+    { type: 'text.insert', at: anchor, text: 'ا' },
+  ]
+  expect(withDirection(document, commands)).toHaveLength(turns ? 3 : 2)
 })
 
 test('forms are filled in and stay as they are', () => {

@@ -13,14 +13,19 @@ const keepsItsLook = ({ documentProtection, contentControls }: WordDocument, blo
   documentProtection?.enforcement === true ||
   contentControls.some((control) => control.blockIds?.includes(blockId) && hasLockedContents(control))
 
-/** A line that was typed before the text of another script runs its own way once Enter has parted them. */
-function partedDirection(text: string, offset: number): boolean | undefined {
-  const [line, rest] = [text.slice(0, offset), text.slice(offset)]
-  const isRightToLeft = beginsRightToLeft(line)
-  if (firstLetter(rest) === undefined || beginsRightToLeft(rest) === isRightToLeft) return undefined
-  const letters = line.match(/\p{L}/gu) ?? []
+/** Where the first letter and most others run; nothing where they disagree. */
+function directionOf(text: string): boolean | undefined {
+  const isRightToLeft = beginsRightToLeft(text)
+  const letters = text.match(/\p{L}/gu) ?? []
   const isMostly = 2 * letters.filter((letter) => RIGHT_TO_LEFT.test(letter)).length > letters.length
   return isMostly === isRightToLeft ? isRightToLeft : undefined
+}
+
+/** A line that was typed before the text of another script runs its own way once Enter has parted them. */
+function partedDirection(text: string, offset: number): boolean | undefined {
+  const rest = text.slice(offset)
+  const isRightToLeft = directionOf(text.slice(0, offset))
+  return firstLetter(rest) === undefined || beginsRightToLeft(rest) === isRightToLeft ? undefined : isRightToLeft
 }
 
 /** Names and titles may stand in a line that runs from right to left. A whole sentence would have its stop at the wrong end. */
@@ -42,7 +47,7 @@ function latinLinesAbove({ blocks, styles }: WordDocument, blockId: string): str
 
 /**
  * What typing writes, with the direction that the first letter gives to its paragraph. A letter that others stand beside
- * changes nothing, and neither does a Latin one.
+ * changes nothing, unless it replaces the last words that ran the other way, and neither does a Latin one.
  */
 export function withDirection(
   document: WordDocument | undefined,
@@ -73,8 +78,14 @@ export function withDirection(
   const places = gone ? [gone.anchor, gone.focus] : [typed!.at]
   const offsets = places.map(({ blockId, offset }) => (blockId === paragraph.id ? offset : Infinity))
   const text = paragraphText(paragraph)
-  const kept = text.slice(0, Math.min(...offsets)) + text.slice(Math.max(...offsets))
-  if (firstLetter(kept) !== undefined || keepsItsLook(document, paragraph.id)) return commands
+  const [from, to] = [Math.min(...offsets), Math.max(...offsets)]
+  const [kept, replaced] = [text.slice(0, from) + text.slice(to), text.slice(from, to)]
+  // Who translates a paragraph in pieces, around a note, has come to the last one.
+  const isTranslated =
+    firstLetter(replaced) !== undefined &&
+    beginsRightToLeft(replaced) !== isRightToLeft &&
+    directionOf(kept) === isRightToLeft
+  if ((firstLetter(kept) !== undefined && !isTranslated) || keepsItsLook(document, paragraph.id)) return commands
   const format = { rightToLeft: isRightToLeft }
   return [{ type: 'paragraph.format', blockIds: [paragraph.id], format }, ...commands]
 }
