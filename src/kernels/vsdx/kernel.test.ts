@@ -759,6 +759,23 @@ test('a decision with lines at all other sides sends the next one towards its st
   expect((lineOf(drawing.page, 'to-5') as VsdxConnector).path).toBe('M 300 230 L 350 230 L 350 390 L 600 390')
 })
 
+test('a line that comes back to a decision arrives at a free corner, not against a line that leaves there', () => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 100, height: 60, zIndex: 0 }
+  add({ ...look, id: 'choice', sourceShapeId: -1, shapeType: 'flowChartDecision', x: 200, y: 200 })
+  for (const [i, [x, y]] of [
+    [400, 200],
+    [200, 400],
+    [600, 360],
+  ].entries())
+    add({ ...look, x, y, id: `step-${i}`, sourceShapeId: -i - 2 })
+  const line = { ...LINK, connectorType: 'elbow' }
+  for (const to of [-2, -3]) add({ ...line, id: `to${to}`, sourceShapeId: to - 10, fromShapeId: -1, toShapeId: to })
+  add({ ...line, id: 'back', sourceShapeId: -7, fromShapeId: -4, toShapeId: -1 })
+  expect((lineOf(drawing.page, 'back') as VsdxConnector).path).toMatch(/ (250 200|200 230)$/)
+})
+
 test('where there is no room for two lines between decisions, the other one leaves from the side', () => {
   const drawing = open()
   const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })

@@ -81,6 +81,7 @@ function attach(
   towards: Point,
   known: Point | undefined,
   isTaken: IsTaken,
+  arrives = false,
 ): End {
   const isFixed = (position ?? index ?? site) !== undefined
   const shape = isFixed || held.rotation ? held : heldPart(held)
@@ -91,7 +92,7 @@ function attach(
   const place =
     fixed ??
     (known && outlineAt(shape, known)) ??
-    facingSide(shape, turn(towards, middle, -rotation), isTaken, namedSide(held))
+    facingSide(shape, turn(towards, middle, -rotation), isTaken, namedSide(held), arrives)
   const point = pointOn(shape, place)
   const edge = edgeAt(shape, point)
   const on = edge === shape ? place : positionOn(edge, point)
@@ -133,7 +134,13 @@ const ORIGIN: Point = { x: 0, y: 0 }
  * The side that faces the place, or one beside it if another line leaves there, or if the line would run through the
  * shape's name and the place lies beyond that one, too.
  */
-function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named: number | undefined): Point {
+function facingSide(
+  shape: VsdxElement,
+  towards: Point,
+  isTaken: IsTaken,
+  named: number | undefined,
+  arrives: boolean,
+): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isNamed = named === (dy < 0 ? 0 : 2) && Math.abs(dx) > shape.width
@@ -147,8 +154,8 @@ function facingSide(shape: VsdxElement, towards: Point, isTaken: IsTaken, named:
   // To what lies straight ahead a line may branch off, as below a manager; the ways out of a decision stay apart.
   const isAhead = isBeside ? Math.abs(dy) * 2 < Math.abs(shape.height) : Math.abs(dx) * 2 < Math.abs(shape.width)
   const mayBranch = isAhead && shape.kind === 'shape' && !/decision|diamond/i.test(shape.shapeType)
-  // Better beside another line than away from the place and back.
-  const isAway = isBeside ? Math.abs(dy) > Math.abs(shape.height) : Math.abs(dx) > Math.abs(shape.width)
+  // Better beside another line than away from the place and back, but not against one that leaves there.
+  const isAway = !arrives && (isBeside ? Math.abs(dy) > Math.abs(shape.height) : Math.abs(dx) > Math.abs(shape.width))
   const free = [first, next, ...(isAway ? [] : [(next + 2) % 4])].find(
     (side) => !isTaken(pointOn(shape, placeAt(side)), side === first && mayBranch),
   )
@@ -268,6 +275,7 @@ export function routeConnector(
         from ? middleOf(from) : oldStart,
         from && keptSide(to, from, way.toReversed(), isEndTaken),
         isEndTaken,
+        true,
       )
     : { point: oldEnd }
   const placed = withEnds(connector, start.point, end.point)
@@ -284,7 +292,7 @@ export function routeConnector(
     if (!from || !to) return undefined
     const [first, last] = [
       attach(from, {}, middleOf(to), fromSide, isStartTaken),
-      attach(to, {}, middleOf(from), toSide, isEndTaken),
+      attach(to, {}, middleOf(from), toSide, isEndTaken, true),
     ]
     if (isStartTaken(first.point, mayBranch) || isEndTaken(last.point)) return undefined
     return newRoute(withEnds(connector, first.point, last.point), before, first, last, around)
