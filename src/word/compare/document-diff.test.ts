@@ -23,6 +23,11 @@ const paragraph = (line: string): ParagraphBlock => ({
     .map((text, index) => ({ id: id('n'), type: 'text' as const, text, format: index % 2 ? { bold: true } : {} }))
     .filter(({ text }) => text),
 })
+const listed = (listType: 'decimal' | 'multilevel', format = 'decimal'): ParagraphBlock => ({
+  ...paragraph('Rent'),
+  format: { listType },
+  numbering: { id: '1', level: 0, marker: '1.', format },
+})
 const table = (...rows: readonly string[][]): TableBlock => ({
   id: id('t'),
   type: 'table',
@@ -114,6 +119,13 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
     documentOf('The ship left the harbour.'),
     documentOf('The ship *never* left the harbour.'),
     ['text modify: [] [never ]'],
+  ],
+  ['a list whose kind only one file tells', documentOf(listed('multilevel')), documentOf(listed('decimal')), []],
+  [
+    'another kind of numbers',
+    documentOf(listed('decimal')),
+    documentOf(listed('decimal', 'lowerLetter')),
+    ['format modify: [] []'],
   ],
   ['an empty line', documentOf('One', 'Two'), documentOf('One', '', 'Two'), ['paragraph insert: [] []']],
   [

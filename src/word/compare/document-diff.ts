@@ -120,10 +120,12 @@ function factsOf(block: WordBlock): Facts {
   return facts
 }
 
-/** What the whole of a paragraph looks like. */
+/** What the whole of a paragraph looks like. Of a list its numbers count: only some programs tell its kind. */
 const paragraphLook = (paragraph: ParagraphBlock) => {
   const { format, numbering } = paragraph
-  return contentJson([paragraphStyleId(paragraph), format, numbering && [numbering.level, numbering.format]])
+  const { listType, listLevel, ...own } = format
+  const list = numbering ? [numbering.level, numbering.format] : [listType, listLevel]
+  return contentJson([paragraphStyleId(paragraph), own, list])
 }
 
 /** What a paragraph's text looks like, without stretches that are new or gone. */
