@@ -24,11 +24,9 @@ async function decodePixels(photo: Blob): Promise<Blob> {
   }
   try {
     const bytes = new Uint8Array(await photo.arrayBuffer())
-    const pixels =
-      typeof OffscreenCanvas === 'function'
-        ? await runOffPage(startDecoder, decodeOnPage, bytes)
-        : await decodeOnPage(bytes)
-    return await decodeToPng(pixels, 'image/png')
+    return typeof OffscreenCanvas === 'function'
+      ? await runOffPage(startDecoder, decodeOnPage, bytes)
+      : await decodeOnPage(bytes)
   } catch (cause) {
     if ((cause as { readonly code?: string }).code === 'damaged') throw cause
     throw Object.assign(importFailure('heic', '这台设备无法解码 HEIC 照片。'), { cause })
