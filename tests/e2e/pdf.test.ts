@@ -192,6 +192,9 @@ test('on a phone a page that was moved is the one that is moved and turned next'
   // A new page is there to be seen.
   await page.getByRole('button', { name: 'Insert empty page' }).click()
   await page.getByText('Page 5 of 41').waitFor()
+  // So does whoever takes back several steps.
+  await page.getByRole('button', { name: 'Undo' }).dblclick()
+  await page.getByText('Page 3 of 40').waitFor()
 })
 
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {

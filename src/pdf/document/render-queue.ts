@@ -4,20 +4,31 @@ export interface QueuedRender<Result> {
   cancel(): void
 }
 
-export type RenderQueue = <Result>(task: (signal: AbortSignal) => Promise<Result>) => QueuedRender<Result>
+/** A task that `yields` begins only while no other kind is running or waiting. */
+export type RenderQueue = <Result>(
+  task: (signal: AbortSignal) => Promise<Result>,
+  options?: { readonly yields?: boolean },
+) => QueuedRender<Result>
 
 /** Lets so many tasks run at once; the others wait in the order in which they came. */
 export function createPdfRenderQueue(limit = 2): RenderQueue {
-  const waiting = new Set<() => void>()
+  /** What starts each one, and whether it yields. */
+  const waiting = new Map<() => void, boolean>()
   let running = 0
+  /** Of those running and waiting, the ones that others yield to. */
+  let urgent = 0
   const pump = () => {
-    for (const start of waiting) {
+    for (const [start, yields] of waiting) {
       if (running >= limit) return
+      if (yields && urgent > 0) continue
       waiting.delete(start)
       start()
     }
   }
-  return <Result>(task: (signal: AbortSignal) => Promise<Result>): QueuedRender<Result> => {
+  return <Result>(
+    task: (signal: AbortSignal) => Promise<Result>,
+    { yields = false }: { readonly yields?: boolean } = {},
+  ): QueuedRender<Result> => {
     const controller = new AbortController()
     const { promise, resolve, reject } = withResolvers<Result | undefined>()
     const start = () => {
@@ -27,16 +38,22 @@ export function createPdfRenderQueue(limit = 2): RenderQueue {
         .then(resolve, reject)
         .finally(() => {
           running--
+          if (!yields) urgent--
           pump()
         })
     }
-    waiting.add(start)
+    waiting.set(start, yields)
+    if (!yields) urgent++
     queueMicrotask(pump)
     return {
       promise,
       cancel() {
         controller.abort()
-        if (waiting.delete(start)) resolve(undefined)
+        if (!waiting.delete(start)) return
+        if (!yields) urgent--
+        resolve(undefined)
+        // What takes its place may come at once.
+        queueMicrotask(pump)
       },
     }
   }
