@@ -1697,6 +1697,15 @@ test('no series or slice of a new chart is white on white, where an accent of th
   }
 })
 
+test('a chart may have more series than a theme has colours', () => {
+  const deck = Deck.create()
+  const chart = { slideId: '256', categories: ['May'], series: Array.from({ length: 40 }, () => ({ values: [1] })) }
+  deck.run({ type: 'addChart', ...chart, series: chart.series.slice(0, 36) })
+  const { id: elementId } = deck.element('chart', 0)
+  deck.run({ type: 'replaceChartData', ...chart, elementId })
+  expect(deck.element('chart', 0).chart!.series).toHaveLength(40)
+})
+
 test('a chart that came with a white ground has dark letters, whatever the theme and the slide are', () => {
   const chartXml = newChartMarkup({ series: [{ values: [1, 2] }], legend: {}, chartFill: '#FFFFFF' })
   const pasted = { id: 'a', type: 'chart', x: 0, y: 0, width: 400, height: 300, chartXml }

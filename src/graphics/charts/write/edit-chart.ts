@@ -131,15 +131,20 @@ export type IsSeen = (place: number) => boolean
 
 /** The accents, with their lighter and darker ones. */
 const MOST_ACCENTS = 36
+/** The place of another shade of an accent that can't be seen, which no other accent of a theme is like. */
+const shadeOf = (lost: number, isFree: IsSeen): number | undefined =>
+  [6, 12, 18, 24, 30].map((further) => lost + further).find(isFree)
 const saidAccent = (place: number) => saidColor(fragment(solidFill(`accent${place + 1}`)).children[0]!)
 
 /** The first of the theme's accents, from a place on, that none of these series has and that can be seen. */
 function freeAccent(place: number, series: readonly EditableElement[], isSeen: IsSeen = () => true): string {
   const taken = new Set(series.map(paintOf))
-  for (let next = place; ; next++) {
-    const isLost = next < place + MOST_ACCENTS && !isSeen(next)
-    if (!isLost && !taken.has(saidAccent(next))) return `accent${next + 1}`
-  }
+  const isFree = (next: number) => !taken.has(saidAccent(next))
+  const isGood = (next: number) => isSeen(next) && isFree(next)
+  const places = Array.from({ length: MOST_ACCENTS }, (_, further) => place + further)
+  const shade = isSeen(place) ? undefined : shadeOf(place, isGood)
+  // There may be more series than accents.
+  return `accent${(shade ?? places.find(isGood) ?? places.find(isFree) ?? place) + 1}`
 }
 
 /** How many slices or columns a series has. */
@@ -302,11 +307,10 @@ export class ChartEdit {
       const { look } = kindOfPlot(plot)
       if (look === 'slices') {
         const count = Math.min(pointsOf(element), MOST_ACCENTS)
-        let free = count
         for (let place = 0; place < count; place++) {
           if (isSeen(place) || isPainted(element) || isPainted(pointOf(element, place))) continue
-          while (free < count + MOST_ACCENTS && !isSeen(free)) free++
-          setSeriesFill(pointOf(element, place), `accent${++free}`, plot)
+          const shade = shadeOf(place, (one) => one >= count && isSeen(one))
+          if (shade !== undefined) setSeriesFill(pointOf(element, place), `accent${shade + 1}`, plot)
         }
         continue
       }
