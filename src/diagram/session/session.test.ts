@@ -93,19 +93,39 @@ test('lines of an application end at what one sees of a figure, not at the box a
   expect(lines.map(({ x }) => x)).toEqual([275, 275])
 })
 
-test('a line that goes on to a third shape doesn’t begin where the first one ends', async () => {
-  const insert = (clientId: string, x: number, y: number) => ({ type: 'shape.insert', ...at, x, y, clientId }) as never
-  const connect = (fromElementId: string, toElementId: string) =>
-    ({ type: 'connector.connect', pageId: 0, fromElementId, toElementId }) as never
-  const shapes = [insert('step', 0, 0), insert('check', 300, 0), insert('safe', 300, 300)]
-  const { session } = await call({}, [], ...shapes, connect('check', 'safe'), connect('safe', 'step'))
+test.each([
+  [
+    'to a third shape doesn’t begin where the first one ends',
+    { step: [0, 0], check: [300, 0], safe: [300, 300] },
+    ['check safe', 'safe step'],
+    [
+      [2, 0],
+      [3, 2],
+    ],
+  ],
+  [
+    'back to a shape doesn’t end where others begin, though these take both near sides',
+    { check: [0, 0], order: [300, 0], scrape: [0, 300], again: [600, 300] },
+    ['check order', 'check scrape', 'again check'],
+    [
+      [1, 3],
+      [2, 0],
+      [0, 0],
+    ],
+  ],
+])('a line that goes on %s', async (_, places, lines, expected) => {
+  const shapes = Object.entries(places).map(
+    ([clientId, [x, y]]) => ({ type: 'shape.insert', ...at, x, y, clientId }) as never,
+  )
+  const connects = lines.map((line) => {
+    const [fromElementId, toElementId] = line.split(' ')
+    return { type: 'connector.connect', pageId: 0, fromElementId, toElementId } as never
+  })
+  const { session } = await call({}, [], ...shapes, ...connects)
   const sides = session
     .peekPages()[0]!
     .elements.flatMap((one) => (one.kind === 'connector' ? [[one.fromConnectionSite, one.toConnectionSite]] : []))
-  expect(sides).toEqual([
-    [2, 0],
-    [3, 2],
-  ])
+  expect(sides).toEqual(expected)
 })
 
 test.each([

@@ -255,6 +255,9 @@ test.each([
 
 test('a side without connection points is held in its middle', () => {
   expect(nearestConnectionSite(shape(100, 100), 2)).toEqual({ x: 150, y: 160, position: { x: 0.5, y: 1 } })
+  // Its only connection point is where a line leaves to the right.
+  const step = shape(100, 100, 100, 60, { connectionPoints: [{ x: 1, y: 0.5 }] })
+  expect(nearestConnectionSite(step, 0)).toEqual({ x: 150, y: 100, position: { x: 0.5, y: 0 } })
 })
 
 test('a subprocess stands below its anchor, or wherever there is room', () => {

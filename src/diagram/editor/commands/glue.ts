@@ -23,17 +23,24 @@ export interface GluePoint extends Point {
   readonly index?: number
 }
 
-/** Where a connector holds on to a side of the element. `x` and `y` are the page's pixels. */
+const awayFrom = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
+
+/**
+ * Where a connector holds on to a side of the element: at a connection point, unless all lie at other sides. `x` and `y`
+ * are the page's pixels.
+ */
 export function nearestConnectionSite(element: VsdxElement, side: number): GluePoint {
-  const own = element.kind === 'shape' && element.connectionPoints?.length ? element.connectionPoints : undefined
-  const target = SIDE_MIDDLES[side] ?? SIDE_MIDDLES[3]!
-  const distances = (own ?? SIDE_MIDDLES).map(({ x, y }) => Math.hypot(x - target.x, y - target.y))
-  const nearest = distances.indexOf(Math.min(...distances))
-  const position = (own ?? SIDE_MIDDLES)[nearest]!
+  const middle = SIDE_MIDDLES[side] ?? SIDE_MIDDLES[3]!
+  const points = (element.kind === 'shape' && element.connectionPoints) || []
+  const distances = points.map((point) => awayFrom(point, middle))
+  const index = distances.indexOf(Math.min(...distances))
+  const point = points[index]
+  const isThere = point && SIDE_MIDDLES.every((other) => awayFrom(point, other) >= distances[index]! - 0.001)
+  const position = isThere ? point : middle
   return {
     x: element.x + element.width * position.x,
     y: element.y + element.height * position.y,
     position,
-    ...(own && { index: nearest }),
+    ...(isThere && { index }),
   }
 }

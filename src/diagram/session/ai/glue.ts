@@ -54,7 +54,15 @@ export function facingSides(from: VsdxElement, to: VsdxElement, others: readonly
         ((other.toShapeId === from.sourceShapeId && SIDES[other.toConnectionSite!] === sides.from) ||
           (other.fromShapeId === to.sourceShapeId && SIDES[other.fromConnectionSite!] === sides.to)),
     )
-  const ways = [first, { from: second.from, to: first.to }, { from: first.from, to: second.to }, second]
+  const ways = [
+    first,
+    { from: second.from, to: first.to },
+    { from: first.from, to: second.to },
+    second,
+    // Round to the far side, where lines begin at both near ones.
+    { from: stacked.from, to: stacked.from },
+    { from: beside.from, to: beside.from },
+  ]
   return ways.find(isFree) ?? first
 }
 
