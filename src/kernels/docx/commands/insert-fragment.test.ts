@@ -20,6 +20,7 @@ import {
   tableDeleteCommand,
   takenOut,
   takeOutCommands,
+  textGround,
   type TextRange,
   walkInlineNodes,
 } from '@/word/model'
@@ -437,31 +438,33 @@ test('text of another document looks as it does there, and words in the middle o
     })
   }
   const there = titled('<w:pPr><w:spacing w:before="400"/></w:pPr><w:rPr><w:sz w:val="48"/></w:rPr>')
-  const here = titled('<w:pPr><w:jc w:val="center"/></w:pPr><w:rPr><w:b/><w:color w:val="FF0000"/></w:rPr>')
+  const blue = '<w:shd w:val="clear" w:color="auto" w:fill="4F81BD"/>'
+  const here = titled(
+    `<w:pPr>${blue}<w:jc w:val="center"/></w:pPr><w:rPr><w:b/><w:color w:val="FF0000"/>${blue}</w:rPr>`,
+  )
   const copied = captureClipboardFragment(there.document, rangeIn(there, 0, 0, 5))!
   const fragment = { ...copied, ...looksOfBlocks(there.document, copied.blocks) }
   const looks = ({ document }: WordKernel, index: number) => {
     const paragraph = paragraphsOf(document)[index]!
     const { paragraphFormat, textFormat } = resolveParagraphFormats(document.styles, paragraph)
-    const { alignment = 'left', spaceBeforePt = 0 } = paragraphFormat
+    const { alignment = 'left', spaceBeforePt = 0, shading } = paragraphFormat
     const letters = paragraph.children.flatMap((node) => {
       if (node.type !== 'text' || !node.text) return []
-      const {
-        fontSizePt,
-        bold = false,
-        color = 'auto',
-      } = resolveRunTextFormat(document.styles, node.format, textFormat)
-      return [[fontSizePt, bold, color]]
+      const format = resolveRunTextFormat(document.styles, node.format, textFormat)
+      const { fontSizePt, bold = false, color = 'auto' } = format
+      return [[fontSizePt, bold, color, textGround(format)]]
     })
-    return [paragraph.styleId, alignment, spaceBeforePt, ...letters]
+    return [paragraph.styleId, alignment, spaceBeforePt, shading, ...letters]
   }
   paste(here, fragment, 2, 0)
   expect(looks(here, 2)).toEqual(looks(there, 0))
-  expect(looks(here, 2)).toEqual(['Heading1', 'left', 20, [24, false, 'auto']])
+  expect(looks(here, 2)).toEqual(['Heading1', 'left', 20, undefined, [24, false, 'auto', undefined]])
   expect(paragraphsOf(here.document)[2]!.__paragraphMarkFormat).toMatchObject({ fontSizePt: 24 })
   // Lists that speak of automatic spacing, be it to have none, are closed up by other programs.
   expect(paragraphsOf(here.document)[2]!.format).not.toHaveProperty('autoSpaceBefore')
-  here.save()
+  const again = new WordKernel()
+  again.open(here.save())
+  expect(looks(again, 2)).toEqual(looks(here, 2))
   const before = looks(here, 1)
   paste(here, fragment, 1, 2)
   expect([texts(here)[1], looks(here, 1)]).toEqual(['woTitlerds', [...before, before.at(-1), before.at(-1)]])

@@ -23,6 +23,7 @@ const PLAIN_TEXT = {
   smallCaps: false,
   hidden: false,
   color: 'auto',
+  shading: 'auto',
   characterSpacingPt: 0,
   characterScalePercent: 100,
   fontSizePt: undefined,
@@ -34,7 +35,7 @@ const PLAIN_PARAGRAPH = {
   spaceAfterPt: 0,
   lineSpacing: 1,
   contextualSpacing: false,
-  shading: undefined,
+  shading: 'auto',
 } as const satisfies ParagraphFormat
 
 const PLAIN_INDENTS = { leftIndentPt: 0, rightIndentPt: 0, firstLineIndentPt: 0 } as const satisfies ParagraphFormat
@@ -133,7 +134,9 @@ export function withSourceLook(
     ...(hasOtherLines && lines?.length && { __paragraphBorders: lines }),
     ...(Object.keys(mark).length > 0 && { __paragraphMarkFormat: mark }),
     children: mapNodes(paragraph.children, (node) =>
-      node.type === 'text' ? { ...node, format: withLook(node.format) } : node,
+      node.type === 'text' || node.type === 'footnoteReference' || node.type === 'endnoteReference'
+        ? { ...node, format: withLook(node.format ?? {}) }
+        : node,
     ),
   }
 }

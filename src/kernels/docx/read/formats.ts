@@ -51,6 +51,11 @@ export function readShading(theme: WordTheme, element: XmlElement | undefined): 
   return mix(front, fill ?? 'FFFFFF', percent / 100)
 }
 
+/** That of text; "auto" where it says that there is none, whatever its style has. */
+function readGround(theme: WordTheme, element: XmlElement | undefined): string | undefined {
+  return readShading(theme, element) ?? (element?.attributes['w:fill'] === 'auto' ? 'auto' : undefined)
+}
+
 function mix(front: string, back: string, share: number): string {
   return [0, 2, 4]
     .map((at) => {
@@ -127,7 +132,7 @@ export function readTextFormat(theme: WordTheme, element: XmlElement | undefined
     rightToLeft: switchOf(element, 'w:rtl'),
     color: color && (readColor(theme, color) ?? 'auto'),
     highlight: highlight && (HIGHLIGHTS[highlight] ?? (highlight === 'none' ? 'none' : undefined)),
-    shading: readShading(theme, childOf(element, 'w:shd')),
+    shading: readGround(theme, childOf(element, 'w:shd')),
     baselineOffsetPt: size('w:position'),
     characterSpacingPt: pointsOf(valueOf(element, 'w:spacing')),
     characterScalePercent: numberOf(valueOf(element, 'w:w')?.replace('%', '')),
@@ -283,7 +288,7 @@ export function readParagraphFormat(theme: WordTheme, element: XmlElement | unde
     rightToLeft,
     autoSpaceDE: switchOf(element, 'w:autoSpaceDE'),
     autoSpaceDN: switchOf(element, 'w:autoSpaceDN'),
-    shading: readShading(theme, childOf(element, 'w:shd')),
+    shading: readGround(theme, childOf(element, 'w:shd')),
     tabStops: readTabStops(childOf(element, 'w:tabs')),
     __snapToGrid: switchOf(element, 'w:snapToGrid'),
     __overflowPunctuation: switchOf(element, 'w:overflowPunct'),

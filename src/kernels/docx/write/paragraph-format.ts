@@ -1,7 +1,7 @@
 import { type ParagraphBlock, type ParagraphFormat, presetParagraphBorders } from '@/word/model'
 import type { ListSheet } from '../lists/labels'
 import { listFormat } from '../read/numbering'
-import { hex, type Property, type PropertyRules, tag, toggle, units, valueTag } from './property-table'
+import { ground, type Property, type PropertyRules, tag, toggle, units, valueTag } from './property-table'
 
 const ORDER =
   'w:pStyle w:keepNext w:keepLines w:pageBreakBefore w:framePr w:widowControl w:numPr w:suppressLineNumbers w:pBdr w:shd w:tabs w:suppressAutoHyphens w:kinsoku w:wordWrap w:overflowPunct w:topLinePunct w:autoSpaceDE w:autoSpaceDN w:bidi w:adjustRightInd w:snapToGrid w:spacing w:ind w:contextualSpacing w:mirrorIndents w:suppressOverlap w:jc w:textDirection w:textAlignment w:textboxTightWrap w:outlineLvl w:divId w:cnfStyle w:rPr w:sectPr w:pPrChange'.split(
@@ -139,10 +139,7 @@ export function paragraphRules(lists: ListSheet): PropertyRules<ParagraphPropert
     {
       names: ['w:shd'],
       of: ({ format }) => format.shading,
-      write: ({ format }) => {
-        const fill = hex(format.shading)
-        return fill ? tag('w:shd', { 'w:val': 'clear', 'w:color': 'auto', 'w:fill': fill }) : ''
-      },
+      write: ({ format }) => ground(format.shading),
     },
     {
       names: ['w:tabs'],

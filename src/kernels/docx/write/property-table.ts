@@ -130,3 +130,9 @@ export function hex(color: string | undefined): string | undefined {
   if (!digits) return undefined
   return (digits.length === 3 ? digits.replace(/./g, '$&$&') : digits).toUpperCase()
 }
+
+/** The ground of text; "auto" takes away that of its style. */
+export function ground(color: string | undefined): string {
+  const fill = hex(color) ?? (color === 'auto' ? color : undefined)
+  return fill ? tag('w:shd', { 'w:val': 'clear', 'w:color': 'auto', 'w:fill': fill }) : ''
+}

@@ -1,6 +1,6 @@
 import { EMU_PER_POINT } from '@/ooxml'
 import { type EffectColor, type EffectGradient, HIGHLIGHTS, type TextEffects, type TextFormat } from '@/word/model'
-import { hex, type Property, type PropertyRules, tag, toggle, units, valueTag } from './property-table'
+import { ground, hex, type Property, type PropertyRules, tag, toggle, units, valueTag } from './property-table'
 
 const ORDER =
   'w:ins w:del w:moveFrom w:moveTo w:rStyle w:rFonts w:b w:bCs w:i w:iCs w:caps w:smallCaps w:strike w:dstrike w:outline w:shadow w:emboss w:imprint w:noProof w:snapToGrid w:vanish w:webHidden w:color w:spacing w:w w:kern w:position w:sz w:szCs w:highlight w:u w:effect w:bdr w:shd w:fitText w:vertAlign w:rtl w:cs w:em w:lang w:eastAsianLayout w:specVanish w:oMath w14:glow w14:shadow w14:reflection w14:textOutline w14:textFill w14:scene3d w14:props3d w14:ligatures w14:numForm w14:numSpacing w14:stylisticSets w14:cntxtAlts w:rPrChange'.split(
@@ -168,10 +168,8 @@ const properties: readonly Property<TextFormat>[] = [
     names: ['w:shd'],
     // A colour that no highlighter has is a shading.
     of: ({ shading, highlight }) => [shading, highlightName(highlight) === undefined ? highlight : undefined],
-    write({ shading, highlight }) {
-      const fill = hex(shading) ?? (highlightName(highlight) === undefined ? hex(highlight) : undefined)
-      return fill ? tag('w:shd', { 'w:val': 'clear', 'w:color': 'auto', 'w:fill': fill }) : ''
-    },
+    write: ({ shading, highlight }) =>
+      ground(hex(shading) ?? (highlightName(highlight) === undefined ? hex(highlight) : undefined) ?? shading),
   },
   {
     names: ['w:vertAlign'],

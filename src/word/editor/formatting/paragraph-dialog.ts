@@ -1,5 +1,5 @@
 import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
-import type { TabStop } from '@/word/model'
+import { colorCss, type TabStop } from '@/word/model'
 import type { ParagraphPatch, SelectionFormat } from './paragraph-formatting'
 
 export const LINE_UNITS = ['multiple', 'exact', 'atLeast'] as const
@@ -58,7 +58,7 @@ export function paragraphDraftOf(format: SelectionFormat, unit: IndentUnit = 'pt
     firstLineIndent: shown(characters || firstLineIndentPt),
     alignment: format.alignment ?? 'left',
     border: format.borderPreset ?? 'none',
-    shading: `#${(format.shading ?? 'FFFFFF').replace(/^#/, '')}`,
+    shading: colorCss(format.shading) ?? '#FFFFFF',
     keepWithNext: format.keepWithNext === true,
     keepLines: format.keepLinesTogether === true,
     pageBreakBefore: format.pageBreakBefore === true,
@@ -123,7 +123,7 @@ export function paragraphDialogFormat(
     firstLineUnit: firstLine,
     alignment: () => ({ alignment: draft.alignment }),
     border: () => ({ borderPreset: draft.border as NonNullable<SelectionFormat['borderPreset']> }),
-    shading: () => ({ shading: draft.shading === 'none' ? null : draft.shading.replace(/^#/, '') }),
+    shading: () => ({ shading: draft.shading === 'none' ? 'auto' : draft.shading.replace(/^#/, '') }),
     keepWithNext: () => ({ keepWithNext: draft.keepWithNext }),
     keepLines: () => ({ keepLinesTogether: draft.keepLines }),
     pageBreakBefore: () => ({ pageBreakBefore: draft.pageBreakBefore }),

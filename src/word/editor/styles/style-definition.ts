@@ -3,6 +3,7 @@ import { expandFontFamilyStack } from '@/text/fonts'
 import type { CSSProperties } from 'vue'
 import {
   chosenFont,
+  colorCss,
   defaultStyles,
   type DocxCommand,
   findParagraph,
@@ -50,21 +51,22 @@ export const orderStyles = (styles: readonly WordStyle[]): WordStyle[] =>
 const hexColor = (color: string) => `#${color.replace(/^#/, '')}`
 
 /** Dark letters are lighter on dark ground, unless the style brings a ground of its own. */
-const readableColor = (color: string, shading: string | undefined) =>
-  shading ? hexColor(color) : `light-dark(${hexColor(color)}, color-mix(in oklab, ${hexColor(color)} 40%, white))`
+const readableColor = (color: string, ground: string | undefined) =>
+  ground ? hexColor(color) : `light-dark(${hexColor(color)}, color-mix(in oklab, ${hexColor(color)} 40%, white))`
 
 /** Draws a sample of a style, no larger than given in pixels. */
 export function stylePreview(styles: readonly WordStyle[], style: WordStyle, largest = 22): CSSProperties {
   const { textFormat = {}, paragraphFormat = {} } = resolveStyle(styles, style.id) ?? style
   const { fontFamily, fontSizePt, bold, italic, color, underline } = textFormat
+  const ground = colorCss(paragraphFormat.shading)
   return {
     ...(fontFamily ? { fontFamily: expandFontFamilyStack(fontFamily) } : {}),
     ...(fontSizePt ? { fontSize: `${Math.min(largest, Math.max(10, fontSizePt))}px` } : {}),
     ...(bold ? { fontWeight: 700 } : {}),
     ...(italic ? { fontStyle: 'italic' } : {}),
-    ...(color && color !== 'auto' ? { color: readableColor(color, paragraphFormat.shading) } : {}),
+    ...(color && color !== 'auto' ? { color: readableColor(color, ground) } : {}),
     ...(underline && underline !== 'none' ? { textDecoration: 'underline' } : {}),
-    ...(paragraphFormat.shading ? { backgroundColor: hexColor(paragraphFormat.shading) } : {}),
+    ...(ground ? { backgroundColor: ground } : {}),
     ...(paragraphFormat.alignment
       ? { textAlign: paragraphFormat.alignment as NonNullable<CSSProperties['textAlign']> }
       : {}),

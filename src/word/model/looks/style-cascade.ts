@@ -275,6 +275,7 @@ function workOutFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock)
     },
     own,
   )
+  if (format.shading === 'auto') delete format.shading
   if (own.tabStops) format.tabStops = mergeTabStops(styleLayer.tabStops, own.tabStops)
   applyCharacterIndents(format, styles, paragraph, textFormat)
   if (unprinted?.tabFollowsEmptyMarker && (format.firstLineIndentPt ?? 0) < 0) {
