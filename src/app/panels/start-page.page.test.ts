@@ -29,3 +29,14 @@ test('the list shows what it is at whenever it is seen, and takes no time while 
   expect(shown()).toEqual(['d.txt', 'e.txt'])
   page.unmount()
 })
+
+test('nobody is welcomed as new while the recent files are read', async () => {
+  const props = { entries: [], reading: true, creatable: [], busy: false, saving: false, active: true }
+  const page = mount(StartPage, { props })
+  const welcome = () => page.findComponent({ name: 'DesktopWelcomePanel' }).exists()
+  await page.setProps({ reading: false })
+  await expect.poll(welcome).toBe(true)
+  await page.setProps({ reading: true })
+  expect(welcome()).toBe(false)
+  page.unmount()
+})
