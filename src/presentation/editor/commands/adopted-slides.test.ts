@@ -646,6 +646,26 @@ test('a long title ends above what stands high on its slide', () => {
   expect(title!.height).toBeCloseTo(high - y, 0)
 })
 
+test('a title whose lines stand far apart stays as large as a title above what stands high on its slide', () => {
+  const source = session()
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'titleOnly')!
+  const { y, height } = layout.elements.find(({ placeholder }) => placeholder?.type === 'title')!
+  applyEditorActions(source, [
+    { type: 'applySlideLayout', slideId, layout: layout.id },
+    { type: 'rewriteSlideText', slideId, elementId: slides[0]!.elements[0]!.id, text: 'Ships' },
+    { type: 'addShape', slideId, shapeType: 'rect', x: 40, y: y + 60, width: 400, height: 300 },
+  ])
+  const wide = (markup: string) => markup.replace(/(<p:titleStyle>.*?<a:spcPct val=")90000/s, '$1180000')
+  const made = Deck.create().rewritten({ 'ppt/slideMasters/slideMaster1.xml': wide })
+  const target = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), made.kernel.save(), 'deck')
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  expect(target.peekDocument().slides[1]!.elements[0]).toMatchObject({ y, height })
+})
+
 test('a title with room on and below a narrow band only doesn’t stand half on it', () => {
   const source = session()
   const { slides, layouts } = source.peekDocument()

@@ -472,9 +472,11 @@ function withTitleAbove(
     const end = Math.min(y + height, ...tops)
     if (end >= words.y + words.height) return element
     const place = besideEdges(old, painted)
-    const letter = (element.paragraphs[0]?.runs[0]?.fontSize ?? 18) / 0.75
+    const [first] = element.paragraphs
+    const spread = first?.lineSpacing?.unit === 'percent' ? Math.max(1, first.lineSpacing.value / 100) : 1
+    const line = ((first?.runs[0]?.fontSize ?? 18) / 0.75) * spread
     // A title in much smaller letters isn't seen as one.
-    if (end - y > Math.min(letter, place.height)) return { ...title, height: end - y, autoFit: { type: 'normal' } }
+    if (end - y > Math.min(line, place.height)) return { ...title, height: end - y, autoFit: { type: 'normal' } }
     const padding = { ...element.padding, top: 0, bottom: 0 }
     return { ...title, ...place, padding, autoFit: { type: 'normal' } }
   })
