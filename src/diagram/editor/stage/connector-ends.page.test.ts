@@ -25,6 +25,13 @@ test('a line that begins a little inside a decision, beside its corner, leaves f
   expect(endNear([device], { x: 33, y: 25 }, 1)).toEqual({ x: 33, y: 25, element: device })
 })
 
+test('a line that ends on the outer half of an outline holds on to the connection point there', () => {
+  const step = { id: 'a', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 140, height: 104, zIndex: 0 }
+  const element = { ...step, fill: '#ffffff', stroke: '#000000', strokeWidth: 1, text: 'Test' } as VsdxElement
+  expect(endNear([element], { x: 70, y: -0.4 }, 0.5)).toMatchObject({ x: 70, y: 0, site: 0 })
+  expect(endNear([element], { x: 140.4, y: 50 }, 0.5)).toMatchObject({ x: 140, y: 52, site: 1 })
+})
+
 test('a line that begins in a picture holds on to all of it, not to a line within', () => {
   const paths = ['M 0 0 H 200 V 200 H 0 Z', 'M 90 90 H 130 V 130 H 90 Z'].map((d) => ({ d }))
   const house = {

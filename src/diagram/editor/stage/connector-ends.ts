@@ -116,7 +116,10 @@ function namedAt(element: VsdxElement, point: Point): ConnectorEnd | undefined {
   const members = heldMembers(element)
   const letters = members.length > 0 ? vsdxMemberWithText(element, point, 0) : undefined
   const member = letters && members.findLast((one) => withMembers([one]).some(({ id }) => id === letters.id))
-  if (isWithin(member ?? element, point)) return undefined
+  const shape = member ?? element
+  // The outer half of its line, and letters that reach it, are still the shape.
+  const edge = ((shape.kind !== 'image' && shape.strokeWidth) || 1) / 2 + 2
+  if (isWithin(shape, point, edge)) return undefined
   return member ? { ...middleOf(member), element, member, isAnySide: true } : { ...middleOf(element), element }
 }
 
@@ -131,9 +134,10 @@ function wholeAt(element: VsdxElement, point: Point): ConnectorEnd | undefined {
   return isGround ? undefined : { ...middleOf(member), element, member, isAnySide: true }
 }
 
-const isWithin = (shape: VsdxElement, point: Point): boolean => {
+const isWithin = (shape: VsdxElement, point: Point, margin = 0): boolean => {
   const { x, y } = positionOn(shape, point)
-  return x >= 0 && x <= 1 && y >= 0 && y <= 1
+  const [across, down] = [margin / Math.abs(shape.width || 1), margin / Math.abs(shape.height || 1)]
+  return x >= -across && x <= 1 + across && y >= -down && y <= 1 + down
 }
 
 function smallestAt(members: readonly VsdxShape[], point: Point): VsdxShape | undefined {
