@@ -506,8 +506,9 @@ export class InkInput {
 
   private pointOf(event: PointerEvent): StrokePoint {
     const { x, y } = this.view.toPage({ x: event.clientX, y: event.clientY })
-    // Mice say 0.5 while a button is down, and some pens nothing at all.
-    return { x, y, pressure: event.pointerType === 'pen' && event.pressure ? clamp(event.pressure, 0, 1) : 0.5 }
+    // Mice say 0.5 while a button is down, and some pens nothing at all. None says anything when it lifts.
+    const pressure = event.pointerType === 'pen' ? event.pressure || this.gesture?.points.at(-1)?.pressure : undefined
+    return { x, y, pressure: clamp(pressure ?? 0.5, 0, 1) }
   }
 
   private touches(): [number, Pointer][] {

@@ -15,3 +15,17 @@ test('a rectangle is as thick at its corners as along its sides', () => {
   const sides = [22, 77].flatMap((y) => [14, 114].map((x) => inkAcross(x, y, 12, 1)))
   expect([...corners, ...sides]).toEqual(Array(8).fill(4))
 })
+
+test.each(['fountain', 'brush'])('dots of the %s show, though pens touch and leave the paper lightly', (penStyle) => {
+  const width = 6
+  const inkOf = (length: number) => {
+    const points = [0.04, 0.5, 0.5, 0.04].map((pressure, index) => ({ x: 20 + (index * length) / 3, y: 20, pressure }))
+    const context = new OffscreenCanvas(60, 40).getContext('2d') as unknown as CanvasRenderingContext2D
+    const pen = { id: 'a', kind: 'stroke', tool: 'pen', color: '#000000', width, opacity: 1, pressure: true, penStyle }
+    drawNotebookStroke(context, { ...pen, points } as StrokeElement, new InkCache())
+    const { data } = context.getImageData(0, 0, 60, 40)
+    return data.reduce((sum, value, index) => sum + (index % 4 === 3 ? value / 255 : 0), 0)
+  }
+  const dot = Math.PI * (width / 2) ** 2
+  for (const widths of [0, 0.3, 1, 1.9, 2.5]) expect(inkOf(widths * width), `${widths}`).toBeGreaterThan(0.9 * dot)
+})

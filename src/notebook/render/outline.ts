@@ -3,16 +3,29 @@ import {
   type BrushDefinition,
   type BrushPass,
   type BrushRenderContext,
+  clamp,
   getBrushPlugin,
   pointWidth,
   type StrokeElement,
+  type StrokePoint,
 } from '../model'
+
+const lengthOf = (points: readonly StrokePoint[]) =>
+  points.reduce(
+    (sum, { x, y }, index) => sum + (index && Math.hypot(x - points[index - 1]!.x, y - points[index - 1]!.y)),
+    0,
+  )
 
 /** The stroke's edge as a polygon that follows the width at each point. */
 export function freehandStrokeOutline(stroke: StrokeElement, factor = 1): number[][] {
   const { points, width, penStyle } = stroke
   const unit = 4 * width
-  const widthAt = (index: number) => pointWidth(stroke, points[index]!) * factor
+  const length = lengthOf(points)
+  // Of a dot only the two ends count, and pens touch and leave the paper lightly.
+  const widest = length < 2 * width ? Math.max(...points.map((point) => pointWidth(stroke, point))) : undefined
+  const widthAt = (index: number) => (widest ?? pointWidth(stroke, points[index]!)) * factor
+  // Tips as long as the stroke would leave nothing of it.
+  const tips = penStyle === 'brush' ? clamp(length / width - 2, 0, 1) * width : 0
   const samples: [number, number, number][] = [[points[0]!.x, points[0]!.y, widthAt(0) / unit]]
   const most = Math.max(1, Math.floor(100_000 / points.length))
   for (let index = 1; index < points.length; index++) {
@@ -36,7 +49,7 @@ export function freehandStrokeOutline(stroke: StrokeElement, factor = 1): number
     streamline: 0,
     simulatePressure: false,
     last: true,
-    ...(penStyle === 'brush' && { start: { taper: 0.6 * width }, end: { taper: 2.4 * width } }),
+    ...(tips > 0 && { start: { taper: 0.6 * tips }, end: { taper: 2.4 * tips } }),
   })
 }
 
