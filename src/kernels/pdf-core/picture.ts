@@ -204,6 +204,16 @@ function unpackPng({ width, height, bits, kind, isInterlaced, palette, transpare
       position += 1 + rowBytes
       unfilter(line, above, filter, pixelBytes)
       above = line
+      const first = (top + row * stepY) * width + left
+      if (bits === 8 && kind === 6) {
+        for (let from = 0, to = first; from < line.length; from += 4, to += stepX) {
+          colors[to * 3] = line[from]!
+          colors[to * 3 + 1] = line[from + 1]!
+          colors[to * 3 + 2] = line[from + 2]!
+          opacity[to] = line[from + 3]!
+        }
+        continue
+      }
       for (let column = 0; column < columns; column++) {
         const raw = Array.from({ length: samples }, (_, sample) => {
           const at = (column * samples + sample) * bits
@@ -214,7 +224,7 @@ function unpackPng({ width, height, bits, kind, isInterlaced, palette, transpare
               ? byte
               : (byte >> (8 - bits - (at & 7))) & most
         })
-        const to = (top + row * stepY) * width + left + column * stepX
+        const to = first + column * stepX
         const level = (value: number) => Math.round((value / most) * 255)
         if (kind === 3) {
           colors.set(palette.subarray(raw[0]! * 3, raw[0]! * 3 + 3), to * 3)

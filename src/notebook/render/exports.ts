@@ -19,8 +19,11 @@ export async function renderNotebookPagePng(page: NotebookPage, signal?: AbortSi
   canvas.width = Math.max(1, Math.ceil(frame.width * scale))
   canvas.height = Math.max(1, Math.ceil(frame.height * scale))
   try {
-    const context = canvas.getContext('2d')
+    // PDF files take opaque pictures as they are; others have to be packed anew.
+    const context = canvas.getContext('2d', { alpha: false })
     if (!context) throw new Error('Canvas rendering is unavailable.')
+    context.fillStyle = page.color
+    context.fillRect(0, 0, canvas.width, canvas.height)
     const painter = new PagePainter()
     await painter.photos.loadAll(page)
     throwIfEditorTaskAborted(signal)
