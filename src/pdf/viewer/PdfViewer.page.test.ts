@@ -188,3 +188,18 @@ test('a file that is saved right after a comment was written has it', async () =
   viewer.unmount()
   host.remove()
 })
+
+test('a document that opens behind another one is shown as large as others', async () => {
+  await page.viewport(1200, 800)
+  const file = await PDFDocument.create()
+  file.addPage([600, 800])
+  const host = document.body.appendChild(document.createElement('div'))
+  Object.assign(host.style, { height: '800px', display: 'none' })
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
+  await vi.waitFor(() => expect(viewer.emitted('loaded')).toBeTruthy(), 60_000)
+  host.style.display = 'block'
+  const frame = viewer.get('.qrn-kit-pdf-viewer__page-frame').element
+  await expect.poll(() => frame.getBoundingClientRect().width).toBeCloseTo(800, -1)
+  viewer.unmount()
+  host.remove()
+})

@@ -51,6 +51,8 @@ export function usePageView(
   let chosen: { readonly page: number; readonly until: number } | undefined
   /** What the pages were made to fit; nothing once somebody chose a zoom. */
   let fitted: 'width' | 'page' | undefined
+  /** The zoom that a page had before it was turned and no longer fitted in. */
+  let zoomBeforeTurn: number | undefined
   let frame = 0
 
   const frameOf = (page: number) =>
@@ -151,6 +153,7 @@ export function usePageView(
   /** The point of the view stays where it is. */
   function setZoom(next: number, point?: { readonly x: number; readonly y: number }) {
     fitted = undefined
+    zoomBeforeTurn = undefined
     return zoomAt(next, point)
   }
   async function zoomAt(next: number, point?: { readonly x: number; readonly y: number }) {
@@ -179,18 +182,25 @@ export function usePageView(
     const down = (element.clientHeight - 24) / (size.height * pixelsPerUnit)
     return clampZoom(kind === 'width' ? across : Math.min(across, down))
   }
-  /** A turned page that was fitted is so again; one that is too wide now is fitted, too. */
+  /** A turned page that was fitted is so again. One that is too wide now is fitted, too, until it is turned back. */
   function fitTurned() {
     const size = sizes.value[activePage.value - 1]
-    const isCutOff = !!size && !!viewport.value && size.width * scale.value > viewport.value.clientWidth
-    const kind = fitted ?? (isCutOff ? 'width' : undefined)
-    if (kind) fit(kind, 0)
+    if (!size || !viewport.value) return
+    const isCutOff = (at: number) => size.width * at * pixelsPerUnit > viewport.value!.clientWidth
+    const before = zoomBeforeTurn
+    if (fitted && before !== undefined && !isCutOff(before)) void setZoom(before)
+    else if (fitted || isCutOff(zoom.value)) {
+      const own = fitted ? before : zoom.value
+      fit(fitted ?? 'width', 0)
+      zoomBeforeTurn = own
+    }
   }
   /** Who reads further down a page stays there: `above` is the share of it that is out of view. */
   function fit(kind: 'width' | 'page', above = kind === 'width' ? (partInView()?.y ?? 0) : 0) {
     const next = zoomToFit(kind)
     if (next === undefined) return
     fitted = kind
+    zoomBeforeTurn = undefined
     const page = activePage.value
     zoom.value = next
     void nextTick(() => {
