@@ -1,7 +1,7 @@
 import { createApp } from 'vue'
 import { AgentLink } from '@/core/artifacts'
 import { hearEventsAfterClockIsSetBack, lendRandomIds } from '@/core/host'
-import { lendPhotoDecoder } from '@/graphics/pictures/view'
+import { lendPictureDecoder } from '@/graphics/pictures/view'
 import { installInterfaceLetters } from '@/text/fonts/view'
 import { isMissingPart } from '@/ui/base'
 import { CoauthoringLink } from './workspace/coauthoring-link'
@@ -12,7 +12,11 @@ import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
 export function startWorkspace(element: string | Element, options?: WorkspaceOptions): void {
   lendRandomIds()
   hearEventsAfterClockIsSetBack()
-  lendPhotoDecoder(async (photo) => (await import('@/image')).decodeHeic(photo))
+  lendPictureDecoder('heic', async (photo) => (await import('@/image')).decodeHeic(photo))
+  lendPictureDecoder('tiff', async (scan) => {
+    const { decodeTiffPage } = await import('@/core/kernels')
+    return (await decodeTiffPage(new Uint8Array(await scan.arrayBuffer()))).blob
+  })
   const workspace = createWorkspace(options)
   const app = createApp(WorkspaceRoot, { workspace })
   // Whoever has pressed a button for a part that can't be fetched would wait for it in vain.

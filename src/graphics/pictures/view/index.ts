@@ -1,2 +1,2 @@
 export { svgSource } from './svg-source'
-export { lendPhotoDecoder, shownUpright, uprightPicture } from './upright-picture'
+export { lendPictureDecoder, shownUpright, uprightPicture } from './upright-picture'

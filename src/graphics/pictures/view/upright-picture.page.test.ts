@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withPhotoNotes } from '../photo-notes'
-import { lendPhotoDecoder, shownUpright, uprightPicture } from './upright-picture'
+import { lendPictureDecoder, shownUpright, uprightPicture } from './upright-picture'
 
 /** Red at the top left, blue on the right, as a camera held in this way writes it. */
 async function photo(orientation: number, type = 'image/jpeg'): Promise<Blob> {
@@ -52,10 +52,13 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('a WebP photo with the turn %i is shown as b
   expect(await look(await uprightPicture(webp))).toEqual(expected)
 })
 
-test('photos that only phones know become JPEG', async () => {
+test.each([
+  ['heic', new Blob([new Uint8Array([0, 0, 0, 24]), 'ftypheic'])],
+  ['tiff', new Blob(['II*\0'])],
+] as const)('%s files, which browsers don’t show, become what their decoder makes of them', async (kind, file) => {
   const drawn = await photo(1)
-  const takeBack = lendPhotoDecoder(async () => drawn)
-  const picture = await uprightPicture(new Blob([new Uint8Array([0, 0, 0, 24]), 'ftypheic']))
+  const takeBack = lendPictureDecoder(kind, async () => drawn)
+  const picture = await uprightPicture(file)
   takeBack()
   expect(picture.type).toBe('image/jpeg')
   expect((await createImageBitmap(picture)).width).toBe(40)

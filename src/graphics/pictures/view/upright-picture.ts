@@ -4,29 +4,34 @@ import { isHeic, pictureTypeOf } from '../type'
 /** The head of a file, in which cameras note how they were held. */
 const HEAD = 1 << 18
 
-type PhotoDecoder = (photo: Blob) => Promise<Blob>
-let decodeHeic: PhotoDecoder | undefined
+/** Gives a form that browsers show. */
+type PictureDecoder = (picture: Blob) => Promise<Blob>
+const decoders: { heic?: PictureDecoder; tiff?: PictureDecoder } = {}
 
-/** What can read HEIC photos: without it they are refused. Gives a function that takes it back. */
-export function lendPhotoDecoder(decoder: PhotoDecoder): () => void {
-  const before = decodeHeic
-  decodeHeic = decoder
-  return () => void (decodeHeic = before)
+/**
+ * What can read pictures that browsers don't show: without it HEIC photos are refused, and TIFF files stay as they are.
+ * Gives a function that takes it back.
+ */
+export function lendPictureDecoder(kind: keyof typeof decoders, decoder: PictureDecoder): () => void {
+  const before = decoders[kind]
+  decoders[kind] = decoder
+  return () => void (decoders[kind] = before)
 }
 
 /**
  * A photo as documents hold it: with its pixels turned as browsers show it, since office applications take them as they
- * are, and as JPEG where it is of a kind that only phones know. Others stay as they are.
+ * are, and as JPEG or PNG where it is of a kind that browsers don't show. Others stay as they are.
  */
 export async function uprightPicture(picture: Blob): Promise<Blob> {
   const head = new Uint8Array(await picture.slice(0, HEAD).arrayBuffer())
   if (isHeic(head)) {
-    if (!decodeHeic) throw Object.assign(new Error('HEIC photos can’t be read here.'), { code: 'heic' })
-    return drawnPhoto(await decodeHeic(picture))
+    if (!decoders.heic) throw Object.assign(new Error('HEIC photos can’t be read here.'), { code: 'heic' })
+    return drawnPhoto(await decoders.heic(picture))
   }
+  const type = pictureTypeOf(head)
+  if (type === 'image/tiff') return decoders.tiff?.(picture) ?? picture
   // Outside of a page nothing can be drawn.
   if (typeof OffscreenCanvas === 'undefined') return picture
-  const type = pictureTypeOf(head)
   if (type === 'image/webp') {
     const canvas = await turnedWebp(picture, head)
     return canvas ? canvas.convertToBlob(mayShineThrough(head) ? {} : photoFile) : picture

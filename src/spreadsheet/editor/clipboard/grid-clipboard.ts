@@ -1075,9 +1075,9 @@ export function useGridClipboard(
   ): Promise<boolean> {
     const names = new Set(sheet.value.drawings.map(({ name }) => name.toLowerCase()))
     const actions: SpreadsheetAction[] = []
-    for (const [index, image] of (await convertMetafileImages(images)).entries()) {
-      const upright = await uprightPicture(image)
-      const data = toDataUrl(new Uint8Array(await upright.arrayBuffer()), image.type)
+    for (const [index, pasted] of (await convertMetafileImages(images)).entries()) {
+      const image = await uprightPicture(pasted)
+      const data = toDataUrl(new Uint8Array(await image.arrayBuffer()), image.type)
       if (!isCurrent()) return false
       const wanted = images.length > 1 ? `Pasted image ${index + 1}` : 'Pasted image'
       let name = wanted

@@ -27,10 +27,12 @@ export async function normalizeImportedPicture(
   const given = (mimeType ?? (blob.type || 'application/octet-stream')).trim().toLowerCase()
   const type = given === 'image/jpg' || given === 'image/pjpeg' ? 'image/jpeg' : given
   const name = fileName?.trim() || undefined
-  const picture = await uprightPicture(blob)
+  // Documents keep TIFF files themselves, beside a preview.
+  const isScan = isTiff(await bytesOf(blob.slice(0, 12)))
+  const picture = isScan ? blob : await uprightPicture(blob)
   const data = await bytesOf(picture)
   if (type === 'image/svg+xml' || /\.svg$/i.test(name ?? '')) return importSvg(data, name ?? `${id}.svg`)
-  if (isTiff(data)) return importTiff(data, name ?? `${id}.tiff`)
+  if (isScan) return importTiff(data, name ?? `${id}.tiff`)
   const metafile = detectMetafileFormat(data)
   if (metafile) return importMetafile(data, metafile, renamed(name, id, metafile))
   const sniffed = sniffImageSize(data)
