@@ -102,7 +102,8 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
       maxBytes: props.recoveryMaxBytes,
     },
     fileName,
-    isShared: () => onReplaced !== undefined && canOpenBeside(),
+    isShared: () => onReplaced !== undefined,
+    canOpenBeside,
     source() {
       const { source, modelValue } = props as { readonly source?: unknown; readonly modelValue?: unknown }
       return source ?? modelValue

@@ -53,6 +53,7 @@ function windows(versionAdapter?: VersionAdapter) {
           recovery: { debounceMs: 0 },
           fileName: () => documentId,
           isShared: () => editor.isShared,
+          canOpenBeside: () => true,
           source: () => file,
           onError: (error) => editor.errors.push(error),
           onOpenCopy: (copy) => editor.copies.push(copy),
@@ -267,19 +268,19 @@ test('work that was chosen from what a crash left comes back without a question'
   expect((await store.listLeftBehind()).map(({ documentId }) => documentId)).toEqual([left[0]!.documentId])
 })
 
-test('kept work comes back beside a document that is shared by now', async () => {
+test.each([
+  ['is shared by now', 'as saved'],
+  ['somebody has begun to work in', 'new work'],
+])('kept work comes back beside a document that %s', async (_, text) => {
   const { open } = windows()
   const first = await open()
   await first.type('half a sentence')
   await first.crash()
-  const { editor, workspace, offered } = await open()
-  editor.isShared = true
+  const { editor, workspace, offered, type } = await open()
+  if (text === editor.text) editor.isShared = true
+  else await type(text)
   await workspace.restoreRecovery()
-  expect([editor.text, await editor.copies[0]?.text(), await offered()]).toEqual([
-    'as saved',
-    'half a sentence',
-    undefined,
-  ])
+  expect([editor.text, await editor.copies[0]?.text(), await offered()]).toEqual([text, 'half a sentence', undefined])
   expect((await open()).editor.text).toBe('half a sentence')
 })
 

@@ -28,8 +28,13 @@ export interface PersistenceWorkspaceOptions {
   /** What the document was opened from. With a file or bytes, kept work knows whether it belongs to them. */
   readonly source: () => unknown
   readonly onError: (error: Error) => void
-  /** Others have the document, too. Kept work would take its place for one of them alone: it is opened beside it. */
+  /** Others have the document, too. Kept work would take its place for one of them alone. */
   readonly isShared?: () => boolean
+  /**
+   * Whether `onOpenCopy` can show kept work now. It comes beside documents that are shared or were changed since they were
+   * opened; without this it takes their place, so that it must be one change that can be undone.
+   */
+  readonly canOpenBeside?: () => boolean
   /** Shows a file as a document of its own. */
   readonly onOpenCopy: (file: Blob, version?: DocumentVersion) => unknown
   readonly onVersionSaved?: (version: DocumentVersion) => void
@@ -151,6 +156,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   let opening = 0
   let early: EarlySearch | undefined
   const isLooking = ref(false)
+  /** The question may come late, and somebody has begun to work. */
+  let hasNewWork = false
 
   const given = options.recoveryStore()
   const store = typeof given === 'object' ? given : (browserStore ??= new RecoveryStore())
@@ -261,6 +268,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     baseVersionId = undefined
     content = undefined
     isLooking.value = false
+    hasNewWork = false
     const search = early
     early = undefined
     const isMeant =
@@ -305,6 +313,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
 
   function documentChanged(age?: number) {
     if (!isWanted()) return
+    hasNewWork = artifact.dirty
     const { capturing, lastCapturedAt } = recovery.getState()
     if (artifact.dirty) recovery.schedule(age)
     // What was kept has been taken back since. A failure has been reported.
@@ -321,7 +330,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   async function restoreRecovery(): Promise<void> {
     const { value: record } = recoveryRecord
     if (!record) return
-    if (options.isShared?.()) {
+    const isTaken = options.isShared?.() || (hasNewWork && !isChosen.value)
+    if (isTaken && options.canOpenBeside?.()) {
       goOn()
       chooseKeptWork(record, options.fileName())
       await options.onOpenCopy(record.blob)

@@ -1,4 +1,4 @@
-import { requestFileDelivery } from '@/core/host'
+import { canOpenBeside, requestFileDelivery } from '@/core/host'
 import { createPersistenceWorkspace, type PersistenceWorkspace } from './persistence-workspace'
 
 export interface TextRecoveryOptions {
@@ -38,6 +38,7 @@ export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorksp
     fileName: options.fileName,
     source: options.source,
     onError: options.onError,
+    canOpenBeside,
     onOpenCopy: (blob) => requestFileDelivery({ blob, fileName: options.fileName(), intent: 'open' }),
   })
 }
