@@ -19,9 +19,11 @@ export {
   hidesPenceOf,
   isDateFormat,
   isMoneyFormat,
+  isRoundedFormOf,
   numberKind,
   type NumberFormatSection,
   type NumberFormatToken,
+  setsThousandsApart,
   splitNumberFormatSections,
   tokenizeNumberFormatSection,
 } from './sections'

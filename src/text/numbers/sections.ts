@@ -263,12 +263,17 @@ const MONEY = new RegExp(String.raw`\p{Sc}|["$]\s*${MONEY_SIGN}(?!\p{L})`, 'u')
 /** Whether numbers with this format have the sign of a currency; a bracket may name it, or a language only. */
 export const isMoneyFormat = (code = ''): boolean => MONEY.test(code.replaceAll(/\[\$-[^\]]*\]/g, ''))
 
+/** Whether a format is another one without its decimal places. */
+export const isRoundedFormOf = (code: string, other: string): boolean =>
+  !code.includes('.0') && other.includes('.0') && `${other.replaceAll(/\.0+/g, '')};`.startsWith(`${code};`)
+
 /** Whether a format rounds amounts to whole ones while another shows the same money with its pence. */
 export const hidesPenceOf = (code: string, other: string): boolean =>
-  isMoneyFormat(code) &&
-  !code.includes('.0') &&
-  other.includes('.0') &&
-  `${other.replaceAll(/\.0+/g, '')};`.startsWith(`${code};`)
+  isMoneyFormat(code) && isRoundedFormOf(code, other)
+
+/** Whether plain numbers with this format have their thousands set apart. */
+export const setsThousandsApart = (code = ''): boolean =>
+  /[#0],[#0]/.test(code) && !isMoneyFormat(code) && numberKind(code) === 'number'
 
 /** Whether numbers with this format are shown as dates or times. */
 export const isDateFormat = (code = ''): boolean => tokenizeNumberFormatSection(code.split(';')[0]!).isDate

@@ -1228,6 +1228,26 @@ test.each([
   expect(['A4', 'A5'].map((address) => cells[address]?.style?.numberFormat)).toEqual([expected, expected])
 })
 
+test.each([
+  ['=SUM(A1:A2)', '#,##0.00'],
+  ['=SUM(A1:A1)', '#,##0'],
+  ['=-A1', '#,##0'],
+  ['=A1+A2', '#,##0.00'],
+  ['=AVERAGE(A1:A2)', undefined],
+  ['=COUNT(A1:A2)', undefined],
+  ['=A1*A2', undefined],
+  ['=A3+A1', 'm/d/yyyy'],
+])('thousands stay apart in what adds up or repeats numbers: %s', (formula, expected) => {
+  const number = (value: number, numberFormat: string) => ({ value, style: { numberFormat } })
+  const workbook = workbookOf({
+    A1: number(1840, '#,##0'),
+    A2: number(2215.5, '#,##0.00'),
+    A3: number(46_000, 'm/d/yyyy'),
+  })
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula }, validateInput: true })
+  expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(expected)
+})
+
 test('totals look like their columns, unless they count', () => {
   const price = (value: number) => ({ value, style: { numberFormat: '0.00 "€"' } })
   const workbook = workbookOf({ A1: 'Name', B1: 'Price', A2: 'a', B2: price(1), A3: 'b', B3: price(2) })

@@ -21,7 +21,7 @@ import { columnIndex, resolveArea, resolveTablePart } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
 import { JoinedLists } from './joined-lists'
-import { type CellsExpression, lookOfSum, resultFormatOf } from './result-format'
+import { amountFormatOf, type CellsExpression, lookOfSum, resultFormatOf } from './result-format'
 import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
@@ -479,7 +479,7 @@ export class Engine implements FormulaEngine {
       if (one.span?.book !== undefined || sheet === undefined) return undefined
       return formatOf(sheet, resolveArea(one.area, place.row, place.column))
     }
-    return expression && resultFormatOf(expression, formatAt)
+    return expression && (resultFormatOf(expression, formatAt) ?? amountFormatOf(expression, formatAt))
   }
 
   prepare(source: string, base: CellPlace): (place: CellPlace) => FormulaResult {

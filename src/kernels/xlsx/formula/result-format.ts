@@ -1,4 +1,12 @@
-import { hidesPenceOf, isDateFormat, isMoneyFormat, numberKind, withTwoDecimals } from '@/text/numbers'
+import {
+  hidesPenceOf,
+  isDateFormat,
+  isMoneyFormat,
+  isRoundedFormOf,
+  numberKind,
+  setsThousandsApart,
+  withTwoDecimals,
+} from '@/text/numbers'
 import { type Area, type CellGrid, rowOfFirstNumber, type Workbook } from '../store'
 import type { Expression, ExpressionOf } from './syntax/expression'
 
@@ -33,8 +41,8 @@ export const sumFormatOf = (format: string | undefined): string | undefined =>
 const [MOST_ROWS, MOST_COLUMNS] = [256, 32]
 
 /**
- * Which of some cells a sum of them looks like: the first number's, unless that is a round amount and others show pence,
- * which the sum would hide. Where these are plain numbers, `numberFormat` shows them as money.
+ * Which of some cells a sum of them looks like: the first number's, unless that is a round one and others show pence or
+ * decimals, which the sum would hide. Where these are plain numbers, `numberFormat` shows them like the first.
  */
 export function lookOfSum(
   { styles }: Pick<Workbook, 'styles'>,
@@ -48,7 +56,8 @@ export function lookOfSum(
   const first = rowOfFirstNumber(cells, left, top, bottom)
   const format = formatAt(first, left)
   let found = { row: first, column: left }
-  if (!isMoneyFormat(format) || format.includes('.0') || (top === bottom && left === right)) return found
+  const isAmount = isMoneyFormat(format) || setsThousandsApart(format)
+  if (!isAmount || format.includes('.0') || (top === bottom && left === right)) return found
   const near = {
     top: first,
     bottom: Math.min(bottom, first + MOST_ROWS),
@@ -60,7 +69,7 @@ export function lookOfSum(
   cells.forEachIn(near, (row, column) => {
     if (isFound) return
     const other = formatAt(row, column)
-    isFound = hidesPenceOf(format, other)
+    isFound = isRoundedFormOf(format, other)
     if (isFound) found = { row, column }
     const value = other === 'General' ? cells.value(row, column) : 0
     hasPlainPence ||= typeof value === 'number' && !Number.isInteger(value)
@@ -157,6 +166,38 @@ export function resultFormatOf(
       if (operator === '+') return first && second ? undefined : (first ?? second)
       // Between two dates lie days.
       return operator === '-' && !second ? first : undefined
+    }
+    default:
+      return undefined
+  }
+}
+
+/** They give a sum of numbers, or one of them; means have more decimal places. */
+const OF_AMOUNTS = new Set(['SUM', 'SUMIF', 'SUMIFS', 'MIN', 'MAX'])
+
+/** The format of plain numbers that a formula adds up or repeats, when it sets their thousands apart. */
+export function amountFormatOf(
+  expression: Expression,
+  formatAt: (cells: CellsExpression) => string | undefined,
+): string | undefined {
+  const of = (one: Expression) => amountFormatOf(one, formatAt)
+  switch (expression.type) {
+    case 'call':
+      return OF_AMOUNTS.has(expression.name) ? countedIn(expression).map(of).find(Boolean) : undefined
+    case 'area':
+    case 'name':
+    case 'table': {
+      const format = formatAt(expression)
+      return setsThousandsApart(format) ? format : undefined
+    }
+    case 'plus':
+    case 'single':
+    case 'negate':
+      return of(expression.operand)
+    case 'binary': {
+      const { operator, left, right } = expression
+      const [first, second] = operator === '+' || operator === '-' ? [of(left), of(right)] : []
+      return first && second && (isRoundedFormOf(first, second) ? second : first)
     }
     default:
       return undefined
