@@ -922,6 +922,20 @@ test('a tap into another paragraph puts the caret there, though the word that wa
   await expect.poll(texts).toEqual(['one漢', 'twox'])
 })
 
+test('who composes before the new paragraph is drawn goes on there', async () => {
+  const { caret, texts, host } = await mountCanvas(paragraphs('one', 'two'))
+  await caret('p0', 3)
+  const one = getSelection()!.anchorNode as Text
+  await caret('p1', 3)
+  getSelection()!.collapse(one, 3)
+  host.dispatchEvent(new CompositionEvent('compositionstart'))
+  one.appendData('漢')
+  host.dispatchEvent(new CompositionEvent('compositionend', { data: '漢' }))
+  await expect.poll(texts).toEqual(['one', 'two漢'])
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['one', 'two漢x'])
+})
+
 test('what was composed is kept when the browser never says that it ended', async () => {
   const { caret, texts, shown, host } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 3)

@@ -12,7 +12,7 @@ export interface CompositionPorts {
   /** While true, the browser may change the pages: they aren't drawn again. */
   readonly setNativeInputActive: (active: boolean) => void
   readonly restoreSelection: (range: TextRange) => void
-  /** The caret, where a tap has put it into another paragraph than the range: soft keyboards end their word only then. */
+  /** The browser's caret, where it stands in another paragraph than the range. */
   readonly caretBeside: (range: TextRange) => TextRange | undefined
   readonly select: (range: TextRange) => void
   /** The pages are as they were, which has moved the browser's own selection. */
@@ -67,7 +67,7 @@ const textOf = (roots: readonly HTMLElement[]) => roots.map(({ textContent }) =>
  */
 export function createCompositionController(ports: CompositionPorts): CompositionController {
   let phase: 'idle' | 'composing' | 'reconciling' | 'disposed' = 'idle'
-  let composing: (Omit<PendingCommit, 'text'> & { readonly before: string }) | undefined
+  let composing: (Omit<PendingCommit, 'text'> & { readonly before: string; readonly drawnIn?: TextRange }) | undefined
   let pending: PendingCommit | undefined
   let native: NativeInput | undefined
   /** What was put in last, in case the browser sends it again. */
@@ -145,7 +145,10 @@ export function createCompositionController(ports: CompositionPorts): Compositio
       const range = mathId === undefined ? ports.editingRange() : undefined
       const roots = ports.nativeInputRoots()
       ports.setNativeInputActive(true)
+      // Until a new paragraph is drawn, browsers compose in the one before.
+      const drawnIn = range && ports.caretBeside(range)
       composing = {
+        ...(drawnIn && { drawnIn }),
         mathId,
         resolveRange: range ? ports.captureRange(range) : () => undefined,
         restoreDom: recordDom(roots),
@@ -156,7 +159,10 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     onCompositionEnd({ data }) {
       if (phase !== 'composing' || !composing) return
       const range = composing.resolveRange()
-      const commit: PendingCommit = { ...composing, text: data, next: range && ports.caretBeside(range) }
+      // A tap may have put the caret elsewhere: soft keyboards end their word only then.
+      const caret = range && ports.caretBeside(range)
+      const hasMoved = caret?.focus.blockId !== composing.drawnIn?.focus.blockId
+      const commit: PendingCommit = { ...composing, text: data, next: hasMoved ? caret : undefined }
       composing = undefined
       pending = commit
       committed = data
