@@ -1105,6 +1105,31 @@ test('cells of a sheet fill those of a table from the caret on', async () => {
   await expect.poll(texts).toEqual(['a', '1', '2'])
 })
 
+test('a row that is cut comes back as a row, also where the caret is left in a field for plain text', async () => {
+  const rows = ['a', 'b'].map((id) => ({
+    id,
+    cells: [{ id: `cell-${id}`, blocks: [createParagraph(`in-${id}`, id)] }],
+  }))
+  const [blockIds, blank] = [['in-b'], createBlankDocument('')]
+  const { controller, host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows }], undefined, {
+    ...blank,
+    contentControls: [{ id: 'field', type: 'text', blockIds, rootBlockIds: blockIds }],
+  })
+  const clipboardData = new DataTransfer()
+  const send = (type: string) =>
+    host.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  const at = { blockId: 'table', offset: 0 }
+  host.focus()
+  const selection = { kind: 'table', anchor: at, focus: at, objectIds: ['table', 'a'] } as const
+  controller.execute({ type: 'selection.set', selection })
+  await nextTick()
+  send('cut')
+  await expect.poll(texts).toEqual(['b'])
+  expect(controller.getSelection()?.focus).toMatchObject({ blockId: 'in-b' })
+  send('paste')
+  await expect.poll(texts).toEqual(['a', 'b'])
+})
+
 test('what was pasted first can look like the text that was there before it', async () => {
   const { caret, controller, host, texts } = await mountCanvas(paragraphs(''))
   await caret('p0', 0)

@@ -1,6 +1,7 @@
 import {
   blockPlainText,
   childrenOf,
+  createParagraph,
   type DocxCommand,
   findInlineNode,
   findParagraph,
@@ -9,6 +10,7 @@ import {
   inlineOffsetOf,
   type ParagraphBlock,
   paragraphsOf,
+  paragraphStyleId,
   paragraphText,
   promptAt,
   resolveWriteCapabilities,
@@ -54,7 +56,7 @@ const OWN = new Set(
     'id revisionId contentControlId commentId footnoteId endnoteId sourcePath sourceParaId sourceId sourceType sourceAnchors ' +
     'relationshipId svgRelationshipId partPath listId groupId rangeRole markup ooxml dirty ' +
     'blockIds rootBlockIds rowIds inlineNodeId parentId range marker durableId externalId numbering ' +
-    'previousChildren __docxSourceSoftBreakFormats'
+    'previousChildren __docxSourceSoftBreakFormats styleId'
   ).split(' '),
 )
 const PIECES = new Set(['text', 'hyperlink', 'inlineGroup', 'bookmark', 'field', 'commentAnchor', 'revision'])
@@ -98,7 +100,9 @@ function describeDocument(current: () => WordDocument): Pick<Hands, 'content' | 
       type === 'inlineGroup' && contentControlId === undefined && phoneticGuide === undefined,
     simplified,
     meaning(key, name) {
-      const { comments, contentControls } = current()
+      const { comments, contentControls, styles } = current()
+      // Text without a style has the usual one.
+      if (key === 'styleId') return name === paragraphStyleId(createParagraph(''), styles) ? undefined : name
       if (key === 'commentId') return comments.find(({ id }) => id === name)?.text ?? 'nothing'
       if (key !== 'contentControlId') return undefined
       const { title, tag, type } = contentControls.find(({ id }) => id === name) ?? {}
@@ -363,6 +367,7 @@ function piecesOf(controller: WordEditorController): Piece[] {
     anchor: { blockId, offset: from },
     focus: { blockId, offset: to },
   })
+  const { contentControls: controls } = controller.getDocument()
   const paragraphs = paragraphsOf(controller.getDocument())
   /** An empty paragraph takes over the format of what comes: so it comes from one of the same format. */
   const elsewhere =
@@ -389,9 +394,18 @@ function piecesOf(controller: WordEditorController): Piece[] {
   for (const paragraph of paragraphs) {
     const { id, children } = paragraph
     if (isRevised(paragraph)) continue
-    const add = (kind: string, from: number, to: number) =>
-      pieces.push({ kind, name, select: select(text(id, from, to)), elsewhere: elsewhere(paragraph) })
     const length = inlineLength(children)
+    const isControlled = controls.some(({ rootBlockIds }) => rootBlockIds?.includes(id))
+    const add = (kind: string, from: number, to: number) => {
+      // The control round a paragraph goes along with all that it holds, and stands in a line from then on.
+      const isAll = isControlled && from === 0 && to === length
+      pieces.push({
+        kind,
+        name,
+        select: select(text(id, from, to)),
+        elsewhere: isAll ? () => undefined : elsewhere(paragraph),
+      })
+    }
     const name = paragraphText(paragraph).slice(0, 40)
     const visit = (nodes: readonly InlineNode[]) => {
       for (const node of nodes) {

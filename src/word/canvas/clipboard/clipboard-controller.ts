@@ -37,6 +37,7 @@ import {
   holdsOnlyObjects,
   type InlineNode,
   isEmptyInlines,
+  isFormOnly,
   objectsBeside,
   officeDrawingToFragment,
   type ParagraphBlock,
@@ -301,8 +302,16 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const at = inCells ?? selectionCollapsePoint(document, selection)
     if (!at) return
 
+    // Rows and columns go beside the cell of the caret, also where it stands in a field.
+    const { part } = copied?.fragment ?? {}
+    const isBesideCell =
+      (part === 'rows' || part === 'columns') &&
+      findTopLevelBlock(document, at.blockId)?.type === 'table' &&
+      !isFormOnly(document)
     // Fields to fill in take words only, and in their own look.
-    if (plainText && takesWordsOnly(document, selection)) return ports.replaceSelection(plain(plainText))
+    if (plainText && !isBesideCell && takesWordsOnly(document, selection)) {
+      return ports.replaceSelection(plain(plainText))
+    }
     if (copied) {
       if (replaceEquation(copied.fragment)) return
       const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment
