@@ -122,8 +122,9 @@ export class RecoveryStore {
 
   /**
    * Removes what is too old, and the oldest of what is too much. Whoever comes back after weeks has the same time from
-   * when the work was offered. The work of documents that are open, in whichever window, stays and counts for nothing; so
-   * does the latest snapshot if it is larger than all the room.
+   * when the work was offered, and until then nothing that people have seen there vanishes. The work of documents that are
+   * open, in whichever window, stays and counts for nothing, too; so does the latest snapshot if it is larger than all the
+   * room.
    */
   async prune(maxAgeMs: number, maxBytes: number, now = Date.now()): Promise<void> {
     const oldest = now - Math.max(0, maxAgeMs)
@@ -132,11 +133,13 @@ export class RecoveryStore {
     await this.run('readwrite', async (store) => {
       const rows = (await answerOf<unknown[]>(store.getAll())).map(restoreFiles)
       const timeOf = (row: unknown) => (isRow(row) ? Date.parse(row.createdAt) : -Infinity)
-      const isFresh = (row: Row) => Math.max(timeOf(row), row.offeredAt ?? -Infinity) >= oldest
+      const isOffered = ({ offeredAt = -Infinity }: Row) => offeredAt >= oldest
+      const isFresh = (row: Row) => isOffered(row) || timeOf(row) >= oldest
       const deletions: Promise<unknown>[] = []
       let total = 0
       for (const [index, row] of rows.toSorted((a, b) => timeOf(b) - timeOf(a) || 0).entries()) {
-        if (isRow(row) && (isOpen(row) || (index === 0 && isFresh(row) && row.blob.size > budget))) continue
+        if (isRow(row) && (isOpen(row) || isOffered(row) || (index === 0 && isFresh(row) && row.blob.size > budget)))
+          continue
         if (isRow(row) && isFresh(row) && total + row.blob.size <= budget) {
           total += row.blob.size
           continue

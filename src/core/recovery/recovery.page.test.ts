@@ -157,11 +157,15 @@ test('old and surplus records go, the oldest first', async () => {
   expect(await left()).toEqual([false, false, true])
 })
 
-test('who comes back after weeks and first writes something else still has the work that was left behind', async () => {
+test.each([
+  ['after weeks', 1000],
+  ['to more than there is room for', 5],
+])('who comes back %s and first writes something else still has the work that was left behind', async (_, room) => {
   const week = 7 * 86_400_000
   await store.put(record('a', 1, 'written before the holidays'))
   await store.listLeftBehind()
-  await store.prune(week, 1000)
+  await store.put({ ...record('b', 1, 'new'), createdAt: new Date().toISOString() })
+  await store.prune(week, room)
   expect(await (await store.get('a', 'docx'))?.blob.text()).toBe('written before the holidays')
   await store.prune(week, 1000, Date.now() + week + 1)
   expect(await store.get('a', 'docx')).toBeUndefined()
