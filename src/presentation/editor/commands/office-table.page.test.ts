@@ -53,6 +53,12 @@ test('stripes of a page stand on the slide’s own ground, and its first row has
   ])
 })
 
+test('cells that begin with Arabic or Hebrew letters run from right to left on a slide', () => {
+  const text = 'ساخن!\n9.50 €\nHot!'
+  const paragraphs = cellsOfOfficeTable({ kind: 'office-table', version: 1, rows: [[{ text }]] })[0]![0]!.text!
+  expect(paragraphs.map(({ rtl }) => rtl)).toEqual([true, undefined, undefined])
+})
+
 test('lines that fill a column of a sheet stay whole on a slide', () => {
   const table = { kind: 'office-table', version: 1, rows: [], columnWidthsPx: [100, 0] } as const
   const [wide, hidden] = columnWidthsOf({ ...table, source: 'xlsx' })!

@@ -8,6 +8,7 @@ import {
   portableLink,
 } from '@/graphics/payloads'
 import { widthEstimate } from '@/text/fonts'
+import { beginsRightToLeft } from '@/text/scripts'
 import { pageFont } from '@/ui/canvas'
 import { type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
 import { writtenFamily } from '../../render'
@@ -131,7 +132,8 @@ function paragraphsOf(
       ) as PptxRun
     })
     const item = listItems?.find((one) => one.paragraphIndex === paragraphIndex)
-    return { runs, ...(align && { align }), ...(item && listFields(item)) }
+    const rtl = beginsRightToLeft(line)
+    return { runs, ...(align && { align }), ...(rtl && { rtl }), ...(item && listFields(item)) }
   })
 }
 
