@@ -91,7 +91,8 @@ export const createKernel = defineKernel(() => {
       readonly: step((notebook, { value }: { value: boolean }) => {
         notebook.isReadonly = value
       }),
-      texts: () => notebookTexts(live().document, live().stored()),
+      texts: ({ withHistory = true }: { readonly withHistory?: boolean }) =>
+        notebookTexts(live().document, withHistory ? live().stored() : undefined),
       initSave(source: SaveSource) {
         saveSource = source
         save = () => {

@@ -32,6 +32,9 @@ export interface NotesEditorSettings {
 
 export type NotePanel = '' | 'settings' | 'colors' | 'more' | 'page' | 'view' | 'photo' | 'pages'
 
+/** Milliseconds after which ink is kept between two strokes, however soon they follow one another. */
+const LONGEST_WRITING = 1000
+
 /** All that the parts of an open notebook's editor share: its document, tools and view, and what people do with them. */
 export function createNotesEditor(firstName: string, settings: NotesEditorSettings) {
   const { isReadonly, isCompact, report, refuseHidden } = settings
@@ -83,12 +86,13 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     refuseHidden,
   })
 
-  /** Until nothing is drawn, and the next stroke doesn't follow at once. */
+  /** Until nothing is drawn, and the next stroke doesn't follow at once; some never pause. */
   async function whenPenRests(): Promise<void> {
+    const latest = performance.now() + LONGEST_WRITING
     do {
       if (isDrawing.value) await new Promise((resolve) => watch(isDrawing, resolve, { once: true }))
       await new Promise((resolve) => setTimeout(resolve, 200))
-    } while (isDrawing.value)
+    } while (isDrawing.value && performance.now() < latest)
   }
   const recovery = useNotebookRecovery(notebook, {
     fileName: () => fileName.value,

@@ -40,7 +40,8 @@ export function useNotebookRecovery(
       },
       async exportSnapshot({ signal } = {}) {
         await whenPenRests()
-        return session.value!.exportNotebook(signal)
+        // What comes back is one change: the undo states would be left out then.
+        return session.value!.exportNotebook(signal, false)
       },
       async openSnapshot(file) {
         const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document

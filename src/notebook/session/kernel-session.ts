@@ -144,10 +144,10 @@ export class NotesKernelSession {
     this.run('readonly', { value })
   }
 
-  /** The notebook file with its undo states, written beside the page. */
-  async exportNotebook(signal?: AbortSignal): Promise<Blob> {
+  /** The notebook file, written beside the page. Its undo states are many times as much work as the notebook. */
+  async exportNotebook(signal?: AbortSignal, withHistory = true): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
-    const texts = this.kernel.request<NotebookTexts>({ op: 'texts' })
+    const texts = this.kernel.request<NotebookTexts>({ op: 'texts', withHistory })
     return new Blob([await saveNotebookInWorker(this.module, texts, signal)], { type: NOTEBOOK_MIME_TYPE })
   }
 
