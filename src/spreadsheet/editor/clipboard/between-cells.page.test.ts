@@ -112,10 +112,11 @@ test('copied cells go into each of several ranges that are selected', async () =
   session.undo()
 })
 
-test('many copied cells stay what they were when their sheet changes, and are pasted at once', async () => {
-  const set = (address: string, value: string) =>
-    session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address, cell: { value } }] })
+test('many copied cells stay what they were when their sheet changes, also in another workbook', async () => {
+  const set = (address: string, value: string | number, style = {}) =>
+    session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address, cell: { value, style } }] })
   set('E1', '0041')
+  set('F1', 2.345, { numberFormat: '0.0' })
   set('Z6000', 'end')
   await select('E1:Z6000')
   await userEvent.keyboard('{Control>}c{/Control}')
@@ -124,6 +125,21 @@ test('many copied cells stay what they were when their sheet changes, and are pa
   await userEvent.keyboard('{Control>}v{/Control}')
   await expect.poll(() => contents('AB1', 'AW6000')).toEqual(['0041', 'end'])
   while (session.getSnapshot().history.canUndo) session.undo()
+
+  const other = sessionOf({ A1: 'here' })
+  const second = mount(XlsxEditor, { attachTo: document.body, props: { source: other } })
+  onTestFinished(() => second.unmount())
+  await expect.poll(() => second.vm.ready()).toBe(true)
+  for (const [key, first, number] of [
+    ['v', 'A1', 'B1'],
+    ['{Shift>}v{/Shift}', 'AB1', 'AC1'],
+  ] as const) {
+    second.vm.focusRange(first)
+    await vi.waitFor(() => second.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+    await userEvent.keyboard(`{Control>}${key}{/Control}`)
+    const cell = () => other.getSnapshot().workbook.worksheets[0]!.cells[number]
+    await expect.poll(cell, key).toMatchObject({ value: 2.345, style: { numberFormat: '0.0' } })
+  }
 })
 
 test.each([

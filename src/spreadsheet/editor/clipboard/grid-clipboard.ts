@@ -192,6 +192,8 @@ let largeCopy:
       readonly payload: SpreadsheetPayload
       readonly sheet: WorksheetState
       readonly hidden: readonly number[]
+      /** Absent until the system has it. */
+      readonly text?: string
     }
   | undefined
 
@@ -203,6 +205,10 @@ let lastCut:
       readonly takeAway: (payload: SpreadsheetPayload) => Promise<unknown>
     }
   | undefined
+
+/** Systems have line ends of their own. */
+const isSameText = (one: string, other: string) =>
+  one === other || one.replaceAll('\r\n', '\n') === other.replaceAll('\r\n', '\n')
 
 /** The copied cells, also of a large copy that was made in this page. */
 function cellsOf(payload: SpreadsheetPayload): SpreadsheetPayload['cells'] {
@@ -528,7 +534,8 @@ export function useGridClipboard(
     const { view } = session.value!
     const sheetId = sheet.value.id
     const payload = payloadOf(sheet.value, range, false)
-    largeCopy = { workbook, payload, sheet: sheet.value, hidden: view.getFilteredOutRows(sheetId) }
+    const copied = { workbook, payload, sheet: sheet.value, hidden: view.getFilteredOutRows(sheetId) }
+    largeCopy = copied
     mark(isCut)
     const pieces: string[] = []
     for (let row = range.start.row; row <= range.end.row; row += ROWS_AT_ONCE) {
@@ -539,6 +546,7 @@ export function useGridClipboard(
       if (operation !== current) return
     }
     const plainText = pieces.join('')
+    largeCopy = { ...copied, text: plainText }
     stored = { text: plainText, payload, token: crypto.randomUUID() }
     const customFormats = [{ mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) }]
     if (!(await writeSystemClipboard({ plainText, customFormats }))) notify('clipboardWriteFailed')
@@ -1134,18 +1142,25 @@ export function useGridClipboard(
     objects!.reveal({ ...cell, width: 0, height: 0 })
   }
 
-  /** Systems have line ends of their own. */
   function isOwnText({ plainText, html }: ClipboardReadResult): boolean {
     if (!stored || !plainText) return false
     const { text, token, object } = stored
     // A shape's word may have been copied elsewhere since.
     if (object && html && !html.includes(token)) return false
-    return plainText === text || plainText.replaceAll('\r\n', '\n') === text.replaceAll('\r\n', '\n')
+    return isSameText(plainText, text)
   }
 
   /** Whether these are the very cells that were copied here last: then nothing of them needs to be read. */
   const isOwnCopy = ({ html }: ClipboardReadResult) =>
     stored !== undefined && !stored.object && html.includes(stored.token)
+
+  /** The cells that were copied in a workbook. Large ranges travel as text alone, by which this page knows them again. */
+  function copiedCells(read: ClipboardReadResult): SpreadsheetPayload | undefined {
+    if (isOwnCopy(read)) return stored!.payload
+    const given = readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE])
+    if (given || isOwnText(read)) return given ?? stored!.payload
+    return largeCopy?.text && isSameText(read.plainText, largeCopy.text) ? largeCopy.payload : undefined
+  }
 
   /** The cells that were cut. Once something was typed, the same words may have been copied from there: words alone don't tell. */
   function cutSource(read: ClipboardReadResult): ClipboardSource | undefined {
@@ -1175,10 +1190,7 @@ export function useGridClipboard(
       if (!read.plainText.trim()) return read.images.length > 0 && pasteImages(read.images, isCurrent, below)
       selectBelowAll(below.column)
     }
-    // Large ranges travel as text alone, by which this grid knows them again.
-    const payload = isOwnCopy(read)
-      ? stored!.payload
-      : (readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined))
+    const payload = copiedCells(read)
     const cut = cutSource(read)
     if (cut && payload?.workbookId === workbookId() && payload.sheetId === cut.sheetId && isStored(payload))
       return moveCut()
@@ -1227,7 +1239,11 @@ export function useGridClipboard(
       await copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
       return
     }
-    const matrix = (isOwn && valuesOf(stored!.payload)) || (read.plainText && typedCells(read.plainText))
+    const others = isOwn ? undefined : copiedCells(read)
+    const matrix =
+      (isOwn && valuesOf(stored!.payload)) ||
+      (others && valuesOf(others, true)) ||
+      (read.plainText && typedCells(read.plainText))
     if (!matrix) notify('clipboardEmpty')
     else await pasteCells(form === 'values' ? matrix : transposed(matrix), [])
   }
@@ -1422,8 +1438,13 @@ const widthOf = (matrix: readonly (readonly unknown[])[]) =>
   matrix.reduce((widest, { length }) => Math.max(widest, length), 0)
 
 /** Copied cells without formulas and looks; nothing when there were too many to travel. */
-const valuesOf = (payload: SpreadsheetPayload) =>
-  cellsOf(payload)?.map((row) => row.map((cell): CellInput => ({ value: plainCellValue(cell as CellRecord) })))
+const valuesOf = (payload: SpreadsheetPayload, withNumberFormats = false) =>
+  cellsOf(payload)?.map((row) =>
+    row.map((cell): CellInput => {
+      const numberFormat = withNumberFormats && cell.style?.numberFormat
+      return { value: plainCellValue(cell), ...(numberFormat ? { style: { numberFormat } } : {}) }
+    }),
+  )
 
 const transposed = (matrix: readonly (readonly CellInput[])[]): CellInput[][] =>
   Array.from({ length: widthOf(matrix) }, (_, column) => matrix.map((row) => row[column] ?? {}))

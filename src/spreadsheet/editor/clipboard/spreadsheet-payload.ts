@@ -215,7 +215,14 @@ export function cellsForOtherWorkbook({ cells: own = [], names = [], ruledStyles
     }),
   )
   const known = new Set(names)
-  const isBound = ({ formula }: CellRecord) => formula !== undefined && readsWorkbook(formula, known)
+  // Columns of tables have the same formula in thousands of rows.
+  const read = new Map<string, boolean>()
+  const isBound = ({ formula }: CellRecord) => {
+    if (formula === undefined) return false
+    const found = read.get(formula) ?? readsWorkbook(formula, known)
+    read.set(formula, found)
+    return found
+  }
   const all = cells.flat()
   if (!all.some(isBound)) return { cells, hasResults: false }
   // What a formula filled stays when no formula is left to fill it.
