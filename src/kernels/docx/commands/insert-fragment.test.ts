@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import {
+  beginsWithinPage,
   blockPlainText,
   captureClipboardFragment,
   type ClipboardFragment,
   childrenOf,
   collectGeneratedLists,
   controlsWithin,
+  createBlankDocument,
   createParagraph,
   type InlineNode,
   looksOfBlocks,
@@ -160,6 +162,26 @@ test('a wide page that is cut with the text around it is wide where it comes to'
     [1200, 900, 1200, 900],
   ])
   kernel.save()
+})
+
+test('a page with columns stays one page in a new document', () => {
+  const columns = (count: number, type: string) =>
+    `<w:sectPr>${type}<w:pgSz w:w="12240" w:h="15840"/><w:cols w:num="${count}"/></w:sectPr>`
+  const continuous = '<w:type w:val="continuous"/>'
+  const ending = (letters: string, section: string) => `<w:p><w:pPr>${section}</w:pPr>${text(letters)}</w:p>`
+  const { document } = openDocument({
+    body: ending('title', columns(1, '')) + ending('news', columns(2, continuous)) + body(''),
+    section: columns(1, continuous),
+  })
+  const [first, last] = [paragraphsOf(document)[0]!, paragraphsOf(document).at(-1)!]
+  const range = { anchor: { blockId: first.id, offset: 0 }, focus: { blockId: last.id, offset: 0 } }
+  const fragment = captureClipboardFragment(document, range)!
+  const kernel = new WordKernel()
+  kernel.openModel(createBlankDocument(''))
+  run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, fragment })
+  const { sections } = kernel.document
+  expect(sections.map(({ columnCount = 1 }) => columnCount)).toEqual([1, 2, 1])
+  expect(sections.slice(1).every((one, index) => beginsWithinPage(one, sections[index]!))).toBe(true)
 })
 
 test('a table of contents goes with its field, and comes back with one', () => {

@@ -178,7 +178,14 @@ function placeSections(
   const added = breaks.map(({ section }) => section)
   const { selection } = edit
   const place = selection?.focus
-  if (place?.offset === 0 && setupOf(added.at(-1)!) !== setupOf(around)) {
+  const start = edit.blocks.positionOf(firstId ?? first.id)
+  // The line of a document that was empty needs no page of its own.
+  const isOnly =
+    start === 0 &&
+    place !== undefined &&
+    edit.blocks.positionOf(place.blockId) === edit.blocks.length - 1 &&
+    isEmptyInlines(edit.paragraph(place.blockId).children)
+  if (place?.offset === 0 && !isOnly && setupOf(added.at(-1)!) !== setupOf(around)) {
     const { clientKey: _, ...setup } = around
     const section: WordSection = { ...setup, id: edit.ids.next('created'), type: 'nextPage', sectionType: 'nextPage' }
     edit.insertBlocks(place.blockId, 'before', [{ id: edit.ids.block('insert'), type: 'sectionBreak', section }], true)
@@ -187,7 +194,6 @@ function placeSections(
   const all = edit.get('sections')
   edit.set('sections', all.toSpliced(all.indexOf(around) + 1, 0, ...added))
   for (const { id } of added) edit.affected.add(id)
-  const start = edit.blocks.positionOf(firstId ?? first.id)
   const isStart = start !== undefined && (start === 0 || edit.blocks.at(start - 1)?.type === 'sectionBreak')
   if (isStart && before) {
     const { id, type, sectionType } = around

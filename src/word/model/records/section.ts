@@ -157,8 +157,13 @@ export interface SectionPropertyRevision extends PropertyRevision {
   readonly previous: SectionSetup
 }
 
-export const hasSamePaper = ({ pageSize: one }: WordSection, { pageSize: other }: WordSection): boolean =>
-  one?.width === other?.width && one?.height === other?.height
+/** Sections of new documents don't name their paper. */
+const LETTER = { width: 816, height: 1056 }
+
+export const hasSamePaper = (
+  { pageSize: one = LETTER }: WordSection,
+  { pageSize: other = LETTER }: WordSection,
+): boolean => one.width === other.width && one.height === other.height
 
 /** Whether a section begins on the page where the one before it ends. */
 export const beginsWithinPage = (section: WordSection, before: WordSection): boolean =>
