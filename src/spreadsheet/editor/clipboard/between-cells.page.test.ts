@@ -138,7 +138,7 @@ test('many copied cells stay what they were when their sheet changes, also in an
     await vi.waitFor(() => second.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
     await userEvent.keyboard(`{Control>}${key}{/Control}`)
     const cell = () => other.getSnapshot().workbook.worksheets[0]!.cells[number]
-    await expect.poll(cell, key).toMatchObject({ value: 2.345, style: { numberFormat: '0.0' } })
+    await expect.poll(cell, { message: key }).toMatchObject({ value: 2.345, style: { numberFormat: '0.0' } })
   }
 })
 
