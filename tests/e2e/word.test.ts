@@ -33,7 +33,7 @@ test('what is written and searched while a Word file still opens is there once i
   let goOn!: () => void
   const hasWritten = new Promise<void>((resolve) => (goOn = resolve))
   const before = (page: Page) =>
-    page.route(/kernel/, async (route) => {
+    page.route(/-kernel-/, async (route) => {
       await hasWritten
       await route.continue()
     })
