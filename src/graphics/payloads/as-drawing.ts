@@ -1,5 +1,6 @@
 import { type Box, type DrawingElement, drawnBounds, scaleWithText, translateElements } from '@/graphics/shapes'
 import { widthEstimate } from '@/text/fonts'
+import { asSeenFromLeft } from './column-order'
 import {
   OFFICE_DRAWING_VERSION,
   type OfficeDrawingPayload,
@@ -143,12 +144,8 @@ function boxOf(
 }
 
 /** A table as a group of boxes, one for each cell. */
-export function drawingOfTable({
-  source,
-  rows,
-  columnWidthsPx = [],
-  rowHeightsPx = [],
-}: OfficeTablePayload): OfficeDrawingPayload {
+export function drawingOfTable(table: OfficeTablePayload): OfficeDrawingPayload {
+  const { source, rows, columnWidthsPx = [], rowHeightsPx = [] } = asSeenFromLeft(table)
   const starts = (count: number, sizes: readonly number[], usual: number) => {
     const edges = [0]
     for (let index = 0; index < count; index++) edges.push(edges.at(-1)! + (sizes[index] || usual))

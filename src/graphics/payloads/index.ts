@@ -10,6 +10,7 @@ export {
 } from './read-payload'
 export { drawingOfImages, drawingOfTable, drawingWithin, stackedParts } from './as-drawing'
 export { cellItems, cellLines } from './cell-lines'
+export { asSeenFromLeft } from './column-order'
 export { wayOntoPage } from './way-onto-page'
 export { linesHtml, officeTableToHtml } from './table-html'
 export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'

@@ -134,6 +134,8 @@ export interface OfficeTablePayload {
   readonly kind: 'office-table'
   readonly version: 1
   readonly source?: OfficePayloadSource
+  /** The first column stands on the right. */
+  readonly isRightToLeft?: boolean
   /** A full grid: the cells below a merged one are there, with `covered`. */
   readonly rows: readonly (readonly OfficeTableCell[])[]
   readonly columnWidthsPx?: readonly number[]

@@ -121,12 +121,18 @@ test('a table as boxes, one for each cell that is seen', () => {
     [head, covered],
     [{ text: 'a' }, { text: '1.5' }],
   ]
-  const { elements } = drawingOfTable({ kind: 'office-table', version: 1, rows, columnWidthsPx: [50, 70] })
-  const shown = elements.map(({ text, x, width, textAlignment }) => [text, x, width, textAlignment])
-  expect(shown).toEqual([
+  const payload = { kind: 'office-table', version: 1, rows, columnWidthsPx: [50, 70] } as const
+  const shown = (one: OfficeTablePayload) =>
+    drawingOfTable(one).elements.map(({ text, x, width, textAlignment }) => [text, x, width, textAlignment])
+  expect(shown(payload)).toEqual([
     ['Sales', 0, 120, 'left'],
     ['a', 0, 50, 'left'],
     ['1.5', 50, 70, 'right'],
+  ])
+  expect(shown({ ...payload, isRightToLeft: true })).toEqual([
+    ['Sales', 0, 120, 'left'],
+    ['1.5', 0, 70, 'right'],
+    ['a', 70, 50, 'left'],
   ])
   // Beside cells with lines the others have none.
   const lined = { text: '', format: { borders: { top: { color: '#ff0000' } } } }

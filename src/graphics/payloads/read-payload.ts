@@ -198,7 +198,7 @@ const cell = record({
 const lengths = optional(list(optional(number), 10_000))
 
 const table: Rule = (value) => {
-  if (!record({ columnWidthsPx: lengths, rowHeightsPx: lengths })(value)) return false
+  if (!record({ isRightToLeft: optional(flag), columnWidthsPx: lengths, rowHeightsPx: lengths })(value)) return false
   const { rows } = value as { rows?: unknown }
   if (!Array.isArray(rows) || rows.length === 0 || rows.length > 10_000) return false
   let cells = 0

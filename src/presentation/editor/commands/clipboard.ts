@@ -1,5 +1,6 @@
 import { chartRows } from '@/graphics/charts'
 import {
+  asSeenFromLeft,
   drawingOfImages,
   drawingWithin,
   OFFICE_DRAWING_MIME_TYPE,
@@ -789,8 +790,11 @@ export function useDeckClipboard(
       const seen = await withSeenPictures(drawing, ['elements', 'diagrams'])
       return pasteDrawing(slideId, await withPicturedCharts(seen))
     }
-    const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
-    if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), columnWidthsOf(table))
+    const copiedTable = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    if (copiedTable) {
+      const table = asSeenFromLeft(copiedTable)
+      return pasteCells(cellsOfOfficeTable(table), columnWidthsOf(table))
+    }
     const objects = textWithObjects(found)
     const { html } = objects?.text ?? found
     const { tables, around } =

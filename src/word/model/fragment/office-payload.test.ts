@@ -70,6 +70,11 @@ describe('tables', () => {
     })
   })
 
+  it('say that their columns run from the right', () => {
+    const turned = fragmentAsOfficeTable(fragment({ ...table, style: { direction: 'rtl' } }))!
+    expect(turned).toEqual({ ...fragmentAsOfficeTable(fragment(table)), isRightToLeft: true })
+  })
+
   it('tell the lines that their table draws', () => {
     const lined = { ...table, borders: { insideV: { style: 'single', color: '0000ff' } } }
     const [row] = fragmentAsOfficeTable(fragment(lined))!.rows

@@ -87,6 +87,7 @@ export interface PortableCell {
 }
 
 export interface PortableTable extends PayloadOf<'office-table'> {
+  readonly isRightToLeft?: true
   readonly rows: readonly (readonly PortableCell[])[]
   readonly columnWidthsPx: readonly number[]
   readonly rowHeightsPx: readonly number[]
@@ -146,6 +147,7 @@ export function fragmentAsOfficeTable({
     kind: 'office-table',
     version: 1,
     source: 'docx',
+    ...(table.style?.direction === 'rtl' && { isRightToLeft: true }),
     rows: portableRows(table, styles, tableStyles),
     columnWidthsPx: (table.columns ?? []).map(({ width }) => lengthPx(width) ?? DEFAULT_COLUMN),
     rowHeightsPx: table.rows.map(({ height }) => lengthPx(height) ?? DEFAULT_ROW),

@@ -1,0 +1,21 @@
+import type { OfficeTableCell, OfficeTablePayload } from './payload'
+
+/** The table with its columns in the order in which they are seen, for editors whose tables all run from left to right. */
+export function asSeenFromLeft(table: OfficeTablePayload): OfficeTablePayload {
+  const { isRightToLeft, ...rest } = table
+  if (!isRightToLeft) return table
+  const { rows, columnWidthsPx } = table
+  const count = Math.max(...rows.map(({ length }) => length))
+  const mirrored = rows.map((row) => {
+    const cells = Array.from({ length: count }, (_, column): OfficeTableCell => row[count - 1 - column] ?? { text: '' })
+    // A merged cell stands at the left end of its columns.
+    for (const [column, cell] of row.entries()) {
+      const last = count - 1 - column
+      const first = Math.max(0, last + 1 - (cell.columnSpan ?? 1))
+      if (first < last) [cells[first], cells[last]] = [cell, cells[first]!]
+    }
+    return cells
+  })
+  const widths = columnWidthsPx?.length === count && { columnWidthsPx: columnWidthsPx.toReversed() }
+  return { ...rest, rows: mirrored, ...widths }
+}
