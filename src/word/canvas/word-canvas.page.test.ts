@@ -474,6 +474,33 @@ test('cells are selected also by a drag that begins right behind a click on a bu
   await expect.poll(texts).toEqual(['xy', 'b', 'c'])
 })
 
+test('a drag that ends right below a table selects cells, and text when it goes on', async () => {
+  const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const { controller, host } = await mountCanvas([
+    { id: 'table', type: 'table', rows: [{ id: 'row', cells }] },
+    createParagraph('below', 'below'),
+  ])
+  const letter = (id: string) =>
+    host.querySelector(`[data-word-block-id="${id}"] .qrn-kit-docx-word-inline--text`)!.firstChild!
+  const from = letter('in-a')
+  from.parentElement!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  getSelection()!.setBaseAndExtent(from, 0, from, 0)
+  const drag = (distance: number) => {
+    const { left, bottom } = host.querySelector('[data-word-cell-id="b"]')!.getBoundingClientRect()
+    window.dispatchEvent(new PointerEvent('pointermove', { clientX: left + 5, clientY: bottom + distance }))
+  }
+  drag(4)
+  getSelection()!.extend(letter('below'), 1)
+  await expect.poll(() => controller.getSelection()?.objectIds).toEqual(['table', 'a', 'b'])
+  // The browser's own selection stays the same.
+  drag(14)
+  await expect.poll(() => controller.getSelection()?.focus).toEqual({ blockId: 'below', offset: 1 })
+  drag(4)
+  window.dispatchEvent(new PointerEvent('pointerup'))
+  await settled()
+  expect(controller.getSelection()?.objectIds).toEqual(['table', 'a', 'b'])
+})
+
 test('a right click into selected cells leaves them selected', async () => {
   const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
   const { controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])

@@ -68,6 +68,27 @@ export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number
   return place && domPointToPosition(pages, ...place)
 }
 
+/** So near to its table, in pixels, a drag out of a cell still means cells. */
+const BESIDE_TABLE = 6
+
+/** The cell next to a point right outside a table, one of whose cells holds the node. */
+export function cellBesideTable(pages: Element, node: Node | null, x: number, y: number): string | undefined {
+  const blockId = elementOf(node)?.closest(`.${classes.table}`)?.getAttribute(marks.blockId)
+  if (!blockId) return undefined
+  // Long tables stand on several pages.
+  for (const table of pages.querySelectorAll(`.${classes.table}[${marks.blockId}="${CSS.escape(blockId)}"]`)) {
+    const { left, right, top, bottom } = table.getBoundingClientRect()
+    const distance = Math.max(left - x, x - right, top - y, y - bottom)
+    if (distance <= 0 || distance > BESIDE_TABLE) continue
+    const within = (value: number, from: number, to: number) => Math.max(from + 2, Math.min(value, to - 2))
+    const place = [within(x, left, right), within(y, top, bottom)] as const
+    // Handles lie over the edges.
+    const cells = document.elementsFromPoint(...place).map((element) => element.closest(`[${marks.cellId}]`))
+    return cells.find((cell) => cell?.closest(`.${classes.table}`) === table)?.getAttribute(marks.cellId) ?? undefined
+  }
+  return undefined
+}
+
 const TABLE_CONTROLS = '.qrn-kit-docx-word-table-controls'
 
 /** The place in the text at an edge of a table, which lies over the letters beside it. */

@@ -13,7 +13,7 @@ import {
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
 import { elementOf, numberMark } from '../mapping/inline-places'
-import { positionBeside } from '../mapping/hit-mapping'
+import { cellBesideTable, positionBeside } from '../mapping/hit-mapping'
 import type { CanvasPorts } from '../canvas-props'
 import { caretAt, isCollapsed, isSamePosition, isTextSelection } from './document-ranges'
 import { findTableContaining, tableRangeCellIds } from './table-range'
@@ -33,6 +33,8 @@ export interface DomSelection {
   overrule(): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
   setDragging(dragging: boolean): void
+  /** Right beside a table, a drag out of one of its cells still means cells, though the browser selects into the text there. */
+  dragTo(x: number, y: number): void
   /**
    * The pointer was pressed where the browser selects nothing, or beside a line, where it puts the caret at the beginning
    * of a paragraph. From here it selects; from nowhere, where the press is the second of a double click and means a word.
@@ -104,6 +106,8 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
    */
   let pressed: WordPosition | undefined
   let isBesideLine = false
+  /** The cell next to the pointer, where that is right outside the table that it was pressed in. */
+  let cellBeside: string | undefined
   /** Until the browser has put the caret where the pointer is, it still has what was selected before. */
   let isPlaced = false
   let beforePress: Points | undefined
@@ -156,8 +160,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     const { document } = props
     if (!document || anchor.blockId === focus.blockId) return undefined
     const [from, to] = [anchor, focus].map(({ blockId }) => findTableContaining(document.blocks, blockId))
-    if (!from?.cellId || !to?.cellId || from.table !== to.table || from.cellId === to.cellId) return undefined
-    const ends = { anchorCellId: from.cellId, focusCellId: to.cellId }
+    const focusCellId = cellBeside ?? (from?.table === to?.table ? to?.cellId : undefined)
+    if (!from?.cellId || !focusCellId || from.cellId === focusCellId) return undefined
+    const ends = { anchorCellId: from.cellId, focusCellId }
     return tableRangeCellIds(document, { tableId: from.table.id, kind: 'cell', ...ends })
   }
   const isShown = ({ objectIds = [] }: WordSelection) =>
@@ -236,6 +241,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         beforePress = native ? pointsOf(native) : undefined
         pressed = undefined
         isBesideLine = false
+        cellBeside = undefined
         isPlaced = false
         placing = setTimeout(() => (isPlaced = true))
         return
@@ -243,10 +249,21 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       // The last step of a gesture may not have been heard of yet.
       this.read()
       pressed = undefined
+      cellBeside = undefined
       void nextTick(() => {
         isOverruled = false
         this.write()
       })
+    },
+    dragTo(x, y) {
+      const [pages, native] = [host(), getSelection()]
+      const cell = pages && native ? cellBesideTable(pages, native.anchorNode, x, y) : undefined
+      if (cell === cellBeside) return
+      cellBeside = cell
+      // What the browser has selected may stay the same, and mean something else.
+      if (!native || native.isCollapsed) return
+      given = undefined
+      this.read()
     },
     dragFrom(position, isBeside = false) {
       pressed = position
