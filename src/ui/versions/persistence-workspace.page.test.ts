@@ -18,7 +18,7 @@ function windows(versionAdapter?: VersionAdapter) {
     /** Without a source it is a new document. */
     async open(source: string | null = 'a file', load = async () => {}) {
       const file = source === null ? undefined : new Blob([source])
-      const state = { text: 'as saved', dirty: false, isShared: false, revision: 0 }
+      const state = { text: 'as saved', dirty: false, isShared: false, isAlone: false, revision: 0 }
       const editor = {
         ...state,
         errors: [] as Error[],
@@ -53,7 +53,7 @@ function windows(versionAdapter?: VersionAdapter) {
           recovery: { debounceMs: 0 },
           fileName: () => documentId,
           isShared: () => editor.isShared,
-          canOpenBeside: () => true,
+          canOpenBeside: () => !editor.isAlone,
           source: () => file,
           onError: (error) => editor.errors.push(error),
           onOpenCopy: (copy) => editor.copies.push(copy),
@@ -282,6 +282,34 @@ test.each([
   await workspace.restoreRecovery()
   expect([editor.text, await editor.copies[0]?.text(), await offered()]).toEqual([text, 'half a sentence', undefined])
   expect((await open()).editor.text).toBe('half a sentence')
+})
+
+test('where nothing opens beside a document, new work that kept work replaces is kept and offered in its turn', async () => {
+  const { open, store } = windows()
+  const first = await open()
+  await first.type('half a sentence')
+  await first.crash()
+  const { editor, workspace, offered, type, crash } = await open()
+  editor.isAlone = true
+  await type('new')
+  // Nothing has kept the last word yet.
+  Object.assign(editor, { text: 'new work', revision: editor.revision + 1 })
+  workspace.documentChanged()
+  const put = vi.spyOn(store, 'put').mockRejectedValue(new DOMException('Full', 'QuotaExceededError'))
+  await expect(workspace.restoreRecovery()).rejects.toThrow()
+  expect([editor.text, workspace.recoveryError.value]).toEqual(['new work', expect.stringContaining('no room left')])
+  put.mockRestore()
+  await workspace.restoreRecovery()
+  expect([editor.text, await offered(), workspace.isRecoveryReplaced.value]).toEqual([
+    'half a sentence',
+    'new work',
+    true,
+  ])
+  await workspace.restoreRecovery()
+  expect([editor.text, await offered()]).toEqual(['new work', undefined])
+  await crash()
+  const left = await store.listLeftBehind()
+  expect((await Promise.all(left.map(({ blob }) => blob.text()))).toSorted()).toEqual(['half a sentence', 'new work'])
 })
 
 test('a version that met a newer one is kept: over it, or beside it', async () => {

@@ -32,7 +32,7 @@ export interface PersistenceWorkspaceOptions {
   readonly isShared?: () => boolean
   /**
    * Whether `onOpenCopy` can show kept work now. It comes beside documents that are shared or were changed since they were
-   * opened; without this it takes their place, so that it must be one change that can be undone.
+   * opened; without this it takes their place, and what was changed is kept and offered in its turn.
    */
   readonly canOpenBeside?: () => boolean
   /** Shows a file as a document of its own. */
@@ -58,6 +58,8 @@ export interface PersistenceWorkspace {
   readonly isAsking: Readonly<Ref<boolean>>
   /** The offered work was done in another file of this name, or in another state of this one. */
   readonly isRecoveryForeign: Readonly<Ref<boolean>>
+  /** The offered work stood in the document until other kept work was restored there. */
+  readonly isRecoveryReplaced: Readonly<Ref<boolean>>
   /** The document is open, but kept work may still take its place. */
   readonly isUndecided: Readonly<Ref<boolean>>
   readonly recoveryError: Readonly<Ref<string>>
@@ -140,6 +142,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   const versionError = ref('')
   const recoveryRecord = shallowRef<RecoveryRecord>()
   const isChosen = ref(false)
+  const isReplaced = ref(false)
   const recoveryError = ref('')
   const keepingError = ref('')
   /** What people were told already: every further snapshot would fail the same way. */
@@ -213,6 +216,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     for (const place of [...offered, ...(own ? [own] : [])]) place.release()
     offered = []
     own = undefined
+    isReplaced.value = false
     recoveryRecord.value = undefined
   }
 
@@ -314,10 +318,10 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   function documentChanged(age?: number) {
     if (!isWanted()) return
     hasNewWork = artifact.dirty
-    const { capturing, lastCapturedAt } = recovery.getState()
+    const { enabled, capturing, lastCapturedAt } = recovery.getState()
     if (artifact.dirty) recovery.schedule(age)
     // What was kept has been taken back since. A failure has been reported.
-    else if (own && (capturing || lastCapturedAt)) recovery.discard().catch(() => {})
+    else if (enabled && (capturing || lastCapturedAt)) recovery.discard().catch(() => {})
   }
   let keptAt: string | undefined
   recovery.subscribe(({ lastCapturedAt }) => {
@@ -326,6 +330,15 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     toldFailure = undefined
     keepingError.value = ''
   })
+
+  /** The place of what was done since the document was opened, with all of it. */
+  async function keepNewWork(): Promise<Place | undefined> {
+    if (!own || !hasNewWork || isChosen.value) return undefined
+    // A snapshot that is being taken may lack the last words.
+    if (recovery.getState().capturing) await recovery.flush().catch(() => {})
+    const record = await recovery.flush()
+    return record && { ...own, record }
+  }
 
   async function restoreRecovery(): Promise<void> {
     const { value: record } = recoveryRecord
@@ -338,24 +351,36 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       return
     }
     isBusy.value = true
+    const hadNewWork = hasNewWork
+    let isKept = false
     try {
+      const replaced = await keepNewWork()
+      isKept = true
+      // Until the places are changed, nothing may write over the work that was there before, or remove it.
+      recovery.setEnabled(false)
+      hasNewWork = false
       await recovery.restore(record)
       // From now on its place holds what becomes of it.
       const [place, ...rest] = offered
-      own?.release()
+      const next = isReplaced.value ? undefined : replaced
+      if (!next) own?.release()
       own = place
-      offered = []
+      offered = next ? [next] : []
       for (const other of rest) other.release()
       recoveryError.value = ''
-      recoveryRecord.value = undefined
+      isReplaced.value = next !== undefined
+      recoveryRecord.value = next?.record
       baseVersionId = record.baseVersionId
       options.onRecoveryRestored?.(record)
     } catch (error) {
-      // The codes of the store speak of keeping work; what failed here is opening it.
+      hasNewWork ||= hadNewWork
+      // The codes of the store speak of keeping work; what failed after that is opening it.
       const { cause } = error as Error
-      recoveryError.value = failureText(i18n.value, cause ?? error, 'recovery')
+      recoveryError.value = failureText(i18n.value, (isKept && cause) || error, 'recovery')
       throw error
     } finally {
+      recovery.setEnabled(own !== undefined)
+      if (hasNewWork) recovery.schedule()
       isBusy.value = false
     }
   }
@@ -448,6 +473,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       const { etag, draftEtag } = recoveryRecord.value ?? {}
       return etag !== undefined && content !== undefined && etag !== content && draftEtag !== content
     }),
+    isRecoveryReplaced: isReplaced,
     isUndecided: computed(() => isLooking.value || recoveryRecord.value !== undefined),
     recoveryError,
     keepingError,
@@ -458,7 +484,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     confirmSaved: async () => {
       keepingError.value = ''
       content = undefined
-      if (own) await recovery.confirmSaved()
+      if (recovery.getState().enabled) await recovery.confirmSaved()
     },
     refreshVersions,
     saveVersion: (label) => work(() => storeVersion(label)),
