@@ -308,8 +308,11 @@ test('where nothing opens beside a document, new work that kept work replaces is
   await workspace.restoreRecovery()
   expect([editor.text, await offered()]).toEqual(['new work', undefined])
   await crash()
-  const left = await store.listLeftBehind()
-  expect((await Promise.all(left.map(({ blob }) => blob.text()))).toSorted()).toEqual(['half a sentence', 'new work'])
+  // The browser lets go of one place after the other.
+  await vi.waitFor(async () => {
+    const left = await store.listLeftBehind()
+    expect((await Promise.all(left.map(({ blob }) => blob.text()))).toSorted()).toEqual(['half a sentence', 'new work'])
+  })
 })
 
 test('a version that met a newer one is kept: over it, or beside it', async () => {
