@@ -60,6 +60,7 @@ export function useWorkbookAi(
         }),
         isReadOnly: () => !workbook.isEditable.value,
         typedCell: () => ports.editing().typedCell(),
+        filledColumns: () => selection().filledColumns(),
         reveal,
       })
       ports.showReads(made, follow)

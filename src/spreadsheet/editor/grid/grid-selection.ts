@@ -43,6 +43,8 @@ export interface GridSelection {
   selectAll(): void
   /** Goes on as Enter and Tab do: inside the selected area, else to the next cell. */
   advance(key: 'Enter' | 'Tab', backwards: boolean): void
+  /** The first and the last column of the rows that are being filled by Tab. */
+  filledColumns(): readonly [number, number] | undefined
   /** Selects a range and brings it into view; the sheet by id or name. */
   focusRange(range: string, sheet?: string): void
   /** Once the workbook has selected something by itself: brings it into view, unless some of it is. */
@@ -89,8 +91,12 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       activeCell: formatCellAddress(cell),
     })
 
-  /** Where a row began that is filled by Tab, and how far it is: Enter goes on below its first cell. */
-  let tabbed: { readonly column: number; readonly at: CellPosition } | undefined
+  /**
+   * Where a row began that is filled by Tab, and how far it is: Enter goes on below its first cell. The last column is that of
+   * the longest row so far.
+   */
+  let tabbed: { readonly column: number; readonly last: number; readonly at: CellPosition } | undefined
+  const tabbedHere = () => (tabbed && isSameCell(tabbed.at, active.value) ? tabbed : undefined)
 
   let lostAt = 0
   /** The sheet that was shown before a change. */
@@ -111,8 +117,9 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))
     anchor.value = followedCell(anchor.value)
     if (tabbed) {
-      const { at, column } = tabbed
-      tabbed = { column: followedCell({ ...at, column }).column, at: followedCell(at) }
+      const { at } = tabbed
+      const [column, last] = [tabbed.column, tabbed.last].map((one) => followedCell({ ...at, column: one }).column)
+      tabbed = { column: column!, last: last!, at: followedCell(at) }
     }
     workbook.select(followedSelection(selection.value, follow))
   })
@@ -176,13 +183,16 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     if (isOne && !selection.value.ranges) {
       const { row, column } = active.value
       const from = step > 0 ? end : start
-      const first = tabbed?.at.row === row && tabbed.at.column === column ? tabbed.column : column
+      const filled = tabbedHere()
+      const first = filled?.column ?? column
       const newRow = key === 'Tab' && !backwards ? nextTableRow(from) : undefined
       const next =
         key === 'Tab'
           ? (newRow ?? { row, column: stepFrom(columns, from.column, step) })
           : { row: stepFrom(rows, from.row, step), column: backwards ? column : first }
-      tabbed = key === 'Tab' ? { column: Math.min(first, next.column), at: next } : undefined
+      const last = Math.max(filled?.last ?? column, column)
+      tabbed =
+        key === 'Tab' || (filled && !backwards) ? { column: Math.min(first, next.column), last, at: next } : undefined
       moveTo(next)
       view.reveal(next)
       return
@@ -211,6 +221,10 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
   }
 
   return {
+    filledColumns() {
+      const filled = tabbedHere()
+      return filled && [filled.column, filled.last]
+    },
     selection,
     range,
     ranges,

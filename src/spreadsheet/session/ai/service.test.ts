@@ -101,14 +101,24 @@ test.each([
   ],
   ['the place behind it', { type: 'column.insert', sheet: 'sheet-1', index: 2, count: 1 }],
   ['its place for totals', { type: 'table.create', sheet: 'Sheet1', range: 'A1:C4', options: { totalsRow: true } }],
+  ['the row below it', { type: 'row.move', sheet: 'sheet-1', index: 4, count: 1, destination: 1 }],
+  [
+    'its list to sort it',
+    { type: 'range.sort', sheet: 'Sheet1', range: 'A1:C5', keys: [{ column: 0, direction: 'ascending' }] },
+  ],
+  ['a place in the rows that they fill', { type: 'column.insert', sheet: 'sheet-1', index: 3, count: 1 }],
   ['its row, once that has moved', { type: 'row.delete', sheet: 'sheet-1', index: 6, count: 1 }, 2],
 ])('while a person types into a cell, nobody else takes %s', async (_, command, rowsBefore = 0) => {
-  const { session, run } = open({ typedCell: () => ({ sheet: 'sheet-1', row: 4, column: 1 }) })
+  const { session, run } = open({
+    typedCell: () => ({ sheet: 'sheet-1', row: 4, column: 1 }),
+    filledColumns: () => [0, 3],
+  })
   const insert = { type: 'row.insert', sheet: 'sheet-1', index: 0, count: rowsBefore }
   const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
   await expect(run(...(rowsBefore ? [insert] : []), command)).rejects.toMatchObject(failure)
   expect(session.getRevision()).toBe(0)
-  await run({ type: 'row.delete', sheet: 'sheet-1', index: 0, count: 4 })
+  const behind = { type: 'column.insert', sheet: 'sheet-1', index: 4, count: 1 }
+  await run({ type: 'row.delete', sheet: 'sheet-1', index: 0, count: 4 }, behind)
   expect(session.getRevision()).toBe(1)
 })
 

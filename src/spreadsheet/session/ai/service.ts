@@ -14,7 +14,7 @@ import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
 import { formatCellAddress, parseRangeAddress } from '../model'
 import type { XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
-import { type CellOfSheet, takesCell } from './taken-cell'
+import { type CellOfSheet, type FilledColumns, takesCell } from './taken-cell'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
 import {
@@ -41,6 +41,8 @@ export interface SpreadsheetAiOptions {
   readonly permission?: (command: AiCommandInput, context: SpreadsheetAiContext) => boolean | Promise<boolean>
   /** The cell into which a person is typing, whose entry the workbook doesn't have yet. */
   readonly typedCell?: () => CellOfSheet | undefined
+  /** The columns that they fill row by row, as long as they do. */
+  readonly filledColumns?: () => FilledColumns | undefined
   /** For sessions that stand open in an editor. */
   readonly reveal?: RevealCells
   readonly transfer?: {
@@ -54,7 +56,7 @@ const READING_STRATEGY =
 
 /** The commands by which connected applications read and change a workbook. */
 export function createSpreadsheetAi(session: XlsxKernelSession, options: SpreadsheetAiOptions): SpreadsheetAi {
-  const { actor, resourceOptions, transfer, typedCell } = options
+  const { actor, resourceOptions, transfer, typedCell, filledColumns } = options
   const format = (options.format ?? resourceOptions?.format) === 'jmp' ? 'jmp' : 'xlsx'
   const isReadOnly = () => format === 'jmp' || options.isReadOnly()
   const permission = options.permission ?? (resourceOptions?.permission as SpreadsheetAiOptions['permission'])
@@ -107,7 +109,7 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
         )
       }
       const resolve = resourceOptions?.resolveResource as ResourceResolver | undefined
-      return applyCommands(session, commands, options, writer, resolve, typedCell)
+      return applyCommands(session, commands, options, writer, resolve, { typedCell, filledColumns })
     },
     ...(resourceOptions && { resourceOptions }),
     ...(transfer && {
@@ -147,7 +149,7 @@ async function applyCommands(
   { baseRevision, summary, diagnostics }: AiExecuteOptions,
   actor: AiActor,
   resolveResource: ResourceResolver | undefined,
-  typedCell: SpreadsheetAiOptions['typedCell'],
+  { typedCell, filledColumns }: Pick<SpreadsheetAiOptions, 'typedCell' | 'filledColumns'>,
 ): Promise<AiWriteReceipt> {
   try {
     const actions = await Promise.all(
@@ -173,7 +175,7 @@ async function applyCommands(
     })
     // Between two entries the next one counts, too.
     const typed = typedCell && (typedCell() ?? (session.isPersonWriting() ? { sheet: sheetId, ...next } : undefined))
-    if (typed && takesCell(actions, typed, (name) => session.view.getWorksheet(name)))
+    if (typed && takesCell(actions, typed, (name) => session.view.getWorksheet(name), filledColumns?.()))
       throw personWritingConflict(plainError)
     const result = session.apply(
       { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },

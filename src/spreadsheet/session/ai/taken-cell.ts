@@ -6,6 +6,25 @@ export interface CellOfSheet {
   readonly column: number
 }
 
+/** The first and the last column that somebody fills row by row. */
+export type FilledColumns = readonly [first: number, last: number]
+
+type LineAction = Extract<SpreadsheetAction, { type: `${'row' | 'column'}.${'insert' | 'delete' | 'move'}` }>
+
+const movesLines = (action: SpreadsheetAction): action is LineAction =>
+  /^(?:row|column)\.(?:insert|delete|move)$/.test(action.type)
+
+/** Where a row or column comes to; nothing when it is deleted. */
+function lineAfter(action: LineAction, line: number): number | undefined {
+  const { index, count } = action
+  if (action.type === 'row.insert' || action.type === 'column.insert') return line < index ? line : line + count
+  const isMeant = line >= index && line < index + count
+  const rest = line < index ? line : line - count
+  if (action.type === 'row.delete' || action.type === 'column.delete') return isMeant ? undefined : rest
+  if (isMeant) return line - index + action.destination
+  return rest < action.destination ? rest : rest + count
+}
+
 /** The cells that an action writes. */
 function writtenBy(action: SpreadsheetAction): CellRange | undefined {
   if (action.type === 'cell.set' || action.type === 'cell.richText.set') return parseRangeAddress(action.address)
@@ -23,14 +42,17 @@ function writtenBy(action: SpreadsheetAction): CellRange | undefined {
 
 /**
  * Whether actions delete a cell, which those before them may have moved, write into it, make it part of a table's totals, or
- * put others where somebody comes to next who goes on behind it or below. They may name its sheet in several ways.
+ * put others where somebody comes to next who goes on behind it, below, or in the next row. They may name its sheet in
+ * several ways.
  */
 export function takesCell(
   actions: readonly SpreadsheetAction[],
   cell: CellOfSheet,
   sheetNamed: (name: string) => Pick<WorksheetState, 'id' | 'tables'> | undefined,
+  filled: FilledColumns = [cell.column, cell.column],
 ): boolean {
   const place = { row: cell.row, column: cell.column }
+  let [first, last] = filled
   const isWithin = ({ start, end }: CellRange) =>
     (['row', 'column'] as const).every((axis) => place[axis] >= start[axis] && place[axis] <= end[axis])
   const isBelow = (range: string) => {
@@ -48,14 +70,18 @@ export function takesCell(
     if (action.type === 'table.create' && action.options?.totalsRow && isBelow(action.range)) return true
     const taken = action.type === 'range.deleteCells' ? parseRangeAddress(action.range) : writtenBy(action)
     if (taken && isWithin(taken)) return true
+    // Below a row that is sorted in stands another record, which the next entry would replace.
+    const isRearranged = action.type === 'range.sort' || action.type === 'range.removeDuplicates'
+    if (isRearranged && isWithin(parseRangeAddress(action.range))) return true
+    if (!movesLines(action)) continue
     const axis = action.type.startsWith('row.') ? 'row' : 'column'
-    if (action.type === 'row.insert' || action.type === 'column.insert') {
-      if (place[axis] === action.index - 1) return true
-      if (place[axis] >= action.index) place[axis] += action.count
-    } else if (action.type === 'row.delete' || action.type === 'column.delete') {
-      if (place[axis] >= action.index + action.count) place[axis] -= action.count
-      else if (place[axis] >= action.index) return true
-    }
+    const next = place[axis] + (action.type.endsWith('.delete') ? 0 : 1)
+    const [from, to] = axis === 'row' ? [place.row, next] : [Math.min(first, place.column), Math.max(last, next)]
+    const start = lineAfter(action, from)
+    if (start === undefined) return true
+    for (let line = from; line <= to; line++) if (lineAfter(action, line) !== start + line - from) return true
+    place[axis] += start - from
+    if (axis === 'column') [first, last] = [first + start - from, last + start - from]
   }
   return false
 }
