@@ -289,9 +289,22 @@ function besideDiagram(document: WordDocument, commands: readonly DocxCommand[])
   return [{ type: 'paragraph.insert', id, ...place, inheritTypography: false }, ...moved]
 }
 
+/** Nor does a pasted one join the words that it comes to, which would make a picture of it. */
+function apartFromWords(document: WordDocument, command: DocxCommand): DocxCommand {
+  const paragraph = command.type === 'fragment.insert' && findParagraph(document, command.at.blockId)
+  if (!paragraph || findTopLevelBlock(document, paragraph.id)?.type === 'table') return command
+  const { at, fragment } = command
+  const [first, last] = [fragment.blocks[0], fragment.blocks.at(-1)]
+  const line = (end: string) => createParagraph(`markdown-${end}-${fragment.blocks[0]!.id}`)
+  const above = first && isDiagram(first) && at.offset > 0 ? [line('above')] : []
+  const below = last && isDiagram(last) && at.offset < inlineLength(paragraph.children) ? [line('below')] : []
+  return { ...command, fragment: { ...fragment, blocks: [...above, ...fragment.blocks, ...below] } }
+}
+
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
-  return besideDiagram(document, typedList(commands)).flatMap((command): DocxCommand[] => {
+  return besideDiagram(document, typedList(commands)).flatMap((given): DocxCommand[] => {
+    const command = apartFromWords(document, given)
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'paragraph.list') return moveItems(document, command)
     if (command.type === 'paragraph.split') {

@@ -812,6 +812,23 @@ it('code that is pasted behind text keeps its language', async () => {
   document.close()
 })
 
+it.each([
+  ['', 0, '', ''],
+  ['ab', 0, '', 'ab\n\n'],
+  ['ab', 1, 'a\n\n', 'b\n\n'],
+  ['ab', 2, 'ab\n\n', ''],
+])('a diagram that is pasted into %j at %i stays one, on a line of its own', async (text, offset, above, below) => {
+  const diagram = '```mermaid\ngraph LR\nA-->B\n```'
+  const { document, blocks, source } = await openToType(`${diagram}\n\n${text || 'x'}\n\nend\n`)
+  const [drawn, { id: blockId }] = blocks() as [ParagraphBlock, ParagraphBlock]
+  const [start, end] = [0, 1].map((at) => ({ blockId, offset: at })) as [WordPosition, WordPosition]
+  if (!text) document.write([{ type: 'text.delete', range: { anchor: start, focus: end } }])
+  const fragment = { version: 1, blocks: [{ ...drawn, id: 'copy' }] } as const
+  document.write([{ type: 'fragment.insert', at: { blockId, offset }, fragment }])
+  expect(source()).toBe(`${diagram}\n\n${above}${diagram}\n\n${below}end\n`)
+  document.close()
+})
+
 const htmlTable = '<table>\n  <tr>\n    <td>a</td>\n  </tr>\n</table>'
 const steps = '1. a\n   - b\n\n   c\n\n2. d\n\n   ```sh\n   e\n   ```\n\n3. f'
 it.each([

@@ -128,6 +128,7 @@ export function adoptProperties(
 ): void {
   const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule, __paragraphBorders } = from
   const { sourceType, sourcePath } = from
+  const isFromMarkdown = sourceType === 'markdown:code-block' || sourceType === 'markdown:mermaid'
   // Markers of lists look like the end of their paragraph.
   const mark = edit.isTracked || listId === undefined ? undefined : from.__paragraphMarkFormat
   const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...rest } = target
@@ -144,7 +145,7 @@ export function adoptProperties(
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphBorders && { __paragraphBorders }),
     ...(mark && { __paragraphMarkFormat: mark }),
-    // Of code from Markdown it is the language.
-    ...(sourceType === 'markdown:code-block' && { sourceType, ...(sourcePath !== undefined && { sourcePath }) }),
+    // Of code from Markdown it is the language, of a diagram its text.
+    ...(isFromMarkdown && { sourceType, ...(sourcePath !== undefined && { sourcePath }) }),
   })
 }
