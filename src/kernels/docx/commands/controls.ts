@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { isWingdingsFamily } from '@/text/fonts'
 import {
   type CheckBoxSymbol,
   childrenOf,
@@ -20,6 +21,7 @@ import {
   type PictureNode,
   promptOf,
   type TableRow,
+  type TextFormat,
   tickedBy,
   type WordBlock,
   type WordDocument,
@@ -421,6 +423,17 @@ function insertCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.inser
   edit.set('contentControls', [...edit.get('contentControls'), control])
 }
 
+/** The sign of a box. Programs without its font know a symbol by its code, but would show a letter as such. */
+function signNodes(edit: DocumentEdit, { char, font }: CheckBoxSymbol, format: TextFormat): readonly InlineNode[] {
+  const nodes = edit.textNodes(char, font ? patchTextFormat(format, { fontFamily: font }) : format)
+  const code = char.charCodeAt(0) | 0xf000
+  if (!font || !isWingdingsFamily(font) || (char > '\u00ff' && code !== char.charCodeAt(0))) return nodes
+  const symbol = { font, char: code.toString(16).toUpperCase() }
+  return nodes.map((node) =>
+    node.type === 'text' ? { ...node, sourceType: 'symbol', __wordSymbolSource: symbol } : node,
+  )
+}
+
 /** Another sign in a box, with the words that somebody wrote beside it. Nothing where it shows none. */
 function withSign(
   nodes: readonly InlineNode[],
@@ -471,10 +484,7 @@ function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.updat
       ? edit.paragraph(found.blockId)
       : findNode(edit, found.nodeId, 'Check box', 'inlineGroup').node
     const format = collectTextSpans(node.children)[0]?.format ?? {}
-    const text = edit.textNodes(
-      symbol.char,
-      symbol.font ? patchTextFormat(format, { fontFamily: symbol.font }) : format,
-    )
+    const text = signNodes(edit, symbol, format)
     const content = withSign(node.children, text, { ...control, checkBox: box }) ?? text
     if (isParagraph) edit.setContent(edit.paragraph(node.id), content)
     else setInlineContent(edit, node.id, content)

@@ -254,4 +254,29 @@ describe('controls', () => {
     if (kind === 'formField') expect(fields(kernel)[0]!.formField!.checkBox!.checked).toBe(true)
     else expect(texts(kernel)).toEqual(['Done: ☒'])
   })
+
+  test('a ticked box that was a symbol of a font is ticked in the file, too', () => {
+    const kernel = openDocument('<w:p><w:r><w:sym w:font="Wingdings" w:char="F0A8"/></w:r></w:p>')
+    run(kernel, { type: 'checkBox.update', target: { kind: 'symbol', at: at(kernel, 0) }, checked: true })
+    const again = new WordKernel()
+    again.open(kernel.save())
+    expect(texts(again)).toEqual(['☒'])
+  })
+
+  test('a box with the signs of a symbol font has them as symbols, which programs without the font know', () => {
+    const state = (name: string, sign: string) => `<w14:${name} w14:val="${sign}" w14:font="Wingdings"/>`
+    const signs = state('checkedState', '00FE') + state('uncheckedState', '00A8')
+    const kernel = openDocument(
+      `<w:p><w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">${signs}</w14:checkbox></w:sdtPr>
+      <w:sdtContent><w:r><w:sym w:font="Wingdings" w:char="F0A8"/></w:r></w:sdtContent></w:sdt></w:p>`,
+    )
+    const { id } = kernel.document.contentControls[0]!
+    const shown = [true, false].map((checked) => {
+      run(kernel, { type: 'checkBox.update', target: { kind: 'contentControl', id }, checked })
+      const again = new WordKernel()
+      again.open(kernel.save())
+      return texts(again)[0]
+    })
+    expect(shown).toEqual(['\uF0FE', '\uF0A8'])
+  })
 })

@@ -43,6 +43,7 @@ import {
   type TableCell,
   type TableRow,
   type TextFormat,
+  type TextNode,
   type TextRange,
   walkInlineNodes,
   withDeletion,
@@ -536,7 +537,7 @@ export class DocumentEdit {
     const change = (nodes: readonly InlineNode[]): InlineNode[] =>
       nodes.map((node) => {
         const text = node.type === 'text' ? texts.get(node.id) : undefined
-        if (text !== undefined) return { ...node, text } as InlineNode
+        if (text !== undefined) return withText(node as TextNode, text)
         const children = childrenOf(node)
         return children ? ({ ...node, children: change(children) } as InlineNode) : node
       })
@@ -1256,6 +1257,11 @@ function endingAt(nodes: readonly InlineNode[], offset: number, around: AroundTe
     start = end
   }
   return found
+}
+
+/** A text node with other words. The element of a symbol would write the symbol that stood there. */
+function withText({ __wordSymbolSource: symbol, sourceType, ...node }: TextNode, text: string): TextNode {
+  return { ...node, text, ...(!symbol && sourceType !== undefined && { sourceType }) }
 }
 
 /** Emptied texts go, except the only one, which keeps the paragraph's format. */
