@@ -529,6 +529,21 @@ test.each([
   expect(fills(again)).toEqual([red, green, green, red, green])
 })
 
+test('a table comes into a document whose lines stand closer without empty ones around it', () => {
+  const spaced = (after: string) =>
+    openDocument({
+      body: `<w:tbl><w:tr><w:tc>${body('cell')}</w:tc></w:tr></w:tbl>${body('end', '')}`,
+      styles: `<w:style w:type="paragraph" w:styleId="Normal"><w:name w:val="Normal"/><w:pPr><w:spacing w:after="${after}"/></w:pPr></w:style>`,
+    })
+  const [there, here] = [spaced('160'), spaced('0')]
+  const [table] = there.document.blocks
+  const place = { blockId: table!.id, offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: [table!.id] } as const
+  const copied = captureClipboardFragment(there.document, selection)!
+  paste(here, { ...copied, ...looksOfBlocks(there.document, copied.blocks) }, 2, 0)
+  expect(texts(here)).toEqual(['cell', 'end', 'cell', ''])
+})
+
 test('an equation that is larger than its paragraph stays so where it is put in, also in the file', () => {
   const large = fraction.replaceAll('<m:t>', '<w:rPr><w:sz w:val="36"/></w:rPr><m:t>')
   const kernel = open(`<w:p>${text('b')}${large}</w:p>`, 'end')

@@ -72,8 +72,8 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
-  const isMargin = (block: WordBlock) => part !== undefined && block.type === 'paragraph' && isBlank(block)
-  const [from, to] = [blocks.findIndex((one) => !isMargin(one)), blocks.findLastIndex((one) => !isMargin(one))]
+  const isInside = (block: WordBlock) => !isMargin(part, block)
+  const [from, to] = [blocks.findIndex(isInside), blocks.findLastIndex(isInside)]
   const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole, fragment)
   if (!isInCells) {
     const inside = blocks.slice(Math.max(0, from), to + 1)
@@ -123,16 +123,17 @@ function withControlInText(fragment: ClipboardFragment): ClipboardFragment {
 const wordsOf = (block: WordBlock): WordBlock =>
   block.type === 'paragraph' ? { id: block.id, type: 'paragraph', format: {}, children: block.children } : block
 
-/** The blocks whose words will stand in one paragraph with text that is there. */
+/** The blocks whose words will stand in one paragraph with text that is there, and the empty ones that won't come in. */
 function joiningBlocks(
   edit: DocumentEdit,
   at: WordPosition,
-  { blocks, isPart }: ClipboardFragment,
+  { blocks, isPart, part }: ClipboardFragment,
 ): ReadonlySet<string> {
   const length = inlineLength(edit.paragraph(at.blockId).children)
   const joined = [
     ...(isPart || at.offset > 0 || (length > 0 && blocks.length === 1) ? blocks.slice(0, 1) : []),
     ...(at.offset < length ? blocks.slice(-1) : []),
+    ...blocks.filter((block) => isMargin(part, block)),
   ]
   return new Set(joined.map(({ id }) => id))
 }
@@ -207,6 +208,9 @@ function placeSections(
   edit.selection = selection
 }
 
+/** An empty line beside a copied table. */
+const isMargin = (part: ClipboardFragment['part'], block: WordBlock) =>
+  part !== undefined && block.type === 'paragraph' && isBlank(block)
 const isBlank = ({ children, format, styleId }: ParagraphBlock) =>
   isEmptyInlines(children) && styleId === undefined && Object.keys(format).length === 0
 
