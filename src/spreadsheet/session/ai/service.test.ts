@@ -106,6 +106,10 @@ test.each([
     'its list to sort it',
     { type: 'range.sort', sheet: 'Sheet1', range: 'A1:C5', keys: [{ column: 0, direction: 'ascending' }] },
   ],
+  [
+    'the rows of its list to filter them',
+    { type: 'filter.apply', sheet: 'Sheet1', range: 'A1:C5', column: 0, criteria: { values: [1] } },
+  ],
   ['a place in the rows that they fill', { type: 'column.insert', sheet: 'sheet-1', index: 3, count: 1 }],
   ['its row, once that has moved', { type: 'row.delete', sheet: 'sheet-1', index: 6, count: 1 }, 2],
 ])('while a person types into a cell, nobody else takes %s', async (_, command, rowsBefore = 0) => {

@@ -1,4 +1,4 @@
-import { type CellRange, parseRangeAddress, type SpreadsheetAction, type WorksheetState } from '../model'
+import { type CellRange, filtersOf, parseRangeAddress, type SpreadsheetAction, type WorksheetState } from '../model'
 
 export interface CellOfSheet {
   readonly sheet: string
@@ -25,6 +25,17 @@ function lineAfter(action: LineAction, line: number): number | undefined {
   return rest < action.destination ? rest : rest + count
 }
 
+type SheetLists = Pick<WorksheetState, 'id' | 'tables' | 'autoFilter' | 'otherFilters'>
+
+/** The lists in which other rows follow one another after an action. */
+function rearrangedBy(action: SpreadsheetAction, sheet: SheetLists): readonly string[] {
+  if (action.type === 'range.sort' || action.type === 'range.removeDuplicates') return [action.range]
+  if (action.type === 'filter.apply') return Object.keys(action.criteria).length > 0 ? [action.range] : []
+  if (action.type !== 'filter.clear' && action.type !== 'filter.remove') return []
+  const filtered = filtersOf(sheet).filter(({ columns }) => Object.keys(columns).length > 0)
+  return filtered.map(({ range }) => range).filter((range) => !action.range || range === action.range)
+}
+
 /** The cells that an action writes. */
 function writtenBy(action: SpreadsheetAction): CellRange | undefined {
   if (action.type === 'cell.set' || action.type === 'cell.richText.set') return parseRangeAddress(action.address)
@@ -48,7 +59,7 @@ function writtenBy(action: SpreadsheetAction): CellRange | undefined {
 export function takesCell(
   actions: readonly SpreadsheetAction[],
   cell: CellOfSheet,
-  sheetNamed: (name: string) => Pick<WorksheetState, 'id' | 'tables'> | undefined,
+  sheetNamed: (name: string) => SheetLists | undefined,
   filled: FilledColumns = [cell.column, cell.column],
 ): boolean {
   const place = { row: cell.row, column: cell.column }
@@ -65,14 +76,14 @@ export function takesCell(
       const table = sheetNamed(cell.sheet)?.tables.find(isNamed)
       if (table && !table.totalsRow && isBelow(table.range)) return true
     }
-    if (!('sheet' in action) || !action.sheet || sheetNamed(action.sheet)?.id !== cell.sheet) continue
+    const sheet = 'sheet' in action && action.sheet ? sheetNamed(action.sheet) : undefined
+    if (sheet?.id !== cell.sheet) continue
     if (action.type === 'sheet.delete') return true
     if (action.type === 'table.create' && action.options?.totalsRow && isBelow(action.range)) return true
     const taken = action.type === 'range.deleteCells' ? parseRangeAddress(action.range) : writtenBy(action)
     if (taken && isWithin(taken)) return true
-    // Below a row that is sorted in stands another record, which the next entry would replace.
-    const isRearranged = action.type === 'range.sort' || action.type === 'range.removeDuplicates'
-    if (isRearranged && isWithin(parseRangeAddress(action.range))) return true
+    // Another record would come next, and the next entry replace it.
+    if (rearrangedBy(action, sheet).some((range) => isWithin(parseRangeAddress(range)))) return true
     if (!movesLines(action)) continue
     const axis = action.type.startsWith('row.') ? 'row' : 'column'
     const next = place[axis] + (action.type.endsWith('.delete') ? 0 : 1)
