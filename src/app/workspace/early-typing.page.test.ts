@@ -87,6 +87,27 @@ test('what is pasted for a new document waits while a file is opened by keys, an
   page.remove()
 })
 
+test('what is typed for restored work stays its own, though another document is opened before it is there', async () => {
+  const page = document.body.appendChild(document.createElement('div'))
+  keepEarlyTyping(() => true, true)
+  await userEvent.keyboard('Tea')
+  page.innerHTML = '<button>Files</button><div data-document-id="new"><i data-undecided></i><textarea></textarea></div>'
+  const surface = page.querySelector('div')!
+  const text = surface.querySelector('textarea')!
+  text.focus()
+  await userEvent.click(page.querySelector('button')!)
+  surface.hidden = true
+  page.insertAdjacentHTML('beforeend', '<div data-document-id="next"><textarea></textarea></div>')
+  const next = page.querySelector<HTMLTextAreaElement>('[data-document-id="next"] textarea')!
+  next.focus()
+  await userEvent.keyboard('!')
+  surface.querySelector('i')!.remove()
+  surface.hidden = false
+  text.focus()
+  await vi.waitFor(() => expect([text.value, next.value]).toEqual(['Tea', '!']))
+  page.remove()
+})
+
 test('keys in a sheet that lies over a new document are for the sheet', async () => {
   const page = document.body.appendChild(document.createElement('div'))
   const giveUp = keepEarlyTyping(() => true)

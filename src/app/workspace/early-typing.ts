@@ -16,6 +16,10 @@ export const WHILE_IT_LOADS = 2 ** 31 - 1
 
 const LOADING = '.qrn-kit-ui-loading-overlay, .vornix-text-stage:not(:has([role="textbox"], [role="alert"]))'
 
+/** Unsaved work may still take the file's place: its editor asks, or is about to. */
+const UNDECIDED = '[data-undecided]'
+const QUESTION = '[data-ui-overlay="dialog"] [data-state="open"]'
+
 const isLoading = (surface: Element) => !surface.childElementCount || surface.querySelector(LOADING) !== null
 
 /**
@@ -23,9 +27,10 @@ const isLoading = (surface: Element) => !surface.childElementCount || surface.qu
  * keyboard, whatever is pressed meanwhile. Only what was pressed and has keys of its own gets those that follow.
  *
  * `isOpening` says whether the document is on its way as long as it isn't in the page. What this gives is for one that
- * couldn't be opened: nothing that was typed may land in the next.
+ * couldn't be opened: nothing that was typed may land in the next. One that `isRestored` is empty until unsaved work takes
+ * its place.
  */
-export function keepEarlyTyping(isOpening: () => boolean): () => void {
+export function keepEarlyTyping(isOpening: () => boolean, isRestored = false): () => void {
   const openBefore = new Set(document.querySelectorAll(SURFACE))
   const opened = () => [...document.querySelectorAll(SURFACE)].find((surface) => !openBefore.has(surface))
   /** Was there before, or was opened since, as by Ctrl+O. */
@@ -39,14 +44,27 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
     release(false)
     release = undefined
   }
+  function holdAgain() {
+    release ??= holdKeys(WHILE_IT_LOADS)
+    giveBack?.()
+    giveBack = undefined
+  }
+  function give(surface: Element) {
+    // Whoever has pressed something else since takes nothing of it along, and finds it here later.
+    if (listening.signal.aborted || (isRestored && !release)) return
+    const isEmpty = isRestored && surface.querySelector(UNDECIDED) && !document.querySelector(QUESTION)
+    if (isEmpty) return void setTimeout(give, 50, surface)
+    listening.abort()
+    release?.()
+    giveBack?.()
+  }
   const onFocus = ({ target }: FocusEvent) => {
     const surface = target instanceof Element && target.matches(TEXT_TARGET) && target.closest(SURFACE)
     if (!surface) return
     // A menu that closes gives the keyboard back to the document behind it. Only who has left the new one means that.
     if (isOther(surface)) return opened()?.checkVisibility() === false ? pause() : undefined
-    listening.abort()
-    release?.()
-    giveBack?.()
+    if (isRestored) holdAgain()
+    give(surface)
   }
   const onPress = ({ target }: PointerEvent) => {
     const pressed = target instanceof Element ? target : undefined
@@ -61,9 +79,7 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
     const surface = opened()
     const isComing = surface ? surface.checkVisibility() && !surface.querySelector(FAILED) : isOpening()
     if (!isComing || document.activeElement?.matches(TAKING)) return
-    release = holdKeys(WHILE_IT_LOADS)
-    giveBack?.()
-    giveBack = undefined
+    holdAgain()
     holdKey(event)
   }
   const options = { capture: true, signal: listening.signal }
@@ -85,9 +101,6 @@ export function keepEarlyTyping(isOpening: () => boolean): () => void {
   }
 }
 
-/** Unsaved work may still take the file's place: its editor asks, or is about to. */
-const UNDECIDED = '[data-undecided]'
-const QUESTION = '[data-ui-overlay="dialog"] [data-state="open"]'
 /** Whoever types on without such a pause hasn't seen the question yet, in milliseconds. */
 const PAUSE = 800
 

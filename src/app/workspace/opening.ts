@@ -348,13 +348,13 @@ function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'read
 /** Their new documents take letters at once, or what is pasted. */
 const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'pptx', 'vsdx', 'markdown'])
 
-/** What is typed from now on is meant for a document that is about to open without bytes. */
-export function awaitTyping(workspace: Workspace, format: AppFormat): void {
+/** What is typed from now on is meant for a document that is about to open without bytes, or with unsaved work. */
+export function awaitTyping(workspace: Workspace, format: AppFormat, isRestored = false): void {
   const { state } = workspace
   if (TYPED_FORMATS.has(format))
     ifNothingOpens(
       workspace,
-      keepEarlyTyping(() => state.opening),
+      keepEarlyTyping(() => state.opening, isRestored),
     )
 }
 

@@ -64,7 +64,7 @@ async function askIfLeft(workspace: Workspace, work: RecoveryRecord): Promise<vo
 
 /** Opens it as a document with unsaved changes. The snapshot stays until these are saved or given up. */
 export async function restoreKeptWork(workspace: Workspace, work: RecoveryRecord): Promise<void> {
-  awaitTyping(workspace, work.format as AppFormat)
+  awaitTyping(workspace, work.format as AppFormat, true)
   await whileOpening(workspace, async () => {
     const fileName = nameOfKeptWork(work)
     await askIfLeft(workspace, work)
