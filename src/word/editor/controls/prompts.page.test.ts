@@ -107,6 +107,15 @@ test('several lines are pasted over a shorter text of a protected form', async (
   await expect.poll(held).toBe('12 June\nor 13 July!')
 })
 
+test('the fields of a protected form can be filled in, but neither renamed nor removed', async () => {
+  const field = '<w:sdt><w:sdtContent><w:r><w:t>May</w:t></w:r></w:sdtContent></w:sdt>'
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  await openEditor({ body: `<w:p>${field}</w:p>`, settings }, { contentControlsOpen: true })
+  await page.getByText('May').first().click()
+  await expect.element(page.getByLabelText('Title', { exact: true })).toBeDisabled()
+  await expect.element(page.getByRole('button', { name: 'Remove only the control' })).toBeDisabled()
+})
+
 test('a text of several lines goes on after Enter', async () => {
   const control = '<w:sdtPr><w:text w:multiLine="1"/></w:sdtPr><w:sdtContent><w:r><w:t>Blade</w:t></w:r></w:sdtContent>'
   const editor = await openEditor(`<w:p><w:r><w:t>Remarks: </w:t></w:r><w:sdt>${control}</w:sdt></w:p>`)
