@@ -18,8 +18,8 @@ test('a rectangle is as thick at its corners as along its sides', () => {
 
 test.each(['fountain', 'brush'])('dots of the %s show, though pens touch and leave the paper lightly', (penStyle) => {
   const width = 6
-  const inkOf = (length: number) => {
-    const points = [0.04, 0.5, 0.5, 0.04].map((pressure, index) => ({ x: 20 + (index * length) / 3, y: 20, pressure }))
+  const inkOf = (at: (share: number) => { x: number; y: number }) => {
+    const points = [0.04, 0.3, 0.5, 0.5, 0.5, 0.3, 0.04].map((pressure, index) => ({ ...at(index / 6), pressure }))
     const context = new OffscreenCanvas(60, 40).getContext('2d') as unknown as CanvasRenderingContext2D
     const pen = { id: 'a', kind: 'stroke', tool: 'pen', color: '#000000', width, opacity: 1, pressure: true, penStyle }
     drawNotebookStroke(context, { ...pen, points } as StrokeElement, new InkCache())
@@ -27,5 +27,16 @@ test.each(['fountain', 'brush'])('dots of the %s show, though pens touch and lea
     return data.reduce((sum, value, index) => sum + (index % 4 === 3 ? value / 255 : 0), 0)
   }
   const dot = Math.PI * (width / 2) ** 2
-  for (const widths of [0, 0.3, 1, 1.9, 2.5]) expect(inkOf(widths * width), `${widths}`).toBeGreaterThan(0.9 * dot)
+  for (const widths of [0, 0.3, 1, 1.9, 2.5]) {
+    const line = inkOf((share) => ({ x: 20 + share * widths * width, y: 20 }))
+    expect(line, `line of ${widths}`).toBeGreaterThan(0.9 * dot)
+  }
+  for (const widths of [0.2, 0.4, 0.6]) {
+    const [radius, turn] = [(widths * width) / 2, 2 * Math.PI]
+    const ring = inkOf((share) => ({
+      x: 20 + radius * Math.cos(turn * share),
+      y: 20 + radius * Math.sin(turn * share),
+    }))
+    expect(ring, `ring of ${widths}`).toBeGreaterThan(0.8 * (1 + widths) ** 2 * dot)
+  }
 })

@@ -5,6 +5,7 @@ import {
   type BrushRenderContext,
   clamp,
   getBrushPlugin,
+  pointsBounds,
   pointWidth,
   type StrokeElement,
   type StrokePoint,
@@ -16,13 +17,25 @@ const lengthOf = (points: readonly StrokePoint[]) =>
     0,
   )
 
+/** The edge of ink without a hole or a bay, however often the pen went around in it. */
+const dotOutline = (points: readonly StrokePoint[], radius: number): number[][] =>
+  Array.from({ length: 32 }, (_, step) => {
+    const [across, down] = [Math.cos((step * Math.PI) / 16), Math.sin((step * Math.PI) / 16)]
+    const farness = ({ x, y }: StrokePoint) => x * across + y * down
+    const { x, y } = points.reduce((far, point) => (farness(point) > farness(far) ? point : far))
+    return [x + radius * across, y + radius * down]
+  })
+
 /** The stroke's edge as a polygon that follows the width at each point. */
 export function freehandStrokeOutline(stroke: StrokeElement, factor = 1): number[][] {
   const { points, width, penStyle } = stroke
   const unit = 4 * width
   const length = lengthOf(points)
-  // Of a dot only the two ends count, and pens touch and leave the paper lightly.
-  const widest = length < 2 * width ? Math.max(...points.map((point) => pointWidth(stroke, point))) : undefined
+  // Pens touch and leave the paper lightly, and of a dot that would be all.
+  const widestOf = () => points.reduce((most, point) => Math.max(most, pointWidth(stroke, point)), 0)
+  const bounds = pointsBounds(points)
+  if (Math.max(bounds.width, bounds.height) <= width) return dotOutline(points, (widestOf() * factor) / 2)
+  const widest = length < 2 * width ? widestOf() : undefined
   const widthAt = (index: number) => (widest ?? pointWidth(stroke, points[index]!)) * factor
   // Tips as long as the stroke would leave nothing of it.
   const tips = penStyle === 'brush' ? clamp(length / width - 2, 0, 1) * width : 0
@@ -42,15 +55,28 @@ export function freehandStrokeOutline(stroke: StrokeElement, factor = 1): number
       ])
     }
   }
-  return getStroke(samples, {
-    size: 2 * width,
-    thinning: 1,
-    smoothing: 0.5,
-    streamline: 0,
-    simulatePressure: false,
-    last: true,
-    ...(tips > 0 && { start: { taper: 0.6 * tips }, end: { taper: 2.4 * tips } }),
-  })
+  const settings = { thinning: 1, streamline: 0, simulatePressure: false, last: true }
+  if (length > 8 * width) {
+    return getStroke(samples, {
+      ...settings,
+      size: 2 * width,
+      smoothing: 0.5,
+      ...(tips > 0 && { start: { taper: 0.6 * tips }, end: { taper: 2.4 * tips } }),
+    })
+  }
+  // The outliner passes over the first `size` of the way and its last three units. Commas and small hooks are little
+  // more, so they are outlined enlarged, with a size of one.
+  const scale = 100 / width
+  return getStroke(
+    samples.map(([x, y, share]) => [x * scale, y * scale, share]),
+    {
+      ...settings,
+      size: 1,
+      easing: (share) => 200 * share,
+      smoothing: 25,
+      ...(tips > 0 && { start: { taper: 0.6 * tips * scale }, end: { taper: 2.4 * tips * scale } }),
+    },
+  ).map(([x, y]) => [x! / scale, y! / scale])
 }
 
 const fixed = (value: number) => value.toFixed(2)
