@@ -78,8 +78,24 @@ export type StepOptions = Pick<ApplyOptions, 'continuesStep'>
 
 export type ActionsInSteps = readonly SpreadsheetAction[] | MakeActions
 
-/** `followSelection` also knows cells that this person had deleted and that have come back. */
-export type CellsMovedListener = (follow: FollowCells, isOwn: boolean, followSelection: FollowCells) => void
+/** The workbook as it was before a change, for whoever still needs to know what stood where. */
+export interface EarlierCells {
+  /** From then to now. */
+  follow(): FollowCells
+  /** To be called when nobody asks any more. */
+  drop(): void
+}
+
+/**
+ * `followSelection` also knows cells that this person had deleted and that have come back. `keep` has to be called at once, and
+ * keeps the workbook as it was before.
+ */
+export type CellsMovedListener = (
+  follow: FollowCells,
+  isOwn: boolean,
+  followSelection: FollowCells,
+  keep: () => EarlierCells,
+) => void
 export type ChangeListener = (before: WorkbookState, isOwn: boolean) => void
 
 export interface LongWork {
@@ -173,7 +189,7 @@ export function withRoomFor(
 /** Tells of every change that moved cells, and whether it came by undoing or redoing. Answers the function that ends it. */
 export function followMovedCells(
   session: XlsxKernelSession,
-  tell: (follow: FollowCells, isTravel: boolean, followSelection: FollowCells) => void,
+  tell: CellsMovedListener,
   isOwn = () => false,
 ): () => void {
   let last = session.checkpoint()
@@ -194,10 +210,17 @@ export function followMovedCells(
       if (deletion && !isEqual(deletion.selection, selection)) forget()
       const fromDeletion = deletion && (session.followCells(deletion.before) ?? ((cells) => cells))
       const isBack = !isOwn() && fromDeletion?.(selection) !== undefined
-      tell(follow, reason === 'history', isBack ? fromDeletion! : follow)
+      let isKept = false
+      tell(follow, reason === 'history', isBack ? fromDeletion! : follow, () => {
+        isKept = true
+        return {
+          follow: () => session.followCells(before) ?? ((cells) => cells),
+          drop: () => session.dropCheckpoint(before),
+        }
+      })
       if (isBack || isOwn()) forget()
       if (isOwn() && !follow(selection)) deletion = { before, selection }
-      else session.dropCheckpoint(before)
+      else if (!isKept) session.dropCheckpoint(before)
     },
     { includeSelection: false },
   )
@@ -250,9 +273,9 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     const isOwn = () => commands > 0
     const stopFollowing = followMovedCells(
       next,
-      (follow, isTravel, followSelection) => {
+      (follow, isTravel, followSelection, keep) => {
         // Undoing brings its own selection back.
-        for (const listener of movedListeners) listener(follow, isOwn() || isTravel, followSelection)
+        for (const listener of movedListeners) listener(follow, isOwn() || isTravel, followSelection, keep)
       },
       isOwn,
     )

@@ -20,7 +20,7 @@ import {
   type WorksheetState,
 } from '../../session'
 import { type AxisLayout, type GridGeometry, sizeOf, stepFrom } from '../../session/render'
-import type { WorkbookBinding } from '../workbook-binding'
+import type { EarlierCells, WorkbookBinding } from '../workbook-binding'
 import { dimensionRange, wholeDimensionIntervals } from './headers/dimension-ranges'
 import type { GridView } from './grid-view'
 
@@ -98,21 +98,52 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
   let tabbed: { readonly column: number; readonly last: number; readonly at: CellPosition } | undefined
   const tabbedHere = () => (tabbed && isSameCell(tabbed.at, active.value) ? tabbed : undefined)
 
+  /** Where Enter or Tab led last. */
+  let stepped: CellPosition | undefined
+  /**
+   * Others have sorted, inserted or deleted rows while somebody fills a list row by row. What is typed next belongs to the
+   * record that followed then: `row` is the present one, and `column` one of the list, in the workbook as it was.
+   */
+  let course: { readonly cells: EarlierCells; readonly row: number; readonly column: number } | undefined
+  const leaveCourse = () => {
+    course?.cells.drop()
+    course = undefined
+  }
+
+  /** The row to which Enter leads from a cell that ends at row `last`, and which one it was before. */
+  function followingRecord({ cells, row, column }: NonNullable<typeof course>, last: number) {
+    const { rows } = view.geometry.value
+    const { id: sheetId } = sheet.value
+    const follow = cells.follow()
+    for (let before = row + last - active.value.row + 1; before < rows.count; before++) {
+      const place = follow({ sheetId, range: formatCellAddress({ row: before, column }) }, { isSorted: true })
+      const next = place?.sheetId === sheetId ? parseCellAddress(place.range).row : undefined
+      if (next !== undefined && sizeOf(rows, next) > 0) return { row: next, before }
+    }
+    return undefined
+  }
+
   let lostAt = 0
   /** The sheet that was shown before a change. */
   let shownId = sheet.value.id
   watch(
     () => sheet.value.id,
-    (id) => (shownId = id),
+    (id) => {
+      shownId = id
+      stepped = undefined
+    },
   )
   workbook.onChange((_, isOwn) => {
     if (!isOwn && !snapshot.value.workbook.worksheets.some(({ id }) => id === shownId)) lostAt = performance.now()
   })
 
-  workbook.onCellsMoved((_, isOwn, follow) => {
+  workbook.onCellsMoved((_, isOwn, follow, keep) => {
     if (isOwn) return
     const { sheetId } = selection.value
-    if (!follow({ sheetId, range: activeAddress.value }, { isSorted: true })) lostAt = performance.now()
+    const isThere = follow({ sheetId, range: activeAddress.value }, { isSorted: true }) !== undefined
+    if (!isThere) lostAt = performance.now()
+    if (!isThere || !stepped || !isSameCell(stepped, active.value)) leaveCourse()
+    else course ??= { cells: keep(), ...stepped }
     const followed = followedOn(sheetId, follow)
     const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))
     anchor.value = followedCell(anchor.value)
@@ -121,6 +152,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const [column, last] = [tabbed.column, tabbed.last].map((one) => followedCell({ ...at, column: one }).column)
       tabbed = { column: column!, last: last!, at: followedCell(at) }
     }
+    stepped = course && stepped && followedCell(stepped)
     workbook.select(followedSelection(selection.value, follow))
   })
 
@@ -185,15 +217,22 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const from = step > 0 ? end : start
       const filled = tabbedHere()
       const first = filled?.column ?? column
-      const newRow = key === 'Tab' && !backwards ? nextTableRow(from) : undefined
+      if (backwards || !stepped || !isSameCell(stepped, active.value)) leaveCourse()
+      const following = course && followingRecord(course, end.row)
+      // What was a table's last row may stand elsewhere by now.
+      const inTable = following ? { ...from, row: following.row - 1 } : from
+      const newRow = key === 'Tab' && !backwards ? nextTableRow(inTable) : undefined
+      if (newRow) leaveCourse()
       const next =
         key === 'Tab'
           ? (newRow ?? { row, column: stepFrom(columns, from.column, step) })
-          : { row: stepFrom(rows, from.row, step), column: backwards ? column : first }
+          : { row: following?.row ?? stepFrom(rows, from.row, step), column: backwards ? column : first }
+      if (course && following && key === 'Enter') course = { ...course, row: following.before }
       const last = Math.max(filled?.last ?? column, column)
       tabbed =
         key === 'Tab' || (filled && !backwards) ? { column: Math.min(first, next.column), last, at: next } : undefined
       moveTo(next)
+      stepped = next
       view.reveal(next)
       return
     }

@@ -9,6 +9,7 @@ import {
   type SpreadsheetAction,
   XlsxKernelSession,
 } from '../../../session'
+import { createGridGeometry, layoutColumns, layoutRows } from '../../../session/render'
 import { cellRecords, newKernel } from '../../../session/session.fixture'
 import { type CellsMovedListener, followMovedCells, type WorkbookBinding } from '../../workbook-binding'
 import { useGridSelection } from '../grid-selection'
@@ -49,16 +50,21 @@ function join(service: TestService, name: string) {
   const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
     onRollback: (id) => entries.takeBack(id),
   })
-  const view = { reveal() {}, filteredOutRows: computed(() => []) } as unknown as GridView
+  const geometry = computed(() => {
+    const { value: sheet } = workbook.sheet
+    return createGridGeometry(layoutRows(sheet, [], new Map()), layoutColumns(sheet), sheet)
+  })
+  const view = { reveal() {}, filteredOutRows: computed(() => []), geometry } as unknown as GridView
   const overtaken: string[] = []
   const scope = effectScope()
-  const [entries, editing] = scope.run(() => {
+  const [entries, editing, selection] = scope.run(() => {
     const made = useCellEntries(
       workbook,
       () => client,
       (address, text) => overtaken.push(`${address} ${text}`),
     )
-    return [made, useCellEditing(workbook, view, useGridSelection(workbook, view), made, { refusal: String })] as const
+    const grid = useGridSelection(workbook, view)
+    return [made, useCellEditing(workbook, view, grid, made, { refusal: String }), grid] as const
   })!
   cleanups.push(() => {
     stopListening()
@@ -71,6 +77,7 @@ function join(service: TestService, name: string) {
     apply: workbook.apply,
     overtaken,
     editing,
+    selection,
     isBusy: () => entries.isWaiting.value || client.pending > 0 || editing.cell.value !== undefined,
     enter(column: number, text: string) {
       editing.start({ row: 0, column }, text)
@@ -203,3 +210,65 @@ test.each(['still being typed', 'on its way'])(
     cleanUp()
   },
 )
+
+const sheet = 'sheet-1'
+const byName: SpreadsheetAction = {
+  type: 'range.sort',
+  sheet,
+  range: 'A1:B3',
+  keys: [{ column: 0, direction: 'ascending' }],
+}
+const [added, removed] = (['row.insert', 'row.delete'] as const).map((type) => ({ type, sheet, index: 2, count: 1 }))
+
+test.each<[string, SpreadsheetAction, unknown[][]]>([
+  [
+    'sorts it',
+    byName,
+    [
+      ['Ash', 3],
+      ['Mill', 1],
+      ['Tarn', 2],
+      [undefined, 4],
+    ],
+  ],
+  [
+    'adds a record',
+    added!,
+    [
+      ['Mill', 1],
+      ['Tarn', 2],
+      [undefined, undefined],
+      ['Ash', 3],
+      [undefined, 4],
+    ],
+  ],
+  [
+    'deletes one',
+    removed!,
+    [
+      ['Mill', 1],
+      ['Tarn', 2],
+      [undefined, 3],
+      [undefined, 4],
+    ],
+  ],
+])('numbers typed one below the other stay with their records when somebody else %s', async (_, action, result) => {
+  const service = new TestService({ format: 'xlsx', random: () => 0 })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const cells = ['Mill', 'Tarn', 'Ash'].map((value) => [{ value }, {}])
+  ann.apply([{ type: 'range.setCells', sheet, range: 'A1:B3', cells }])
+  await rounds(service)
+  bob.selection.moveTo({ row: 0, column: 1 })
+  for (const number of ['1', '2', '3', '4']) {
+    if (number === '2') ann.apply([action])
+    await rounds(service)
+    bob.editing.start(bob.selection.active.value, number)
+    bob.editing.commit()
+    bob.selection.advance('Enter', false)
+  }
+  await rounds(service)
+  for (const { value } of [ann, bob]) {
+    expect(result.map((_row, row) => [value(row, 0) ?? undefined, value(row, 1) ?? undefined])).toEqual(result)
+  }
+  cleanUp()
+})
