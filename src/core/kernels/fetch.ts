@@ -6,15 +6,18 @@ import { isNode } from './platform'
 const androidAssetOrigin = 'https://appassets.androidplatform.net'
 const androidPackagedAssets = 'file:///android_asset/web/assets/'
 
-/** A server's answer that was no kernel. */
+/** A server's answer that was no kernel, or none at all: then its status is 0. */
 export class KernelFetchError extends Error {
   override readonly name = 'KernelFetchError'
+  readonly code?: string
 
   constructor(
     readonly status: number,
     url: string,
+    options?: ErrorOptions,
   ) {
-    super(`The kernel module fetch failed: ${status} (${url})`)
+    super(`The kernel module fetch failed: ${status} (${url})`, options)
+    if (status === 0 && globalThis.navigator?.onLine === false) this.code = 'offline'
   }
 }
 
@@ -34,7 +37,10 @@ export async function fetchVerifiedAsset(url: string, digest: string): Promise<U
 }
 
 async function fetchBytes(url: string, options?: RequestInit): Promise<Uint8Array<ArrayBuffer>> {
-  const response = await fetch(url, options)
+  const noAnswer = (cause: unknown) => {
+    throw new KernelFetchError(0, url, { cause })
+  }
+  const response = await fetch(url, options).catch(noAnswer)
   if (!response.ok) throw new KernelFetchError(response.status, url)
-  return new Uint8Array(await response.arrayBuffer())
+  return new Uint8Array(await response.arrayBuffer().catch(noAnswer))
 }

@@ -69,6 +69,16 @@ describe('compiling', () => {
     expect(fetch).toHaveBeenCalledTimes(2)
   })
 
+  test.each([
+    ['a line that broke', false, 'offline'],
+    ['a server that is gone', true, undefined],
+  ])('says of %s what it was', async (_, onLine, code) => {
+    vi.stubGlobal('navigator', { onLine })
+    vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('Failed to fetch')))
+    const compiled = compileKernelModule(`https://office.example/${code}.js`, await sha256Hex(source), compiler)
+    await expect(compiled).rejects.toMatchObject({ name: 'KernelFetchError', status: 0, code })
+  })
+
   test('asks past a stale cache before it refuses', async () => {
     const fetch = serve(encode('last release'), source)
     await compileKernelModule('https://office.example/b.js', await sha256Hex(source), compiler)
