@@ -17,6 +17,10 @@ export function beginsRightToLeft(text: string): boolean | undefined {
   return letter === undefined || LATIN.test(letter) ? undefined : RIGHT_TO_LEFT.test(letter)
 }
 
+/** Names and titles may stand in a line that runs from right to left. A whole sentence would have its stop at the wrong end. */
+export const isLatinSentence = (line: string): boolean =>
+  !RIGHT_TO_LEFT.test(line) && /\p{L}.*\s.*\s.*[.!?…]["”’)]?\s*$/u.test(line)
+
 const BRACKETS = ['()', '[]', '{}', '«»']
 
 /** Where the bracket stands in a text that a sign written behind it closes. */

@@ -1,4 +1,11 @@
-export { beginsRightToLeft, directedStretches, firstLetter, openingBracket, RIGHT_TO_LEFT } from './direction'
+export {
+  beginsRightToLeft,
+  directedStretches,
+  firstLetter,
+  isLatinSentence,
+  openingBracket,
+  RIGHT_TO_LEFT,
+} from './direction'
 export { JOINER, splitGraphemes } from './graphemes'
 export { type FontSlots, type ScriptRun, splitScriptRuns } from './runs'
 export {

@@ -34,6 +34,12 @@ test.each<[before: string[], after: string[], turned: (number | string)[], rtl?:
   [[''], ['港', 'Port'], [0, 'ltr', 1, 'ltr'], true],
   // Names stand at the beginning of such lines, too.
   [[''], ['a'], [], true],
+  [['The Port of S'], ['The Port of S.'], [], true],
+  // Sentences would have their stop at the wrong end.
+  [['ا', 'Port', 'It opens at ten'], ['ا', 'Port', 'It opens at ten.'], [1, 'ltr', 2, 'ltr'], true],
+  [['We go in there.'], ['We go in there..'], [], true],
+  [['ا', 'We go on.'], ['ا', 'We go on.', ''], [1, 'ltr', 2, 'ltr'], true],
+  [['ا', ''], ['ا', 'We go on.', 'ب'], [1, 'ltr'], true],
 ])('%j becomes %j', (before, after, turned, rtl = false) => {
   const paragraphs = before.map((text, index) => ({ rtl: Array.isArray(rtl) ? rtl[index]! : rtl, runs: [{ text }] }))
   const actions = directionActions({ slideId: 's', elementId: 'e' }, paragraphs, before, after)

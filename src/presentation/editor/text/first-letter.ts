@@ -1,6 +1,29 @@
-import { beginsRightToLeft, firstLetter } from '@/text/scripts'
+import { beginsRightToLeft, firstLetter, isLatinSentence, RIGHT_TO_LEFT } from '@/text/scripts'
 import type { EditorAction, PptxParagraph } from '../../model'
 import type { TextPlace } from './typed-texts'
+
+/** The last text of a shape ends without Enter: its stop tells that it is over, unless that may stand behind initials. */
+const isOver = (text: string) => isLatinSentence(text) && /[^\s.]{3}[.!?…]["”’)]?\s*$/u.test(text)
+
+/** Where Latin lines among others from right to left begin, once a sentence has ended there. */
+function latinLines(
+  paragraphs: readonly PptxParagraph[],
+  before: readonly string[],
+  after: readonly string[],
+  [start, end]: readonly [start: number, end: number],
+): number | undefined {
+  const isBroken = before.length < after.length
+  const line = isBroken && start === end ? start - 1 : start
+  const [written, text = ''] = [before[line], after[line]]
+  const isRightToLeft = (index: number) => paragraphs[index]?.rtl === true
+  if (!isRightToLeft(line) || written === undefined || !text.startsWith(written)) return undefined
+  // Who goes on behind a sentence that was there leaves it where it is.
+  if (!(isBroken ? isLatinSentence(text) : isOver(text) && !isLatinSentence(written))) return undefined
+  const isLatin = (one = '') => firstLetter(one) !== undefined && !RIGHT_TO_LEFT.test(one)
+  let first = line
+  while (isRightToLeft(first - 1) && isLatin(after[first - 1])) first--
+  return first
+}
 
 /**
  * Paragraphs without letters take the direction of the first one that is typed or pasted there. `before` and `after` are
@@ -19,10 +42,13 @@ export function directionActions(
   while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end++
   // The empty line that was there has become the one behind the new text, and goes on like that.
   if (start === before.length - end && before.length < after.length && before[start] === '') end--
-  if (before.slice(start, before.length - end).some((text) => firstLetter(text) !== undefined)) return []
+  const latin = latinLines(paragraphs, before, after, [start, before.length - end])
+  const hasLetters = before.slice(start, before.length - end).some((text) => firstLetter(text) !== undefined)
+  if (hasLetters && latin === undefined) return []
+  start = latin ?? start
   // New paragraphs are like one of those beside them.
   const near = paragraphs.slice(Math.max(0, start - 1), before.length - end + 1)
-  let above: boolean | undefined
+  let above = latin === undefined ? undefined : false
   return after.slice(start, after.length - end).flatMap((text, index): EditorAction[] => {
     // Latin letters below a line from left to right go on so, and empty lines like any.
     const rtl = beginsRightToLeft(text) ?? (above === false || text === '' ? above : undefined)

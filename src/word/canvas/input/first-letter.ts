@@ -1,4 +1,4 @@
-import { beginsRightToLeft, firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
+import { beginsRightToLeft, firstLetter, isLatinSentence, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   type DocxCommand,
   findParagraph,
@@ -27,10 +27,6 @@ function partedDirection(text: string, offset: number): boolean | undefined {
   const isRightToLeft = directionOf(text.slice(0, offset))
   return firstLetter(rest) === undefined || beginsRightToLeft(rest) === isRightToLeft ? undefined : isRightToLeft
 }
-
-/** Names and titles may stand in a line that runs from right to left. A whole sentence would have its stop at the wrong end. */
-const isLatinSentence = (line: string): boolean =>
-  !RIGHT_TO_LEFT.test(line) && /\p{L}.*\s.*\s.*[.!?…]["”’)]?\s*$/u.test(line)
 
 /** Headings and names above a paragraph that begin what is written in its language. */
 function latinLinesAbove({ blocks, styles }: WordDocument, blockId: string): string[] {
