@@ -7,6 +7,8 @@ export interface PersistenceArtifact {
   readonly format: string
   readonly revision: number
   readonly dirty: boolean
+  /** Resolves when a snapshot disturbs nobody. */
+  whenCalm?(): Promise<void>
   exportSnapshot(options?: { readonly signal?: AbortSignal }): Blob | Promise<Blob>
   /** Comments that were written and not sent; no file holds them. Plain data. */
   readonly comments?: readonly unknown[]
@@ -151,6 +153,10 @@ export class RecoveryController {
     const { discards } = this
     try {
       abort.signal.throwIfAborted()
+      if (artifact.whenCalm) {
+        await artifact.whenCalm()
+        abort.signal.throwIfAborted()
+      }
       const begun = performance.now()
       const blob = await artifact.exportSnapshot({ signal: abort.signal })
       this.cost = performance.now() - begun

@@ -61,6 +61,19 @@ test('work is kept also while somebody types without a pause', async () => {
   controller.dispose()
 })
 
+test('snapshots that wait for a calm moment are no rarer than others', async () => {
+  vi.useFakeTimers()
+  const artifact = { ...editor(), whenCalm: () => new Promise<void>((resolve) => setTimeout(resolve, 3000)) }
+  const nowhere = { put: async () => {}, get: async () => undefined, delete: async () => {}, prune: async () => {} }
+  const controller = new RecoveryController({ artifact, store: nowhere })
+  for (const count of [1, 2, 3]) {
+    controller.schedule()
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(artifact.exportSnapshot).toHaveBeenCalledTimes(count)
+  }
+  controller.dispose()
+})
+
 test('typing that leaves no room for timers is kept, too, and its first letter waits for nothing', () => {
   const artifact = editor()
   const controller = new RecoveryController({ artifact, store })

@@ -38,11 +38,9 @@ export function useNotebookRecovery(
       get dirty() {
         return session.value?.isDirty() ?? false
       },
-      async exportSnapshot({ signal } = {}) {
-        await whenPenRests()
-        // What comes back is one change: the undo states would be left out then.
-        return session.value!.exportNotebook(signal, false)
-      },
+      whenCalm: whenPenRests,
+      // What comes back is one change: the undo states would be left out then.
+      exportSnapshot: ({ signal } = {}) => session.value!.exportNotebook(signal, false),
       async openSnapshot(file) {
         const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document
         // The file itself may be unreadable by now.
