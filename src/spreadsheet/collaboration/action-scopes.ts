@@ -1,5 +1,5 @@
 import { DOCUMENT_SCOPE, normalizeScopes, parseScopeId, scopeId } from '@/core/collaboration'
-import { type CellRange, columnIndexToName, parseRangeAddress, type SpreadsheetAction } from '../session'
+import { type CellRange, columnIndexToName, filledRange, type SpreadsheetAction } from '../session'
 
 /** Larger areas are held as whole sheets. */
 const MOST_ROWS = 100
@@ -44,26 +44,6 @@ function cellScopes(sheet: string, { start, end }: CellRange): readonly string[]
   if (end.column - start.column >= MOST_COLUMNS) return rows.map((row) => scopeId(['sheet', sheet], ['row', row]))
   const columns = indexes(start.column, end.column).map(columnIndexToName)
   return rows.flatMap((row) => columns.map((column) => scopeId(['sheet', sheet], ['row', row], ['column', column])))
-}
-
-/** How many rows and columns an action fills, which may be more than the place that it names. */
-function filledSize(action: SpreadsheetAction): readonly [rows: number, columns: number] {
-  if (action.type === 'range.copy') {
-    const { start, end } = parseRangeAddress(action.sourceRange)
-    const [rows, columns] = [end.row - start.row + 1, end.column - start.column + 1]
-    return action.transpose ? [columns, rows] : [rows, columns]
-  }
-  const { cells } = action as { readonly cells?: readonly (readonly unknown[])[] }
-  return [cells?.length ?? 1, cells?.[0]?.length ?? 1]
-}
-
-/** The cells that an action fills which names this area or its first cell. */
-export function filledRange(action: SpreadsheetAction, area: string): CellRange {
-  const { start, end } = parseRangeAddress(area)
-  const [rows, columns] = filledSize(action)
-  const row = Math.max(end.row, start.row + rows - 1)
-  const column = Math.max(end.column, start.column + columns - 1)
-  return { start, end: { row, column } }
 }
 
 function scopesOf(action: SpreadsheetAction): readonly string[] {

@@ -7,6 +7,7 @@ import {
   type CellPosition,
   type CellRange,
   columnIndexToName,
+  filledRange,
   type FollowCells,
   formatRangeAddress,
   MOST_NEW_COLUMNS,
@@ -20,7 +21,7 @@ import {
 } from '../session'
 import { moveFormulaText, sortedBy, withCorners } from '../editor/formula/move-references'
 import { splitReference, tokenizeFormula } from '../editor/formula/tokens'
-import { actionScopes, filledRange } from './action-scopes'
+import { actionScopes } from './action-scopes'
 
 /*
  * Cells are named by their places. Rows and columns that somebody inserts or deletes take nothing away from what others

@@ -90,6 +90,17 @@ test('a workbook that is only read offers no changes', async () => {
   )
 })
 
+test('says that rows below a table are none of it', async () => {
+  const { session, ai } = open()
+  const write = async (command: AiCommandInput) =>
+    (await ai.executeCommands([command], { baseRevision: session.getRevision() })) as { readonly notes?: unknown }
+  await write({ type: 'table.create', sheet: 'Sheet1', range: 'A1:B2', options: { name: 'Elms' } })
+  const rows = [[{ value: 'a' }, { value: 2 }]]
+  const below = await write({ type: 'range.setCells', sheet: 'Sheet1', range: 'A3', cells: rows })
+  expect(String(below.notes)).toContain('below table Elms, which ends with A1:B2')
+  expect(await write({ type: 'range.setCells', sheet: 'Sheet1', range: 'C3', cells: rows })).not.toHaveProperty('notes')
+})
+
 test.each([
   ['its row', { type: 'row.delete', sheet: 'Sheet1', index: 3, count: 3 }],
   ['its column', { type: 'column.delete', sheet: 'sheet-1', index: 1, count: 1 }],
@@ -98,6 +109,11 @@ test.each([
   [
     'it by writing there',
     { type: 'range.setCells', sheet: 'Sheet1', range: 'A5', cells: [[{ value: 1 }, { value: 2 }]] },
+  ],
+  ['what stands there', { type: 'range.clear', sheet: 'Sheet1', range: 'A1:C9', applyTo: 'contents' }],
+  [
+    'it for copied cells',
+    { type: 'range.copy', sourceSheet: 'Sheet1', sourceRange: 'F1:G3', targetSheet: 'Sheet1', targetRange: 'A3' },
   ],
   ['the place behind it', { type: 'column.insert', sheet: 'sheet-1', index: 2, count: 1 }],
   ['its place for totals', { type: 'table.create', sheet: 'Sheet1', range: 'A1:C4', options: { totalsRow: true } }],

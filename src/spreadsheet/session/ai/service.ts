@@ -20,6 +20,7 @@ import { spreadsheetReadCommands } from './read-commands'
 import {
   type AiActor,
   assertTableStyles,
+  notesBelowTables,
   notesOnFormulas,
   notesOnTexts,
   prepareAiWriteAction,
@@ -183,7 +184,11 @@ async function applyCommands(
     )
     const { view } = session
     const valueOf = (sheet: string, address: string) => view.getWorksheet(sheet) && view.getCellValue(sheet, address)
-    const notes = [...notesOnTexts(commands), ...notesOnFormulas(commands, valueOf)]
+    const notes = [
+      ...notesOnTexts(commands),
+      ...notesOnFormulas(commands, valueOf),
+      ...notesBelowTables(commands, (sheet) => view.getWorksheet(sheet)?.tables ?? []),
+    ]
     return {
       ...result,
       ...(notes.length > 0 && { notes }),

@@ -1,4 +1,11 @@
-import { type CellRange, filtersOf, parseRangeAddress, type SpreadsheetAction, type WorksheetState } from '../model'
+import {
+  type CellRange,
+  filledRange,
+  filtersOf,
+  parseRangeAddress,
+  type SpreadsheetAction,
+  type WorksheetState,
+} from '../model'
 
 export interface CellOfSheet {
   readonly sheet: string
@@ -36,25 +43,31 @@ function rearrangedBy(action: SpreadsheetAction, sheet: SheetLists): readonly st
   return filtered.map(({ range }) => range).filter((range) => !action.range || range === action.range)
 }
 
-/** The cells that an action writes. */
-function writtenBy(action: SpreadsheetAction): CellRange | undefined {
-  if (action.type === 'cell.set' || action.type === 'cell.richText.set') return parseRangeAddress(action.address)
-  if (action.type !== 'range.setCells') return undefined
-  const { start, end } = parseRangeAddress(action.range)
-  const width = Math.max(...action.cells.map((row) => row.length))
-  return {
-    start,
-    end: {
-      row: Math.max(end.row, start.row + action.cells.length - 1),
-      column: Math.max(end.column, start.column + width - 1),
-    },
+/** The place that an action names for contents that it writes, or whose contents it clears. */
+function writtenPlace(action: SpreadsheetAction): string | undefined {
+  switch (action.type) {
+    case 'cell.set':
+    case 'cell.richText.set':
+      return action.address
+    case 'range.setCells':
+      return action.range
+    case 'range.clear':
+      return action.applyTo === 'contents' || action.applyTo === 'all' ? action.range : undefined
+    case 'range.fill':
+      return action.targetRange
+    case 'range.move':
+      return action.targetAddress
+    case 'range.copy':
+      return /^(?:all|values|formulas)$/.test(action.mode ?? 'all') ? action.targetRange : undefined
+    default:
+      return undefined
   }
 }
 
 /**
- * Whether actions delete a cell, which those before them may have moved, write into it, make it part of a table's totals, or
- * put others where somebody comes to next who goes on behind it, below, or in the next row. They may name its sheet in
- * several ways.
+ * Whether actions delete a cell, which those before them may have moved, write into it or clear it, make it part of a
+ * table's totals, or put others where somebody comes to next who goes on behind it, below, or in the next row. They may
+ * name its sheet in several ways.
  */
 export function takesCell(
   actions: readonly SpreadsheetAction[],
@@ -76,12 +89,13 @@ export function takesCell(
       const table = sheetNamed(cell.sheet)?.tables.find(isNamed)
       if (table && !table.totalsRow && isBelow(table.range)) return true
     }
-    const sheet = 'sheet' in action && action.sheet ? sheetNamed(action.sheet) : undefined
+    const name = 'targetSheet' in action ? action.targetSheet : 'sheet' in action ? action.sheet : undefined
+    const sheet = name ? sheetNamed(name) : undefined
     if (sheet?.id !== cell.sheet) continue
     if (action.type === 'sheet.delete') return true
     if (action.type === 'table.create' && action.options?.totalsRow && isBelow(action.range)) return true
-    const taken = action.type === 'range.deleteCells' ? parseRangeAddress(action.range) : writtenBy(action)
-    if (taken && isWithin(taken)) return true
+    const taken = action.type === 'range.deleteCells' ? action.range : writtenPlace(action)
+    if (taken && isWithin(filledRange(action, taken))) return true
     // Another record would come next, and the next entry replace it.
     if (rearrangedBy(action, sheet).some((range) => isWithin(parseRangeAddress(range)))) return true
     if (!movesLines(action)) continue

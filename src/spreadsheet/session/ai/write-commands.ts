@@ -144,6 +144,25 @@ export function notesOnFormulas(
   ]
 }
 
+/** What callers should know of cells that they have written right below a table: it doesn't take them in by itself. */
+export function notesBelowTables(
+  commands: readonly AiCommandInput[],
+  tablesOf: (sheet: string) => readonly TableRecord[],
+): string[] {
+  const found = commands.flatMap(({ type, sheet, address, range }) => {
+    if (type !== 'cell.set' && type !== 'range.setCells') return []
+    const { row, column } = parseRangeAddress((address ?? range) as string).start
+    return tablesOf(sheet as string).filter((table) => {
+      const { start, end } = parseRangeAddress(table.range)
+      return !table.totalsRow && row === end.row + 1 && column >= start.column && column <= end.column
+    })
+  })
+  return [...new Set(found)].map(
+    ({ name, range }) =>
+      `Written below table ${name}, which ends with ${range}: its filter, pivot tables and formulas leave these cells out. To make them rows of it, use table.update with a patch.range.`,
+  )
+}
+
 /** A formula that is given as a value would stand in its cell as text, and nothing would be calculated. */
 function assertFormulasAreMeant(command: AiCommandInput, commandIndex: number): void {
   eachText(command, commandIndex, (value, path) => {

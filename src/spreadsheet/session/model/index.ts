@@ -21,6 +21,7 @@ export {
   functionCatalog,
   functionSignature,
 } from './function-catalog'
+export { filledRange } from './filled-range'
 export * from './format-values'
 export { iconSymbol, iconSymbols } from './icon-sets'
 export { isLineShape } from './line-shapes'

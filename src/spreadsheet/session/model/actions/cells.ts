@@ -33,7 +33,7 @@ export const cellActions = [
   define(
     'range.setCells',
     'Set cells',
-    'Write a matrix of cells into a range. It repeats when the range is a whole multiple of it.',
+    'Write a matrix of cells into a range. It repeats when the range is a whole multiple of it, with the same formulas in each place: range.fill continues them.',
     {
       sheet,
       range,
