@@ -352,6 +352,11 @@ test.each<[string, any[], object]>([
     { code: 'TargetNotFound' },
   ],
   [
+    'words without a place',
+    [{ type: 'comment.add', find: { text: 'x' }, text: 'y' }],
+    { code: 'InvalidArgument', message: expect.stringContaining('either find.blockId or find.within') },
+  ],
+  [
     'reads and writes together',
     [{ type: 'context.get' }, { type: 'reference.updateAll' }],
     { code: 'InvalidArgument' },

@@ -47,7 +47,9 @@ export function paragraphsWithin(
 /** The one place where a comment's words stand. */
 export function matchCommentAnchor(document: WordDocument, { blockId, within, text }: TextFind): TextRange {
   if ((blockId === undefined) === (within === undefined)) {
-    throw invalid('Comment matching requires exactly one blockId or contentSection scope.')
+    const message =
+      'Comment matching requires exactly one blockId or contentSection scope. Give either find.blockId or find.within.'
+    throw invalid(message, { path: 'find' })
   }
   const single = blockId === undefined ? undefined : findParagraph(document, blockId)
   if (blockId !== undefined && !single) throw refusal('TargetNotFound', 'Comment paragraph was not found.')
