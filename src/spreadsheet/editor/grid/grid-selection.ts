@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from 'vue'
+import { isEqual } from '@/schema'
 import {
   type Axis,
   type CellPosition,
@@ -17,6 +18,7 @@ import {
   rangeOf,
   rangesIntersect,
   type WorkbookSelection,
+  type WorkbookState,
   type WorksheetState,
 } from '../../session'
 import { type AxisLayout, type GridGeometry, sizeOf, stepFrom } from '../../session/render'
@@ -53,6 +55,9 @@ export interface GridSelection {
   leaveFilteredOut(): void
   lastFilled(): CellPosition
 }
+
+/** Whoever hasn't gone on for so long may no longer be filling a list, in milliseconds. */
+const LONGEST_ENTRY = 30_000
 
 export function useGridSelection(workbook: WorkbookBinding, view: GridView): GridSelection {
   const { snapshot, sheet } = workbook
@@ -100,6 +105,17 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
 
   /** Where Enter or Tab led last. */
   let stepped: CellPosition | undefined
+  const isStepping = () => stepped !== undefined && isSameCell(stepped, active.value)
+  /** When that was, and what filters hid then. Rows that others hide since stay until the list is left, as they come next. */
+  let entering: { readonly time: number; readonly hidden: readonly number[] } | undefined
+  let areRowsKept = false
+  function keepRows(hidden?: readonly number[]) {
+    if (!hidden && !areRowsKept) return
+    areRowsKept = hidden !== undefined
+    view.hideOnly(hidden)
+  }
+  const filterOn = ({ worksheets }: WorkbookState) =>
+    filtersOf(worksheets.find(({ id }) => id === shownId) ?? sheet.value).map(({ columns }) => columns)
   /**
    * Others have sorted, inserted or deleted rows while somebody fills a list row by row. What is typed next belongs to the
    * record that followed then: `row` is the present one, and `column` one of the list, in the workbook as it was.
@@ -133,17 +149,30 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       stepped = undefined
     },
   )
-  workbook.onChange((_, isOwn) => {
+  watch([activeAddress, () => sheet.value.id], () => {
+    if (!isStepping()) keepRows()
+  })
+  workbook.onChange((before, isOwn) => {
+    if (isOwn) {
+      if (areRowsKept && !isEqual(filterOn(before), filterOn(snapshot.value.workbook))) keepRows()
+    } else if (!areRowsKept && entering && isStepping() && performance.now() - entering.time < LONGEST_ENTRY) {
+      keepRows(entering.hidden)
+    }
     if (!isOwn && !snapshot.value.workbook.worksheets.some(({ id }) => id === shownId)) lostAt = performance.now()
   })
 
   workbook.onCellsMoved((_, isOwn, follow, keep) => {
+    // The hidden ones may stand elsewhere.
+    if (entering && entering.hidden.length > 0) {
+      entering = undefined
+      keepRows()
+    }
     if (isOwn) return
     const { sheetId } = selection.value
     const isThere = follow({ sheetId, range: activeAddress.value }, { isSorted: true }) !== undefined
     if (!isThere) lostAt = performance.now()
-    if (!isThere || !stepped || !isSameCell(stepped, active.value)) leaveCourse()
-    else course ??= { cells: keep(), ...stepped }
+    if (!isThere || !isStepping()) leaveCourse()
+    else course ??= { cells: keep(), ...stepped! }
     const followed = followedOn(sheetId, follow)
     const followedCell = (cell: CellPosition) => parseCellAddress(followed(formatCellAddress(cell)))
     anchor.value = followedCell(anchor.value)
@@ -217,7 +246,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const from = step > 0 ? end : start
       const filled = tabbedHere()
       const first = filled?.column ?? column
-      if (backwards || !stepped || !isSameCell(stepped, active.value)) leaveCourse()
+      if (backwards || !isStepping()) leaveCourse()
       const following = course && followingRecord(course, end.row)
       // What was a table's last row may stand elsewhere by now.
       const inTable = following ? { ...from, row: following.row - 1 } : from
@@ -233,6 +262,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
         key === 'Tab' || (filled && !backwards) ? { column: Math.min(first, next.column), last, at: next } : undefined
       moveTo(next)
       stepped = next
+      entering = { time: performance.now(), hidden: view.filteredOutRows.value }
       view.reveal(next)
       return
     }

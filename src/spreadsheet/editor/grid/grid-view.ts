@@ -58,6 +58,8 @@ export interface GridView {
   readonly geometry: ComputedRef<GridGeometry>
   /** The rows that filters hide; the same list until others are hidden. */
   readonly filteredOutRows: ComputedRef<readonly number[]>
+  /** Somebody fills the sheet row by row: of the rows that filters hide now, only these go until called with nothing. */
+  hideOnly(rows: readonly number[] | undefined): void
   /** Columns to draw: the frozen ones, then those in view. */
   readonly columns: ComputedRef<readonly number[]>
   /** Rows to draw beside the frozen ones. */
@@ -129,8 +131,11 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
   const sizes = computed(() => viewSizes.value.get(sheet.value.id))
   const columnSheet = sheetBy('id', 'columnCount', 'columnWidths', 'defaultColumnWidth', 'hiddenColumns')
   const columnLayout = computed(() => layoutColumns(columnSheet.value, sizes.value))
+  const hideable = shallowRef<ReadonlySet<number>>()
   const filteredOutRows = computed<readonly number[]>((before) => {
-    const rowsNow = session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
+    const filtered = session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
+    const { value: only } = hideable
+    const rowsNow = only ? filtered.filter((row) => only.has(row)) : filtered
     return before && isSameList(before, rowsNow) ? before : rowsNow
   })
   const needed = computed<ReadonlyMap<number, number>>((before) => {
@@ -484,6 +489,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
     scale,
     geometry,
     filteredOutRows,
+    hideOnly: (only) => (hideable.value = only && new Set(only)),
     columns,
     rows,
     frozenRows,

@@ -456,14 +456,19 @@ export function useCellEditing(
       const entry = mergedEntry(original, typed, entries.current(at) ?? original) ?? typed
       let result: TransactionResult | undefined
       entries.write(at, entry, { enter: () => (result = workbook.apply(commitActions(position, entry))) !== undefined })
-      const title = home.value && ruleAt(home.value, position)?.errorTitle
+      const rule = home.value && ruleAt(home.value, position)
+      const title = rule?.errorTitle
       const about = { cell: position, ...(title ? { title } : {}) }
-      if (!result) {
+      if (!result && !rule && !entry.startsWith('=') && !entries.isFree(at)) {
+        // Nothing but others keeps it out, and it follows when they pause: whoever types on at once would replace it here.
+        entries.keep([{ place: at, from: original, to: entry }])
+        workbook.message.value = ''
+      } else if (!result) {
         notice.value = { ...about, text: workbook.message.value }
         void nextTick(() => inputs.get(place.value)?.select())
         return false
       }
-      const warning = result.effects[0]?.result?.inputWarning as { style: string; message: string } | undefined
+      const warning = result?.effects[0]?.result?.inputWarning as { style: string; message: string } | undefined
       // The selection moves on first.
       if (warning) {
         const text = workbook.describe(new Error(warning.message))

@@ -11,7 +11,12 @@ import {
 } from '../../../session'
 import { createGridGeometry, layoutColumns, layoutRows } from '../../../session/render'
 import { cellRecords, newKernel } from '../../../session/session.fixture'
-import { type CellsMovedListener, followMovedCells, type WorkbookBinding } from '../../workbook-binding'
+import {
+  type CellsMovedListener,
+  type ChangeListener,
+  followMovedCells,
+  type WorkbookBinding,
+} from '../../workbook-binding'
 import { useGridSelection } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { useCellEditing } from './cell-editing'
@@ -26,10 +31,11 @@ const base = {
 }
 
 /** Somebody who types into cells. */
-function join(service: TestService, name: string) {
+function join(service: TestService, name: string, options = {}) {
   const session = XlsxKernelSession.fromWorkbook(newKernel(), base, { collaboration: true })
   const snapshot = shallowRef(session.getSnapshot())
   const stopListening = session.subscribe((change) => (snapshot.value = change.snapshot))
+  let isOwn = false
   const workbook = {
     session: ref(session),
     snapshot,
@@ -37,24 +43,35 @@ function join(service: TestService, name: string) {
     isEditable: ref(true),
     message: ref(''),
     apply(actions: readonly SpreadsheetAction[]) {
+      isOwn = true
       try {
         return session.apply({ actions }, {})
       } catch {
         return undefined
+      } finally {
+        isOwn = false
       }
     },
     select: (selection: never) => session.select(selection),
-    onChange: (listener: () => void) => cleanups.push(session.subscribe(listener)),
+    onChange: (listener: ChangeListener) =>
+      cleanups.push(session.subscribe(() => listener(base, isOwn), { includeSelection: false })),
     onCellsMoved: (listener: CellsMovedListener) => cleanups.push(followMovedCells(session, listener)),
   } as unknown as WorkbookBinding
   const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
+    ...options,
     onRollback: (id) => entries.takeBack(id),
+  })
+  const hideable = shallowRef<readonly number[]>()
+  const filteredOutRows = computed(() => {
+    const rows = snapshot.value && session.view.getFilteredOutRows('sheet-1')
+    return rows.filter((row) => hideable.value?.includes(row) ?? true)
   })
   const geometry = computed(() => {
     const { value: sheet } = workbook.sheet
-    return createGridGeometry(layoutRows(sheet, [], new Map()), layoutColumns(sheet), sheet)
+    return createGridGeometry(layoutRows(sheet, filteredOutRows.value, new Map()), layoutColumns(sheet), sheet)
   })
-  const view = { reveal() {}, filteredOutRows: computed(() => []), geometry } as unknown as GridView
+  const hideOnly = (rows?: readonly number[]) => (hideable.value = rows)
+  const view = { reveal() {}, filteredOutRows, hideOnly, geometry } as unknown as GridView
   const overtaken: string[] = []
   const scope = effectScope()
   const [entries, editing, selection] = scope.run(() => {
@@ -173,6 +190,18 @@ test('a number comes into a cell that somebody else is at work on, unless that w
   }
 })
 
+test('numbers typed one after the other come in when somebody else lets go of their cells', async () => {
+  const service = new TestService({ format: 'xlsx', random: () => 0 })
+  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, { leaseIdleMs: 2000 }))
+  await rounds(service)
+  ann!.apply([{ type: 'range.format', sheet: 'sheet-1', range: 'A1:B2', style: { font: { bold: true } } }])
+  await rounds(service, 5)
+  expect(['7', '8'].map((number, column) => bob!.enter(column, number))).toEqual([true, true])
+  await rounds(service)
+  for (const { value } of [ann!, bob!]) expect([value(0, 0), value(0, 1)]).toEqual([7, 8])
+  cleanUp()
+})
+
 test('a formula that is still being typed keeps to its cells when somebody else inserts rows and columns before them', async () => {
   const service = new TestService({ format: 'xlsx', random: () => 0 })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
@@ -218,40 +247,21 @@ const byName: SpreadsheetAction = {
   range: 'A1:B3',
   keys: [{ column: 0, direction: 'ascending' }],
 }
-const [added, removed] = (['row.insert', 'row.delete'] as const).map((type) => ({ type, sheet, index: 2, count: 1 }))
+const filtered = {
+  type: 'filter.apply',
+  sheet,
+  range: 'A1:B3',
+  column: 0,
+  criteria: { values: ['Ash'] },
+  hasHeader: false,
+}
+const [added, removed] = ['row.insert', 'row.delete'].map((type) => ({ type, sheet, index: 2, count: 1 }))
 
-test.each<[string, SpreadsheetAction, unknown[][]]>([
-  [
-    'sorts it',
-    byName,
-    [
-      ['Ash', 3],
-      ['Mill', 1],
-      ['Tarn', 2],
-      [undefined, 4],
-    ],
-  ],
-  [
-    'adds a record',
-    added!,
-    [
-      ['Mill', 1],
-      ['Tarn', 2],
-      [undefined, undefined],
-      ['Ash', 3],
-      [undefined, 4],
-    ],
-  ],
-  [
-    'deletes one',
-    removed!,
-    [
-      ['Mill', 1],
-      ['Tarn', 2],
-      [undefined, 3],
-      [undefined, 4],
-    ],
-  ],
+test.each([
+  ['sorts it', byName, 'Ash 3, Mill 1, Tarn 2,  4'],
+  ['filters it', filtered, 'Mill 1, Tarn 2, Ash 3,  4'],
+  ['adds a record', added, 'Mill 1, Tarn 2,  , Ash 3,  4'],
+  ['deletes one', removed, 'Mill 1, Tarn 2,  3,  4'],
 ])('numbers typed one below the other stay with their records when somebody else %s', async (_, action, result) => {
   const service = new TestService({ format: 'xlsx', random: () => 0 })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
@@ -260,7 +270,7 @@ test.each<[string, SpreadsheetAction, unknown[][]]>([
   await rounds(service)
   bob.selection.moveTo({ row: 0, column: 1 })
   for (const number of ['1', '2', '3', '4']) {
-    if (number === '2') ann.apply([action])
+    if (number === '2') ann.apply([action as SpreadsheetAction])
     await rounds(service)
     bob.editing.start(bob.selection.active.value, number)
     bob.editing.commit()
@@ -268,7 +278,8 @@ test.each<[string, SpreadsheetAction, unknown[][]]>([
   }
   await rounds(service)
   for (const { value } of [ann, bob]) {
-    expect(result.map((_row, row) => [value(row, 0) ?? undefined, value(row, 1) ?? undefined])).toEqual(result)
+    const rows = result.split(', ').map((_row, row) => `${value(row, 0) ?? ''} ${value(row, 1) ?? ''}`)
+    expect(rows.join(', ')).toBe(result)
   }
   cleanUp()
 })
