@@ -182,6 +182,30 @@ test('bookmarks and found words are listed below the story in which they stand',
   await vi.waitFor(() => expect(sections()).toEqual(['Fox', 'Hare']))
 })
 
+test('found words stay in sight when larger letters push them to the next page', async () => {
+  const lines = '<p>Once upon a time there was a fox.</p>'.repeat(9)
+  const { element, reader } = await opened(
+    packed({
+      'b.opf': `<package><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/></manifest>
+        <spine><itemref idref="a"/></spine></package>`,
+      'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><body>${lines}<p id="b">A badger came.</p>${lines}</body></html>`,
+    }),
+  )
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
+  await vi.waitFor(() => expect(element.querySelector('input[type=search]')).not.toBeNull())
+  await reader.get('input[type=search]').setValue('badger')
+  await vi.waitFor(() => expect(reader.find('.vornix-epub-results button').exists()).toBe(true))
+  await reader.get('.vornix-epub-results button').trigger('click')
+  await reader.get('.vornix-epub-results button').trigger('keydown', { key: 'Escape' })
+  expect(reader.find('input[type=search]').exists()).toBe(false)
+  const frame = element.querySelector('iframe')!
+  const page = frame.contentDocument!
+  savePreferences({ ...loadPreferences(), fontSize: 36 })
+  await vi.waitFor(() => expect(getComputedStyle(page.getElementById('b')!).fontSize).toBe('36px'))
+  const left = () => frame.getBoundingClientRect().left + page.getElementById('b')!.getBoundingClientRect().left
+  await vi.waitFor(() => expect([left() >= 0, left() < innerWidth]).toEqual([true, true]))
+})
+
 test('a key that is held leads on into the next chapter', async () => {
   const names = ['a', 'b']
   const source = packed({
@@ -212,7 +236,9 @@ test('the pages of a Hebrew chapter follow to the left, also in a book that name
   expect(reader.get('[aria-label="Next page"]').classes()).not.toContain('is-right')
 })
 
-test('on a phone the bars leave the lines that they cover to whoever reads on', async () => {
+const flows = ['paginated', 'scrolled'] as const
+test.each(flows)('on a phone the bars leave their lines to who reads on, %s', async (flow) => {
+  savePreferences({ ...loadPreferences(), flow })
   const { element, reader } = await opened(bookNamed('One'), 'touch')
   const areBarsShown = () => reader.get('.vornix-epub-bar.is-bottom').attributes('aria-hidden') === 'false'
   expect(areBarsShown()).toBe(true)

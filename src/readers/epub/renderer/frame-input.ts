@@ -27,6 +27,8 @@ export interface FrameInputPort {
   /** The page follows the finger by so many pixels; without a number it goes back to its place. */
   drag(distance?: number): void
   turn(direction: 1 | -1): void
+  /** A finger begins to scroll. */
+  scroll(): void
 }
 
 interface Swipe {
@@ -83,7 +85,7 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
 
   function touchMove(event: TouchEvent) {
     const [finger] = event.touches
-    if (!swipe || event.touches.length !== 1 || !finger || !port.isPaged()) return
+    if (!swipe || event.touches.length !== 1 || !finger) return
     if (document.getSelection()?.isCollapsed === false) {
       swipe = undefined
       return
@@ -92,7 +94,9 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
     const down = finger.screenY - swipe.y
     if (!swipe.isMoved) {
       if (Math.hypot(across, down) <= 8) return
-      if (Math.abs(across) <= Math.abs(down)) {
+      const isScrolling = !port.isPaged()
+      if (isScrolling) port.scroll()
+      if (isScrolling || Math.abs(across) <= Math.abs(down)) {
         swipe = undefined
         return
       }

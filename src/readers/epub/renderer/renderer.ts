@@ -60,7 +60,7 @@ export interface EpubRendererEvents {
   loading?(isLoading: boolean): void
   error?(error: unknown): void
   tap?(where: 'prev' | 'next' | 'menu'): void
-  /** A finger turns the page. */
+  /** A finger turns the page, or scrolls on. */
   turn?(): void
   selection?(selection: EpubSelection | null): void
   annotation?(id: string, rect: Box): void
@@ -152,6 +152,7 @@ export class EpubRenderer {
         const isBeyond = isBack ? this.page === 0 : this.page === this.pages - 1
         this.placePage(false, isBeyond ? distance * 0.35 : distance)
       },
+      scroll: () => events.turn?.(),
       turn: (direction) => {
         events.turn?.()
         void (direction > 0 ? this.next() : this.prev())
@@ -371,14 +372,14 @@ export class EpubRenderer {
   /** In the coordinates of the chapter. */
   private boxOf(view: EpubChapterView, target: EpubTarget): DOMRect | undefined {
     const { document } = view
-    const firstBox = (range: Range | undefined) =>
-      range &&
-      ([...range.getClientRects()].find(({ width, height }) => width || height) ?? range.getBoundingClientRect())
     if (target.search) {
       this.searchHit = findTextOccurrence(document.body, target.search.query, target.search.occurrence)
-      return firstBox(this.searchHit)
+      return this.searchHit && firstBox(this.searchHit)
     }
-    if (target.range) return firstBox(decodeRange(document.body, target.range))
+    if (target.range) {
+      const range = decodeRange(document.body, target.range)
+      return range && firstBox(range)
+    }
     if (target.point) {
       const place = decodePoint(document.body, target.point)
       return place && characterRect(place.node, place.offset)
@@ -469,6 +470,7 @@ export class EpubRenderer {
       return
     }
     const point = this.place ?? this.capturePoint()
+    const found = this.shownSearchHit
     const { chapterFraction = 0 } = this.location ?? {}
     this.measure()
     for (const each of this.current) applyReaderStyles(each, this.styles())
@@ -477,7 +479,23 @@ export class EpubRenderer {
       const fraction = Math.max(0, chapterFraction - 1 / this.pages)
       this.goTo({ index: view.index, fraction, ...(point && { point }) })
     }
-    if (isReported) this.report(point)
+    const place = this.keepInSight(found) ?? point
+    if (isReported) this.report(place)
+  }
+
+  /** Found words, while they are on screen. */
+  private get shownSearchHit(): Range | undefined {
+    const box = !this.isFixed && this.searchHit && firstBox(this.searchHit)
+    return box && this.isOnScreen(box) ? this.searchHit : undefined
+  }
+
+  /** Who looks at found words still sees them when they now stand on the next page; answers that place. */
+  private keepInSight(found: Range | undefined): EpubPoint | undefined {
+    const view = this.first
+    if (!view || !found || this.isOnScreen(firstBox(found))) return undefined
+    const point = encodePoint(view.document.body, found.startContainer, found.startOffset)
+    if (point) this.goTo({ index: view.index, point })
+    return point
   }
 
   get location(): EpubLocation | undefined {
@@ -657,11 +675,12 @@ export class EpubRenderer {
     if (this.isFixed || view !== this.first) return
     if (this.isHidden) return this.forgetSize()
     const point = this.place ?? this.capturePoint()
+    const found = this.shownSearchHit
     const before = `${this.pages} ${view.frame.style.height}`
     this.layOut()
     if (before === `${this.pages} ${view.frame.style.height}`) return
     if (point) this.goTo({ index: view.index, point })
-    this.report(point)
+    this.report(this.keepInSight(found) ?? point)
   }
 
   private reportSelection(view: EpubChapterView): void {
@@ -704,6 +723,10 @@ export class EpubRenderer {
     this.viewport.remove()
     this.resources.dispose()
   }
+}
+
+function firstBox(range: Range): DOMRect {
+  return [...range.getClientRects()].find(({ width, height }) => width || height) ?? range.getBoundingClientRect()
 }
 
 function caretAt(
