@@ -91,8 +91,8 @@ export const createKernel = defineKernel(() => {
       readonly: step((notebook, { value }: { value: boolean }) => {
         notebook.isReadonly = value
       }),
-      texts: ({ withHistory = true }: { readonly withHistory?: boolean }) =>
-        notebookTexts(live().document, withHistory ? live().stored() : undefined),
+      texts: ({ mostHistory }: { readonly mostHistory?: number }) =>
+        notebookTexts(live().document, live().stored(), mostHistory),
       initSave(source: SaveSource) {
         saveSource = source
         save = () => {

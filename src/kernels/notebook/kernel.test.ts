@@ -58,7 +58,7 @@ test('edits, undo and redo agree with a plain list of documents, and survive sav
     }
     expect(notebook.state().document).toBe(states[at])
   }
-  expect(notebook.kernel.request({ op: 'texts', withHistory: false })).toMatchObject({ history: undefined })
+  expect(notebook.kernel.request({ op: 'texts', mostHistory: 0 })).toMatchObject({ history: undefined })
   notebook.kernel.request({ op: 'initSave', texts: notebook.kernel.request({ op: 'texts' }) })
   const bytes = notebook.kernel.save()
   const again = OfficeKernelInstance.from(createKernel)

@@ -16,6 +16,9 @@ interface SaveOptions {
   readonly deliver?: (file: Blob, isCurrent: () => boolean) => unknown
 }
 
+/** Bytes of undo states in copies: on phones one is made every few seconds while somebody writes. */
+const COPIED_HISTORY = 2 ** 21
+
 /** The files that a notebook becomes. */
 export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, keepText }: FileSettings) {
   /**
@@ -31,7 +34,7 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, ke
     const format = !requested || requested === 'notes' ? notebookFormatOf(fileName()) : requested
     switch (format) {
       case 'vornpad':
-        return live.exportNotebook(signal)
+        return live.exportNotebook(signal, requested === 'notes' ? COPIED_HISTORY : undefined)
       case 'xopp':
       case 'xoj':
         return live.exportXopp(signal)

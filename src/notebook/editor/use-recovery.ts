@@ -40,7 +40,7 @@ export function useNotebookRecovery(
       },
       whenCalm: whenPenRests,
       // What comes back is one change: the undo states would be left out then.
-      exportSnapshot: ({ signal } = {}) => session.value!.exportNotebook(signal, false),
+      exportSnapshot: ({ signal } = {}) => session.value!.exportNotebook(signal, 0),
       async openSnapshot(file) {
         const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document
         // The file itself may be unreadable by now.

@@ -82,11 +82,15 @@ export interface NotebookTexts {
   readonly history?: TextParts | undefined
 }
 
-export function notebookTexts(document: NotebookDocument, history?: StoredHistory): NotebookTexts {
+export function notebookTexts(
+  document: NotebookDocument,
+  history?: StoredHistory,
+  mostHistory = HISTORY_WRITE_BYTES,
+): NotebookTexts {
   const shared = new SharedTexts()
   const notebook = notebookParts(document, shared)
   const size = document.pages.reduce((sum, page) => sum + checkPage(page).bytes, 0)
-  const budget = Math.min(HISTORY_WRITE_BYTES, NOTEBOOK_LIMITS.bytes - size)
+  const budget = Math.min(mostHistory, NOTEBOOK_LIMITS.bytes - size)
   return {
     shared: shared.texts,
     notebook,

@@ -144,10 +144,13 @@ export class NotesKernelSession {
     this.run('readonly', { value })
   }
 
-  /** The notebook file, written beside the page. Its undo states are many times as much work as the notebook. */
-  async exportNotebook(signal?: AbortSignal, withHistory = true): Promise<Blob> {
+  /**
+   * The notebook file, written beside the page. Its undo states are many times as much work as the notebook:
+   * `mostHistory` limits them, in bytes.
+   */
+  async exportNotebook(signal?: AbortSignal, mostHistory?: number): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
-    const texts = this.kernel.request<NotebookTexts>({ op: 'texts', withHistory })
+    const texts = this.kernel.request<NotebookTexts>({ op: 'texts', mostHistory })
     return new Blob([await saveNotebookInWorker(this.module, texts, signal)], { type: NOTEBOOK_MIME_TYPE })
   }
 
