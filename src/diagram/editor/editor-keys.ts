@@ -115,6 +115,7 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       case 'Tab':
         return stepElement(event.shiftKey ? -1 : 1)
       case ' ':
+        if (only && !another && editor.clipboard.isPastedText(only)) return ports.type(only.id, key)
         return (ports.armPan(true), true)
       default: {
         const isLetter = key.length === 1 && !event.altKey

@@ -4,7 +4,7 @@ import { newChartMarkup } from '@/graphics/charts'
 import { encodePng } from '@/graphics/pictures'
 import { openWithMending, readZip, toDataUrl, writeZip } from '@/ooxml'
 import type { SmartArtOperation } from '@/graphics/smartart'
-import { createMathNode, createMathRoot } from '@/text/equations'
+import { createMathNode, createMathRoot, parseMathLinear } from '@/text/equations'
 import {
   type EditorAction,
   editorActionFields,
@@ -295,6 +295,9 @@ test('an equation keeps its place in the line, its size and its colour', () => {
   expect(required()).toBe('m14')
   expect(write({ text: 'x', math, ...look })).toMatchObject([{ text: 'x', math: { plainText: 'x' } }])
   expect(required()).toBe('a14')
+  const { root: tree } = parseMathLinear({ text: 'r^{2}\\space', syntax: 'latex' })
+  write({ text: 'Let ' }, { text: 'r^{2}', math: { plainText: 'r^{2}', tree } })
+  expect(slideMarkup(deck)).toContain('<a:t>r²</a:t>')
 })
 
 test('comments keep their time by the clock of any author, and what other programs know of them', () => {

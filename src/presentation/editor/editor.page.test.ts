@@ -8,8 +8,9 @@ import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
-import { paragraphText, type PptxElement, type PptxSlide } from '../model'
+import { paragraphText, type PptxElement, type PptxSlide, type PptxTableElement } from '../model'
 import { DECK_COMMANDS } from './commands'
+import { drawnRowHeights } from './commands/office-drawing'
 import type { PresentationEditor } from './editor-context'
 import PptxEditor from './PptxEditor.vue'
 import { editorTexts } from './texts'
@@ -1199,6 +1200,19 @@ test('a long text covers neither the title nor the prompt of an empty text', asy
   await expect.poll(() => elements().map((one) => one.type === 'text' && one.paragraphs.length)).toEqual([1, 12])
   const [title, text] = elements()
   expect(text!.y).toBeGreaterThanOrEqual(title!.y + title!.height)
+  // What is typed next goes on with it, instead of taking its place.
+  await userEvent.keyboard('s')
+  await expect.poll(() => JSON.stringify(elements()[1])).toContain('"Piers"')
+  expect(elements()[1]).toMatchObject({ paragraphs: { length: 12 } })
+})
+
+test('a long table that is pasted into an empty text ends on the slide', async () => {
+  const row = '<tr style="font-size:10pt"><td>Pier</td><td>12</td></tr>'
+  const { elements } = await pasteIntoEmptyText('text/html', `<table>${row.repeat(24)}</table>`)
+  await expect.poll(elements).toMatchObject([{}, { type: 'table' }])
+  const table = elements()[1] as PptxTableElement
+  const height = drawnRowHeights(table).reduce((sum, one) => sum + one, 0)
+  expect(table.y + height).toBeLessThan(720)
 })
 
 test.each([

@@ -60,6 +60,19 @@ test('what is typed on a new shape with several texts takes the place of the fir
   await expect.poll(texts).toEqual([['Quay', 'Text']])
 })
 
+test('what is typed right after a text was pasted goes on with it', async () => {
+  const { elements } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'High tide')
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(event)
+  await expect.poll(() => elements().length).toBe(2)
+  await userEvent.keyboard('s at noon{Escape}')
+  await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toContain('High tides at noon')
+})
+
 test('"Connector" stays chosen when it is pressed again for the next line', async () => {
   await open()
   await button('Connector').click()

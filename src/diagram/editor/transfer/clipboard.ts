@@ -56,6 +56,7 @@ import { drawnSource } from '../../render'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import { uncoveringPlace } from '../commands/free-place'
 import type { DiagramEditor } from '../editor-context'
+import { textOf } from '../element-text'
 import { withLetterSizes } from '../new-elements'
 import { laneRemovalActions, rowRemovalActions } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
@@ -89,6 +90,8 @@ export interface DrawingClipboard {
   content(): ClipboardContent | undefined
   /** Gives the ids of what was added. */
   paste(found: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]>
+  /** Whether it is the text that was pasted last, still as it came: letters that are typed go on with it. */
+  isPastedText(element: VsdxElement): boolean
 }
 
 export const PASTED_FORMATS = [
@@ -222,6 +225,9 @@ export function useDrawingClipboard(
   let home: Home | undefined
   /** What made way for others when it was pasted, by its ids, as long as it stands there. */
   const strays = new Map<string, Home & { readonly at: Point }>()
+
+  /** The text that was pasted last, by its letters. */
+  let pastedText: string | undefined
 
   function content(): ClipboardContent | undefined {
     const { value: page } = editor.page
@@ -404,6 +410,7 @@ export function useDrawingClipboard(
     const plain = tables.length ? '' : (objects?.text.plainText ?? found.plainText) || textOfHtml(around)
     const text = textRuns?.map((run) => run.text).join('') ?? plain.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
     if (!isCurrent()) return []
+    pastedText = text
     const isShort = text.length < 400 && text.split('\n').length < 9
     if (text.trim() && isShort && !isPart) {
       const id = editor.insertTextBox({ text, ...(textRuns && { textRuns }), ...(at && { x: at.x, y: at.y }) })
@@ -450,5 +457,6 @@ export function useDrawingClipboard(
     remove,
     content,
     paste,
+    isPastedText: (element) => textOf(element) !== '' && textOf(element) === pastedText,
   }
 }

@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import { exportMathAstOmml } from '@/text/equations'
+import { exportMathAstOmml, mathWrittenLine } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxRunStyle } from '@/presentation/model'
 import { escapeXml10Text, officeNamespace } from '@/ooxml'
 import type { TextCascade } from '../text/cascade'
@@ -130,7 +130,10 @@ function writeRuns(node: EditableElement, wanted: readonly PptxRun[], base: Pptx
 
 /** A new element in the style of one beside it. */
 function newRun(name: string, { math, text }: PptxRun, model: EditableElement | undefined): EditableElement {
-  if (math) return newEquation(math.omml ?? (math.tree ? exportMathAstOmml(math.tree) : ''), text)
+  if (math) {
+    const { tree, omml = tree ? exportMathAstOmml(tree) : '' } = math
+    return newEquation(omml, tree ? mathWrittenLine(tree) : text)
+  }
   const style = (model?.name === 'a:endParaRPr' ? model : model?.child('a:rPr'))?.copy()
   const properties = newElement('a:rPr', style?.attributes, style?.children)
   for (const own of ['err', 'dirty', 'smtClean', 'smtId']) properties.set(own, undefined)

@@ -130,6 +130,8 @@ export interface DeckClipboard {
   pasteFrom(data: DataTransfer | null): Promise<boolean>
   /** For menus and buttons. Slides of another presentation take the look of this one unless they shall keep theirs. */
   run(command: 'copy' | 'cut' | 'paste', subject?: CopySubject, look?: SlideLook): Promise<void>
+  /** Whether it is the text that was pasted last, still as it came: letters that are typed go on with it. */
+  isPastedText(element: PptxElement | undefined): boolean
 }
 
 interface Copied {
@@ -204,6 +206,20 @@ function tableHeight(cells: CarriedCells, width: number, rowHeight: number): num
     cells: row.map((cell) => ({ text: [], ...cell })),
   }))
   return drawnRowHeights({ rows, colWidths }).reduce((sum, height) => sum + height, 0)
+}
+
+/** How much smaller the letters of a single table get where the slide is too low for it. */
+const SMALLER_LETTERS = [1, 0.95, 0.85, 0.7, 0.55, 0.45]
+
+/** The cells with the largest letters, up to their own, with which they aren't higher than so much. */
+function withRowsWithin(cells: CarriedCells, colWidths: readonly number[], height: number): CarriedCells {
+  let shown = cells
+  for (const share of SMALLER_LETTERS) {
+    shown = withSmallerLetters(cells, share)
+    const rows = shown.map((row) => ({ height: 0, cells: row.map((cell) => ({ text: [], ...cell })) }))
+    if (drawnRowHeights({ rows, colWidths }).reduce((sum, one) => sum + one, 0) <= height) break
+  }
+  return shown
 }
 
 /** The cells with smaller letters, and less room around these. */
@@ -342,6 +358,9 @@ export function useDeckClipboard(
   /** The look that was chosen in a menu whose paste the browser refused: people are told to press the keys instead. */
   let asked: SlideLook | undefined
   const formats = [...CLIPBOARD_FORMATS, ...registry.mimeTypes()]
+  /** The text that was pasted last, by its letters: when others are at work, its box comes a little later. */
+  let pastedText: string | undefined
+  const lettersIn = (words: string) => words.replaceAll(/\s/g, '')
   const context = (operation: 'copy' | 'paste', data: unknown) => ({
     editorKind: 'pptx',
     operation,
@@ -547,15 +566,16 @@ export function useDeckClipboard(
     const elementId = insert.newElementId(before)
     const colWidths = widths.map((one) => (one * width) / total)
     const whole = areGiven || width < total ? withWholeWords(cells, colWidths) : cells
+    const shown = box.height ? whole : withRowsWithin(whole, colWidths, free)
     return [
-      { type: 'addTable', slideId, id: elementId, cells: whole, ...box, width, height } satisfies EditorAction,
+      { type: 'addTable', slideId, id: elementId, cells: shown, ...box, width, height } satisfies EditorAction,
       {
         type: 'updateTableLayout',
         slideId,
         elementId,
         colWidths,
         // New tables have rows of a usual height at least.
-        ...(box.height && { rowHeights: cells.map(() => height / cells.length) }),
+        rowHeights: cells.map(() => height / cells.length),
       } satisfies EditorAction,
     ]
   }
@@ -735,8 +755,15 @@ export function useDeckClipboard(
     return actions
   }
 
-  /** Long texts begin high enough to end on the slide, as far as can be told, but not on its title. */
   function pasteText(slideId: string, marked: MarkedText): boolean {
+    const isDone = addText(slideId, marked)
+    const [box] = selection.elements.value
+    pastedText = lettersIn(isDone && box ? textOf(box) : marked.text)
+    return isDone
+  }
+
+  /** Long texts begin high enough to end on the slide, as far as can be told, but not on its title. */
+  function addText(slideId: string, marked: MarkedText): boolean {
     const { width } = deck.document.value!.slideSize
     // East Asian letters are as wide as two Latin ones.
     const letters = marked.text.replaceAll(
@@ -919,6 +946,7 @@ export function useDeckClipboard(
 
   return {
     content,
+    isPastedText: (element) => element?.type === 'text' && lettersIn(textOf(element)) === pastedText,
     take(found) {
       text.end()
       return paste(found)

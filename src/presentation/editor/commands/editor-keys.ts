@@ -46,6 +46,8 @@ const isMeantInField = ({ deck }: PresentationEditor, id: string, field: Element
 const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
 
+const isSpace = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) => key === ' ' && !ctrlKey && !metaKey && !altKey
+
 const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
@@ -307,15 +309,17 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
         return (selection.stepSlide(-Infinity), true)
       case 'End':
         return (selection.stepSlide(Infinity), true)
-      default:
+      default: {
         // The letter itself is typed into the text, which has the caret by then. What waits to be drawn has none yet.
+        const goesOn = editor.clipboard.isPastedText(selection.elements.value[0])
         if (
-          isLetter(event) &&
+          (isLetter(event) || (goesOn && isSpace(event))) &&
           (gestures.tool.value?.kind ?? 'painter') === 'painter' &&
           !editor.typeInDiagram.value?.('')
         )
-          beginTyping(editor, 'all')
+          beginTyping(editor, goesOn ? 'end' : 'all')
         return false
+      }
     }
   }
 

@@ -13,7 +13,7 @@ const text = (words: string, fields: object = {}, run: Partial<PptxRun> = {}) =>
 test('a copied slide is a heading with text that any page can show', () => {
   const elements = [
     text('Sum < 3', {}, { bold: true, color: '#FFFFFF', fontSize: 40 }),
-    text('Point', { bullet: true }),
+    text('3', { bullet: true }, { baseline: 30 }),
     text('Plan', { placeholder: { type: 'title' } }),
     text('7', { placeholder: { type: 'sldNum' } }),
     text(' '),
@@ -21,7 +21,7 @@ test('a copied slide is a heading with text that any page can show', () => {
   const wordsOf = (element: PptxElement) =>
     (element as unknown as { paragraphs: PptxParagraph[] }).paragraphs[0]!.runs[0]!.text
   expect(slideHtml(elements, wordsOf)).toBe(
-    '<h2>Plan</h2><p><span style="font-weight:700">Sum &lt; 3</span></p><ul><li>Point</li></ul>',
+    '<h2>Plan</h2><p><span style="font-weight:700">Sum &lt; 3</span></p><ul><li><sup>3</sup></li></ul>',
   )
 })
 

@@ -115,7 +115,8 @@ const plainly = (paragraphs: readonly PptxParagraph[]): readonly PptxParagraph[]
     .map((paragraph) => ({
       ...paragraph,
       runs: paragraph.runs.map(
-        ({ text, bold, italic, hyperlink, math }) => ({ text, bold, italic, hyperlink, math }) as PptxRun,
+        ({ text, bold, italic, strike, baseline, hyperlink, math }) =>
+          ({ text, bold, italic, strike, baseline, hyperlink, math }) as PptxRun,
       ),
     }))
 
