@@ -155,7 +155,7 @@ describe('pasting', () => {
     expect(after('a\n\nb', pasteCommand('a\n\nb', { start: 0, end: 2 }, 'x'))).toBe('x\n\nb')
   })
 
-  it.each(['| a |\n| --- |\n| b |', '```\na\n```', '$$a$$'])('goes on below %j', (pasted) => {
+  it.each(['| a |\n| --- |\n| b |', '<table>\n</table>', '```\na\n```', '$$a$$'])('goes on below %j', (pasted) => {
     expect(after('one\n\n', pasteCommand('one\n\n', { start: 5, end: 5 }, pasted))).toBe(`one\n\n${pasted}\n\n`)
   })
 

@@ -230,7 +230,7 @@ export function markCommand(
   return add
 }
 
-const fenceAtEnd = /(?:^|\n)[ \t]*(?:`{3,}|~{3,}|\$\$)[ \t]*$|\$\$[ \t]*$/
+const closedAtEnd = /(?:^|\n)[ \t]*(?:`{3,}|~{3,}|\$\$)[ \t]*$|(?:\$\$|<\/table>)[ \t]*$/
 
 /** Of whole lines all but the end of the last one. */
 function withoutLineEnd(text: string, range: SourceRange): SourceRange {
@@ -247,7 +247,7 @@ export function pasteCommand(text: string, selection: SourceRange, pasted: strin
   const range = withoutLineEnd(text, selection)
   const written = writeBetween(text, range, pasted)
   const isAtLineEnd = /^[ \t]*(?:\r?\n|$)/.test(text.slice(range.end))
-  const isClosed = isAtLineEnd && (isInTable(written, written.length) || fenceAtEnd.test(written))
+  const isClosed = isAtLineEnd && (isInTable(written, written.length) || closedAtEnd.test(written))
   const padded = isClosed ? written + lineBreakOf(text).repeat(2) : written
   return { action: { type: 'replaceText', range, text: padded }, selection: caretAt(range.start + padded.length) }
 }
