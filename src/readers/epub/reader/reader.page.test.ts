@@ -180,6 +180,8 @@ test('bookmarks and found words are listed below the story in which they stand',
   await reader.get('input[type=search]').setValue('once')
   const sections = () => reader.findAll('.vornix-epub-results h3').map((section) => section.text())
   await vi.waitFor(() => expect(sections()).toEqual(['Fox', 'Hare']))
+  await reader.get('.vornix-epub-results button').trigger('keydown', { key: 'Escape' })
+  expect(reader.find('.vornix-epub-results').exists()).toBe(false)
 })
 
 test('found words stay in sight when larger letters push them to the next page', async () => {
@@ -190,14 +192,14 @@ test('found words stay in sight when larger letters push them to the next page',
         <spine><itemref idref="a"/></spine></package>`,
       'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><body>${lines}<p id="b">A badger came.</p>${lines}</body></html>`,
     }),
+    'touch',
   )
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
   await vi.waitFor(() => expect(element.querySelector('input[type=search]')).not.toBeNull())
   await reader.get('input[type=search]').setValue('badger')
   await vi.waitFor(() => expect(reader.find('.vornix-epub-results button').exists()).toBe(true))
   await reader.get('.vornix-epub-results button').trigger('click')
-  await reader.get('.vornix-epub-results button').trigger('keydown', { key: 'Escape' })
-  expect(reader.find('input[type=search]').exists()).toBe(false)
+  press('Home')
   const frame = element.querySelector('iframe')!
   const page = frame.contentDocument!
   savePreferences({ ...loadPreferences(), fontSize: 36 })
