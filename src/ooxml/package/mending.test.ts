@@ -27,6 +27,11 @@ test.each<[what: string, changes: Record<string, string>, part: string]>([
     'word/document.xml',
   ],
   [
+    'a character that no document may hold',
+    { 'word/document.xml': PARTS['word/document.xml']!.replace('<w:p/>', '\u000b<w:p/>') },
+    'word/document.xml',
+  ],
+  [
     'an end that is missing',
     { 'word/document.xml': PARTS['word/document.xml']!.replace('</w:document>', '') },
     'word/document.xml',

@@ -21,12 +21,21 @@ export function detectXmlEncoding(bytes: Uint8Array): XmlEncodingDetection {
   return { encoding: 'utf-8', bom: none }
 }
 
-/** The text of an XML part, without its byte order mark. Invalid bytes fail; nothing is replaced. */
+// oxlint-disable-next-line no-control-regex -- these are what XML forbids
+const CONTROL = /[\0-\x08\x0b\x0c\x0e-\x1f]/
+
+/** Fails for control characters, which careless programs write and damage leaves: no other program would open the document. */
+export function refuseControlCharacters(text: string): string {
+  if (CONTROL.test(text)) throw new Error('The XML holds a control character')
+  return text
+}
+
+/** The text of an XML part, without its byte order mark. Invalid bytes and characters fail; nothing is replaced. */
 export function decodeXmlBytes(bytes: Uint8Array): string {
   const { encoding, bom } = detectXmlEncoding(bytes)
   const content = bytes.subarray(bom.length)
   if (encoding !== 'utf-8' && content.length % 2) throw new Error(`Invalid ${encoding} XML byte length`)
-  return new TextDecoder(encoding, { fatal: true }).decode(content)
+  return refuseControlCharacters(new TextDecoder(encoding, { fatal: true }).decode(content))
 }
 
 /** The text in the encoding of the bytes that it replaces, with the same byte order mark; UTF-8 when there are none. */

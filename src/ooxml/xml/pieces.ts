@@ -1,4 +1,4 @@
-import { detectXmlEncoding } from './encoding'
+import { detectXmlEncoding, refuseControlCharacters } from './encoding'
 
 /** Short texts are freed cheaply: from 128 KiB on they take twice the time. */
 const PIECE_LENGTH = 1 << 15
@@ -25,7 +25,7 @@ export class XmlPieces {
       }
       this.decoder = new TextDecoder(detectXmlEncoding(piece ?? new Uint8Array(0)).encoding, { fatal: true })
     }
-    return piece ? this.decoder.decode(piece, { stream: true }) : this.decoder.decode()
+    return refuseControlCharacters(piece ? this.decoder.decode(piece, { stream: true }) : this.decoder.decode())
   }
 
   private take(): Uint8Array | undefined {
