@@ -392,6 +392,44 @@ test.each([
   await expect.poll(content).toBe(wanted.replace('TABLE', '| K |  |\n| --- | --- |\n| x | y |'))
 })
 
+test('a section that is moved by buttons or from one view to the other stays what it is', async () => {
+  const diagram = '```mermaid\nflowchart TD\nA --> B\n```'
+  const section = `## T\n\nsome **bold** \`code\`\n\n| K |\n| --- |\n| $x$ |\n\n${diagram}\n\n- [x] a\n- [ ] b\n\nlast`
+  const { content, press, find } = await open(section, {}, { viewMode: 'word' })
+  // Other tests share the clipboard of the browser.
+  let cut = new DataTransfer()
+  const keep = ({ clipboardData: data }: ClipboardEvent) => {
+    cut = new DataTransfer()
+    for (const type of data!.types) cut.setData(type, data!.getData(type))
+  }
+  window.addEventListener('cut', keep)
+  const read = vi.spyOn(navigator.clipboard, 'read').mockImplementation(async () => {
+    const [text, html] = ['text/plain', 'text/html'].map((type) => cut.getData(type))
+    return [new ClipboardItem({ 'text/plain': text!, 'text/html': html! })]
+  })
+  cleanups.push(() => (window.removeEventListener('cut', keep), read.mockRestore()))
+  const written = async () => (await content()).trim()
+
+  await userEvent.click(page.getByText('last', { exact: true }))
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await press('Cut')
+  await expect.poll(written).toBe('')
+  await press('Paste')
+  await expect.poll(written).toBe(section)
+  for (const [view, text] of [
+    ['Source', '.cm-content'],
+    ['Page', '.vornix-markdown-word [contenteditable="true"]'],
+  ] as const) {
+    await userEvent.keyboard('{Control>}ax{/Control}')
+    await expect.poll(written).toBe('')
+    await press(view, 'tab')
+    await expect.poll(() => find(text)).not.toBeNull()
+    await userEvent.click(find(text))
+    find(text).dispatchEvent(new ClipboardEvent('paste', { clipboardData: cut, bubbles: true, cancelable: true }))
+    await expect.poll(written, { message: view }).toBe(section)
+  }
+})
+
 test('pictures of documents come to the page, too', async () => {
   const { content, find } = await open('a', {}, { viewMode: 'word' })
   await userEvent.click(page.getByText('a', { exact: true }))

@@ -1,11 +1,9 @@
 import { type AiTransferAdapter, nothingToCapture, type TransferPayload } from '@/core/ai'
 import { htmlToMarkdown } from './html/markdown'
-import { type MarkdownAction, splitFrontMatter, writeBetween } from './model'
+import { type MarkdownAction, markdownType, splitFrontMatter, writeBetween } from './model'
 import { sanitizeHtml } from './preview/sanitize'
 import { createMarkdownRenderer } from './render/renderer'
 import type { MarkdownEditorSession } from './session/session'
-
-const markdownType = 'text/markdown'
 
 /** Gives the selection as Markdown, HTML and text, and takes any of them. */
 export function createMarkdownTransferAdapter(session: MarkdownEditorSession): AiTransferAdapter {

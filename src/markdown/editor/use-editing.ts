@@ -13,7 +13,14 @@ import {
   writeSystemClipboard,
 } from '@/ui/canvas'
 import { picturesToMarkdown } from '../html/pictures'
-import { splitFrontMatter, type BlockKind, type BlockOptions, type MarkdownSelection, type TextMark } from '../model'
+import {
+  type BlockKind,
+  type BlockOptions,
+  type MarkdownSelection,
+  markdownType,
+  splitFrontMatter,
+  type TextMark,
+} from '../model'
 import { importRichText, importToPage } from './clipboard'
 import {
   addFrontMatterCommand,
@@ -51,6 +58,9 @@ function arePictures({ html, plainText, images }: Pick<ClipboardReadResult, 'htm
   return images.length > 0 && !plainText.trim() && !(address && mayLoadPicture(address))
 }
 
+/** Words of one line without signs that Markdown might read. They keep the blanks around them. */
+const isWords = /^(?!\s*(?:[-+#>]|\d+[.)])\s)[^\n*_`~$[\]<>|\\&{}]*$/
+
 /** These stand in cells, too. */
 const isPicture = /^!\[[^\n]*\)$/
 
@@ -61,7 +71,8 @@ async function richTextOf(html: string, plainText: string): Promise<string> {
 }
 
 const markdownOf = async (read: ClipboardReadResult) =>
-  arePictures(read) ? picturesToMarkdown(read.images) : richTextOf(read.html, read.plainText)
+  read.custom[markdownType] ||
+  (arePictures(read) ? picturesToMarkdown(read.images) : richTextOf(read.html, read.plainText))
 
 /** What the user's commands do to the text. In a read-only document they do nothing. */
 export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }: MarkdownEditingOptions) {
@@ -101,14 +112,20 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     await view.load(content(), start + blank.length)
   }
   async function runPageClipboard(command: ClipboardCommand) {
-    const selected = wordView.value?.selectedText()
+    const { value: view } = wordView
+    const selected = view?.selectedText()
     if (command === 'paste') {
-      const text = (await markdownOf(await readSystemClipboard())) || lastCopied
-      if (!text || isReadonly()) return
+      const read = await readSystemClipboard(view?.pastedFormats)
+      if (isReadonly()) return
+      // What editors have copied comes as by the keys: as it is.
+      if (readClipboardHtmlToken(read.html)) return wordView.value?.paste(read)
+      const text = (await markdownOf(read)) || lastCopied
+      if (!text) return
       await insertOnPage(text)
       wordView.value?.focus()
-    } else if (selected) {
-      lastCopied = selected
+    } else {
+      if (selected) lastCopied = selected
+      if (view?.copy(command) || !selected) return
       await writeSystemClipboard({ plainText: selected })
       if (command === 'cut') onPage((view) => view.deleteSelection())
     }
@@ -158,7 +175,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       }
       const selected = content().slice(range.start, range.end)
       if (command === 'paste') {
-        const text = (await markdownOf(await readSystemClipboard())) || lastCopied
+        const text = (await markdownOf(await readSystemClipboard([markdownType]))) || lastCopied
         if (text) run(pasteCommand(content(), range, text))
       } else if (selected) {
         lastCopied = selected
@@ -166,16 +183,23 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         if (command === 'cut') run({ action: { type: 'deleteText', range } })
       }
     },
+    /** The page takes what is copied in the source for what it means. */
+    markCopied({ clipboardData }: ClipboardEvent) {
+      clipboardData?.setData(markdownType, clipboardData.getData('text/plain'))
+    },
     /** Rich text and pictures become Markdown; plain text is left to the source view. */
     async pasteRichText(event: ClipboardEvent) {
       const { clipboardData } = event
       if (isReadonly() || !clipboardData) return
       const [html, plainText] = [clipboardData.getData('text/html'), clipboardData.getData('text/plain')]
+      const markdown = clipboardData.getData(markdownType)
       if (showsWord.value) {
         const { value: view } = wordView
         // What comes from a document or a sheet says more than its text, and the page takes it as it is if it can.
         const isWebs = clipboardData.types.every((type) => type.startsWith('text/')) && !readClipboardHtmlToken(html)
-        const text = isWebs || view?.takesWhole(clipboardData) === false ? importToPage(html, plainText) : undefined
+        const isForeign = isWebs || view?.takesWhole(clipboardData) === false
+        const isSource = !html && !isWords.test(markdown)
+        const text = !isForeign ? undefined : isSource ? markdown : importToPage(html, plainText)
         const fits = view?.takesBlocks() || (!isWebs && isPicture.test(text ?? ''))
         if (text === undefined || !fits) return
         event.preventDefault()
@@ -185,12 +209,15 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       // The preview is there to be read.
       if (!showsSource.value) return
       const images = dataTransferImages(clipboardData)
-      const pictures = arePictures({ html, plainText, images }) ? picturesToMarkdown(images) : undefined
-      const rich = pictures ? undefined : importRichText(html, plainText)
+      // Copied in a source, it is plain text as well.
+      if (markdown && markdown === plainText) return
+      const pictures = !markdown && arePictures({ html, plainText, images }) ? picturesToMarkdown(images) : undefined
+      const rich = pictures ? undefined : markdown || importRichText(html, plainText)
       if (!pictures && rich === undefined) return
       event.preventDefault()
       event.stopPropagation()
-      const text = pictures ? await pictures : hasVectorPictures({ html }) ? await richTextOf(html, plainText) : rich!
+      const isDrawn = !markdown && hasVectorPictures({ html })
+      const text = pictures ? await pictures : isDrawn ? await richTextOf(html, plainText) : rich!
       run(pasteCommand(content(), session.getSelection(), text))
     },
     /** Pictures that are dragged to the source go into the text, as pasted ones do. */

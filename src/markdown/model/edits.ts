@@ -4,6 +4,9 @@ import { lineBreakOf, splitLines, type LineBreak } from './line-breaks'
 import type { MarkdownSelection, SourceRange } from './source-range'
 import type { SourceText } from './text-buffer'
 
+/** What texts on the clipboard are called that are Markdown. */
+export const markdownType = 'text/markdown'
+
 /** One action as what it does to the text: a range gives way to new text. */
 export interface Replacement extends SourceRange {
   readonly text: string

@@ -15,6 +15,7 @@ export type { ApplyAnswer, ApplyOptions, ChangeOrigin, MarkdownChange, MarkdownS
 export {
   mapOffset,
   mapSelection,
+  markdownType,
   planMarkdownEdit,
   writeBetween,
   writeTable,

@@ -82,10 +82,18 @@ function holdPaste(event: ClipboardEvent): void {
   if (kept) held.push(kept)
 }
 
+/** As the browser raises it for the keys. */
+export function pasteEvent(clipboardData: DataTransfer): ClipboardEvent {
+  const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, composed: true })
+  // Firefox takes no data when it makes the event.
+  Object.defineProperty(event, 'clipboardData', { value: clipboardData })
+  return event
+}
+
 /** Pastes letters into a field as the browser does it by keys: its editor hears of them before. */
 export function pasteInto(target: Element | null, clipboardData: DataTransfer): void {
-  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
-  if (target?.dispatchEvent(event)) document.execCommand('insertText', false, clipboardData.getData('text/plain'))
+  if (target?.dispatchEvent(pasteEvent(clipboardData)))
+    document.execCommand('insertText', false, clipboardData.getData('text/plain'))
 }
 
 function holdInput(event: InputEvent): void {

@@ -44,6 +44,7 @@ export {
   holdKeys,
   holdText,
   keepPasted,
+  pasteEvent,
   pasteInto,
   putKeysAside,
 } from './held-keys'

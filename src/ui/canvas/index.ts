@@ -38,6 +38,7 @@ export {
   carriesPictures,
   dataTransferImages,
   readDataTransfer,
+  toDataTransfer,
   writeClipboardContentToTransfer,
 } from './clipboard/event-data'
 export {

@@ -37,6 +37,18 @@ export function readDataTransfer(
   }
 }
 
+/** What was read from the system's clipboard, as the event of a paste has it. */
+export function toDataTransfer({ plainText, html, custom, images }: ClipboardReadResult): DataTransfer {
+  const data = new DataTransfer()
+  const texts = { 'text/plain': plainText, 'text/html': html, ...custom }
+  for (const [type, text] of Object.entries(texts)) if (text) data.setData(type, text)
+  for (const [index, image] of images.entries()) {
+    const name = `clipboard-${index + 1}.${image.type.split('/')[1] || 'png'}`
+    data.items.add(new File([image], name, { type: image.type }))
+  }
+  return data
+}
+
 /** Whether pictures are dragged in from outside. What they are can be read once they are dropped. */
 export const carriesPictures = ({ dataTransfer }: DragEvent): boolean =>
   [...(dataTransfer?.items ?? [])].some(({ kind, type }) => kind === 'file' && type.startsWith('image/'))

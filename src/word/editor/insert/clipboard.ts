@@ -1,5 +1,5 @@
-import { hasPasteableContent, readSystemClipboard } from '@/ui/canvas'
-import type { TextIn } from '@/ui/base'
+import { hasPasteableContent, readSystemClipboard, toDataTransfer } from '@/ui/canvas'
+import { pasteEvent, type TextIn } from '@/ui/base'
 import { MATCHING_PASTE_MIME, renderTextAsPicture, TEXT_PICTURE_DENSITY } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 
@@ -29,10 +29,7 @@ export function useDocxClipboard(
   /** The text with the keyboard takes it as it takes Ctrl+V: the pages, or a note or text box on them. */
   function pasteIntoPages(data: DataTransfer) {
     const surface = document.activeElement?.closest(SURFACE) ?? editor.editorRoot.value?.querySelector(SURFACE)
-    const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true })
-    // Firefox takes no data when it makes the event.
-    Object.defineProperty(event, 'clipboardData', { value: data })
-    surface?.dispatchEvent(event)
+    surface?.dispatchEvent(pasteEvent(data))
   }
 
   async function runPasteOption(option: PasteOption) {
@@ -60,17 +57,9 @@ export function useDocxClipboard(
       return say(images.length > 1 ? 'pastedPictures' : 'pastedPicture', images.length)
     }
     if (!isWritingElsewhere(asked)) editor.focusDocument()
-    const data = new DataTransfer()
-    if (content.plainText) data.setData('text/plain', content.plainText)
+    if (option === 'text' && !text) return editor.showClipboardStatus(tr('docx.clipboard.empty'), 'warning')
+    const data = toDataTransfer(option === 'text' ? { ...content, html: '', images: [] } : content)
     if (option === 'match') data.setData(MATCHING_PASTE_MIME, 'yes')
-    if (option !== 'text') {
-      if (content.html) data.setData('text/html', content.html)
-      for (const [index, image] of images.entries()) {
-        data.items.add(
-          new File([image], `clipboard-${index + 1}.${image.type.split('/')[1] || 'png'}`, { type: image.type }),
-        )
-      }
-    } else if (!content.plainText) return editor.showClipboardStatus(tr('docx.clipboard.empty'), 'warning')
     pasteIntoPages(data)
     if (option !== 'source') say('pastedCharacters', text.length)
   }
