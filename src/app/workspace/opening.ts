@@ -359,7 +359,7 @@ export function awaitTyping(workspace: Workspace, format: AppFormat, isRestored 
 }
 
 /** The same of one with bytes. On phones files open for reading. */
-function awaitText(workspace: Workspace): void {
+export function awaitText(workspace: Workspace): void {
   const { state } = workspace
   if (!state.opening && !state.phone)
     ifNothingOpens(

@@ -2,7 +2,7 @@ import { chooseKeptWork, contentTag, type RecoveryRecord, RecoveryStore } from '
 import { AppFailure } from '../../failure'
 import type { DraftRecord } from '../../host/draft-record'
 import type { AppFormat } from '../formats/format-table'
-import { awaitTyping, openDocument, whileOpening } from '../opening'
+import { awaitText, awaitTyping, openDocument, whileOpening } from '../opening'
 import { reportError, textOf, type Workspace } from '../workspace'
 
 const store = new RecoveryStore()
@@ -64,7 +64,9 @@ async function askIfLeft(workspace: Workspace, work: RecoveryRecord): Promise<vo
 
 /** Opens it as a document with unsaved changes. The snapshot stays until these are saved or given up. */
 export async function restoreKeptWork(workspace: Workspace, work: RecoveryRecord): Promise<void> {
-  awaitTyping(workspace, work.format as AppFormat, true)
+  // Cells are filled: what is typed before anybody sees them must not replace any.
+  if (work.format === 'xlsx') awaitText(workspace)
+  else awaitTyping(workspace, work.format as AppFormat, true)
   await whileOpening(workspace, async () => {
     const fileName = nameOfKeptWork(work)
     await askIfLeft(workspace, work)
