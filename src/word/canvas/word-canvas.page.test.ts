@@ -949,6 +949,46 @@ test('a tap into another paragraph puts the caret there, though the word that wa
   await expect.poll(texts).toEqual(['one漢', 'twox'])
 })
 
+test('a tap into the same paragraph puts the caret there, too', async () => {
+  const { caret, texts, host } = await mountCanvas(paragraphs('one two three'))
+  await caret('p0', 7)
+  const text = getSelection()!.anchorNode as Text
+  host.dispatchEvent(new CompositionEvent('compositionstart'))
+  text.insertData(7, '漢字')
+  getSelection()!.collapse(text, 15)
+  host.dispatchEvent(new CompositionEvent('compositionend', { data: '漢字' }))
+  await expect.poll(texts).toEqual(['one two漢字 three'])
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['one two漢字 threex'])
+})
+
+test.each([
+  ['to correct it', ['wrl', 'worl', 'world'], 'one worldx clock'],
+  ['and leaves it as it is', ['wrold'], 'one wroldx clock'],
+  ['to remove it', ['w', ''], 'one x clock'],
+])('a keyboard takes back a word %s', async (_name, steps, written) => {
+  const { caret, texts, shown } = await mountCanvas(paragraphs('one wrold clock'))
+  await caret('p0', 6)
+  const place = { replacementStart: 4, replacementEnd: 9 }
+  const options = (text: string) => ({ text, selectionStart: text.length, selectionEnd: text.length })
+  await cdp().send('Input.imeSetComposition', { ...options('wrold'), ...place })
+  for (const text of steps) await cdp().send('Input.imeSetComposition', options(text))
+  if (steps.at(-1)) await cdp().send('Input.insertText', { text: steps.at(-1)! })
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual([written])
+  await expect.poll(shown).toEqual([written])
+})
+
+test('a tap into a word that begins a composition of it changes nothing', async () => {
+  const { caret, texts, host } = await mountCanvas(paragraphs('one two'))
+  await caret('p0', 1)
+  host.dispatchEvent(new CompositionEvent('compositionstart'))
+  getSelection()!.collapse(getSelection()!.anchorNode, 5)
+  host.dispatchEvent(new CompositionEvent('compositionend', { data: 'one' }))
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['one txwo'])
+})
+
 test('who composes before the new paragraph is drawn goes on there', async () => {
   const { caret, texts, host } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 3)

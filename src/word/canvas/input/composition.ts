@@ -1,4 +1,6 @@
-import type { TextRange } from '@/word/model'
+import type { TextRange, WordPosition } from '@/word/model'
+import { caretAt, isCollapsed, isSamePosition } from '../selection/document-ranges'
+import { type BrowserCaret, browserCaret, isSameCaret, offsetOutside } from './browser-caret'
 import { recordDomMutations } from './dom-mutations'
 import { diffText } from './text-difference'
 
@@ -12,8 +14,7 @@ export interface CompositionPorts {
   /** While true, the browser may change the pages: they aren't drawn again. */
   readonly setNativeInputActive: (active: boolean) => void
   readonly restoreSelection: (range: TextRange) => void
-  /** The browser's caret, where it stands in another paragraph than the range. */
-  readonly caretBeside: (range: TextRange) => TextRange | undefined
+  readonly positionAt: (node: Node, offset: number) => WordPosition | undefined
   readonly select: (range: TextRange) => void
   /** The pages are as they were, which has moved the browser's own selection. */
   readonly onDomRestored: () => void
@@ -41,12 +42,22 @@ export interface CompositionController {
 }
 
 interface PendingCommit {
-  text: string
+  /** Nothing where the pages were left as they are. */
+  text: string | undefined
+  /** It replaces a word that stood in the text, and not what was selected. */
+  readonly isWord?: boolean
   readonly mathId: string | undefined
   readonly restoreDom: () => void
   readonly resolveRange: () => TextRange | undefined
-  /** Where the person has gone on before the text was put in. */
-  readonly next?: TextRange | undefined
+  /** The caret, where a tap may have put it elsewhere: soft keyboards end their word only then. */
+  readonly caret?: BrowserCaret | undefined
+}
+
+interface Composition extends Omit<PendingCommit, 'text'> {
+  /** The text of the pages. */
+  readonly before: string
+  /** What the browser has last written there. */
+  readonly latest?: string
 }
 
 interface NativeInput {
@@ -59,6 +70,22 @@ interface NativeInput {
 }
 
 const INSERTIONS: readonly string[] = ['insertText', 'insertReplacementText', 'insertFromComposition']
+
+/** Whether a caret stands in a word, or at its end. */
+const isIn = (range: TextRange, { anchor, focus }: TextRange): boolean =>
+  isCollapsed(range) &&
+  [anchor, focus].every(({ blockId }) => blockId === range.anchor.blockId) &&
+  anchor.offset < focus.offset &&
+  range.anchor.offset >= anchor.offset &&
+  range.anchor.offset <= focus.offset
+
+/** Where a place outside of a range is once that has given way to a text. */
+function placeBeside(place: WordPosition, { anchor, focus }: TextRange, text: string): WordPosition {
+  const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+  const isBehind = [anchor, focus].every(({ blockId }) => blockId === place.blockId) && place.offset >= to
+  return isBehind ? { blockId: place.blockId, offset: place.offset - to + from + text.length } : place
+}
+
 const textOf = (roots: readonly HTMLElement[]) => roots.map(({ textContent }) => textContent ?? '').join('')
 
 /**
@@ -67,7 +94,7 @@ const textOf = (roots: readonly HTMLElement[]) => roots.map(({ textContent }) =>
  */
 export function createCompositionController(ports: CompositionPorts): CompositionController {
   let phase: 'idle' | 'composing' | 'reconciling' | 'disposed' = 'idle'
-  let composing: (Omit<PendingCommit, 'text'> & { readonly before: string; readonly drawnIn?: TextRange }) | undefined
+  let composing: Composition | undefined
   let pending: PendingCommit | undefined
   let native: NativeInput | undefined
   /** What was put in last, in case the browser sends it again. */
@@ -108,65 +135,88 @@ export function createCompositionController(ports: CompositionPorts): Compositio
 
   function applyPending() {
     if (!pending) return
-    const { text, mathId, restoreDom, resolveRange, next } = pending
+    const { text, isWord, mathId, restoreDom, resolveRange, caret } = pending
     pending = undefined
     restoreDom()
     phase = 'idle'
     const range = resolveRange()
+    const offset = caret && offsetOutside(caret)
+    const next = offset === undefined ? undefined : ports.positionAt(caret!.node!, offset)
     ports.setNativeInputActive(false)
-    if (text === '') {
-      if (range) ports.restoreSelection(range)
+    if (text === undefined || (text === '' && !isWord)) {
+      const stands = ports.editingRange()
+      if (next && stands && !isSamePosition(next, stands.focus)) ports.select(caretAt(next))
+      else if (range) ports.restoreSelection(range)
     } else if (ports.isReadonly()) ports.onConflict(text)
     else if (mathId !== undefined) ports.insertIntoMath(mathId, text)
     else if (range) {
       ports.replaceSelection(text, range)
-      if (next) ports.select(next)
+      if (next) ports.select(caretAt(placeBeside(next, range, text)))
     } else ports.onConflict(text)
+  }
+
+  /** `text`: what the browser says, if it does. */
+  function finish(text?: string) {
+    const { before, latest, caret, ...commit } = composing!
+    const now = textOf(ports.nativeInputRoots())
+    const isUntouched = before === now && (latest === undefined || commit.isWord === true)
+    const stands = browserCaret()
+    composing = undefined
+    phase = 'reconciling'
+    pending = {
+      ...commit,
+      text: isUntouched ? undefined : (text ?? latest ?? diffText(before, now).inserted),
+      caret: !isUntouched && isSameCaret(caret, stands) ? undefined : stands,
+    }
+    return pending
   }
 
   function finishAbandoned() {
     if (phase !== 'composing' || !composing) return
-    const { before, ...commit } = composing
-    composing = undefined
-    phase = 'reconciling'
-    pending = { ...commit, text: diffText(before, textOf(ports.nativeInputRoots())).inserted }
+    finish()
     applyPending()
+  }
+
+  function begin() {
+    if (ports.isReadonly() || phase === 'composing' || phase === 'disposed') return
+    finishNativeInput()
+    applyPending()
+    committed = undefined
+    const mathId = ports.selectedMathId()
+    const range = mathId === undefined ? ports.editingRange() : undefined
+    const roots = ports.nativeInputRoots()
+    ports.setNativeInputActive(true)
+    composing = {
+      mathId,
+      resolveRange: range ? ports.captureRange(range) : () => undefined,
+      restoreDom: recordDom(roots),
+      before: textOf(roots),
+    }
+    phase = 'composing'
+  }
+
+  /** Keyboards take back a word that stands in the text to correct it, and some don't say that this begins a composition. */
+  function follow(event: InputEvent) {
+    if (phase === 'idle') begin()
+    if (!composing) return
+    const range = composing.latest === undefined ? composing.resolveRange() : undefined
+    const word = range && ports.nativeInputRange(event)
+    const isWord = word !== undefined && isIn(range!, word)
+    composing = {
+      ...composing,
+      ...(isWord && { isWord, resolveRange: ports.captureRange(word) }),
+      latest: event.data ?? '',
+    }
   }
 
   const applySoon = (commit: PendingCommit) => queueMicrotask(() => pending === commit && applyPending())
 
   return {
-    onCompositionStart() {
-      if (ports.isReadonly() || phase === 'composing' || phase === 'disposed') return
-      finishNativeInput()
-      applyPending()
-      committed = undefined
-      const mathId = ports.selectedMathId()
-      const range = mathId === undefined ? ports.editingRange() : undefined
-      const roots = ports.nativeInputRoots()
-      ports.setNativeInputActive(true)
-      // Until a new paragraph is drawn, browsers compose in the one before.
-      const drawnIn = range && ports.caretBeside(range)
-      composing = {
-        ...(drawnIn && { drawnIn }),
-        mathId,
-        resolveRange: range ? ports.captureRange(range) : () => undefined,
-        restoreDom: recordDom(roots),
-        before: textOf(roots),
-      }
-      phase = 'composing'
-    },
+    onCompositionStart: begin,
     onCompositionEnd({ data }) {
       if (phase !== 'composing' || !composing) return
-      const range = composing.resolveRange()
-      // A tap may have put the caret elsewhere: soft keyboards end their word only then.
-      const caret = range && ports.caretBeside(range)
-      const hasMoved = caret?.focus.blockId !== composing.drawnIn?.focus.blockId
-      const commit: PendingCommit = { ...composing, text: data, next: hasMoved ? caret : undefined }
-      composing = undefined
-      pending = commit
-      committed = data
-      phase = 'reconciling'
+      const commit = finish(data)
+      committed = commit.text
       applySoon(commit)
     },
     handleBeforeInput(event) {
@@ -175,6 +225,7 @@ export function createCompositionController(ports: CompositionPorts): Compositio
       // What the composition gave may come after its end, and still count as a part of it.
       const isOver = phase !== 'composing' && inputType === 'insertFromComposition'
       const isComposing = event.isComposing && !isOver
+      if (inputType === 'insertCompositionText') follow(event)
       if (isComposing || inputType === 'insertCompositionText' || inputType === 'deleteCompositionText') return true
       if (phase === 'composing') {
         if (inputType === 'insertFromComposition') return true
@@ -201,7 +252,10 @@ export function createCompositionController(ports: CompositionPorts): Compositio
       beginNativeInput(event)
       return true
     },
-    onInput: ({ data }) => finishNativeInput(data),
+    onInput({ data }) {
+      if (composing) composing = { ...composing, caret: browserCaret() }
+      finishNativeInput(data)
+    },
     finishForUserInput() {
       if (phase === 'composing') return
       finishNativeInput()

@@ -171,10 +171,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     insertIntoMath: (mathId, text) => emit('mathEdit', mathId, { type: 'insert', text }),
     setNativeInputActive: ports.setNativeInputActive,
     restoreSelection: () => void nextTick(domSelection.write),
-    caretBeside: ({ anchor, focus }) => {
-      const [pages, native] = [host(), getSelection()]
-      const at = pages && native && domPointToPosition(pages, native.focusNode, native.focusOffset)
-      return at && at.blockId !== anchor.blockId && at.blockId !== focus.blockId ? caretAt(at) : undefined
+    positionAt: (node, offset) => {
+      const pages = host()
+      return pages && domPointToPosition(pages, node, offset)
     },
     select: (range) => select({ kind: 'text', ...range }),
     onDomRestored: domSelection.disown,
