@@ -603,6 +603,22 @@ test('a reference that is marked in the formula bar gives way to the cell that i
   expect(content('H5')).toBe('=SUM(D2,1)')
 })
 
+test('F4 and Enter go by the caret in a formula bar that was only clicked', async () => {
+  await begin('H6')
+  await userEvent.keyboard('=B3+D2{Enter}{ArrowUp}')
+  const bar = page.getByRole('textbox', { name: 'Formula bar' }).element() as HTMLTextAreaElement
+  await expect.poll(() => bar.value).toBe('=B3+D2')
+  bar.focus()
+  bar.setSelectionRange(2, 2)
+  await userEvent.keyboard('{F4}{Enter}')
+  expect(content('H6')).toBe('=$B$3+D2')
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.poll(() => bar.value).toBe('=$B$3+D2')
+  bar.focus()
+  await userEvent.keyboard('{Enter}Tea{Enter}')
+  expect(['H6', 'H7'].map(content)).toEqual(['=$B$3+D2', 'Tea'])
+})
+
 test('typing is entered before the selection moves on or a command changes the sheet', async () => {
   await begin('H1')
   await userEvent.keyboard('Tea')

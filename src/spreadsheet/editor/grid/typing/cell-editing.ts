@@ -103,6 +103,8 @@ export interface CellEditing {
   trackCaret(): void
   /** Marking a part of a formula in the bar begins to edit it: what is pointed at then takes its place. */
   endMarking(place: EditingPlace): void
+  /** Begins to edit the active cell in the formula bar, where its caret stands; not in a cell that can't be changed. */
+  takeUpBar(): boolean
   onKeydown(event: KeyboardEvent): void
   acceptSuggestion(index?: number): void
   canPoint(): boolean
@@ -747,13 +749,20 @@ export function useCellEditing(
     activeSuggestion.value = Math.max(0, Math.min(activeSuggestion.value, suggestions.value.length - 1))
   }
 
+  function takeUpBar(): boolean {
+    const input = inputs.get('bar')
+    if (!input || !workbook.isEditable.value) return false
+    const { selectionStart: from, selectionEnd: to } = input
+    const { writable } = session.value!.view.getCellEditability(sheet.value.id, selection.activeAddress.value)
+    if (!writable || !start(undefined, undefined, 'bar')) return false
+    setText(text.value, from, to)
+    return true
+  }
+
   function endMarking(where: EditingPlace) {
     const input = inputs.get(where)
-    if (!cell.value && where === 'bar' && input?.value.startsWith('=') && input.selectionStart < input.selectionEnd) {
-      const { selectionStart: from, selectionEnd: to } = input
-      const { writable } = session.value!.view.getCellEditability(sheet.value.id, selection.activeAddress.value)
-      if (workbook.isEditable.value && writable && start(undefined, undefined, where)) setText(text.value, from, to)
-    }
+    const isMarked = input?.value.startsWith('=') && input.selectionStart < input.selectionEnd
+    if (!cell.value && where === 'bar' && isMarked) takeUpBar()
     trackCaret()
   }
 
@@ -809,6 +818,7 @@ export function useCellEditing(
       if (!isComposing) takeWideEqualSign()
     },
     trackCaret,
+    takeUpBar,
     endMarking,
     onKeydown,
     acceptSuggestion,
