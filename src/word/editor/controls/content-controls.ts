@@ -62,7 +62,7 @@ export function useDocxContentControls(
     | 'focusDocument'
     | 'textRegion'
   >,
-  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChanges'>,
 ): DocxContentControls {
   const chosenId = ref<string>()
   const isFillingControls = ref(false)
@@ -115,9 +115,9 @@ export function useDocxContentControls(
     }
   }
 
-  function insert(command: DocxCommand<'contentControl.insert'>) {
+  function insert(command: DocxCommand<'contentControl.insert'>, ...rest: DocxCommand[]) {
     const known = new Set(contentControls.value.map(({ id }) => id))
-    target.applyChange({ title: editor.tr('docx.contentControls.defaultTitle'), ...command })
+    target.applyChanges([{ title: editor.tr('docx.contentControls.defaultTitle'), ...command }, ...rest])
     editor.textRegion.value?.handOver()
     const made = contentControls.value.find(({ id }) => !known.has(id))
     if (made) selectContentControl(made.id, true)
@@ -148,7 +148,16 @@ export function useDocxContentControls(
       const isAtTop = ends.every((end) => text.blocks.some(({ id }) => id === end))
       const ids = (isAtTop ? text.blocks : paragraphsOf(text)).map(({ id }) => id)
       const [from, to] = ends.map((end) => ids.indexOf(end)).sort((a, b) => a - b)
-      insert({ type: 'contentControl.insert', blockIds: ids.slice(from, to! + 1) })
+      const blockIds = ids.slice(from, to! + 1)
+      const last = blockIds.at(-1)!
+      const isInside = last !== text.blocks.at(-1)?.id || editor.textRegion.value !== undefined
+      if (isInside) return insert({ type: 'contentControl.insert', blockIds })
+      // A press below the text leads to its last line, which would be in the control.
+      insert(
+        { type: 'contentControl.insert', blockIds },
+        { type: 'paragraph.insert', after: last, outsideContentControl: true },
+        { type: 'selection.set', selection: range },
+      )
     },
     updateContentControl(change) {
       const control = selectedContentControl.value

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { contentControlText, headerFooterVariant, type ParagraphBlock, paragraphText } from '@/word/model'
+import {
+  blockPlainText,
+  contentControlText,
+  headerFooterVariant,
+  type ParagraphBlock,
+  paragraphText,
+} from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 test('what is typed right after “Header” comes into it, also while its dialog still loads', async () => {
@@ -49,4 +55,18 @@ test('content controls and links are made in headers and notes', async () => {
   await expect.poll(() => controls().at(-1)?.[1]).toBe('Anna')
   const { content } = headerFooterVariant(editor.getDocument().sections[0]!.header, 'default')
   expect(content![0]!.runs).toMatchObject([{ text: 'Anna', hyperlink: { url: 'https://example.org/' } }])
+})
+
+test('below a control around the last paragraph one goes on with a press there', async () => {
+  const editor = await openEditor('<w:p><w:r><w:t>Remarks</w:t></w:r></w:p>')
+  await page.getByText('Remarks').first().click()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Content control', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Around the paragraph' }).click()
+  const held = () => editor.getDocument().contentControls.map((one) => contentControlText(editor.getDocument(), one))
+  await expect.poll(held).toEqual(['Remarks'])
+  await page.getByLabelText('Document text').click({ position: { x: 300, y: 500 } })
+  await userEvent.keyboard('Signed')
+  await expect.poll(() => editor.getDocument().blocks.map(blockPlainText)).toEqual(['Remarks', 'Signed'])
+  expect(held()).toEqual(['Remarks'])
 })

@@ -57,6 +57,21 @@ test('letters choose in a list of a form, and are no text of their own', async (
   await expect.poll(() => blockPlainText(other.getDocument().blocks[0]!)).toBe('Crew, her')
 })
 
+test('Tab leads from an open list to the next field, and takes along only what one went to', async () => {
+  const items = ['Motor boat', 'Houseboat'].map((name) => `<w:listItem w:displayText="${name}" w:value="${name}"/>`)
+  const list = `<w:sdt><w:sdtPr><w:dropDownList>${items.join('')}</w:dropDownList></w:sdtPr>`
+  const fields = `${list}<w:sdtContent><w:r><w:t>Motor boat</w:t></w:r></w:sdtContent></w:sdt>${control(prompt)}`
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  const editor = await openEditor({ body: `<w:p>${fields}</w:p>`, settings })
+  const text = () => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)
+  await page.getByText('Motor boat').first().click()
+  await expect.element(page.getByRole('button', { name: 'Choose an entry' })).toBeInTheDocument()
+  await userEvent.keyboard('h{Tab}Anna')
+  await expect.poll(text).toBe('HouseboatAnna')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift} {Tab}Otto')
+  await expect.poll(text).toBe('HouseboatOtto')
+})
+
 test('Alt+Down opens the list of a field that takes a text of its own, too', async () => {
   const list = '<w:comboBox><w:listItem w:displayText="Houseboat" w:value="Houseboat"/></w:comboBox>'
   const field = `<w:sdt><w:sdtPr>${list}</w:sdtPr><w:sdtContent><w:r><w:t>Raft</w:t></w:r></w:sdtContent></w:sdt>`
