@@ -1,13 +1,14 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
-import type {
-  ContentControl,
-  PictureNode,
-  WordComment,
-  WordDocument,
-  WordRevision,
-  WordSettings,
-  WordStyle,
-  WordTableStyle,
+import {
+  type ContentControl,
+  isFormOnly,
+  type PictureNode,
+  type WordComment,
+  type WordDocument,
+  type WordRevision,
+  type WordSettings,
+  type WordStyle,
+  type WordTableStyle,
 } from '@/word/model'
 import { drawnSettings, type FontLineMetrics, type RevisionsView } from '../layout'
 import type { ContentControlPresentationProvider } from './controls/control-presentation'
@@ -39,6 +40,8 @@ export interface WordRendering {
   revisions: readonly WordRevision[]
 
   readonly: boolean
+  /** Only what is filled in may be changed. */
+  isForm: boolean
   /** Pages that leave the editor, on paper or in a file: without frames, paints and marks of the screen. */
   exporting: boolean
   revisionsView: RevisionsView
@@ -122,7 +125,8 @@ export const showDocument = (rendering: WordRendering, document: RenderedDocumen
 function documentPart(document: RenderedDocument) {
   const { styles, tableStyles, themeFonts, contentControls, comments = [], revisions = [] } = document
   const settings = drawnSettings(document)
-  return { styles, tableStyles, settings, themeFonts, contentControls, comments, revisions }
+  const isForm = isFormOnly(document)
+  return { styles, tableStyles, settings, themeFonts, contentControls, comments, revisions, isForm }
 }
 
 export const provideWordRendering = (rendering: WordRendering): void => provide(KEY, rendering)

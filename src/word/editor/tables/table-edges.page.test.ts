@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { blockPlainText, type TableBlock } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
@@ -67,6 +67,16 @@ test('the handles of a table stay with it when its page gets another size, or th
   editor.dispatch({ type: 'paragraph.split', at: { blockId: editor.getDocument().blocks[0]!.id, offset: 2 } })
   await expect.poll(() => top(find(' table'))).toBeGreaterThan(first)
   await expect.poll(() => top(handles())).toBe(top(find(' table')))
+})
+
+test('who fills in the table of a protected form has no handles in the way', async () => {
+  const field = '<w:sdt><w:sdtContent><w:r><w:t>SHOW</w:t></w:r></w:sdtContent></w:sdt>'
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  const editor = await openEditor({ body: table.replace('<w:r><w:t>SHOW</w:t></w:r>', field), settings })
+  await page.getByText('SHOW').first().click()
+  await userEvent.keyboard('{End}S')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[0]!)).toBe('SHOWS')
+  expect(document.querySelector('.qrn-kit-docx-word-table-controls')).toBeNull()
 })
 
 test('columns are saved as wide as they are shown when one is dragged over the words of the next', async () => {
