@@ -29,6 +29,7 @@ import {
   walkInlineNodes,
   walkNodes,
   withoutTableLooks,
+  withPreviousProperties,
   withSameReferences,
   type WordBlock,
   type WordDocument,
@@ -190,21 +191,12 @@ function settleControls(nodes: readonly InlineNode[], before: readonly InlineNod
 function decideParagraph(paragraph: ParagraphBlock, decision: Decision): ParagraphBlock {
   const decided = decideInlines(paragraph.children, decision)
   const children = decided === paragraph.children ? decided : settleControls(decided, paragraph.children)
-  let next = decideMarkFormat(children === paragraph.children ? paragraph : { ...paragraph, children }, decision)
+  const next = decideMarkFormat(children === paragraph.children ? paragraph : { ...paragraph, children }, decision)
   const change = paragraph.propertyRevision
   if (!change || !decision.isMeant(change.id)) return next
-  const { propertyRevision: _, ...rest } = next
-  next = rest
-  if (decision.accepts) return next
-  const { styleId: __, listId: ___, listLevel: ____, numbering: _____, ...plain } = next
-  return {
-    ...plain,
-    format: change.previousFormat ?? {},
-    ...(change.previousStyleId !== undefined && { styleId: change.previousStyleId }),
-    ...(change.previousListId !== undefined && { listId: change.previousListId }),
-    ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
-    ...(change.previousNumbering && { numbering: change.previousNumbering }),
-  }
+  if (!decision.accepts) return withPreviousProperties(next)
+  const { propertyRevision: _, ...accepted } = next
+  return accepted
 }
 
 /** A paragraph whose end goes. Bookmarks and comments of one that goes whole aren't about the next one. */

@@ -1,4 +1,4 @@
-import { projectDocumentTableStyles, type WordBlock, type WordDocument } from '@/word/model'
+import { paragraphForView, projectDocumentTableStyles, type WordBlock, type WordDocument } from '@/word/model'
 import type { RevisionsView } from '../page'
 import { layoutSettings } from '../settings'
 import { dropCellContextualSpacing } from '../tables/cell-spacing'
@@ -15,7 +15,10 @@ export function layoutView(document: WordDocument, view: RevisionsView): WordDoc
   let blocks: readonly WordBlock[] = styled.blocks
   const hasChanges = document.revisions.length > 0 || blocks.some(hidesRows)
   if (hasChanges)
-    blocks = mapKept(blocks, (block) => (block.type === 'table' ? projectTableRevisions(block, styles, view) : block))
+    blocks = mapKept(blocks, (block) => {
+      if (block.type === 'paragraph') return paragraphForView(block, view)
+      return block.type === 'table' ? projectTableRevisions(block, styles, view) : block
+    })
   if (
     layoutSettings().contextualSpacingInTables &&
     styles.some(({ paragraphFormat }) => paragraphFormat?.contextualSpacing)

@@ -506,6 +506,18 @@ test('so are those of a cell, and sections, while the change is seen in the text
   expect([sectionsIn('final'), sectionsIn('markup')]).toEqual([['wide'], ['section', 'wide']])
 })
 
+test('the original text looks as it did before its paragraphs were formatted, in cells, too', () => {
+  const formatted = (name: string) =>
+    lines(name, 1, { spaceBeforePt: 15 }, { propertyRevision: { id: 'r', previousFormat: { spaceAfterPt: 0 } } })
+  const more = { revisions: [{ id: 'r' }] } as unknown as Partial<WordDocument>
+  const table = rows('t', [1])
+  const cell = { ...table.rows[0]!.cells[0]!, blocks: [formatted('b')] }
+  const blocks = [lines('a', 1), formatted('c'), { ...table, rows: [{ ...table.rows[0]!, cells: [cell] }] }]
+  const heightIn = (revisions: 'markup' | 'original') =>
+    pagesOf(blocks, { revisions }, more)[0]!.estimatedContentHeightPx
+  expect(heightIn('markup') - heightIn('original')).toBe(40)
+})
+
 test('hidden paragraphs of a content control leave their space to what follows', () => {
   const hidden = lines('h', 1, { spaceBeforePt: 15 }, { __paragraphMarkFormat: { hidden: true } })
   const unseen = { ...hidden, children: hidden.children.map((node) => ({ ...node, format: { hidden: true } })) }

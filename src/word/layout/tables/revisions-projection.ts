@@ -1,5 +1,6 @@
 import {
   changesOfMark,
+  paragraphForView,
   type TableBlock,
   type TableCell,
   type TableRow,
@@ -35,7 +36,8 @@ function project(table: TableBlock, styles: readonly WordStyle[], view: string):
   const holdsSeen = ({ blocks, style }: TableCell) => style?.display !== 'none' && blocks.some(isSeen)
   const rows = table.rows.map((row): TableRow => {
     const cells = row.cells.map((cell): TableCell => {
-      const joined = withoutJoined(joinParagraphs(cell.blocks, styles, view))
+      const seen = cell.blocks.map((block) => (block.type === 'paragraph' ? paragraphForView(block, view) : block))
+      const joined = withoutJoined(joinParagraphs(seen, styles, view))
       const blocks = joined.map((block) =>
         block.type === 'table' ? projectTableRevisions(block, styles, view) : block,
       )

@@ -1,3 +1,4 @@
+import type { ParagraphBlock } from '../records/block'
 import type { InlineNode, RevisionNode } from '../records/inline'
 
 /** What a tracked change shows: "final" and "all" leave out deletions, "original" shows what stood there before. */
@@ -6,4 +7,29 @@ export function revisionChildrenForView(node: RevisionNode, view: string): reado
   if (view !== 'original') return node.children
   if (node.changeType === 'insert') return []
   return node.changeType === 'format' && node.previousChildren?.length ? node.previousChildren : node.children
+}
+
+/** A paragraph whose pending change of properties is taken back. */
+export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBlock {
+  const { propertyRevision: change, ...settled } = paragraph
+  if (!change) return paragraph
+  const { styleId: _, listId: __, listLevel: ___, numbering: ____, ...plain } = settled
+  return {
+    ...plain,
+    format: change.previousFormat ?? {},
+    ...(change.previousStyleId !== undefined && { styleId: change.previousStyleId }),
+    ...(change.previousListId !== undefined && { listId: change.previousListId }),
+    ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
+    ...(change.previousNumbering && { numbering: change.previousNumbering }),
+  }
+}
+
+const before = new WeakMap<ParagraphBlock, ParagraphBlock>()
+
+/** A paragraph with the properties that a view shows, mostly the same object: "original" shows those before a change. */
+export function paragraphForView(paragraph: ParagraphBlock, view: string): ParagraphBlock {
+  if (view !== 'original' || !paragraph.propertyRevision) return paragraph
+  const known = before.get(paragraph) ?? withPreviousProperties(paragraph)
+  before.set(paragraph, known)
+  return known
 }
