@@ -87,8 +87,9 @@ export function useWorkbookFind(
   watch(here, (now, before) => !now.length && before.length && painter.schedule())
   onScopeDispose(() => painter.dispose())
 
-  async function replace(text: string, replacement: string, options: object): Promise<number> {
-    const result = await workbook.run([{ type: 'workbook.replace', query: text, replacement, options }])
+  /** With `onlyShown`, rows that a filter hides stay as they are. */
+  async function replace(text: string, replacement: string, options: object, onlyShown = false): Promise<number> {
+    const result = await workbook.run([{ type: 'workbook.replace', query: text, replacement, options, onlyShown }])
     return (result?.effects ?? []).reduce((sum, effect) => sum + Number(effect.result?.replacements ?? 0), 0)
   }
 
@@ -149,7 +150,7 @@ export function useWorkbookFind(
           searchIn: found.field === 'formula' ? 'formulas' : 'values',
           maxResults: 1,
         }),
-      replaceAll: (text, replacement) => (text ? replace(text, replacement, limited()) : 0),
+      replaceAll: (text, replacement) => (text ? replace(text, replacement, limited(), true) : 0),
     },
   }
 }

@@ -273,6 +273,15 @@ describe('cells', () => {
       { A1: 'Count', A3: 2, C1: 'Count', C2: 1, C3: 3 },
     ],
     [
+      'a person who replaces all in a filtered list changes what is shown',
+      { A1: 'Shop', A2: 'Kendal', A3: 'Hexham', B2: 'Amos', B3: 'Amos' },
+      [
+        { type: 'filter.apply', sheet, range: 'A1:B3', column: 0, criteria: { values: ['Kendal'] } },
+        { type: 'workbook.replace', query: 'Amos', replacement: 'Ada', onlyShown: true },
+      ],
+      { A1: 'Shop', A2: 'Kendal', A3: 'Hexham', B2: 'Ada', B3: 'Amos' },
+    ],
+    [
       'values are copied without their formulas, turned and added',
       { A1: 1, A2: '=A1+1', C1: 10, D1: 20 },
       [

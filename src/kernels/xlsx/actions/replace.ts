@@ -10,11 +10,12 @@ import { findMatches, searchPattern, typedNumbers } from '../query/search'
 import { ownNumberFormat, writeFormula, writeRuns, writeStyle, writeValue } from './cell-input'
 import type { Sheet } from '../store'
 import type { ActionHandlers } from './context'
+import { isFiltered } from './formats'
 
 const CELLS_AT_ONCE = 256
 
 export const replaceHandlers: ActionHandlers = {
-  *'workbook.replace'({ query, replacement, options = {} }, context) {
+  *'workbook.replace'({ query, replacement, options = {}, onlyShown = false }, context) {
     yield* context.calculateInSteps()
     const { maxResults = Infinity, ...search } = options
     const pattern = searchPattern(query, search)
@@ -67,7 +68,7 @@ export const replaceHandlers: ActionHandlers = {
     let locked: Sheet | undefined
     for (const { sheet, row, column, field, isShownOnly } of matches) {
       if (places.length % (16 * CELLS_AT_ONCE) === 0) yield
-      if (isShownOnly) continue
+      if (isShownOnly || (onlyShown && isFiltered(context, sheet, row))) continue
       if (isLocked(sheet, row, column)) locked = sheet
       else places.push({ key: sheet.key, row, column, field })
     }

@@ -180,6 +180,7 @@ export const cellActions = [
           maxResults: number('Most cells to change.', { minimum: 1 }),
         },
       ),
+      onlyShown: flag('Whether rows that a filter hides stay as they are.'),
     },
   ),
   define(
