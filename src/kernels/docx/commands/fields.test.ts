@@ -66,11 +66,26 @@ describe('fields', () => {
     run(kernel, { type: 'reference.insert', at: at(kernel, 0, 3), ...reference })
     run(kernel, caption(kernel, 0, 'First'))
     expect(texts(kernel)).toEqual(['OneFigure 2', 'Figure 1: First', 'two', 'Figure 2: Second'])
-    run(kernel, [{ type: 'paragraph.delete', blockIds: [ids(kernel)[1]!] }, { type: 'field.updateAll' }])
+    run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[1]!] })
     expect(texts(kernel)).toEqual(['OneFigure 1', 'two', 'Figure 1: Second'])
     const fieldId = fields(kernel).find(({ fieldType }) => fieldType === 'REF')!.id
     run(kernel, { type: 'reference.edit', fieldId, insertAs: 'pageNumber' })
     expect(texts(kernel)[0]).toBe('One1')
+  })
+
+  test('captions that change places by cut and paste change numbers, with the text that names them', () => {
+    const kernel = openDocument(body('One', 'two', ''))
+    run(kernel, [caption(kernel, 1, 'Second'), caption(kernel, 0, 'First')])
+    for (const index of [1, 3]) {
+      const reference = { targetType: 'caption', targetId: ids(kernel)[index]!, insertAs: 'labelAndNumber' } as const
+      run(kernel, { type: 'reference.insert', at: at(kernel, 0, 3), ...reference })
+    }
+    expect(texts(kernel)[0]).toBe('OneFigure 2Figure 1')
+    const cut = kernel.document.blocks[1]!
+    run(kernel, { type: 'paragraph.delete', blockIds: [cut.id] })
+    expect(texts(kernel)).toEqual(['OneFigure 1Figure 1', 'two', 'Figure 1: Second', ''])
+    run(kernel, { type: 'fragment.insert', at: at(kernel, 3, 0), fragment: { blocks: [cut] } })
+    expect(texts(kernel)).toEqual(['OneFigure 1Figure 2', 'two', 'Figure 1: Second', 'Figure 2: First'])
   })
 
   test.each(['below', 'above'] as const)('a caption %s an object follows it out of the text and back', (position) => {

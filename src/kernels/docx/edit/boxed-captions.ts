@@ -19,6 +19,20 @@ import type { DocumentEdit } from './document-edit'
 import { findNode, replaceNode } from './inline-nodes'
 import { sectionAt } from './text-width'
 
+/** Nodes with each paragraph in their text boxes mapped. What doesn't change is shared. */
+export const mapBoxedParagraphs = (
+  nodes: readonly InlineNode[],
+  map: (text: ParagraphBlock) => ParagraphBlock,
+): readonly InlineNode[] =>
+  mapNodes(nodes, (node) => {
+    if (node.type !== 'inlineDrawing') return node
+    const elements = node.elements.map((element) => {
+      const textBlocks = element.textBlocks && mapParagraphs(element.textBlocks, map)
+      return textBlocks === element.textBlocks ? element : { ...element, textBlocks }
+    })
+    return elements.some((element, index) => element !== node.elements[index]) ? { ...node, elements } : node
+  })
+
 /** Gives a caption in a text box other content. Answers whether there is such a caption. */
 export function changeBoxedCaption(
   edit: DocumentEdit,
@@ -28,16 +42,9 @@ export function changeBoxedCaption(
   const host = boxedCaptionHost(edit.document, id)
   if (!host) return false
   edit.checkBlocks([host.id])
-  const changed = (text: ParagraphBlock): ParagraphBlock =>
-    text.id === id ? { ...text, children: change(text.children) } : text
-  const children = mapNodes(host.children, (node) => {
-    if (node.type !== 'inlineDrawing') return node
-    const elements = node.elements.map((element) => {
-      const textBlocks = element.textBlocks && mapParagraphs(element.textBlocks, changed)
-      return textBlocks === element.textBlocks ? element : { ...element, textBlocks }
-    })
-    return elements.some((element, index) => element !== node.elements[index]) ? { ...node, elements } : node
-  })
+  const children = mapBoxedParagraphs(host.children, (text) =>
+    text.id === id ? { ...text, children: change(text.children) } : text,
+  )
   edit.replace({ ...edit.paragraph(host.id), children })
   return true
 }

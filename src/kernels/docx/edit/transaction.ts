@@ -16,6 +16,7 @@ import type { ParagraphIds } from '../read/context'
 import { noteAnswers } from './answered-prompts'
 import type { Snapshot } from './block-list'
 import type { BlockPlaces } from './block-store'
+import { updateCaptionNumbers } from './caption-numbers'
 import { type BodyDifference, compareBodies } from './difference'
 import { DocumentEdit, type EditSettings } from './document-edit'
 import { updateFormSums } from './form-sums'
@@ -154,6 +155,9 @@ function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): Bo
     body = compareBodies(before.blocks, edit.blocks.list)
   }
   if (!edit.isRestoring && updateFormSums(edit, body)) body = compareBodies(before.blocks, edit.blocks.list)
+  if (!edit.isRestoring && updateCaptionNumbers(edit, before, body)) {
+    body = compareBodies(before.blocks, edit.blocks.list)
+  }
   orderNotes(edit, before, body)
   if (defersLabels || !needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks
