@@ -202,8 +202,11 @@ export function builtInNumberingDefinition(
 /** Steps within steps are told apart: 1, a, i. */
 const stepFormat = (level: number): string => ['decimal', 'lowerLetter', 'lowerRoman'][level % 3]!
 
+/** Points within points are told apart, too. */
+const BULLETS = '•◦▪'
+
 function builtInLevelText(kind: NumberingKind, level: number): string {
-  if (kind === 'bullet') return '•◦▪'[level % 3]!
+  if (kind === 'bullet') return BULLETS[level % BULLETS.length]!
   if (kind === 'numbering') return `%${level + 1}.`
   return `${LEVELS.slice(0, level + 1)
     .map((one) => `%${one + 1}`)
@@ -221,15 +224,18 @@ export function numberingPresets(): NumberingDefinition[] {
     const definition = builtInNumberingDefinition(`preset-${id}`, kind, name)
     return { ...definition, levels: definition.levels.map((level) => ({ ...level, ...change(level.level) })) }
   }
-  const bullet = (id: string, name: string, marker: string) =>
-    preset(`bullet-${id}`, name, 'bullet', () => ({ levelText: marker, markerFontFamily: 'Aptos' }))
+  const bullet = (id: string, name: string, markers: string) =>
+    preset(`bullet-${id}`, name, 'bullet', (level) => ({
+      levelText: markers[level % markers.length],
+      markerFontFamily: 'Aptos',
+    }))
   const number = (id: string, name: string, format: string, pattern: string) =>
     preset(`number-${id}`, name, 'numbering', (level) => ({
       format: format === 'decimal' ? stepFormat(level) : format,
       levelText: pattern.replace('#', `%${level + 1}`),
     }))
   return [
-    bullet('filled', 'Filled circle', '•'),
+    bullet('filled', 'Filled circle', BULLETS),
     bullet('hollow', 'Hollow circle', '○'),
     bullet('square', 'Square', '▪'),
     bullet('diamond', 'Diamond', '◆'),
