@@ -1356,6 +1356,24 @@ test('in the view without pages, one stands at the same line after looks at anot
   await expect.poll(now).toBeCloseTo(before, -1)
 })
 
+test('in the view without pages, the caret goes to both ends of a long text, where it is seen', async () => {
+  const texts = Array.from({ length: 250 }, (_, index) => `Paragraph ${index} `.repeat((index % 30) + 1))
+  const { host, caret, focus } = await mountCanvas(paragraphs(...texts), { view: 'web' })
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  const isInSight = (id: string) => {
+    const line = host.querySelector(`[data-word-block-id=${id}]`)?.getBoundingClientRect()
+    const { top, bottom } = root.getBoundingClientRect()
+    return line !== undefined && line.top >= top && line.bottom <= bottom
+  }
+  await caret('p0', 0)
+  for (const key of ['End', 'Home', 'End', 'Home']) {
+    const id = key === 'End' ? 'p249' : 'p0'
+    await userEvent.keyboard(`{Control>}{${key}}{/Control}`)
+    await expect.poll(() => isInSight(id), { message: `after ${key}` }).toBe(true)
+    expect(focus()?.blockId).toBe(id)
+  }
+})
+
 test('a focused review folds what is far from its changes', async () => {
   const focusReview = { blockIds: ['p3'], contextBlocks: 0 }
   const { host, shown } = await mountCanvas(paragraphs('one', 'two', 'three', 'four', 'five'), { focusReview })

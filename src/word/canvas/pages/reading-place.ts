@@ -218,6 +218,12 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
       return held !== undefined
     },
     holdText,
+    /** The caret went far, to parts that were never seen: it stays in the window while they get their true heights. */
+    stayAtCaret() {
+      const [{ selection, view }, element, pages] = [props, root(), host()]
+      if (view !== 'web' || !selection || !element || !pages) return
+      settle(() => (props.selection === selection ? scrollCaretIntoView(element, pages, selection) : endSettling()))
+    },
     /** People have scrolled. */
     note,
     /** The window has another size. */

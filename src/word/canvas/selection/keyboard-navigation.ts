@@ -115,7 +115,9 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
   function isSeen({ id }: ParagraphBlock): boolean {
     const pages = host()
     const fragments = pages ? blockFragments(pages, id) : []
-    return fragments.length === 0 || fragments.some((one) => one.getClientRects().length > 0)
+    const hasBox = (one: Element) => one.getClientRects().length > 0
+    // Chromium finds no box in a part that came into the page out of sight, when it is asked for the first time.
+    return fragments.length === 0 || fragments.some(hasBox) || fragments.some(hasBox)
   }
   function isInVerticalText({ blockId }: WordPosition): boolean {
     const pages = host()
