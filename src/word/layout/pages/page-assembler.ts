@@ -39,7 +39,7 @@ import {
   wideObjectBoxes,
 } from '../lines/exclusions'
 import type { LineHeight } from '../lines/line-heights'
-import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
+import { type FootnoteArea, FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { seenNoteReferences } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
 import type { Exclusion, LayoutPiece } from '../piece'
@@ -615,12 +615,34 @@ export class PageAssembler {
     }
     const room = this.columnHeight() - flow.notes.height - top
     if (!isForced && this.keptRowsHeight(piece, width) > room + FIT_TOLERANCE) return this.moveOn(piece)
-    const split = piece.type === 'table' ? splitTable(piece, room, width, context, isForced) : undefined
-    if (!split) return isForced ? this.put(piece, top + height, 0) : this.moveOn(piece)
+    const split = piece.type === 'table' ? this.splitAboveNotes(piece, top, room, isForced) : undefined
+    if (!split) {
+      if (!isForced) return this.moveOn(piece)
+      flow.notes = this.withNotes(piece, top + height)
+      return this.put(piece, top + height, 0)
+    }
     const headHeight = blockBox(split.head, width, context).height
-    flow.notes = this.notesFor(split.head, top + headHeight) ?? flow.notes
+    flow.notes = this.withNotes(split.head, top + headHeight)
     this.put(placed(split.head), top + headHeight, 0)
     this.moveOn(split.tail)
+  }
+
+  /** Cuts a table so that the notes of the rows that stay have room below them, if that can be. */
+  private splitAboveNotes(table: LayoutPiece<TableBlock>, top: number, room: number, isForced: boolean) {
+    const { context } = this.input
+    const width = this.columnWidth()
+    const cutAt = (height: number) => splitTable(table, height, width, context, isForced)
+    const widest = cutAt(room)
+    if (this.newNotes(table).length === 0) return widest
+    let split = widest ?? cutAt(Math.min(room, blockBox(table, width, context).height) - 1)
+    while (split) {
+      const { height } = blockBox(split.head, width, context)
+      if (this.newNotes(split.head).length === 0 || this.notesFor(split.head, top + height)) return split
+      const next = cutAt(height - 1)
+      if (!next || blockBox(next.head, width, context).height >= height) break
+      split = next
+    }
+    return isForced ? widest : undefined
   }
 
   /** Places a table beside the text that follows. Gives it back, at its place, if there is no room for both. */
@@ -801,6 +823,12 @@ export class PageAssembler {
     const parts = this.newNotes(piece)
     if (parts.length === 0) return flow.notes
     return this.footnotes.add(flow.notes, parts, height - bottom, this.notesWidth())
+  }
+
+  /** The same for a piece that must stand here: notes without room go on behind this page. */
+  private withNotes(piece: LayoutPiece, bottom: number): FootnoteArea {
+    const { notes } = this.flow
+    return this.notesFor(piece, bottom) ?? { ...notes, carry: [...notes.carry, ...this.newNotes(piece)] }
   }
 
   /** Notes stand below the column that refers to them, unless the columns don't reach over the whole page. */

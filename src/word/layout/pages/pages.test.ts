@@ -427,6 +427,19 @@ test('footnotes stand below the text that refers to them, and go on where they h
   expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
 })
 
+test.each<[string, number[], number[]]>([
+  ['below the rows that have room above them', Array(10).fill(1), [1, 0]],
+  ['on the next page if the row with their mark fills this one', [10], [0, 1]],
+])('footnotes of a table as high as the page stand %s', (_, heights, expected) => {
+  const table = rows('t', heights, { allowBreakAcrossPages: false })
+  const [first, ...others] = table.rows
+  const referring = { ...lines('a', heights[0]!), children: [note('1'), ...lines('a', heights[0]!).children] }
+  const row = { ...first!, cells: [{ ...first!.cells[0]!, blocks: [referring] }] }
+  const footnotes = [{ id: '1', text: 'a note' }]
+  const pages = pagesOf([{ ...table, rows: [row, ...others] }], {}, { footnotes })
+  expect(pages.map((page) => page.footnotes?.length ?? 0)).toEqual(expected)
+})
+
 test('footnotes go on behind the last page, also with a line that is higher than one', () => {
   const referring = { ...lines('a', 1), children: [...lines('a', 1).children, note('1')] }
   const body = [...'bcd'].map((text) => ({ runs: [{ text }], format: { lineSpacing: text === 'c' ? 40 : 1 } }))
