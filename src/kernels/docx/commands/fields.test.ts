@@ -84,7 +84,7 @@ describe('fields', () => {
     const cut = kernel.document.blocks[1]!
     run(kernel, { type: 'paragraph.delete', blockIds: [cut.id] })
     expect(texts(kernel)).toEqual(['OneFigure 1Figure 1', 'two', 'Figure 1: Second', ''])
-    run(kernel, { type: 'fragment.insert', at: at(kernel, 3, 0), fragment: { blocks: [cut] } })
+    run(kernel, { type: 'fragment.insert', at: at(kernel, 3, 0), fragment: { version: 1, blocks: [cut] } })
     expect(texts(kernel)).toEqual(['OneFigure 1Figure 2', 'two', 'Figure 1: Second', 'Figure 2: First'])
   })
 
