@@ -298,21 +298,27 @@ test('whoever adds a row or a column goes on in its first cell', () => {
   expect(placeAfter({ type: 'table.column.insert', tableId, columnIndex: 3 })).toEqual([[0, 3]])
 })
 
-test('what is typed in a new column looks like the letters beside it, not like their end', () => {
-  const look = (font: string, more = '') =>
-    `<w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/><w:b/>${more}</w:rPr>`
-  const end = look('Wingdings', '<w:highlight w:val="yellow"/>')
-  const text = `<w:p><w:pPr>${end}</w:pPr><w:r>${look('Georgia')}<w:t>A1</w:t></w:r></w:p>`
-  const kernel = openDocument(
-    `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc>${text}</w:tc></w:tr></w:tbl><w:p/>`,
-  )
-  run(kernel, { type: 'table.column.insert', tableId: kernel.document.blocks[0]!.id, columnIndex: 1 })
-  const cell = (kernel.document.blocks[0] as TableBlock).rows[0]!.cells[1]!
-  run(kernel, { type: 'text.insert', at: { blockId: cell.blocks[0]!.id, offset: 0 }, text: 'A2' })
-  const { children } = (kernel.document.blocks[0] as TableBlock).rows[0]!.cells[1]!.blocks[0] as ParagraphBlock
-  expect(children).toMatchObject([{ text: 'A2', format: { fontFamily: 'Georgia', bold: true } }])
-  expect(Object.keys((children[0] as TextNode).format)).not.toContain('highlight')
-})
+test.each([
+  ['Georgia', 'Wingdings'],
+  ['Wingdings', 'Georgia'],
+])(
+  'what is typed in a new column beside %s looks like letters, not like their end in %s or like signs',
+  (own, last) => {
+    const look = (font: string, more = '') =>
+      `<w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/><w:b/>${more}</w:rPr>`
+    const end = look(last, '<w:highlight w:val="yellow"/>')
+    const text = `<w:p><w:pPr>${end}</w:pPr><w:r>${look(own)}<w:t>A1</w:t></w:r></w:p>`
+    const kernel = openDocument(
+      `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc>${text}</w:tc></w:tr></w:tbl><w:p/>`,
+    )
+    run(kernel, { type: 'table.column.insert', tableId: kernel.document.blocks[0]!.id, columnIndex: 1 })
+    const cell = (kernel.document.blocks[0] as TableBlock).rows[0]!.cells[1]!
+    run(kernel, { type: 'text.insert', at: { blockId: cell.blocks[0]!.id, offset: 0 }, text: 'A2' })
+    const { children } = (kernel.document.blocks[0] as TableBlock).rows[0]!.cells[1]!.blocks[0] as ParagraphBlock
+    expect(children).toMatchObject([{ text: 'A2', format: { fontFamily: 'Georgia', bold: true } }])
+    expect(Object.keys((children[0] as TextNode).format)).not.toContain('highlight')
+  },
+)
 
 test.each([
   [0, ['table', 'two', 'more']],

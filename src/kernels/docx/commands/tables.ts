@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { isSymbolFontFamily, isWingdingsFamily } from '@/text/fonts'
 import {
   collectTextSpans,
   type CellPlace,
@@ -76,6 +77,12 @@ function placeChange(edit: DocumentEdit, tableId: string, draft: TableDraft, id:
   )
 }
 
+/** Below a cell with a tick in a font of signs, people write words. */
+function hasLetters({ fontSlots, fontFamily = '' }: TextFormat): boolean {
+  const family = fontSlots?.ascii ?? fontFamily
+  return !isWingdingsFamily(family) && !isSymbolFontFamily(family)
+}
+
 /**
  * The look of a paragraph's end, as far as its letters have it: nobody sees that the end is highlighted or in a font of
  * signs.
@@ -87,11 +94,11 @@ function endLike(paragraph: ParagraphBlock): TextFormat | undefined {
   const { fontFamily: _, fontSlots: __, ...others } = end
   const isSeen = ([key, value]: [string, unknown]) =>
     letters.length === 0 || letters.some((one) => isEqual(one[key as keyof TextFormat], value))
-  const { fontFamily, fontSlots } = typingFormat(paragraph, 0)
+  const font = [typingFormat(paragraph, 0), end].find(hasLetters)
   return {
     ...Object.fromEntries(Object.entries(others).filter(isSeen)),
-    ...(fontFamily !== undefined && { fontFamily }),
-    ...(fontSlots && { fontSlots }),
+    ...(font?.fontFamily !== undefined && { fontFamily: font.fontFamily }),
+    ...(font?.fontSlots && { fontSlots: font.fontSlots }),
   }
 }
 
