@@ -13,6 +13,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
 import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
+import { attempt } from '../package/damaged-part'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { pivotChartSource } from '../pivots/pivot-charts'
@@ -486,14 +487,18 @@ export function mendPivots(context: ActionContext, before: WorkbookContent): voi
       // It was built anew for a reason of its own.
       if (own !== before.pivotSources.get(table.id)) continue
       const source = own ?? workbook.filedPivotSources.get(table.id)?.()
-      if (!source) continue
-      const { layout } = buildPivot(workbook, table, source)
+      // A file may leave the data out; what it was read from may be gone by now.
+      const pivot = source
+        ? buildPivot(workbook, table, source)
+        : attempt(() => buildPivot(workbook, table, builtSource(workbook, table)))
+      if (!pivot) continue
+      const { layout, cube } = pivot
       const [output, ...filters] = occupiedAreas(table)
       if (!output) continue
       const { top, left } = output
       const whole = { top, left, bottom: top + layout.cells.length - 1, right: left + layout.cells[0]!.length - 1 }
       if (!foreignIn(context, table, [whole, ...filters], occupiedAreas(table)))
-        build(context, table, table, false, source)
+        build(context, table, table, false, cube.source)
     }
   }
 }

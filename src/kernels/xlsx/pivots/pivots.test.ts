@@ -47,9 +47,22 @@ function output(workbook: ReturnType<typeof workbookOf>): CellValue[][] {
   return lines
 }
 
-test('a pivot table stays whole when rows come and go in the list beside it', () => {
-  const workbook = workbookOf(cellsFrom(rows))
-  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+/** As some files are, which leave it to whoever opens them to build their pivot tables anew. */
+function withoutData(workbook: OpenWorkbook): OpenWorkbook {
+  const editor = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
+  const [cache] = editor.paths(/pivotCacheDefinition\d+\.xml$/)
+  editor.unrelate(cache!, editor.relationshipsOf(cache!, 'pivotCacheRecords')[0]![0])
+  for (const part of editor.paths(/pivotCacheRecords\d+\.xml$/)) editor.remove(part)
+  return OpenWorkbook.open(editor.finish(), CLOCK)
+}
+
+test.each([
+  ['a pivot table', (workbook: OpenWorkbook) => workbook],
+  ['a pivot table whose data the file leaves out', withoutData],
+])('%s stays whole when rows come and go in the list beside it', (_, opened) => {
+  const built = workbookOf(cellsFrom(rows))
+  change(built, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const workbook = opened(built)
   const before = output(workbook)
   change(workbook, { type: 'row.insert', sheet, index: 2, count: 2 })
   expect(output(workbook)).toEqual(before)
