@@ -17,8 +17,11 @@ export interface SlideCommands {
   add(layoutId?: string): void
   duplicate(): void
   remove(): void
-  /** The selected slides stand at this place of the deck afterwards, counted without them. */
-  moveTo(index: number): void
+  /**
+   * The selected slides stand at this place of the deck afterwards, counted without them, and in the section of the slide
+   * that is named: between two sections both are beside them.
+   */
+  moveTo(index: number, besideId: string): void
   /** One place up or down. */
   step(by: 1 | -1): void
   canStep(by: 1 | -1): boolean
@@ -74,13 +77,23 @@ export function useSlideCommands(
     if (session) deck.run(withFittedPlaces(actions, new Set(slideIds), session))
   }
 
-  function moveTo(index: number) {
+  function moveTo(index: number, besideId: string) {
     const ids = chosen()
     const moving = new Set(ids)
     const rest = slides().filter(({ id }) => !moving.has(id))
     const order = slides().map(({ id }) => id)
-    const wanted = [...rest.slice(0, index).map(({ id }) => id), ...ids, ...rest.slice(index).map(({ id }) => id)]
-    if (wanted.every((id, at) => id === order[at])) return
+    const above = rest.slice(0, index).map(({ id }) => id)
+    const wanted = [...above, ...ids, ...rest.slice(index).map(({ id }) => id)]
+    const isInOrder = wanted.every((id, at) => id === order[at])
+    const { id: sectionId, slideIds } = sections.value.find((one) => one.slideIds.includes(besideId)) ?? {}
+    if (sectionId !== undefined && slideIds) {
+      if (isInOrder && ids.every((id) => slideIds.includes(id))) return
+      const own = above.filter((id) => slideIds.includes(id))
+      // Slides that move by themselves join the one above.
+      if (isInOrder || own.at(-1) !== above.at(-1))
+        return void deck.run([{ type: 'moveSectionSlides', sectionId, slideIds: ids, index: own.length }])
+    }
+    if (isInOrder) return
     const first = wanted.indexOf(ids[0]!)
     // Each goes behind the one before it; those that move down make room first.
     const isDown = order.indexOf(ids[0]!) < first
@@ -144,7 +157,8 @@ export function useSlideCommands(
       const order = slides()
       const first = order.findIndex(({ id }) => id === ids[0])
       const before = order.slice(0, first).filter(({ id }) => !moving.has(id)).length
-      moveTo(Math.max(0, before + by))
+      const passed = order.filter(({ id }) => !moving.has(id))[by < 0 ? before - 1 : before]
+      moveTo(Math.max(0, before + by), (passed ?? order[first]!).id)
     },
     runAndFit,
     setLayout(layoutId) {
