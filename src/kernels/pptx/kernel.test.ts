@@ -1257,10 +1257,16 @@ test.each([
         markup,
       ),
   })
+  const colorIn = (one: Deck) => {
+    const text = one.element('diagram', 1).diagramDrawingElements!.find(({ type }) => type === 'text')
+    return (text as PptxTextElement).paragraphs[0]!.runs[0]!.color
+  }
   deck.run({ type: 'restyleDeck', theme: { colors: { accent1 } } })
   for (const one of [deck, deck.saved()]) {
-    const text = one.element('diagram', 1).diagramDrawingElements!.find(({ type }) => type === 'text')
-    expect((text as PptxTextElement).paragraphs[0]!.runs[0]!.color).toBe(letters)
+    expect(colorIn(one)).toBe(letters)
+    // Black could be read there as well.
+    one.run({ type: 'restyleDeck', theme: { colors: { accent1: '7346B5' } } })
+    expect(colorIn(one)).toBe('#FFFFFF')
   }
 })
 

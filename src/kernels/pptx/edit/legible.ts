@@ -118,11 +118,36 @@ export function isLostOn(style: PptxRunStyle, ground: Ground, least = 0): boolea
   return contrast(style, ground) < Math.max(2, Math.min(CLEAR, least))
 }
 
+/** Letters as somebody wants them, whatever they stand on. */
+export function asWanted<Style extends PptxRunStyle>(style: Style): Style {
+  const { wantedPaint, color: _, fillGradient: __, themeRefs, ...rest } = style
+  if (!wantedPaint) return style
+  const { color: ___, ...others } = themeRefs ?? {}
+  const refs = { ...others, ...wantedPaint.themeRefs }
+  const { themeRefs: ____, ...paint } = wantedPaint
+  return { ...rest, ...paint, ...(Object.keys(refs).length > 0 && { themeRefs: refs }) } as Style
+}
+
+/** Letters in another colour than somebody wants, which they get back where it can be read. */
+export function insteadOf<Style extends PptxRunStyle>(wanted: PptxRunStyle, legible: Style): Style {
+  const { color, fillGradient, themeRefs } = wanted
+  return {
+    ...legible,
+    wantedPaint: {
+      ...(color !== undefined && { color }),
+      ...(fillGradient && { fillGradient }),
+      ...(themeRefs?.color && { themeRefs: { color: themeRefs.color } }),
+    },
+  }
+}
+
 /** The style in a colour that can be read on its ground. Colours that aren't the theme's stay. */
 export function legibleStyle<Style extends PptxRunStyle>(style: Style, ground: string, theme: PptxTheme): Style {
-  if (!style.color || !style.themeRefs?.color || !isLostOn(style, ground)) return style
-  const [dark, light] = ['theme:dk1', 'theme:lt1'].map((one) => withFields(style, { color: one }, theme))
-  return contrast(dark!, ground) > contrast(light!, ground) ? dark! : light!
+  const wanted = asWanted(style)
+  if (!wanted.color || !wanted.themeRefs?.color || !isLostOn(wanted, ground)) return wanted
+  const [dark, light] = ['theme:dk1', 'theme:lt1'].map((one) => withFields(wanted, { color: one }, theme))
+  const legible = contrast(dark!, ground) > contrast(light!, ground) ? dark! : light!
+  return legible.color === wanted.color ? wanted : insteadOf(wanted, legible)
 }
 
 /** Paragraphs whose letters can be read on their ground. */

@@ -19,19 +19,9 @@ import {
 import { rethemedDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { withReadableLetters } from './chart-letters'
 import type { DeckEdit } from './deck-edit'
-import { contrast, type Ground, groundOfFill, isLostOn, lightness, styleOnGround } from './legible'
+import { asWanted, contrast, type Ground, groundOfFill, insteadOf, isLostOn, lightness, styleOnGround } from './legible'
 import { layoutOf, ownElements } from './placeholders'
 import { groundUnder } from './words-ground'
-
-/** Letters as somebody wants them, whatever they stand on. */
-function asWanted<Style extends PptxRunStyle>(style: Style): Style {
-  const { wantedPaint, color: _, fillGradient: __, themeRefs, ...rest } = style
-  if (!wantedPaint) return style
-  const { color: ___, ...others } = themeRefs ?? {}
-  const refs = { ...others, ...wantedPaint.themeRefs }
-  const { themeRefs: ____, ...paint } = wantedPaint
-  return { ...rest, ...paint, ...(Object.keys(refs).length > 0 && { themeRefs: refs }) } as Style
-}
 
 /** A text in the colours that somebody wants for it. */
 export const withWantedLetters = (element: PptxTextElement): PptxTextElement => ({
@@ -86,16 +76,7 @@ function onGround<Style extends PptxRunStyle>(
   const had = before === undefined ? Infinity : contrast(old, before)
   const least = isEqual(before, now) ? Math.min(PALE, had) : isDark ? 3 : isLine ? Math.min(PALE, had) : 0
   const legible = styleOnGround(wanted, now, theme, least, old)
-  if (legible === wanted) return wanted
-  const { color, fillGradient, themeRefs } = wanted
-  return {
-    ...legible,
-    wantedPaint: {
-      ...(color !== undefined && { color }),
-      ...(fillGradient && { fillGradient }),
-      ...(themeRefs?.color && { themeRefs: { color: themeRefs.color } }),
-    },
-  }
+  return legible === wanted ? wanted : insteadOf(wanted, legible)
 }
 
 /** The same for the colour that a bullet has of its own. */
