@@ -281,7 +281,11 @@ export class MarkdownWordDocument {
       if (isEdit) this.leaveDiagram()
       this.turnParagraph()
       if (isEdit) this.keepLineBelow()
-      if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) this.dressInserted()
+      if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) {
+        this.dressInserted()
+        const tasks = paragraphsOf(this.document).filter((one) => isListItem(one) && isTask(one))
+        for (const { id, numbering } of tasks) if (numbering?.marker) this.dressBoxes(id)
+      }
       if (commands.some((command) => command.type === 'paragraph.list' && command.action === 'apply')) {
         this.dressList(true)
       }
@@ -519,9 +523,9 @@ export class MarkdownWordDocument {
   }
 
   /** Boxes take the place of the bullets as soon as all items of a list have one, and give it back. */
-  private dressBoxes(): void {
+  private dressBoxes(itemId = this.controller.getSelection()?.focus.blockId ?? ''): void {
     const { blocks, numberingDefinitions } = this.document
-    const item = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    const item = findParagraph(this.document, itemId)
     const list = isListItem(item) && numberingDefinitions.find(({ id }) => id === item.listId)
     if (!list || isTask(item) === !item.numbering?.marker) return
     const beside = listAround(blocks, item.id).filter(isListItem)

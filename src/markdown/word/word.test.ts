@@ -969,6 +969,20 @@ it('tasks below a list have no bullets, also where they began as items of that o
   document.close()
 })
 
+it('tasks that are cut, up to the end of the last, have no bullets where they are pasted', async () => {
+  const { document, blocks, source } = await openToType('- [ ] a\n- [x] b\n\nc\n\nd\n')
+  const [first, last, , text] = blocks() as readonly ParagraphBlock[]
+  const copies = [first!, last!].map((item) => ({ ...item, id: `${item.id}-copy` }))
+  const range = { anchor: { blockId: first!.id, offset: 0 }, focus: { blockId: last!.id, offset: 3 } }
+  document.write([{ type: 'text.delete', range }])
+  const fragment = { version: 1, blocks: [...copies, plain('rest', '')] } as const
+  document.write([{ type: 'fragment.insert', at: { blockId: text!.id, offset: 0 }, fragment }])
+  expect(source()).toMatch(/\nc\n\n- \[ \] a\n- \[x\] b\n\nd\n$/)
+  const items = (blocks() as readonly ParagraphBlock[]).filter(({ format }) => format.listType)
+  expect(items.map(({ numbering }) => numbering?.marker)).toEqual(['•', undefined, undefined])
+  document.close()
+})
+
 it('the context menu makes a paragraph code', async () => {
   const { document, source } = await openToType('a\n')
   const items = contextItems(document, { t: String } as unknown as EditorI18n, false).flatMap(
