@@ -128,6 +128,7 @@ test.each([
   ['a cell has no beginning', '<c r="B1"', 'c r="B1"'],
   ['a row has no end', '</row>', ''],
   ['a formula has no end', '</f>', 'f>'],
+  ['a text holds a control character', '<row', '<!--\v--><row'],
 ])('a sheet makes no sense where %s', (_, sound, broken) => {
   const sheetWith = (spoil: (sheet: string) => string) => {
     const entries = [...readZip(workbookOf({ A1: 'Text', B1: 2, C1: '=B1*2', A2: 3 }).save()).values()]

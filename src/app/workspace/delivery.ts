@@ -1,5 +1,5 @@
 import { type FileDeliveryRequest, nativeHost } from '@/core/host'
-import { noteSaveFailure } from '@/ui/base'
+import { noteSaveFailure, until } from '@/ui/base'
 import { AppFailure, cancelled } from '../failure'
 import { deliverFile, type DeliveryIntent, type FileOperationResult } from '../host/file-delivery'
 import { type AppText, chineseOf } from '../texts'
@@ -79,15 +79,30 @@ async function saveByEditor(
   return result!
 }
 
-/** Saves the active document where it came from if it can, else as a copy. */
+/**
+ * Saves the active document where it came from if it can, else as a copy. One that still loads is saved once it is there: its
+ * text may show before that.
+ */
 export async function saveActiveDocument(workspace: Workspace): Promise<void> {
   const tab = activeTab(workspace)
-  if (tab?.sourceRef?.writable) await deliverActiveDocument(workspace, { intent: 'save' })
-  else await saveCopy(workspace)
+  if (!tab) return
+  const work = workOf(workspace, tab)
+  if (work.isSaveWaiting) return
+  work.isSaveWaiting = true
+  try {
+    await until(() => !!tab.editor || !findTab(workspace, tab.id))
+    await tab.editor?.ready()
+  } catch {
+    // Why it couldn't be opened stands in its place.
+    return
+  } finally {
+    work.isSaveWaiting = false
+  }
+  if (tab.sourceRef?.writable) await deliverActiveDocument(workspace, { intent: 'save' }, tab)
+  else await saveCopy(workspace, tab)
 }
 
-export async function saveCopy(workspace: Workspace): Promise<void> {
-  const tab = activeTab(workspace)
+export async function saveCopy(workspace: Workspace, tab = activeTab(workspace)): Promise<void> {
   if (!tab?.editor) return
   await runFileOperation(workspace, async (signal) => {
     noteDelivery(tab, undefined)
@@ -130,8 +145,11 @@ export async function printActiveDocument(workspace: Workspace): Promise<void> {
   else await deliverActiveDocument(workspace, { intent: 'print', format: 'pdf' })
 }
 
-export async function deliverActiveDocument(workspace: Workspace, action: DeliveryAction): Promise<void> {
-  const tab = activeTab(workspace)
+export async function deliverActiveDocument(
+  workspace: Workspace,
+  action: DeliveryAction,
+  tab = activeTab(workspace),
+): Promise<void> {
   if (!tab) return
   await runFileOperation(workspace, async (signal) => {
     noteDelivery(tab, undefined)

@@ -173,6 +173,26 @@ test.each([
 })
 
 test.each([
+  ['docx', 'Tea'],
+  ['pptx', ''],
+  // It would enter what may stand over a filled cell.
+  ['xlsx', undefined],
+])('a file that is saved while it still opens (%s) is saved with what was written before', async (format, text) => {
+  const page = document.body.appendChild(document.createElement('div'))
+  keepEarlyText(() => true)
+  await userEvent.keyboard('Tea{Control>}s{/Control}')
+  page.innerHTML = `<div data-document-id="new" data-format="${format}"><textarea></textarea></div>`
+  const field = page.querySelector('textarea')!
+  let saved: string | undefined
+  field.addEventListener('keydown', ({ ctrlKey, key }) => ctrlKey && key === 's' && (saved = field.value))
+  field.focus()
+  await userEvent.keyboard('!')
+  await vi.waitFor(() => expect(field.value).toContain('!'))
+  expect(saved).toBe(text)
+  page.remove()
+})
+
+test.each([
   ['docx', 'Tea', 'Tea, milk!'],
   ['pptx', 'Tea', ', milk!'],
   ['xlsx', 'Tea', 'Tea, milk!'],

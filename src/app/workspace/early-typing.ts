@@ -110,6 +110,8 @@ type Early = KeyboardEvent | DataTransfer
 const isPasted = (early: Early) => early instanceof DataTransfer
 const isSearch = (early: Early) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && /^[fh]$/i.test(early.key)
+const isSave = (early: Early | undefined) =>
+  early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 's'
 const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key === 'Enter' || early.key === 'Tab')
 
 const isText = (format: string | undefined) => format === 'docx' || format === 'markdown' || format === 'text'
@@ -120,17 +122,17 @@ function meantFor(format: string | undefined, keys: readonly Early[]): readonly 
   const search = keys.findIndex(isSearch)
   if (search >= 0) return keys.slice(search)
   // Slides and drawings take letters only once something in them is chosen, but objects at any time.
-  if (format !== 'xlsx') return keys.filter(isPasted)
-  // Cells may be filled: nothing is entered, and the last entry stands open.
-  const begun = keys.slice(keys.findLastIndex(isBreak) + 1)
+  if (format !== 'xlsx') return keys.filter((early) => isPasted(early) || isSave(early))
+  // Cells may be filled: nothing is entered, as saving would do, too, and the last entry stands open.
+  const begun = keys.slice(keys.findLastIndex(isBreak) + 1).filter((early) => !isSave(early))
   const first = begun.findIndex((early) => !isPasted(early))
   return first < 0 ? [] : begun.slice(first)
 }
 
 /**
  * What is written while a file opens stands at its caret once it is there, and the person has decided whether unsaved work
- * takes its place. A file may need a while, and has something to lose: only text and searches wait, not other commands or
- * ways through the document, which nobody expects any more after seconds.
+ * takes its place. A file may need a while, and has something to lose: only text, searches and saving what was written wait,
+ * not other commands or ways through the document, which nobody expects any more after seconds.
  *
  * `isOpening` says whether the file is on its way as long as it isn't in the page. What this gives is for one that couldn't
  * be opened.
@@ -153,9 +155,10 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     lastKey = event.timeStamp
     const hasBegun = kept.length > 0
     const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
-    if (isLetter || isSearch(event) || (hasBegun && isBreak(event))) kept.push(event)
-    else if (hasBegun && key === 'Backspace') kept.pop()
-    else return
+    if (isLetter || isSearch(event) || (hasBegun && (isBreak(event) || isSave(event)))) kept.push(event)
+    else if (hasBegun && key === 'Backspace') {
+      if (!isSave(kept.at(-1))) kept.pop()
+    } else return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

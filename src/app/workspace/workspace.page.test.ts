@@ -10,7 +10,7 @@ import { receiveOpenDocument } from '../host/opened-document'
 import { createTestHost, type TestHostOptions } from '../host/test-host.fixture'
 import { runAssistantIntent } from './assistant-intents'
 import { closeTab, hasUnsafeChanges } from './closing'
-import { deliverActiveDocument, handleEditorDelivery, saveCopy } from './delivery'
+import { deliverActiveDocument, handleEditorDelivery, saveActiveDocument, saveCopy } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { autosaveNow, flushDrafts } from './kept/draft-keeping'
 import { bindEditorSurface } from './editor-binding'
@@ -344,7 +344,7 @@ test('who saves under another name goes on in the new file', async () => {
 })
 
 const ways: Record<string, (workspace: Workspace, editor: TextEditor) => Promise<unknown>> = {
-  'as a copy': saveCopy,
+  'as a copy': (workspace) => saveCopy(workspace),
   'over its file': (workspace) => deliverActiveDocument(workspace, { intent: 'save' }),
   async 'by its editor'(workspace, editor) {
     const { revision } = editor
@@ -447,6 +447,19 @@ test('a document that still loads is not saved', async () => {
   Object.assign(editor.exposed, { ready: () => false })
   await deliverActiveDocument(workspace, { intent: 'export' })
   expect([host.files.size, workspace.state.message]).toMatchObject([0, { key: 'deliver.notLoaded' }])
+})
+
+test('a document that is saved while it still loads is saved once, as soon as it is there', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  const { editor } = await openText('a.txt', 'one', { sourceRef })
+  let isReady = false
+  Object.assign(editor.exposed, { ready: () => isReady })
+  const saves = [saveActiveDocument(workspace), saveActiveDocument(workspace)]
+  await openText('b.txt', 'two')
+  expect(host.files.size).toBe(0)
+  isReady = true
+  await Promise.all(saves)
+  expect([editor.exports, workspace.state.message]).toEqual([1, undefined])
 })
 
 test('a cancelled save says so, keeps the draft, and reaches editors as a cancellation', async () => {

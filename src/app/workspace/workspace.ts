@@ -118,6 +118,8 @@ export interface TabWork {
   toRestore?: readonly unknown[] | undefined
   /** Its closing waits for a file or an answer: who asks for it again says nothing new. */
   isClosing?: boolean
+  /** It is saved as soon as it has loaded. */
+  isSaveWaiting?: boolean
   /** Lets other windows open the draft. */
   releaseDraft?: () => void
 }

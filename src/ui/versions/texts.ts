@@ -31,6 +31,10 @@ export const versionTexts = /* @__PURE__ */ defineTexts({
     'These changes were made in another file of this name, or in another state of it.',
     '这些更改来自另一个同名文件，或此文件的另一状态。',
   ],
+  'recovery.next': [
+    'There are more changes that were never saved, made at another time or in another window.',
+    '还有其他未保存的更改，它们来自另一时间或另一个窗口。',
+  ],
   'recovery.replaced': [
     'The restored changes have taken the place of these, which you made since the document was opened. Both are kept.',
     '恢复的更改已取代您在打开文档后所做的这些更改。两者均已保留。',

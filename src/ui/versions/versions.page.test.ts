@@ -66,3 +66,22 @@ test('without a record there is nothing to restore', async () => {
   button('Restore')!.click()
   expect(dialog.emitted('restore')).toHaveLength(1)
 })
+
+test('a double click gives up no more than the work that people saw', async () => {
+  const recordOf = (documentId: string) => {
+    const createdAt = '2026-01-01T10:00:00Z'
+    return { documentId, format: 'docx', revision: 1, createdAt, blob: new Blob(['1']) }
+  }
+  const dialog = mount(RecoveryDialog, {
+    props: {
+      modelValue: true,
+      record: recordOf('a'),
+      onDiscard: () => void dialog.setProps({ record: recordOf('b') }),
+    },
+    attachTo: document.body,
+  })
+  await shown('Discard changes')
+  await userEvent.dblClick(button('Discard changes')!)
+  await vi.waitFor(() => expect(document.body.textContent).toContain('There are more changes'))
+  expect(dialog.emitted('discard')).toHaveLength(1)
+})

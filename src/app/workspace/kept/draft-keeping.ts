@@ -6,7 +6,7 @@ import { refreshPreview } from './document-previews'
 import { nameOfContent } from '../formats/file-kinds'
 import { keepComments, writtenComments } from './kept-comments'
 import { operationsUntil } from './kept-operations'
-import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
+import { forgetLostOriginal, keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, formatRow, reportError, revisionOf, type Workspace, workOf } from '../workspace'
 
 /** From a change to its draft. Documents that take long to write wait longer, so that typing stays smooth. */
@@ -137,6 +137,7 @@ export async function writeDraft(
 ): Promise<void> {
   const isGone = () => !findTab(workspace, tab.id) || workspace.deleted.has(tab.autosaveId)
   await workspace.writer.write(tab.id, ticket, async () => {
+    await forgetLostOriginal(tab)
     if (isGone()) return false
     const record: DraftRecord = {
       id: tab.autosaveId,
@@ -189,6 +190,7 @@ export async function saveDraftNow(workspace: Workspace, tab: DocumentTab, kept?
   const revision = kept ?? now
   const record = workspace.state.records.find(({ id }) => id === tab.autosaveId)
   if (record && revision === tab.autosaveRevision) {
+    await forgetLostOriginal(tab)
     const isDraft = tab.sourceSavedRevision !== revision
     const fileName = nameOfContent(tab.fileName, record.blob.type)
     const isInFile = tab.savedRevision === revision

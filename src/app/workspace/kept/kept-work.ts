@@ -3,7 +3,7 @@ import { AppFailure } from '../../failure'
 import type { DraftRecord } from '../../host/draft-record'
 import type { AppFormat } from '../formats/format-table'
 import { awaitText, awaitTyping, openDocument, whileOpening } from '../opening'
-import { reportError, textOf, type Workspace } from '../workspace'
+import { reportError, textOf, type Workspace, type WorkspaceState } from '../workspace'
 
 const store = new RecoveryStore()
 
@@ -12,12 +12,17 @@ export const nameOfKeptWork = ({ fileName, documentId }: RecoveryRecord): string
 const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
   record.format === work.format && record.fileName === nameOfKeptWork(work)
 
-/** The documents that the work was done in, and when it was kept. Several files can have one name. */
+/**
+ * The documents that the work was done in, and when it was kept. Several files can have one name: one that is open has work
+ * of its own, and is no way to this.
+ */
 async function recordsOf(
   works: readonly RecoveryRecord[],
-  records: readonly DraftRecord[],
+  state: WorkspaceState,
 ): Promise<ReadonlyMap<string, number>> {
-  const rest = new Set(records.toSorted((one, other) => other.savedAt - one.savedAt))
+  const open = new Set(state.tabs.map(({ autosaveId }) => autosaveId))
+  const byUse = state.records.toSorted((one, other) => other.savedAt - one.savedAt)
+  const rest = new Set(byUse.toSorted((one, other) => Number(open.has(one.id)) - Number(open.has(other.id))))
   const found = new Map<string, number>()
   const take = ({ createdAt }: RecoveryRecord, record: DraftRecord | undefined) => {
     if (!record) return false
@@ -49,7 +54,7 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
     state.keptWork = left.filter(
       (work) => !state.records.some(isOf(work)) && appFormats.some(({ format }) => format === work.format),
     )
-    state.recordsWithKeptWork = await recordsOf(left, state.records)
+    state.recordsWithKeptWork = await recordsOf(left, state)
   } catch (error) {
     reportError(workspace, error)
   }

@@ -25,6 +25,13 @@ export async function forgetDraft({ state }: Workspace, id: string): Promise<voi
   state.records = state.records.filter((record) => record.id !== id)
 }
 
+/** A large file stays on the disk. Whoever moves or changes it there takes the original away: no record can hold it then. */
+export async function forgetLostOriginal(tab: DocumentTab): Promise<void> {
+  const { originalBlob } = tab
+  const reading = originalBlob?.slice(0, 1).arrayBuffer()
+  await reading?.catch(() => tab.originalBlob === originalBlob && (tab.originalBlob = undefined))
+}
+
 /** What a draft record keeps of its tab besides the document itself. Plain values: the database copies them. */
 export function recordFields(tab: DocumentTab) {
   const { preview, originalBlob, originalName, favorite, sourceSavedRevision } = tab

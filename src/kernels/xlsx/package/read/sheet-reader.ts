@@ -36,7 +36,7 @@ export interface SheetReading {
   readonly count: number
   /** Whether the grid measures rows whose height is no more than what their texts need. */
   readonly isMeasured: boolean
-  /** Whether some of its tags made no sense. */
+  /** Whether some of its tags made no sense, or characters that no file may hold stand in it. */
   readonly isDoubtful: boolean
   readonly filter: FileFilter | undefined
   readonly hyperlinks: ReadonlyMap<CellHyperlink, string>
@@ -67,7 +67,8 @@ function* readSheet(
   options: SheetReadingOptions,
 ): Steps<SheetReading> {
   const entry = requirePart(file, path)
-  const window = new ByteWindow(asUtf8(entry.pieces()))
+  let holdsControl = false
+  const window = new ByteWindow(watchControl(asUtf8(entry.pieces()), () => (holdsControl = true)))
   const { head, prefix, isEmpty, isDoubtful = false, tail } = readHead(window)
   const tag = prefix && `${prefix}:`
   const digit = digitWidthOf(workbook.styles.get(0).font)
@@ -98,7 +99,8 @@ function* readSheet(
   const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
   const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
   const { count } = data
-  return { root, text, prefix, count, isMeasured, isDoubtful: isDoubtful || data.isDoubtful, filter, hyperlinks }
+  const makesNoSense = isDoubtful || data.isDoubtful || holdsControl
+  return { root, text, prefix, count, isMeasured, isDoubtful: makesNoSense, filter, hyperlinks }
 }
 
 const SHEET_DATA = new TextEncoder().encode('sheetData')
@@ -160,6 +162,20 @@ function* asUtf8(pieces: Iterable<Uint8Array>): Generator<Uint8Array, void> {
   yield new TextEncoder().encode(
     decodeXmlBytes(bytes).replace(/^(\ufeff?<\?xml[^>]*?)\s+encoding=("[^"]*"|'[^']*')/, '$1'),
   )
+}
+
+/** Tells of control characters, for which other programs refuse a sheet that is copied with them. */
+function* watchControl(pieces: Iterable<Uint8Array>, tell: () => void): Generator<Uint8Array, void> {
+  for (const piece of pieces) {
+    for (let at = 0, { length } = piece; at < length; at++) {
+      const byte = piece[at]!
+      if (byte < 32 && byte !== 10 && byte !== 13 && byte !== 9) {
+        tell()
+        break
+      }
+    }
+    yield piece
+  }
 }
 
 /** So many cells at most take the link of one range. */
