@@ -97,4 +97,9 @@ test('one types on in a document whose tab was tapped', async ({ openPage }) => 
     await page.keyboard.type(word)
     await surface.getByText(word).waitFor()
   }
+  await tab('Notes').tap()
+  await page.getByRole('button', { name: 'Close Notes' }).tap()
+  await surface.waitFor()
+  await page.keyboard.type('three')
+  await surface.getByText('three').waitFor()
 })

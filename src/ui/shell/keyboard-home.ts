@@ -50,10 +50,13 @@ const VANISHED = 600
 /** Searches do their work with every letter. */
 const FIELD = 'input:not(.qrn-kit-ui-search-box *), textarea'
 const STAGE = '[data-workspace-region="stage"]'
+const SCOPE = '[data-keyboard-scope]'
 
 const homes = new Set<KnownHome>()
 /** Where the person works. */
 let current: KnownHome | undefined
+/** The workspace around a document that was closed: the one that comes into view there takes its place. */
+let left: Element | null = null
 /** The keys go back once what was opened or pressed is done with them. */
 let isOwed = false
 /** The person goes from control to control with the keyboard. */
@@ -76,7 +79,7 @@ function homeOf(element: Element): KnownHome | undefined {
   const isAround = (one: KnownHome, other: KnownHome) => one.element()!.contains(other.element()!)
   const around = shown.filter((home) => home.element()!.contains(element))
   if (around.length) return around.reduce((found, home) => (isAround(found, home) ? home : found))
-  const scope = element.closest('[data-keyboard-scope]')
+  const scope = element.closest(SCOPE)
   const within = shown.filter((home) => scope?.contains(home.element()!))
   return within.length ? within.reduce((found, home) => (isAround(home, found) ? home : found)) : undefined
 }
@@ -136,7 +139,8 @@ export function walkTo(control: HTMLElement): void {
 function settle(): void {
   timer = undefined
   // Another document came in its place.
-  if (!isShown(current) && document.activeElement) goTo(homeOf(document.activeElement))
+  const around = isLost() && left?.isConnected ? left : document.activeElement
+  if (!isShown(current) && around) goTo(homeOf(around))
   if (isPressed || !current || !isShown(current) || current.isOff?.()) return
   const { activeElement } = document
   if (!isLost() && activeElement) {
@@ -300,6 +304,7 @@ export function useKeyboardHome(given: KeyboardHome): void {
     if (current === home) {
       const around = home.element()?.parentElement
       current = (around && homeOf(around)) || home.before
+      left = around?.closest(SCOPE) ?? null
       if (around) settleSoon()
     }
     if (!homes.size) {
