@@ -338,11 +338,16 @@ export class WorkbookModel {
     return this.query<{ cells: readonly (readonly InspectedCell[])[] }>({ type: 'range.get', sheet, range }).cells
   }
 
-  /** `columns` count from 0 within the range; all when absent. */
+  /** `columns` count from 0 within the range; all when absent. With `onlyShown`, rows that a filter hides don't count. */
   findDuplicateRows(
     sheet: SheetReference,
     range: string,
-    options: { readonly columns?: readonly number[]; readonly hasHeader?: boolean; readonly matchCase?: boolean } = {},
+    options: {
+      readonly columns?: readonly number[]
+      readonly hasHeader?: boolean
+      readonly matchCase?: boolean
+      readonly onlyShown?: boolean
+    } = {},
   ): DuplicateRows {
     return this.query({ type: 'range.duplicates.get', sheet, range, options })
   }

@@ -1414,6 +1414,19 @@ test.each([
   expect(cellsOf(workbook).A4).toBe(A4)
 })
 
+test('equal rows go from what is shown of a filtered list, and the filter goes on holding', () => {
+  const shops = { A1: 'Shop', A2: 'Kendal', A3: 'Hexham', A4: 'Kendal', A5: 'Hexham', A6: 'Kendal' }
+  const items = { B1: 'Item', B2: 'hook', B3: 'hook', B4: 'hook', B5: 'hook', B6: 'silk' }
+  const workbook = workbookOf({ ...shops, ...items })
+  const criteria = { values: ['Kendal'] }
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:B6', column: 0, criteria })
+  const list = { sheet, range: 'A1:B6', columns: [1], hasHeader: true, onlyShown: true }
+  change(workbook, { type: 'range.removeDuplicates', ...list })
+  expect(cellsOf(workbook)).toMatchObject({ A3: 'Hexham', A4: 'Hexham', A5: 'Kendal', B5: 'silk' })
+  expect(cellsOf(workbook).A6).toBeUndefined()
+  expect(query(workbook, { type: 'sheet.filteredRows', sheet })).toEqual([2, 3, 5])
+})
+
 test.each([
   ['look like those below', {}, undefined],
   ['keep their looks over a sum', { A5: 'Sum' }, '#FF0000'],

@@ -280,7 +280,7 @@ function changeLetters(context: ActionContext, sheet: Sheet, area: Area, font: C
   })
 }
 
-export const isFiltered = ({ workbook }: ActionContext, { cells }: Sheet, row: number): boolean =>
+export const isFiltered = ({ workbook }: Pick<ActionContext, 'workbook'>, { cells }: Sheet, row: number): boolean =>
   workbook.rowFormats.get(cells.rowFormat(row)).filtered === true
 
 /** Whole rows and columns end where the sheet is shown to end. */

@@ -1,5 +1,5 @@
 import type { Steps } from '@/kernels/frame'
-import { MOST_NEW_COLUMNS } from '@/spreadsheet/session/model'
+import { filtersOf, MOST_NEW_COLUMNS } from '@/spreadsheet/session/model'
 import { cellName, columnName } from '../package/references'
 import {
   type Area,
@@ -16,6 +16,8 @@ import { withSortedRows } from '../cell-moves'
 import { WIDEST_GAP } from '../formula'
 import { followRows } from './automatic-heights'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf, columnOf } from './context'
+import { filterRows } from './filters'
+import { isFiltered } from './formats'
 import { changeCells } from './structure'
 
 export const sortingHandlers: ActionHandlers = {
@@ -47,7 +49,7 @@ export const sortingHandlers: ActionHandlers = {
   },
 
   *'range.removeDuplicates'(
-    { sheet: reference, range, columns, hasHeader = false, matchCase = false, keepsRecords },
+    { sheet: reference, range, columns, hasHeader = false, matchCase = false, onlyShown = false, keepsRecords },
     context,
   ) {
     yield* context.calculateInSteps()
@@ -56,13 +58,16 @@ export const sortingHandlers: ActionHandlers = {
     refuseSolid(sheet, area)
     if (keepsRecords) refuseTorn(sheet, area)
     const rows = Int32Array.from({ length: area.bottom - area.top + 1 }, (_, offset) => area.top + offset)
-    const { duplicates } = yield* findDuplicates(sheet, area, columns, matchCase)
+    const isLeftOut = (row: number) => onlyShown && isFiltered(context, sheet, row)
+    const { duplicates } = yield* findDuplicates(sheet, area, columns, matchCase, isLeftOut)
     const removed = new Set(duplicates)
     const kept = rows.filter((row) => !removed.has(row))
     if (removed.size) {
       yield* moveRows(context, reference, area, rows, (index) => kept[index] ?? EMPTIED)
       yield* endLooks(context.workbook.edit(sheet.key), { ...area, top: area.top + kept.length })
       yield* shortenTable(context, sheet.key, area, removed.size)
+      // Records of rows that it hides may have come into shown ones.
+      if (filtersOf(sheet.settings).length) yield* filterRows(context, sheet)
     }
     return { count: removed.size, result: { removed: removed.size, remaining: kept.length } }
   },
@@ -113,12 +118,14 @@ export function* findDuplicates(
   area: Area,
   columns: readonly number[],
   matchCase: boolean,
+  isLeftOut: (row: number) => boolean,
 ): Steps<{ readonly groups: { values: Scalar[]; rows: number[] }[]; readonly duplicates: number[] }> {
   const groups = new Map<string, { values: Scalar[]; rows: number[] }>()
   const duplicates: number[] = []
   const places = columns.map((column) => columnOf(area, column))
   for (let row = area.top; row <= area.bottom; row++) {
     if (row % ROWS_AT_ONCE === 0) yield
+    if (isLeftOut(row)) continue
     const values = places.map((column) => sheet.cells.value(row, column))
     const key = JSON.stringify(
       values.map((value) => {

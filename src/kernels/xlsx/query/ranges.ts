@@ -3,6 +3,7 @@ import { cellValueOf } from '../records/cell-records'
 import { areaName } from '../package/references'
 import { finish } from '@/kernels/frame'
 import { PAGE_ROWS } from '../store'
+import { isFiltered } from '../actions/formats'
 import { bodyOf, findDuplicates } from '../actions/sorting'
 import { type CellField, describeCell } from './cell-description'
 import { type Paging, rangeOf, sheetOf, type WorkbookView } from './workbook-view'
@@ -10,6 +11,14 @@ import { type Paging, rangeOf, sheetOf, type WorkbookView } from './workbook-vie
 export interface RangeRead extends Paging {
   readonly sheet: string
   readonly range: string
+}
+
+interface DuplicateOptions {
+  readonly columns?: readonly number[]
+  readonly hasHeader?: boolean
+  readonly matchCase?: boolean
+  /** Leaves out rows that a filter hides. */
+  readonly onlyShown?: boolean
 }
 
 export const rangeReads = {
@@ -107,16 +116,14 @@ export const rangeReads = {
 
   'range.duplicates.get'(
     view: WorkbookView,
-    {
-      sheet: reference,
-      range,
-      options = {},
-    }: RangeRead & { options?: { columns?: readonly number[]; hasHeader?: boolean; matchCase?: boolean } },
+    { sheet: reference, range, options = {} }: RangeRead & { options?: DuplicateOptions },
   ) {
+    const { hasHeader = false, matchCase = false, onlyShown = false } = options
     const sheet = sheetOf(view, reference)
-    const area = bodyOf(sheet, rangeOf(range), options.hasHeader ?? false)
+    const area = bodyOf(sheet, rangeOf(range), hasHeader)
     const columns = options.columns ?? Array.from({ length: area.right - area.left + 1 }, (_, index) => index)
-    const { groups, duplicates } = finish(findDuplicates(sheet, area, columns, options.matchCase ?? false))
+    const isLeftOut = (row: number) => onlyShown && isFiltered(view, sheet, row)
+    const { groups, duplicates } = finish(findDuplicates(sheet, area, columns, matchCase, isLeftOut))
     return {
       groups: groups.map(({ values, rows }) => ({ values: values.map(cellValueOf), rows })),
       duplicateRows: duplicates,

@@ -158,7 +158,12 @@ export const cellActions = [
       range,
       columns: list('Zero-based column offsets to compare.', number('Column offset.', { minimum: 0 }), { minItems: 1 }),
     },
-    { hasHeader: flag('Whether the first row is a header that stays.'), matchCase, keepsRecords },
+    {
+      hasHeader: flag('Whether the first row is a header that stays.'),
+      matchCase,
+      onlyShown: flag('Whether rows that a filter hides stay, and are compared with no other.'),
+      keepsRecords,
+    },
   ),
   define(
     'workbook.replace',
