@@ -6,7 +6,7 @@ const fileOf = (part: string) => writeZip([createZipEntry('a.xml', new TextEncod
 
 test.each([
   ['a prefix that nothing declares', '<a/>', '<a><w:b/></a>', 'a.xml: unbound namespace prefix'],
-  ['a forbidden character', '<a/>', '<a b="\u0001"/>', 'a.xml: disallowed character'],
+  ['a forbidden character', '<a/>', '<a b="\u0001"/>', 'a.xml: The XML holds a control character'],
   ['a reference to one', '<a/>', '<a>&#xFFFF;</a>', 'a.xml: malformed character entity'],
   ['a fault that was there before', '<a><w:b/></a>', '<a><w:b/>more</a>', undefined],
   ['sound markup', '<a/>', '<a xmlns:w="urn:w"><w:b/>\u4e00</a>', undefined],

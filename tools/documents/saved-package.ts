@@ -20,7 +20,11 @@ function faultOf(bytes: Uint8Array): string | undefined {
   const parser = new SaxesParser({ xmlns: true, position: false })
   let fault: string | undefined
   parser.on('error', ({ message }) => (fault ??= message))
-  parser.write(decodeXmlBytes(bytes)).close()
+  try {
+    parser.write(decodeXmlBytes(bytes)).close()
+  } catch (error) {
+    return (error as Error).message
+  }
   return fault
 }
 
