@@ -696,12 +696,15 @@ export class CoauthoringClient<Intent extends object, Result> {
       change.isReuploaded = true
       change.isSubmitted = false
       this.assets.forget(assetIds?.length ? assetIds : change.assets.keys())
+      this.leases.changesMoved()
       return this.submitReady()
     }
     if (refusal === 'lease-conflict' && !holder && !change.isRefused) {
       change.isRefused = true
       change.isSubmitted = false
       this.leases.loseOverlapping(scopes ?? change.scopes)
+      // What is being given back may have waited for this change alone, which would wait for it in turn.
+      this.leases.changesMoved()
       return this.submitReady()
     }
     this.rollBack([change], {

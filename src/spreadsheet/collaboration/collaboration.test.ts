@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
 import {
   cellAt,
@@ -83,12 +83,23 @@ function randomAction(session: XlsxKernelSession, roll: (below: number) => numbe
   return choices[roll(choices.length)]!
 }
 
-test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', async (seed) => {
+afterEach(() => void vi.useRealTimers())
+
+test.each([
+  ...[1, 2, 3, 4, 5, 6].map((seed) => [seed, 5] as const),
+  // Leases end while what was sent under them is on its way.
+  [2, 1000] as const,
+  [4, 1000] as const,
+])('three people end with the same workbook (%i, turns of %i ms)', async (seed, turnMs) => {
+  // Turns take as long on any machine.
+  vi.useFakeTimers()
+  const nextTurn = () => vi.advanceTimersByTimeAsync(turnMs)
   const roll = dice(seed)
   const service = new TestService({
     format: 'xlsx',
     // What somebody held who lost the line keeps the others waiting for so long.
     leaseMs: 2000,
+    nextTurn,
     random: () => roll(2 ** 30) / 2 ** 30,
   })
   const errors: unknown[] = []
@@ -112,7 +123,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', as
       service.reconnect(name)
       away.delete(name)
     }
-    if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
+    if (roll(4) === 0) await nextTurn()
   }
   for (const name of away) service.reconnect(name)
   await service.settle(...people)
