@@ -1,4 +1,5 @@
 import { keepPhotoNotes } from '@/graphics/pictures'
+import { pictureBitmap } from '@/graphics/pictures/view'
 import { openImageArtifactSession } from '../artifact-plugin'
 import { importedPicture } from '../import'
 import { importFailure } from '../import/decode-to-png'
@@ -68,7 +69,7 @@ export async function exportMobileImage(
   const type = /^jpe?g$/.test(target) ? 'image/jpeg' : target === 'webp' ? 'image/webp' : 'image/png'
   const name = picture === source ? fileName : 'Image.png'
   const { blob } = await prepareMobileImage(picture, name, page)
-  const bitmap = await createImageBitmap(blob)
+  const bitmap = await pictureBitmap(blob)
   // Without a limit of its own: what could be cut out must also reach a file.
   const canvas = Object.assign(document.createElement('canvas'), { width: bitmap.width, height: bitmap.height })
   const context = canvas.getContext('2d')!

@@ -68,3 +68,11 @@ test('transparent parts turn white in a JPEG, also where colours were adjusted',
       .every((value) => value > 250),
   ).toBe(true)
 })
+
+test('a photo that has lost its end can still be turned and saved', async () => {
+  const whole = await colors().convertToBlob({ type: 'image/jpeg' })
+  const cut = whole.slice(0, whole.size - 200, whole.type)
+  const blob = await renderImage(cut, defaultImageState({ rotation: 90 }), { format: 'jpeg' })
+  const { width, height } = await createImageBitmap(blob)
+  expect([width, height]).toEqual([48, 64])
+})

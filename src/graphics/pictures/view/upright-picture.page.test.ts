@@ -33,6 +33,14 @@ test('photos of a camera that was held upright are turned in their pixels', asyn
   expect(await uprightPicture(upright)).toBe(upright)
 })
 
+test('of a photo that has lost its end, the rest is turned', async () => {
+  const whole = await photo(6)
+  const cut = whole.slice(0, whole.size - 8, whole.type)
+  await expect(createImageBitmap(cut)).rejects.toThrow()
+  const { width, height, red } = await look(await uprightPicture(cut))
+  expect([width, height, red[1], red[3]]).toEqual([20, 40, true, false])
+})
+
 /** The size of a picture, and which of its corners are red. */
 async function look(picture: Blob) {
   const image = await createImageBitmap(picture)

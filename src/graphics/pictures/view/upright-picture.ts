@@ -1,5 +1,6 @@
 import { keepPhotoNotes, photoTurn } from '../photo-notes'
 import { isHeic, pictureTypeOf } from '../type'
+import { pictureBitmap } from './picture-bitmap'
 
 /** The head of a file, in which cameras note how they were held. */
 const HEAD = 1 << 18
@@ -73,7 +74,7 @@ async function turnedWebp(picture: Blob, head: Uint8Array): Promise<OffscreenCan
   if (!matrix) return undefined
   // A browser that knows about turns must not turn it, too.
   value!.fill(0)
-  const image = await createImageBitmap(new Blob([file], { type: 'image/webp' }))
+  const image = await pictureBitmap(new Blob([file], { type: 'image/webp' }))
   const [width, height] = turn > 4 ? [image.height, image.width] : [image.width, image.height]
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')!
@@ -87,7 +88,7 @@ async function turnedWebp(picture: Blob, head: Uint8Array): Promise<OffscreenCan
 const photoFile = { type: 'image/jpeg', quality: 0.94 }
 
 async function drawnPhoto(picture: Blob): Promise<Blob> {
-  const image = await createImageBitmap(picture, { imageOrientation: 'from-image' })
+  const image = await pictureBitmap(picture)
   const canvas = new OffscreenCanvas(image.width, image.height)
   const context = canvas.getContext('2d', { alpha: false })!
   context.fillStyle = 'white'

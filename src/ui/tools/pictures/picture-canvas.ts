@@ -1,3 +1,5 @@
+import { pictureBitmap } from '@/graphics/pictures/view'
+
 /** A file, or an address that the web view can fetch. */
 export type PictureSource = Blob | string
 
@@ -60,7 +62,7 @@ export async function decodeImageForCanvas(blob: Blob, signal?: AbortSignal): Pr
   checkAborted(signal)
   // A drawing has no pixels yet, and only an image element makes some.
   if (typeof createImageBitmap === 'function' && !blob.type.startsWith('image/svg')) {
-    const bitmap = await createImageBitmap(blob)
+    const bitmap = await pictureBitmap(blob)
     const { width, height } = bitmap
     const close = () => bitmap.close()
     if (signal?.aborted) close()
