@@ -28,6 +28,7 @@ import {
   type TextRange,
   type WordPosition,
   withTypingChange,
+  splittingOffset,
   typingOffset,
   writingOffset,
 } from '@/word/model'
@@ -137,13 +138,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
   const writingPlace = (at: WordPosition) => moved(at, (one) => writingOffset(one, at.offset))
   const typingPlace = (at: WordPosition) =>
     at.isInControl ? writingPlace(at) : moved(at, (one) => typingOffset(one, at.offset))
-  /** Objects stay with the text when a line is put in above or below it. */
-  const splittingPlace = (at: WordPosition) =>
-    moved(at, (one) => {
-      const length = inlineLength(one.children)
-      if (pastObjects(one, at.offset, 1) === length) return length
-      return pastObjects(one, at.offset, -1)
-    })
+  const splittingPlace = (at: WordPosition) => moved(at, (one) => splittingOffset(one, at.offset))
   /** What gives way to other text, and where this goes. */
   function replaced(range: TextRange): Pick<TextRemoval, 'commands' | 'at'> {
     const at = ranges.startOfRange(range)

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
-import { blockPlainText, isListItem, numberingPresets, type ParagraphBlock, paragraphsOf } from '@/word/model'
+import {
+  blockPlainText,
+  createBlankDocument,
+  createParagraph,
+  isListItem,
+  numberingPresets,
+  type ParagraphBlock,
+  paragraphsOf,
+} from '@/word/model'
 import { at, caret, openTexts } from '../../session/session.fixture'
 import {
   columnCommands,
@@ -27,6 +35,21 @@ test('what is written after a page break stands behind it', async () => {
   controller.undo()
   controller.undo()
   expect(paragraphsOf(controller.getSnapshot().document)).toHaveLength(1)
+})
+
+test.each<[name: string, beforeText: boolean, offset: number, expected: string[]]>([
+  ['behind it', false, 3, ['One,inlinePicture,break', '']],
+  ['before it', true, 1, ['break', 'inlinePicture,One']],
+])('a picture beside a text stays with it when a page ends %s', async (_name, isFirst, offset, expected) => {
+  const text = createParagraph('p1', 'One')
+  const picture = { id: 'picture', type: 'inlinePicture', wrap: 'square' } as const
+  const children = isFirst ? [picture, ...text.children] : [...text.children, picture]
+  const blocks = [{ ...text, children }]
+  const controller = await openTexts([], { document: { ...createBlankDocument('News'), blocks } })
+  controller.transact(pageBreakAt(controller.getSnapshot().document, at('p1', offset), 'page'))
+  const shown = (one: ParagraphBlock) =>
+    one.children.map((node) => (node.type === 'text' ? node.text : node.type)).join()
+  expect(paragraphsOf(controller.getSnapshot().document).map(shown)).toEqual(expected)
 })
 
 test.each<[name: string, offset: number, expected: string[]]>([

@@ -13,6 +13,7 @@ import {
   locateBlock,
   type ParagraphBlock,
   resolveHeaderFooterVariant,
+  splittingOffset,
   type WordBlock,
   type WordDocument,
   type WordPosition,
@@ -122,8 +123,10 @@ function columnBreakAt(paragraph: ParagraphBlock, at: WordPosition): DocxCommand
  * The end of a page or column, and a new paragraph for what follows. Before a heading or an item of a list it gets a plain
  * line of its own: one without words would be counted among them.
  */
-export function pageBreakAt(document: WordDocument, at: WordPosition, breakType: 'page' | 'column'): DocxCommand[] {
-  const paragraph = findParagraph(document, at.blockId)
+export function pageBreakAt(document: WordDocument, caret: WordPosition, breakType: 'page' | 'column'): DocxCommand[] {
+  const paragraph = findParagraph(document, caret.blockId)
+  const offset = paragraph ? splittingOffset(paragraph, caret.offset) : caret.offset
+  const at = offset === caret.offset ? caret : { blockId: caret.blockId, offset }
   const isItem = paragraph && isListItem(paragraph)
   // The number of an item would stay in the column before.
   const goesBefore = paragraph && (!isItem || at.offset >= inlineLength(paragraph.children))
@@ -131,11 +134,11 @@ export function pageBreakAt(document: WordDocument, at: WordPosition, breakType:
   const isCounted = isItem || (paragraph && headingLevelOf(document, paragraph) !== undefined)
   if (isCounted && at.offset === 0 && !isEmptyInlines(paragraph.children)) {
     const blockId = `page-end-${crypto.randomUUID()}`
-    const caret = { blockId: at.blockId, offset: 0 }
+    const start = { blockId: at.blockId, offset: 0 }
     return [
       { type: 'paragraph.insert', id: blockId, before: at.blockId, inheritTypography: false },
       { type: 'break.insert', at: { blockId, offset: 0 }, breakType },
-      { type: 'selection.set', selection: { kind: 'text', anchor: caret, focus: caret } },
+      { type: 'selection.set', selection: { kind: 'text', anchor: start, focus: start } },
     ]
   }
   // A place before a page's end can't be told from one behind it, so what follows gets a paragraph of its own.

@@ -55,6 +55,12 @@ export function typingOffset(paragraph: ParagraphBlock, offset: number): number 
   return place < inlineLength(paragraph.children) && pastObjects(paragraph, place, -1) === 0 ? 0 : place
 }
 
+/** Where a paragraph parts for a new line or page: objects stay with the text beside them. */
+export function splittingOffset(paragraph: ParagraphBlock, offset: number): number {
+  const length = inlineLength(paragraph.children)
+  return pastObjects(paragraph, offset, 1) === length ? length : pastObjects(paragraph, offset, -1)
+}
+
 /** What is aligned with something stays so. */
 const shifted = (position: ObjectPosition | undefined, by: number): ObjectPosition =>
   position?.align ? position : { ...position, offsetPx: (position?.offsetPx ?? 0) + by }
