@@ -595,6 +595,21 @@ test('a notice of a failed save goes once a later one has worked', async () => {
   await expect.poll(() => notice.elements()).toEqual([])
 })
 
+test('a presentation that is saved while it still loads is saved once, as soon as it is there', async () => {
+  const names: string[] = []
+  cleanups.push(registerFileDelivery(async ({ fileName }) => void names.push(fileName)))
+  const host = document.body.appendChild(document.createElement('div'))
+  const props = { source: Deck.create().kernel.save(), fileName: 'harbour.pptx' }
+  const wrapper = mount(PptxEditor, { attachTo: host, props })
+  cleanups.push(
+    () => wrapper.unmount(),
+    () => host.remove(),
+  )
+  expect(wrapper.vm.ready()).toBe(false)
+  for (let press = 0; press < 2; press++) await wrapper.trigger('keydown', { key: 's', ctrlKey: true })
+  await expect.poll(() => names).toEqual(['harbour.pptx'])
+})
+
 test('the address of the page keeps the view, and gives it back', async () => {
   const { href } = location
   cleanups.push(() => history.replaceState(null, '', href))

@@ -16,7 +16,7 @@ import {
 } from 'vue'
 import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { fetchSavedPackageCheck } from '@/core/kernels'
-import { type EditorI18nHolder, failureText, noteSaveFailure, useEditorI18n, type TextIn } from '@/ui/base'
+import { type EditorI18nHolder, failureText, noteSaveFailure, type TextIn, until, useEditorI18n } from '@/ui/base'
 import type { UnsentComment } from '@/ui/canvas'
 import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
 import { claimKeys, type QuickAccessItem, type StatusBarItem } from '@/ui/shell'
@@ -252,6 +252,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   const exposed = shallowRef<object>({})
   const unsentComments = shallowRef((): readonly UnsentComment[] => [])
   const losesWork = () => files.isDirty.value || unsentComments.value().length > 0
+  let isDeliveryWaiting = false
   const frame: DocumentFrameState = {
     ...ports,
     kept,
@@ -331,6 +332,12 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     ...useApplicationReads(props, () => kept.workspace.recoveryRecord.value !== undefined),
     requestNew: () => void (ports.requestNew ? ports.requestNew() : emit('newFile', ports.nameless)),
     async deliver(intent, wanted = format) {
+      if (document.loading.value) {
+        if (isDeliveryWaiting) return
+        isDeliveryWaiting = true
+        await until(() => !document.loading.value)
+        isDeliveryWaiting = false
+      }
       // A file that couldn't be opened says so already.
       if (document.isOpen()) await files.deliverFromUi(wanted as never, intent)
     },

@@ -3,7 +3,14 @@ import { duplicateSelection } from './duplicate'
 
 export const fileCommands = drawingCommands(
   {
-    'file.save': { text: 'common.save', icon: 'save', keys: ['Ctrl+S', 'Ctrl+Shift+S'], run: ({ save }) => save() },
+    'file.save': {
+      text: 'common.save',
+      icon: 'save',
+      keys: ['Ctrl+S', 'Ctrl+Shift+S'],
+      // What still loads is saved once it is there.
+      can: [],
+      run: ({ save }) => save(),
+    },
     'file.print': { text: 'common.print', icon: 'print', keys: ['Ctrl+P'], run: ({ print }) => print() },
   },
   { can: [isLoaded] },

@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { registerFileDelivery } from '@/core/host'
 import VsdxEditor from '../VsdxEditor.vue'
 
 const cleanups: (() => void)[] = []
@@ -38,6 +39,16 @@ test('shapes come from the panel, take a style, and grow a subprocess that they 
     .toEqual([['Subprocess'], ['Decision']])
   await button('Follow link').click()
   await expect.element(tab('Subprocess 2')).toHaveAttribute('aria-selected', 'true')
+})
+
+test('a drawing that is saved while it still loads is saved once, as soon as it is there', async () => {
+  const names: string[] = []
+  cleanups.push(registerFileDelivery(async ({ fileName }) => void names.push(fileName)))
+  const wrapper = mount(VsdxEditor, { attachTo: document.body, props: { fileName: 'plan.vsdx' } })
+  cleanups.push(() => wrapper.unmount())
+  expect(wrapper.vm.ready()).toBe(false)
+  for (let press = 0; press < 2; press++) await wrapper.trigger('keydown', { key: 's', ctrlKey: true })
+  await expect.poll(() => names).toEqual(['plan.vsdx'])
 })
 
 test('"Cut" takes the chosen letters of an open text, not its shape', async () => {

@@ -4,7 +4,14 @@ import { deckCommands, isLoaded, isUnlocked, isWritable, selects } from './condi
 
 export const fileCommands = deckCommands(
   {
-    'file.save': { text: 'common.save', icon: 'save', keys: ['Ctrl+S', 'Ctrl+Shift+S'], run: ({ save }) => save() },
+    'file.save': {
+      text: 'common.save',
+      icon: 'save',
+      keys: ['Ctrl+S', 'Ctrl+Shift+S'],
+      // What still loads is saved once it is there.
+      can: [],
+      run: ({ save }) => save(),
+    },
     'file.print': { text: 'common.print', icon: 'print', keys: ['Ctrl+P'], run: ({ print }) => print() },
     'file.properties': {
       text: 'pptx.command.properties',
