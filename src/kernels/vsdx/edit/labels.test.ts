@@ -199,6 +199,18 @@ test.each([
   expect([Math.abs(x - 100 - length / 2) < 5, y < 25 ? 'above' : 'on']).toEqual([true, place])
 })
 
+test.each(['same day', 'signatures'])(
+  'the label %j goes past two shapes of the usual size that stand close',
+  (text) => {
+    const drawing = open()
+    drawing.apply(shape(1, [0, 0, 144, 108]), shape(2, [185, 0, 144, 108]), line(3, [1, 1], [2, 3]))
+    drawing.apply(write(3, text))
+    const label = find(drawing.page, 3)
+    const { y, height } = labelBox(label, placeOf(label))
+    expect(y > 108 || y + height < 0).toBe(true)
+  },
+)
+
 test('a label of several words above a short line breaks between both shapes, in the file too', () => {
   const drawing = open()
   drawing.apply(shape(1, [0, 0]), shape(2, [180, 0]), line(3, [1, 1], [2, 3]))

@@ -20,7 +20,7 @@ import { seenBox } from './seen-part'
 /** In pixels, how near to one another the places are that are tried along a line. */
 const STEP = 8
 /** Farther from its line nobody would know whose label it is. */
-const FARTHEST = 40
+const FARTHEST = 56
 /** How far arrows and bends reach. */
 const [ARROW, BEND] = [8, 5]
 
