@@ -217,8 +217,8 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       event.preventDefault()
       event.stopPropagation()
       const isDrawn = !markdown && hasVectorPictures({ html })
-      const text = pictures ? await pictures : isDrawn ? await richTextOf(html, plainText) : rich!
-      run(pasteCommand(content(), session.getSelection(), text))
+      const text = pictures ? await pictures.catch(onError) : isDrawn ? await richTextOf(html, plainText) : rich!
+      if (text !== undefined) run(pasteCommand(content(), session.getSelection(), text))
     },
     /** Pictures that are dragged to the source go into the text, as pasted ones do. */
     async dropPictures(event: DragEvent) {
@@ -231,8 +231,8 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       // The view would write their bytes. It doesn't hear of the drop, and would go on showing where it was to land.
       target.dispatchEvent(new DragEvent('dragend', { bubbles: true }))
       const offset = sourceEditor.value!.offsetAt(event)
-      const text = await picturesToMarkdown(dataTransferImages(dataTransfer))
-      run(pasteCommand(content(), { start: offset, end: offset }, text))
+      const text = await picturesToMarkdown(dataTransferImages(dataTransfer)).catch(onError)
+      if (text !== undefined) run(pasteCommand(content(), { start: offset, end: offset }, text))
     },
     async editFrontMatter() {
       if (isReadonly()) return

@@ -1,3 +1,4 @@
+import { dataTransferImages } from '@/ui/canvas'
 import type { PresentationEditor } from '../editor-context'
 
 /** What the page tells of copying, pasting and dropping, anywhere in the editor. */
@@ -28,7 +29,7 @@ export function useTransferEvents(
       void clipboard.pasteFrom(event.clipboardData)
     },
     async dropFiles(event: DragEvent) {
-      const pictures = Array.from(event.dataTransfer?.files ?? []).filter(({ type }) => type.startsWith('image/'))
+      const pictures = dataTransferImages(event.dataTransfer)
       if (!pictures.length || !deck.isEditable.value) return
       event.preventDefault()
       event.stopPropagation()

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ClipboardContent } from './clipboard-content'
-import { writeClipboardContentToTransfer } from './event-data'
+import { carriesPictures, dataTransferImages, writeClipboardContentToTransfer } from './event-data'
 import { convertMetafileImages } from './payload-images'
 import { createClipboardRegistry } from './registry'
 import type { ClipboardAdapter } from './registry'
@@ -143,6 +143,20 @@ test.each([
 ])('a platform %s', async (_, clipboard, readStatus, plainText) => {
   vi.stubGlobal('navigator', { clipboard })
   expect(await readSystemClipboard()).toMatchObject({ readStatus, plainText, images: [] })
+})
+
+test.each([
+  ['gull.png', 'image/png', ['image/png'], true],
+  ['IMG_1.HEIC', '', ['image/heic'], true],
+  ['IMG_2.heif', '', ['image/heif'], true],
+  ['logo.EMF', '', ['image/emf'], false],
+  ['notes', '', [], false],
+  ['heic.txt', 'text/plain', [], false],
+])('the dropped file %s of type "%s" gives %j', (name, type, types, isTaken) => {
+  const items = [{ kind: 'file', type }]
+  const dataTransfer = { files: [new File(['a'], name, { type })], items } as unknown as DataTransfer
+  expect(dataTransferImages(dataTransfer).map((file) => file.type)).toEqual(types)
+  expect(carriesPictures({ dataTransfer } as DragEvent)).toBe(isTaken)
 })
 
 test('metafiles become PNG files, what cannot be drawn is left out', async () => {

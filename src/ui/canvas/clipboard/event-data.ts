@@ -49,11 +49,16 @@ export function toDataTransfer({ plainText, html, custom, images }: ClipboardRea
   return data
 }
 
-/** Whether pictures are dragged in from outside. What they are can be read once they are dropped. */
+/**
+ * Whether pictures are dragged in from outside. What they are can be read once they are dropped, and only then is a
+ * photo known whose type the system doesn't tell.
+ */
 export const carriesPictures = ({ dataTransfer }: DragEvent): boolean =>
-  [...(dataTransfer?.items ?? [])].some(({ kind, type }) => kind === 'file' && type.startsWith('image/'))
+  [...(dataTransfer?.items ?? [])].some(({ kind, type }) => kind === 'file' && type.startsWith('image/')) ||
+  dataTransferImages(dataTransfer).some(({ type }) => !isMetafileType(type))
 
-const METAFILE_ENDING = /\.([ew]mf)$/i
+/** Most systems know no type for a metafile on disk, many none for the photos of some phones. */
+const UNTYPED_ENDING = /\.([ew]mf|hei[cf])$/i
 
 /** Pictures among the files of a paste or drop event, metafiles too. */
 export function dataTransferImages(data: DataTransfer | null | undefined): File[] {
@@ -61,8 +66,7 @@ export function dataTransferImages(data: DataTransfer | null | undefined): File[
   const items = files.length ? [] : [...(data?.items ?? [])].filter(({ kind }) => kind === 'file')
   return [...files, ...items.flatMap((item) => item.getAsFile() ?? [])].flatMap((file) => {
     if (file.type.startsWith('image/') || isMetafileType(file.type)) return [file]
-    // Most systems know no type for a metafile on disk.
-    const ending = file.type === '' ? METAFILE_ENDING.exec(file.name)?.[1] : undefined
+    const ending = file.type === '' ? UNTYPED_ENDING.exec(file.name)?.[1] : undefined
     return ending ? [new File([file], file.name, { type: `image/${ending.toLowerCase()}` })] : []
   })
 }
