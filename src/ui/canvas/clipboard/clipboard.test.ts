@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ClipboardContent } from './clipboard-content'
-import { carriesPictures, dataTransferImages, writeClipboardContentToTransfer } from './event-data'
+import { dataTransferImages, writeClipboardContentToTransfer } from './event-data'
 import { convertMetafileImages } from './payload-images'
 import { createClipboardRegistry } from './registry'
 import type { ClipboardAdapter } from './registry'
@@ -146,17 +146,15 @@ test.each([
 })
 
 test.each([
-  ['gull.png', 'image/png', ['image/png'], true],
-  ['IMG_1.HEIC', '', ['image/heic'], true],
-  ['IMG_2.heif', '', ['image/heif'], true],
-  ['logo.EMF', '', ['image/emf'], false],
-  ['notes', '', [], false],
-  ['heic.txt', 'text/plain', [], false],
-])('the dropped file %s of type "%s" gives %j', (name, type, types, isTaken) => {
-  const items = [{ kind: 'file', type }]
-  const dataTransfer = { files: [new File(['a'], name, { type })], items } as unknown as DataTransfer
-  expect(dataTransferImages(dataTransfer).map((file) => file.type)).toEqual(types)
-  expect(carriesPictures({ dataTransfer } as DragEvent)).toBe(isTaken)
+  ['gull.png', 'image/png', ['image/png']],
+  ['IMG_1.HEIC', '', ['image/heic']],
+  ['IMG_2.heif', '', ['image/heif']],
+  ['logo.EMF', '', ['image/emf']],
+  ['notes', '', []],
+  ['heic.txt', 'text/plain', []],
+])('the pasted or dropped file %s of type "%s" gives %j', (name, type, types) => {
+  const data = { files: [new File(['a'], name, { type })] } as unknown as DataTransfer
+  expect(dataTransferImages(data).map((file) => file.type)).toEqual(types)
 })
 
 test('metafiles become PNG files, what cannot be drawn is left out', async () => {

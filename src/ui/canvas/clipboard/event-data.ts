@@ -49,13 +49,9 @@ export function toDataTransfer({ plainText, html, custom, images }: ClipboardRea
   return data
 }
 
-/**
- * Whether pictures are dragged in from outside. What they are can be read once they are dropped, and only then is a
- * photo known whose type the system doesn't tell.
- */
+/** Whether pictures are dragged in from outside. What they are can be read once they are dropped. */
 export const carriesPictures = ({ dataTransfer }: DragEvent): boolean =>
-  [...(dataTransfer?.items ?? [])].some(({ kind, type }) => kind === 'file' && type.startsWith('image/')) ||
-  dataTransferImages(dataTransfer).some(({ type }) => !isMetafileType(type))
+  [...(dataTransfer?.items ?? [])].some(({ kind, type }) => kind === 'file' && type.startsWith('image/'))
 
 /** Most systems know no type for a metafile on disk, many none for the photos of some phones. */
 const UNTYPED_ENDING = /\.([ew]mf|hei[cf])$/i
