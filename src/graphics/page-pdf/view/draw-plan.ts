@@ -1,3 +1,4 @@
+import { pictureBitmap } from '@/graphics/pictures/view'
 import type { GradientPaint, PageItem, PlanPage, Rectangle, TextItem } from '../plan'
 
 /** Beyond every page, in the coordinates of any gradient. */
@@ -85,7 +86,7 @@ async function drawItem(context: CanvasRenderingContext2D, item: PageItem): Prom
       context.globalAlpha = item.opacity
       if (item.canvas) return context.drawImage(item.canvas, item.x, item.top, item.width, item.height)
       const blob = new Blob([item.bytes as Uint8Array<ArrayBuffer>], { type: item.mimeType })
-      const image = await createImageBitmap(blob)
+      const image = await pictureBitmap(blob)
       context.globalAlpha = item.opacity
       context.drawImage(image, item.x, item.top, item.width, item.height)
       return image.close()

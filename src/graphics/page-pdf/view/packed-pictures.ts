@@ -1,3 +1,4 @@
+import { pictureBitmap } from '@/graphics/pictures/view'
 import type { PackedPixels, PageItem, PlanPage } from '../plan'
 import { packPixels, pixelsOf, type Redrawing, redrawn } from '../write/pixels'
 import type { PictureAnswer, PictureRequest, PictureWork } from './picture-worker'
@@ -40,17 +41,19 @@ export function createPicturePacker(): PicturePacker {
   }
   async function done<Result>(request: PictureWork, onPage: () => Promise<Result>): Promise<Result> {
     const answer = canStart ? await ask(request) : undefined
-    if (!answer) return onPage()
-    if ('failure' in answer) throw new Error(answer.failure)
-    return answer.result as Result
+    // A page can read what is left of a damaged picture, a worker can't.
+    return answer && 'result' in answer ? (answer.result as Result) : onPage()
   }
   return {
     async pack(picture) {
-      const result = await done({ picture }, () => pixelsOf(picture))
+      const result = await done({ picture }, async () =>
+        pixelsOf(picture instanceof Blob ? await pictureBitmap(picture) : picture),
+      )
       if (!(picture instanceof Blob)) picture.close()
       return result
     },
-    redraw: (picture, redrawing) => done({ picture, redrawing }, () => redrawn(picture, redrawing)),
+    redraw: (picture, redrawing) =>
+      done({ picture, redrawing }, async () => redrawn(await pictureBitmap(picture), redrawing)),
     dispose() {
       worker?.terminate()
       for (const tell of waiting.values()) tell()

@@ -86,7 +86,10 @@ export function createPictureReader(signal?: AbortSignal, redraw?: RedrawPicture
   async function load(source: string, place?: Size): Promise<LoadedPicture> {
     const image = new Image()
     image.src = source
-    await image.decode()
+    await image.decode().catch((failure) => {
+      // What is left of a damaged picture can still be drawn.
+      if (!image.naturalWidth) throw failure
+    })
     return { data: await read(image, place)!, width: image.naturalWidth, height: image.naturalHeight }
   }
   return {

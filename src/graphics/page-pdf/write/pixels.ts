@@ -75,6 +75,11 @@ export async function redrawn(picture: ImageBitmapSource, { type, share }: Redra
   const canvas = new OffscreenCanvas(side(bitmap.width), side(bitmap.height))
   const context = canvas.getContext('2d')!
   context.imageSmoothingQuality = 'high'
+  if (type === 'image/jpeg') {
+    // Where a damaged photo has lost its pixels, black would show.
+    context.fillStyle = 'white'
+    context.fillRect(0, 0, canvas.width, canvas.height)
+  }
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
   bitmap.close()
   return canvas.convertToBlob({ type, quality: 0.93 })
