@@ -49,10 +49,10 @@ const lineOfText = (id: string, ...objects: InlineNode[]): WordBlock => {
   return { ...rest, lineHeightRule, format: { spaceAfterPt: 0 }, children: [...objects, ...children] }
 }
 
-function pageOf(blocks: readonly WordBlock[]) {
+function pageOf(blocks: readonly WordBlock[], index = 0) {
   const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
   const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins }]
-  return new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })[0]!
+  return new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })[index]!
 }
 
 test.each([
@@ -61,6 +61,13 @@ test.each([
 ])('a picture reaches the second row of the table below its paragraph: %s', (_, widthPx, height) => {
   const page = pageOf([lineOfText('anchor', picture(100, 160, 40)), table(widthPx)])
   expect(page.estimatedContentHeightPx).toBe(height)
+})
+
+test('at the top of a page, where no room is left above a heading, a table stands below what hangs from the heading', () => {
+  const heading = lineOfText('heading', picture(250, 0, 30)) as ParagraphBlock
+  const lines = Array.from({ length: 18 }, (_, index) => lineOfText(`line${index}`))
+  const page = pageOf([...lines, { ...heading, format: { ...heading.format, spaceBeforePt: 12 } }, table(250)], 1)
+  expect(page.estimatedContentHeightPx).toBe(130)
 })
 
 test('a wide table stands above a picture that hangs down from the paragraph before it', () => {

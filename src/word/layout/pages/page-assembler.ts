@@ -272,7 +272,7 @@ export class PageAssembler {
     const { flow } = this
     const { context } = this.input
     const width = this.columnWidth()
-    const piece = withObjectsInColumn(source, this.column(), flow.section, pinned)
+    let piece = withObjectsInColumn(source, this.column(), flow.section, pinned)
     const { gridPitchPx } = this.geometry()
     let box = paragraphBox(piece, width, this.context, gridPitchPx)
     if (box.height === 0) return this.addHidden(piece)
@@ -283,7 +283,11 @@ export class PageAssembler {
     if ((goesAway && !isTopOfPage) || (mayMove && this.mustMoveWithNext(piece, box))) return this.moveOn(source)
 
     const spaceAbove = this.spaceAbove(piece, box)
-    const dropsSpace = isTop && spaceAbove === 0 && box.before > 0
+    if (isTop && spaceAbove === 0 && box.before > 0) {
+      // Its objects count from where it begins then.
+      piece = withSpacing(piece, { spaceBeforePt: 0 })
+      if (box.exclusions.length > 0) box = paragraphBox(piece, width, this.context, gridPitchPx)
+    }
     const space = beginsWithOwnLines(piece.children) ? Math.max(0, spaceAbove - box.before) : spaceAbove
     const { styles } = context
     // Neighbours in one box have no line between them, unless they ask for one.
@@ -323,8 +327,7 @@ export class PageAssembler {
     const bottom = top + box.height + bottomBorder
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
-      const whole = dropsSpace ? withSpacing(piece, { spaceBeforePt: 0 }) : piece
-      this.put(withExclusions(withLineParts(whole, box), this.belowHanging(beside, box, top)), bottom, box.after)
+      this.put(withExclusions(withLineParts(piece, box), this.belowHanging(beside, box, top)), bottom, box.after)
       Object.assign(flow, { notes, exclusions: around, bottomBorder, knownTo: top + box.height })
       this.rememberObjects(piece, top)
       return
@@ -353,9 +356,8 @@ export class PageAssembler {
     const end = box.lines[cut - 1]!.end
     const first = paragraphPiece(piece, 0, end, view)
     const height = box.lines.slice(0, cut).reduce((sum, line) => sum + line.height, 0)
-    const head = dropsSpace ? withSpacing(first, { spaceBeforePt: 0 }) : first
     flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
-    this.put(withExclusions(withLineParts(head, box, cut), this.belowHanging(beside, box, top)), top + height, 0)
+    this.put(withExclusions(withLineParts(first, box, cut), this.belowHanging(beside, box, top)), top + height, 0)
     this.rememberObjects(first, top)
     this.moveOn(paragraphPiece(source, end, textLength(source, view), view))
   }
