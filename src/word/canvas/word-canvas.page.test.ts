@@ -5,7 +5,9 @@ import {
   contentControlText,
   createBlankDocument,
   createParagraph,
+  type InlineNode,
   numberingPresets,
+  type ParagraphBlock,
   paragraphText,
   paragraphsOf,
   type WordBlock,
@@ -977,6 +979,30 @@ test.each([
   await userEvent.keyboard('x')
   await expect.poll(texts).toEqual([written])
   await expect.poll(shown).toEqual([written])
+})
+
+test('a word that a keyboard takes back keeps its looks and its note', async () => {
+  const children: InlineNode[] = [
+    { id: 'bold', type: 'text', text: 'foun', format: { bold: true } },
+    { id: 'rest', type: 'text', text: 'tian', format: {} },
+    { id: 'note', type: 'footnoteReference', footnoteId: 'n' },
+    { id: 'end', type: 'text', text: 's pen', format: {} },
+  ]
+  const { caret, controller, host } = await mountCanvas([{ ...createParagraph('p0', ''), children }])
+  await caret('p0', 6)
+  const mark = host.querySelector('[data-word-note-id]')!.textContent ?? ''
+  const [word, text] = [`fountian${mark}s`, `fountain${mark}s`]
+  const options = { selectionStart: text.length, selectionEnd: text.length }
+  const place = { replacementStart: 0, replacementEnd: word.length }
+  await cdp().send('Input.imeSetComposition', { ...options, text: word, ...place })
+  await cdp().send('Input.imeSetComposition', { ...options, text })
+  await cdp().send('Input.insertText', { text })
+  await userEvent.keyboard('x')
+  const written = () =>
+    (controller.getSnapshot().document.blocks[0] as ParagraphBlock).children.map((node) =>
+      node.type === 'text' ? `${node.text}${node.format.bold ? ' (bold)' : ''}` : node.type,
+    )
+  await expect.poll(written).toEqual(['foun (bold)', 'tainx', 'footnoteReference', 's pen'])
 })
 
 test('a tap into a word that begins a composition of it changes nothing', async () => {

@@ -2,6 +2,7 @@ import type { TextRange, WordPosition } from '@/word/model'
 import { caretAt, isCollapsed, isSamePosition } from '../selection/document-ranges'
 import { type BrowserCaret, browserCaret, isSameCaret, offsetOutside } from './browser-caret'
 import { recordDomMutations } from './dom-mutations'
+import { changeOfWord, type TakenWord, takenWord } from './taken-word'
 import { diffText } from './text-difference'
 
 export interface CompositionPorts {
@@ -44,8 +45,8 @@ export interface CompositionController {
 interface PendingCommit {
   /** Nothing where the pages were left as they are. */
   text: string | undefined
-  /** It replaces a word that stood in the text, and not what was selected. */
-  readonly isWord?: boolean
+  /** The word in the text that it replaces, and not what was selected. */
+  readonly word?: TakenWord
   readonly mathId: string | undefined
   readonly restoreDom: () => void
   readonly resolveRange: () => TextRange | undefined
@@ -135,7 +136,7 @@ export function createCompositionController(ports: CompositionPorts): Compositio
 
   function applyPending() {
     if (!pending) return
-    const { text, isWord, mathId, restoreDom, resolveRange, caret } = pending
+    const { text, word, mathId, restoreDom, resolveRange, caret } = pending
     pending = undefined
     restoreDom()
     phase = 'idle'
@@ -143,15 +144,16 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     const offset = caret && offsetOutside(caret)
     const next = offset === undefined ? undefined : ports.positionAt(caret!.node!, offset)
     ports.setNativeInputActive(false)
-    if (text === undefined || (text === '' && !isWord)) {
+    if (text === undefined || (text === '' && !word)) {
       const stands = ports.editingRange()
       if (next && stands && !isSamePosition(next, stands.focus)) ports.select(caretAt(next))
       else if (range) ports.restoreSelection(range)
     } else if (ports.isReadonly()) ports.onConflict(text)
     else if (mathId !== undefined) ports.insertIntoMath(mathId, text)
     else if (range) {
-      ports.replaceSelection(text, range)
-      if (next) ports.select(caretAt(placeBeside(next, range, text)))
+      const change = word ? changeOfWord(word, range, text) : { range, text }
+      ports.replaceSelection(change.text, change.range)
+      if (next) ports.select(caretAt(placeBeside(next, change.range, change.text)))
     } else ports.onConflict(text)
   }
 
@@ -159,7 +161,7 @@ export function createCompositionController(ports: CompositionPorts): Compositio
   function finish(text?: string) {
     const { before, latest, caret, ...commit } = composing!
     const now = textOf(ports.nativeInputRoots())
-    const isUntouched = before === now && (latest === undefined || commit.isWord === true)
+    const isUntouched = before === now && (latest === undefined || commit.word !== undefined)
     const stands = browserCaret()
     composing = undefined
     phase = 'reconciling'
@@ -200,11 +202,14 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     if (phase === 'idle') begin()
     if (!composing) return
     const range = composing.latest === undefined ? composing.resolveRange() : undefined
-    const word = range && ports.nativeInputRange(event)
-    const isWord = word !== undefined && isIn(range!, word)
+    const taken = range && ports.nativeInputRange(event)
+    const isWord = taken !== undefined && isIn(range!, taken)
     composing = {
       ...composing,
-      ...(isWord && { isWord, resolveRange: ports.captureRange(word) }),
+      ...(isWord && {
+        word: takenWord(event.getTargetRanges()[0]!, taken, ports.positionAt),
+        resolveRange: ports.captureRange(taken),
+      }),
       latest: event.data ?? '',
     }
   }

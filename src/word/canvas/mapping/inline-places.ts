@@ -54,6 +54,7 @@ export function ownElements(fragment: Element, selector: string): Element[] {
 }
 
 export const isAtomic = (element: Element): boolean => element.matches(ATOMIC)
+export const isInAtomic = (node: Node): boolean => elementOf(node)?.closest(ATOMIC) != null
 export const atomicInlines = (fragment: Element): Element[] => ownElements(fragment, ATOMIC)
 export const holdsAtomic = (element: Element): boolean => atomicInlines(element).length > 0
 
