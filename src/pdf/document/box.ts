@@ -12,6 +12,20 @@ export interface PdfPlace {
   readonly rect: PdfBox
 }
 
+/** What is on its way onto a page, as it will stand there. */
+export interface PdfPlacedPicture extends PdfPlace {
+  /** Its address. */
+  readonly picture: string
+}
+
+/** Where something stands that lies over the page. */
+export const styleOfBox = ({ x, y, width, height }: PdfBox) => ({
+  left: `${x * 100}%`,
+  top: `${y * 100}%`,
+  width: `${width * 100}%`,
+  height: `${height * 100}%`,
+})
+
 interface Edges {
   readonly left: number
   readonly top: number
