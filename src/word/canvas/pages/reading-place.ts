@@ -222,7 +222,14 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     stayAtCaret() {
       const [{ selection, view }, element, pages] = [props, root(), host()]
       if (view !== 'web' || !selection || !element || !pages) return
-      settle(() => (props.selection === selection ? scrollCaretIntoView(element, pages, selection) : endSettling()))
+      let left: number | undefined
+      settle(() => {
+        // A search leads to the part of a picture that has the word, far from the caret beside it.
+        const isElsewhere = left !== undefined && Math.abs(element.scrollTop - left) >= 1
+        if (props.selection !== selection || isElsewhere) return endSettling()
+        scrollCaretIntoView(element, pages, selection)
+        left = element.scrollTop
+      })
     },
     /** People have scrolled. */
     note,
