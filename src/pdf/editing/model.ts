@@ -4,7 +4,7 @@ import type { FontResolver } from '@/text/fonts'
 import { isEqual } from '@/schema'
 import type { PdfViewerDocument } from '../document/open-document'
 import { editPdfDocument, readPdfEditingSnapshot } from './operations'
-import type { PdfComment, PdfFieldValue, PdfFormField } from './records'
+import type { PdfComment, PdfFieldEdit, PdfFieldValue, PdfFormField } from './records'
 
 const copy = (value: PdfFieldValue): PdfFieldValue => (typeof value === 'object' ? [...value] : value)
 const valuesOf = (fields: readonly PdfFormField[]): ReadonlyMap<string, PdfFieldValue> =>
@@ -63,7 +63,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
   }
   const loaded = load()
 
-  const changedFields = (now: ReadonlyMap<string, PdfFieldValue>) =>
+  const changedFields = (now: ReadonlyMap<string, PdfFieldValue>): PdfFieldEdit[] =>
     fields.value.flatMap(({ name, value }) => {
       const current = now.get(name)
       return current === undefined || isEqual(current, value) ? [] : [{ name, value: copy(current) }]
@@ -111,6 +111,8 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     setKernel: (module?: KernelModule) => (kernelModule = module),
     getFontBytes: () => fontBytes?.slice(),
     ready: () => loaded,
+    /** What the fields hold that the document's own bytes don't. */
+    typed: () => changedFields(values.value),
 
     /** The file with the values typed so far. */
     async bytes(): Promise<Uint8Array> {

@@ -62,6 +62,32 @@ test('the small pages show what is typed into the form, where it stands', async 
   host.remove()
 })
 
+test('what was typed into a form after its last draft comes back, also for whoever only reads', async () => {
+  const file = await PDFDocument.create()
+  const [sheet, form] = [file.addPage([600, 800]), file.getForm()]
+  form.createTextField('name').addToPage(sheet, { x: 100, y: 700, width: 300, height: 20 })
+  form.createCheckBox('member').addToPage(sheet, { x: 100, y: 660, width: 20, height: 20 })
+  const source = await file.save()
+  const open = async (editable: boolean) => {
+    const viewer = mount(PdfViewer, { attachTo: document.body, props: { source: source.slice(), editable } })
+    await vi.waitFor(() => expect(viewer.vm.ready()).toBe(true), 60_000)
+    return viewer
+  }
+  const first = await open(true)
+  await vi.waitFor(() => expect(first.find('[aria-label="name"]').exists()).toBe(true), 60_000)
+  first.vm.changeField({ name: 'name', value: 'Ada' })
+  first.vm.changeField({ name: 'member', value: true })
+  const written = structuredClone(first.vm.writtenComments())
+  first.unmount()
+
+  const next = await open(false)
+  next.vm.restoreComments(written)
+  await vi.waitFor(() => expect(next.vm.isDirty()).toBe(true), 60_000)
+  const filled = (await PDFDocument.load(await next.vm.exportPdf())).getForm()
+  expect([filled.getTextField('name').getText(), filled.getCheckBox('member').isChecked()]).toEqual(['Ada', true])
+  next.unmount()
+})
+
 test('what stands in a form is still seen while its page is drawn anew after the editing', async () => {
   const file = await PDFDocument.create()
   const field = file.getForm().createTextField('name')
