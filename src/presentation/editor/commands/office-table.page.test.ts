@@ -53,10 +53,16 @@ test('stripes of a page stand on the slide’s own ground, and its first row has
   ])
 })
 
-test('cells that begin with Arabic or Hebrew letters run from right to left on a slide', () => {
+test('cells that begin with Arabic or Hebrew letters run from the right side on a slide', () => {
   const text = 'ساخن!\n9.50 €\nHot!'
-  const paragraphs = cellsOfOfficeTable({ kind: 'office-table', version: 1, rows: [[{ text }]] })[0]![0]!.text!
-  expect(paragraphs.map(({ rtl }) => rtl)).toEqual([true, undefined, undefined])
+  const row = [{ text }, { text: 'ا', format: { horizontalAlign: 'left' as const } }]
+  const [cell, left] = cellsOfOfficeTable({ kind: 'office-table', version: 1, rows: [row] })[0]!
+  expect(cell!.text!.map(({ rtl, align }) => [rtl, align])).toEqual([
+    [true, 'r'],
+    [undefined, undefined],
+    [undefined, undefined],
+  ])
+  expect(left!.text![0]).toEqual({ runs: [{ text: 'ا' }], rtl: true })
 })
 
 test('lines that fill a column of a sheet stay whole on a slide', () => {

@@ -133,7 +133,8 @@ function paragraphsOf(
     })
     const item = listItems?.find((one) => one.paragraphIndex === paragraphIndex)
     const rtl = beginsRightToLeft(line)
-    return { runs, ...(align && { align }), ...(rtl && { rtl }), ...(item && listFields(item)) }
+    const side = align ?? (rtl ? 'r' : 'l')
+    return { runs, ...(side !== 'l' && { align: side }), ...(rtl && { rtl }), ...(item && listFields(item)) }
   })
 }
 
@@ -169,7 +170,7 @@ const edges = <T>(
   return drawn.length > 0 && { borders: Object.fromEntries(drawn) as PptxTableCell['borders'] }
 }
 const alignOf = (name: string | undefined) =>
-  (Object.keys(ALIGNMENTS) as (keyof typeof ALIGNMENTS)[]).find((key) => key !== 'l' && ALIGNMENTS[key] === name)
+  (Object.keys(ALIGNMENTS) as (keyof typeof ALIGNMENTS)[]).find((key) => ALIGNMENTS[key] === name)
 const verticalOf = (name: string | undefined) =>
   name === 'middle' || name === 'center' ? 'ctr' : name === 'bottom' ? 'b' : undefined
 

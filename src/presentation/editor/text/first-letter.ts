@@ -26,8 +26,8 @@ function latinLines(
 }
 
 /**
- * Paragraphs without letters take the direction of the first one that is typed or pasted there. `before` and `after` are
- * the texts of all paragraphs; the actions are for the new ones.
+ * Paragraphs without letters take the direction of the first one that is typed or pasted there, and so do those that are
+ * written anew in another script. `before` and `after` are the texts of all paragraphs; the actions are for the new ones.
  */
 export function directionActions(
   { slideId, elementId, cell }: TextPlace,
@@ -43,8 +43,9 @@ export function directionActions(
   // The empty line that was there has become the one behind the new text, and goes on like that.
   if (start === before.length - end && before.length < after.length && before[start] === '') end--
   const latin = latinLines(paragraphs, before, after, [start, before.length - end])
-  const hasLetters = before.slice(start, before.length - end).some((text) => firstLetter(text) !== undefined)
-  if (hasLetters && latin === undefined) return []
+  const [old, text] = [before, after].map((texts) => texts.slice(start, texts.length - end).join(''))
+  const isKept = (letter: string) => text!.includes(letter) || beginsRightToLeft(letter) === beginsRightToLeft(text!)
+  if (latin === undefined && old!.match(/\p{L}/gu)?.some(isKept)) return []
   start = latin ?? start
   // New paragraphs are like one of those beside them.
   const near = paragraphs.slice(Math.max(0, start - 1), before.length - end + 1)
