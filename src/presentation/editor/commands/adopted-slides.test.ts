@@ -646,25 +646,37 @@ test('a long title ends above what stands high on its slide', () => {
   expect(title!.height).toBeCloseTo(high - y, 0)
 })
 
-test('a title whose lines stand far apart stays as large as a title above what stands high on its slide', () => {
-  const source = session()
-  const { slides, layouts } = source.peekDocument()
-  const slideId = slides[0]!.id
-  const layout = layouts!.find(({ type }) => type === 'titleOnly')!
-  const { y, height } = layout.elements.find(({ placeholder }) => placeholder?.type === 'title')!
-  applyEditorActions(source, [
-    { type: 'applySlideLayout', slideId, layout: layout.id },
-    { type: 'rewriteSlideText', slideId, elementId: slides[0]!.elements[0]!.id, text: 'Ships' },
-    { type: 'addShape', slideId, shapeType: 'rect', x: 40, y: y + 60, width: 400, height: 300 },
-  ])
-  const wide = (markup: string) => markup.replace(/(<p:titleStyle>.*?<a:spcPct val=")90000/s, '$1180000')
-  const made = Deck.create().rewritten({ 'ppt/slideMasters/slideMaster1.xml': wide })
-  const target = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), made.kernel.save(), 'deck')
-  const found = source.peekDocument()
-  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
-  applyEditorActions(target, actions)
-  expect(target.peekDocument().slides[1]!.elements[0]).toMatchObject({ y, height })
-})
+test.each([
+  ['goes back to its old place', 60, {}],
+  [
+    'moves up where that was low',
+    40,
+    { height: expect.closeTo(40), paragraphs: [{ lineSpacing: { unit: 'percent', value: 100 } }] },
+  ],
+])(
+  'a title whose lines stand far apart %s, rather than shrink above what stands high on its slide',
+  (_, room, moved) => {
+    const source = session()
+    const { slides, layouts } = source.peekDocument()
+    const slideId = slides[0]!.id
+    const layout = layouts!.find(({ type }) => type === 'titleOnly')!
+    const { x, y, width, height } = layout.elements.find(({ placeholder }) => placeholder?.type === 'title')!
+    const low = { phType: 'title', x, y, width, height: 30 }
+    applyEditorActions(source, [
+      ...('height' in moved ? [{ type: 'updateSlideLayout' as const, layoutId: layout.id, placeholders: [low] }] : []),
+      { type: 'applySlideLayout', slideId, layout: layout.id },
+      { type: 'rewriteSlideText', slideId, elementId: slides[0]!.elements[0]!.id, text: 'Ships' },
+      { type: 'addShape', slideId, shapeType: 'rect', x: 40, y: y + room, width: 400, height: 300 },
+    ])
+    const wide = (markup: string) => markup.replace(/(<p:titleStyle>.*?<a:spcPct val=")90000/s, '$1180000')
+    const made = Deck.create().rewritten({ 'ppt/slideMasters/slideMaster1.xml': wide })
+    const target = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), made.kernel.save(), 'deck')
+    const found = source.peekDocument()
+    const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+    applyEditorActions(target, actions)
+    expect(target.peekDocument().slides[1]!.elements[0]).toMatchObject({ y, height, ...moved })
+  },
+)
 
 test('a title with room on and below a narrow band only doesn’t stand half on it', () => {
   const source = session()

@@ -475,10 +475,17 @@ function withTitleAbove(
     const [first] = element.paragraphs
     const spread = first?.lineSpacing?.unit === 'percent' ? Math.max(1, first.lineSpacing.value / 100) : 1
     const line = ((first?.runs[0]?.fontSize ?? 18) / 0.75) * spread
+    const above = { ...title, height: end - y, autoFit: { type: 'normal' as const } }
+    if (above.height > line) return above
     // A title in much smaller letters isn't seen as one.
-    if (end - y > Math.min(line, place.height)) return { ...title, height: end - y, autoFit: { type: 'normal' } }
     const padding = { ...element.padding, top: 0, bottom: 0 }
-    return { ...title, ...place, padding, autoFit: { type: 'normal' } }
+    if (above.height <= place.height) return { ...above, ...place, padding }
+    const lineSpacing = { unit: 'percent', value: 100 } as const
+    return {
+      ...above,
+      padding,
+      paragraphs: title.paragraphs.map((one) => (spread > 1 ? { ...one, lineSpacing } : one)),
+    }
   })
   return { ...slide, elements }
 }
