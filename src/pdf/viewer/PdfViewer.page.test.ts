@@ -183,6 +183,40 @@ test('the page that is read is drawn before the small ones', async () => {
   host.remove()
 })
 
+test('a page is seen turned before it is drawn anew', async () => {
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([600, 800])
+  // Black in the upper left corner.
+  sheet.drawRectangle({ x: 0, y: 400, width: 300, height: 400 })
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save(), editable: true } })
+  const picture = '.qrn-kit-pdf-viewer__page-frame canvas'
+  await vi.waitFor(() => expect(viewer.find(`${picture}[data-rendered="true"]`).exists()).toBe(true), 60_000)
+  const held = Promise.withResolvers<never>()
+  const drawings = vi.spyOn(PdfViewerDocument.prototype, 'renderPage').mockReturnValue(held.promise)
+  const darkCorner = () => {
+    const canvas = viewer.get<HTMLCanvasElement>(picture).element
+    const at = (x: number, y: number) =>
+      canvas.getContext('2d')!.getImageData(canvas.width * x, canvas.height * y, 1, 1).data[0]! < 99
+    return [canvas.width > canvas.height, at(0.1, 0.1), at(0.9, 0.1), at(0.9, 0.9), at(0.1, 0.9)]
+  }
+  for (const [rotation, corner] of [
+    [90, [true, false, true, false, false]],
+    [270, [true, false, false, false, true]],
+    [0, [false, true, false, false, false]],
+  ] as const) {
+    sheet.setRotation(degrees(rotation))
+    await viewer.vm.applyPdfBytes(await file.save(), { baseRevision: viewer.vm.getRevision() })
+    await vi.waitFor(() => expect(darkCorner()).toEqual(corner), 60_000)
+  }
+  drawings.mockRestore()
+  // Other pages wait behind it.
+  held.reject(new DOMException('The page is drawn no more.', 'AbortError'))
+  viewer.unmount()
+  host.remove()
+})
+
 test('the viewer for narrow windows goes on where the one before it was left', async () => {
   const file = await PDFDocument.create()
   for (let number = 1; number < 9; number++) file.addPage([600, 800])
