@@ -76,8 +76,14 @@ export interface DiagramEditor {
   openPage(id: number): void
   readonly selection: DrawingSelection
   readonly isReadOnly: ComputedRef<boolean>
-  /** One step to undo. Nothing when it was refused; the editor then says why. */
-  run(actions: readonly VsdxAction[]): VsdxTransactionResult | undefined
+  /**
+   * One step to undo. Nothing when it was refused; the editor then says why. New elements that come later, as into a shared
+   * drawing, are selected then, unless the person has gone on with something else and keeps that.
+   */
+  run(
+    actions: readonly VsdxAction[],
+    options?: { readonly keepsSelection?: boolean },
+  ): VsdxTransactionResult | undefined
   undo(): void
   redo(): void
   readonly canUndo: ComputedRef<boolean>

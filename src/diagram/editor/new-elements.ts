@@ -87,7 +87,7 @@ export function useNewElements(
     })
   }
 
-  function run(actions: readonly VsdxAction[]) {
+  function run(actions: readonly VsdxAction[], { keepsSelection = false } = {}) {
     const { value: before } = selection.page
     const done = drawing.run(actions)
     const { value: after } = selection.page
@@ -95,7 +95,7 @@ export function useNewElements(
       drawing.run(coveredNameActions(before, after), { continuesStep: true })
     }
     // What is typed next is meant for the new element, not for the one that was selected before.
-    if ((!done || done.noop) && actions.some(({ type }) => ADDING.includes(type))) {
+    if (!keepsSelection && (!done || done.noop) && actions.some(({ type }) => ADDING.includes(type))) {
       selection.clear()
       if (done) selectLater()
     }

@@ -91,6 +91,10 @@ export interface TypedTexts<Place, Options = object> {
   ): void
   /** Offers text again that others keep out. */
   offerLater(): void
+  /** Writes what all fields have, where it can be written now. */
+  flush(): void
+  /** Where the document's texts have a caret, whether or not anything was typed there. */
+  carets(): readonly Place[]
   /** The person has paused: what is typed next is a step of its own. */
   rest(): void
   /** Rises with every step that the person makes or takes back, where the document counts them. */
@@ -227,6 +231,10 @@ export function useTypedTexts<Place, Options = object>(
   }
   onScopeDispose(() => clearTimeout(retry))
 
+  function flush() {
+    for (const live of followed) live.flush()
+  }
+
   function noteShown({ place, base }: LiveText<Place>) {
     const isShown = base === current(place)
     for (const [id, typed] of sent) if (isEqual(typed.place, place)) sent.set(id, { ...typed, isShown })
@@ -282,13 +290,15 @@ export function useTypedTexts<Place, Options = object>(
       tellGone(gone)
     },
     offerLater,
+    flush,
+    carets: () => [...followed].filter(({ hasCaret }) => hasCaret).map(({ place }) => place),
     rest() {
       // What others keep out still belongs to what was typed before.
       if (![...followed].some((live) => live.text() !== live.base)) run = undefined
     },
     ownSteps: () => ports.ownSteps?.() ?? 0,
     isTakenAway(textAfter) {
-      for (const live of followed) live.flush()
+      flush()
       if ([...followed].some(({ place, hasCaret }) => hasCaret && textAfter(place) === undefined)) return true
       if (!isTyping()) return false
       const text = textAfter(latest!.place)

@@ -128,6 +128,14 @@ export function focusHome(element: Element): boolean {
 /** Whether the person's last deed was a key, not a press of the mouse or a finger. */
 export const isByKeys = (): boolean => isTyped
 
+/** Whether the keyboard is in a field beside the document's own text, such as notes, a comment or a search. */
+export function isInField(): boolean {
+  const { activeElement } = document
+  // Hidden ones only take what is pasted for the document.
+  const isField = activeElement?.matches(':is(input, textarea):not([aria-hidden="true"])') === true
+  return isField && !activeElement.matches(CONTROLS)
+}
+
 /** Takes the keyboard to a control, as if the person had gone there by Tab: it stays there. */
 export function walkTo(control: HTMLElement): void {
   isWalking = true

@@ -1,6 +1,6 @@
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
-import type { ReadingPictures } from '@/ui/document'
+import { followGoingOn, type ReadingPictures, type TextsAtWork } from '@/ui/document'
 import type { Point, VsdxAction, VsdxImage, VsdxPage } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { cleanSvg } from './svg-cleaning'
@@ -33,7 +33,7 @@ export interface LoadedPicture {
 }
 
 export interface PictureCommands {
-  /** Adds the pictures and selects them; gives their ids. */
+  /** Adds the pictures and selects them, unless the person has gone on by then; gives their ids. */
   insert(files: readonly Blob[], at?: Point): Promise<readonly string[]>
   /** Puts the file in the place of the selected picture, which keeps its box. */
   replace(file: Blob): Promise<void>
@@ -118,6 +118,7 @@ type Ports = Pick<DiagramEditor, 'session' | 'pages' | 'page' | 'selection' | 'i
 export function usePictures(
   editor: Ports,
   onError: (error: unknown) => void,
+  texts: TextsAtWork,
   readingPictures: ReadingPictures = (reading) => reading,
 ): PictureCommands {
   let latest = 0
@@ -127,15 +128,26 @@ export function usePictures(
     const { value: session } = editor.session
     const pageId = editor.page.value?.id
     if (editor.isReadOnly.value || !files.length || pageId === undefined) return undefined
+    const hasGoneOn = followGoingOn(texts, () =>
+      [editor.page.value?.id, ...editor.selection.elementIds.value].join(' '),
+    )
     try {
       const pictures = await readingPictures(Promise.all(files.map(loadPicture)))
       const page = editor.pages.value.find(({ id }) => id === pageId)
       const isCurrent = editor.session.value === session && !editor.isReadOnly.value
-      return page && isCurrent ? { pictures, page } : undefined
+      return page && isCurrent ? { pictures, page, hasGoneOn: hasGoneOn() } : undefined
     } catch (error) {
       onError(error)
       return undefined
     }
+  }
+
+  /** Puts them onto the page, and selects them unless the person has gone on. */
+  function put(actions: readonly VsdxAction[], hasGoneOn: boolean): readonly string[] {
+    const done = editor.run(actions, { keepsSelection: hasGoneOn })
+    if (!done || done.noop) return []
+    if (!hasGoneOn) editor.selection.select(done.createdIds)
+    return done.createdIds
   }
 
   const record = ({ src, name }: LoadedPicture) =>
@@ -145,17 +157,17 @@ export function usePictures(
     async insert(files, at) {
       const loaded = await load(files)
       if (!loaded) return []
-      const { pictures, page } = loaded
+      const { pictures, page, hasGoneOn } = loaded
       const highest = top(page)
       const images = pictures.map((picture, index): VsdxImage => ({
         ...record(picture),
         ...placePicture(picture, page, at, index),
         zIndex: highest + index,
       }))
-      const done = editor.run(images.map((image): VsdxAction => ({ type: 'image.insert', pageId: page.id, image })))
-      if (!done || done.noop) return []
-      if (editor.page.value?.id === page.id) editor.selection.select(done.createdIds)
-      return done.createdIds
+      return put(
+        images.map((image) => ({ type: 'image.insert', pageId: page.id, image })),
+        hasGoneOn,
+      )
     },
     async replace(file) {
       const old = editor.selection.elements.value[0]
@@ -163,7 +175,7 @@ export function usePictures(
       const mine = ++latest
       const loaded = await load([file])
       if (!loaded || mine !== latest) return
-      const { pictures, page } = loaded
+      const { pictures, page, hasGoneOn } = loaded
       const now = page.elements.find(({ id }) => id === old.id)
       if (now?.kind !== 'image') return
       const { x, y, width, height, rotation, opacity, altText, zIndex, groupId } = now
@@ -171,11 +183,13 @@ export function usePictures(
         Object.entries({ rotation, opacity, altText, groupId }).filter(([, value]) => value !== undefined),
       )
       const image: VsdxImage = { ...record(pictures[0]!), ...kept, x, y, width, height, zIndex }
-      const done = editor.run([
-        { type: 'elements.delete', pageId: page.id, elementIds: [now.id] },
-        { type: 'image.insert', pageId: page.id, image },
-      ])
-      if (done && !done.noop && editor.page.value?.id === page.id) editor.selection.select(done.createdIds)
+      put(
+        [
+          { type: 'elements.delete', pageId: page.id, elementIds: [now.id] },
+          { type: 'image.insert', pageId: page.id, image },
+        ],
+        hasGoneOn,
+      )
     },
     async replaceAll(files) {
       const loaded = await load(files.map(({ file }) => file))

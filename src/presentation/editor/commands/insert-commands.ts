@@ -4,7 +4,7 @@ import type { Box } from '@/graphics/shapes'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { selectOnceAdded } from '@/ui/canvas'
-import type { ReadingPictures } from '@/ui/document'
+import { followGoingOn, type ReadingPictures, type TextsAtWork } from '@/ui/document'
 import {
   besideOthers,
   type EditorAction,
@@ -177,11 +177,11 @@ export function useInsertCommands(
   words: Words,
   /** The new elements are there, and selected. */
   onAdded: () => void = () => {},
-  /** Brings what is being typed into the deck. */
-  finishTyping: () => void = () => {},
+  texts: TextsAtWork = { flush() {}, ownSteps: deck.ownSteps, carets: () => [] },
   readingPictures: ReadingPictures = (reading) => reading,
 ): InsertCommands {
   const slideId = () => selection.slide.value?.id
+  const chosen = () => [slideId(), ...selection.elementIds.value].join(' ')
   const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
 
   function add(actions: readonly EditorAction[]): boolean {
@@ -203,7 +203,7 @@ export function useInsertCommands(
     selectOnceAdded({
       subscribe: (listener) => session.subscribe(({ origin }) => listener(origin === 'remote')),
       elementIds: () => [...elementIds()],
-      place: () => [deck.ownSteps(), slideId(), ...selection.elementIds.value].join(' '),
+      place: () => `${deck.ownSteps()} ${chosen()}`,
       select(added) {
         selection.select(added)
         onAdded()
@@ -233,8 +233,8 @@ export function useInsertCommands(
     return { x: (size.width - box.width) / 2, y: (size.height - box.height) / 2, ...box }
   }
   /** That, but not quite on what the slide has. */
-  const freeMiddle = (width: number, height: number) =>
-    besideOthers(selection.slide.value?.elements ?? [], middleOf(width, height))
+  const freeMiddle = (width: number, height: number, slide = selection.slide.value) =>
+    besideOthers(slide?.elements ?? [], middleOf(width, height))
 
   /** Beside the slide's edge a text gets narrower, and then begins further left. */
   function textPlaceAt(x: number, y: number) {
@@ -303,14 +303,11 @@ export function useInsertCommands(
       const id = slideId()
       const size = deck.document.value?.slideSize
       if (id === undefined || !size) return
-      const here = () => [id, deck.ownSteps(), slideId(), ...selection.elementIds.value].join(' ')
-      finishTyping()
-      const before = here()
+      const hasGoneOnSince = followGoingOn(texts, chosen)
       const loaded = await readingPictures(readPictures(files))
       // Large photos take a while: the presentation may be another one by now, and their place taken.
       if (deck.session.value !== session) return
-      finishTyping()
-      const hasGoneOn = here() !== before
+      const hasGoneOn = hasGoneOnSince()
       const slide = deck.document.value?.slides.find((one) => one.id === id)
       if (!slide) return
       const actions: EditorAction[] = []
@@ -338,7 +335,6 @@ export function useInsertCommands(
           actions.push({ type: 'updateImageCrop', slideId: id, elementId, mode: 'fill', ...size })
         }
       }
-      // Whoever went on meanwhile keeps the selection, and the text in which they type.
       if (hasGoneOn) deck.run(actions)
       else add(actions)
     },
@@ -349,28 +345,31 @@ export function useInsertCommands(
       if (file.size > MOST_MEDIA) throw Object.assign(new Error('The file is too large.'), { code: 'mediaTooLarge' })
       const mediaType = MEDIA_TYPES[/[^.]*$/.exec(file.name)![0].toLowerCase()] ?? file.type
       const kind = mediaType.startsWith('audio/') ? 'audio' : 'video'
+      const hasGoneOnSince = followGoingOn(texts, chosen)
       const [src, poster] = await Promise.all([
         dataUrlOf(file, mediaType),
         kind === 'audio' ? soundPoster() : filmPoster(file),
       ])
       if (deck.session.value !== session) return
+      const hasGoneOn = hasGoneOnSince()
       const film = kind === 'video' ? poster : undefined
       const slide = deck.document.value?.slides.find((one) => one.id === id)
-      const place = film && placeFor(['media', 'obj'], slide)
-      const box = film && (place ? fitted(place.box, film) : freeMiddle(film.width, film.height))
-      add([
-        {
-          type: 'addMedia',
-          slideId: id,
-          kind,
-          src,
-          mediaType,
-          name: file.name,
-          ...(poster && { posterSrc: poster.src }),
-          ...box,
-          ...filling(place),
-        },
-      ])
+      if (!slide) return
+      const place = film && placeFor(['media', 'obj'], slide, hasGoneOn ? [] : undefined)
+      const box = film && (place ? fitted(place.box, film) : freeMiddle(film.width, film.height, slide))
+      const action: EditorAction = {
+        type: 'addMedia',
+        slideId: id,
+        kind,
+        src,
+        mediaType,
+        name: file.name,
+        ...(poster && { posterSrc: poster.src }),
+        ...box,
+        ...filling(place),
+      }
+      if (hasGoneOn) deck.run([action])
+      else add([action])
     },
     table(rows, columns) {
       const id = slideId()
