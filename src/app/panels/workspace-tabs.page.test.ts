@@ -37,6 +37,9 @@ test('however many tabs there are, the way home stays in sight, beside the chose
       expect(place('home').left).toBeCloseTo(strip.left, 0)
       expect(place(activeId).left).toBeGreaterThanOrEqual(place('home').right)
     }
+    // A mouse's wheel leads back to the first ones.
+    wrapper.element.dispatchEvent(new WheelEvent('wheel', { deltaY: -10_000, bubbles: true }))
+    await expect.poll(() => place('t0').left).toBeGreaterThanOrEqual(place('home').right - 1)
     // Their names differ at the end only.
     expect(wrapper.get('[data-tab-id=t19] bdi').element.getBoundingClientRect().right).toBeLessThan(place('t19').right)
   } finally {
