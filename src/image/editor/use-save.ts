@@ -113,7 +113,8 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
             const { value: revision } = history.revision
             const result = await exportFile(format, { output })
             const isVectorFile = result.type === 'image/emf' || result.type === 'image/wmf'
-            const fileName = isVectorFile ? source.name.value : exportedName(source.name.value, result.type)
+            const { value: name } = source.name
+            const fileName = isVectorFile ? name : exportedName(name, result.type, intent === 'export')
             const isWhole = !format && !output
             const isCurrent = () => isWhole && history.revision.value === revision
             const { isKept } = await giveAway({ blob: result, fileName, intent, isCurrent })

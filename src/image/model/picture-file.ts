@@ -52,11 +52,15 @@ export function detectImageMimeType(mimeType: string, fileName: string): string 
 
 const endings: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
 
-/** A name with the ending of what the file holds now. One that fits already stays: a saved photo gets no twin. */
-export function exportedName(fileName: string, type: string): string {
+/**
+ * A name with the ending of what the file holds now. One that fits already stays: a saved photo gets no twin. But a copy
+ * is made for others, of which many don't take JPEG files with the ending that some browsers give them.
+ */
+export function exportedName(fileName: string, type: string, isCopy = false): string {
   const name = fileName.trim()
   const base = name.replace(/\.[^./\\]*$/, '').trim()
-  return base && detectImageMimeType('', name) === type ? name : `${base || 'Image'}.${endings[type] ?? 'png'}`
+  const fits = detectImageMimeType('', name) === type && !(isCopy && fileExtension(name) === 'jfif')
+  return base && fits ? name : `${base || 'Image'}.${endings[type] ?? 'png'}`
 }
 
 /** The format in which a picture is written: the one that was chosen, else its own, else PNG. */

@@ -65,7 +65,13 @@ it.each([
   ['pier.heic', 'image/jpeg', 'pier.jpg'],
   ['old.scan.tiff', 'image/png', 'old.scan.png'],
   [' .webp', 'image/webp', 'Image.webp'],
+  ['web.jfif', 'image/jpeg', 'web.jfif'],
 ])('%s with %s in it is saved as %s', (name, type, expected) => expect(exportedName(name, type)).toBe(expected))
+
+it('a copy for others has an ending that they know', () => {
+  const copies = ['web.jfif', 'IMG_0412.JPG'].map((name) => exportedName(name, 'image/jpeg', true))
+  expect(copies).toEqual(['web.jpg', 'IMG_0412.JPG'])
+})
 
 const letters = (text: string) => Array.from(text, (letter) => letter.charCodeAt(0))
 const photo = [0xff, 0xd8, 0xff, 0xe1, 0, 6, 0xff, 0xd8, 0xff, 0xd9, 0xff, 0xda, 0, 2, 0x12, 0xff, 0, 0x34]
