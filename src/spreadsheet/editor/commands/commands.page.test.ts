@@ -1,8 +1,11 @@
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { effectScope } from 'vue'
 import { sessionOf } from '../../session/session.fixture'
+import { bindWorkbook } from '../workbook-binding.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
+import { usePictureCommands } from './picture-commands'
 
 test.each([
   ['a workbook for reading', true, ['Copy'], 'Ready'],
@@ -22,4 +25,26 @@ test.each([
   expect(['Cut', 'Copy', 'Paste', 'Clear contents'].filter((name) => !isGrey(name))).toEqual(offered)
   expect(session.getSnapshot().revision).toBe(revision)
   wrapper.unmount()
+})
+
+test.each([
+  ['a tall picture', 100, 200, { width: 100, height: 200 }],
+  ['one of the same proportions', 80, 40, { width: 400, height: 200 }],
+])('%s takes the place of a wide one undistorted', async (_, width, height, size) => {
+  const picture = (across: number, down: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${across}" height="${down}"/>`
+  const data = `data:image/svg+xml;base64,${btoa(picture(40, 20))}`
+  const anchor = { row: 0, column: 0, width: 400, height: 200 }
+  const scope = effectScope()
+  const workbook = scope.run(() => bindWorkbook())!
+  await workbook.open(sessionOf({}))
+  workbook.apply([{ type: 'drawing.image.add', sheet: 'sheet-1', data, options: { anchor } }])
+  const commanded = { ...workbook, isTyping: () => false, applyBesideTyping: workbook.apply }
+  const { replace } = usePictureCommands(commanded, undefined as never, undefined as never)
+  await replace(
+    workbook.sheet.value.drawings[0]!,
+    new File([picture(width, height)], 'a.svg', { type: 'image/svg+xml' }),
+  )
+  expect(workbook.sheet.value.drawings[0]!.anchor).toMatchObject(size)
+  scope.stop()
 })

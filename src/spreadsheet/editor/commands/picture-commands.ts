@@ -1,7 +1,7 @@
 import { uprightPicture } from '@/graphics/pictures/view'
 import { selectOnceAdded } from '@/ui/canvas'
 import type { ReadingPictures } from '@/ui/document'
-import { type CellPosition, type DrawingRecord, type SpreadsheetAction } from '../../session'
+import { type CellPosition, drawingAssets, type DrawingRecord, type SpreadsheetAction } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import type { CommandedWorkbook } from '../grid/typing/entering-first'
@@ -16,6 +16,7 @@ export const PICTURE_ACCEPT =
 export interface PictureCommands {
   /** Beside the selected cell, unless told otherwise. */
   insert(file: File, at?: CellPosition): Promise<void>
+  /** One of other proportions takes as much of the old frame as it can fill. */
   replace(drawing: DrawingRecord, file: File): Promise<void>
   /** All of them in one step, or none. */
   replaceAll(files: readonly { readonly sheet: string; readonly drawing: string; readonly file: File }[]): Promise<void>
@@ -34,22 +35,39 @@ async function dataUrlOf(picture: Blob, name: string): Promise<string> {
   return `data:${type};base64,${btoa(text)}`
 }
 
-/** The picture's own size, made smaller where it is larger than most sheets want it. */
-export async function pictureSize(file: Blob): Promise<{ readonly width: number; readonly height: number }> {
-  const picture = new Image()
-  const url = URL.createObjectURL(file)
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+/** Nothing for metafiles and others that browsers can't measure. */
+async function naturalSize(source: string): Promise<Size | undefined> {
   try {
-    picture.src = url
+    const picture = new Image()
+    picture.src = source
     await picture.decode()
     const { naturalWidth: width, naturalHeight: height } = picture
-    const scale = Math.min(1, MOST.width / width, MOST.height / height)
-    return { width: Math.max(8, Math.round(width * scale)), height: Math.max(8, Math.round(height * scale)) }
+    return width && height ? { width, height } : undefined
   } catch {
-    // Metafiles, which browsers can't measure.
-    return { width: 320, height: 200 }
-  } finally {
-    URL.revokeObjectURL(url)
+    return undefined
   }
+}
+
+/** The picture's own size, made smaller where it is larger than most sheets want it. */
+export async function pictureSize(file: Blob): Promise<Size> {
+  const url = URL.createObjectURL(file)
+  const size = await naturalSize(url)
+  URL.revokeObjectURL(url)
+  if (!size) return { width: 320, height: 200 }
+  const scale = Math.min(1, MOST.width / size.width, MOST.height / size.height)
+  return { width: Math.max(8, Math.round(size.width * scale)), height: Math.max(8, Math.round(size.height * scale)) }
+}
+
+/** The frame for a picture that comes after another one; nothing where the old frame will do. */
+function frameAfter(frame: Size, before: Size, { width, height }: Size): Size | undefined {
+  if (Math.abs((width * before.height) / (height * before.width) - 1) < 0.02) return undefined
+  const scale = Math.min(frame.width / width, frame.height / height)
+  return { width: Math.max(8, Math.round(width * scale)), height: Math.max(8, Math.round(height * scale)) }
 }
 
 export function usePictureCommands(
@@ -74,20 +92,34 @@ export function usePictureCommands(
   }
   async function replaceAll(
     files: readonly { readonly sheet: string; readonly drawing: string; readonly file: File }[],
+    isOther = false,
   ) {
     const { value: session } = workbook.session
+    const find = (sheet: string, drawing: string) =>
+      workbook.snapshot.value.workbook.worksheets
+        .find(({ id }) => id === sheet)
+        ?.drawings.find(({ id }) => id === drawing)
     const pictures = await readingPictures(
-      Promise.all(files.map(async ({ file }) => dataUrlOf(await uprightPicture(file), file.name))),
+      Promise.all(
+        files.map(async ({ sheet, drawing, file }) => {
+          const before = isOther
+            ? await naturalSize(drawingAssets.displaySrc(find(sheet, drawing)?.data ?? ''))
+            : undefined
+          const data = await dataUrlOf(await uprightPicture(file), file.name)
+          return { data, before, after: before && (await naturalSize(data)) }
+        }),
+      ),
     )
     if (workbook.session.value !== session || !workbook.isEditable.value) return
-    const { worksheets } = workbook.snapshot.value.workbook
-    const isThere = (sheet: string, drawing: string) =>
-      worksheets.find(({ id }) => id === sheet)?.drawings.some(({ id }) => id === drawing)
     // Large photos take a while, in which people go on writing.
     workbook.applyBesideTyping(
-      files.flatMap(({ sheet, drawing }, index) =>
-        isThere(sheet, drawing) ? [update(sheet, drawing, { data: pictures[index]! })] : [],
-      ),
+      files.flatMap(({ sheet, drawing }, index) => {
+        const shown = find(sheet, drawing)
+        if (!shown) return []
+        const { data, before, after } = pictures[index]!
+        const frame = before && after && frameAfter(shown.anchor, before, after)
+        return [update(sheet, drawing, { data, ...(frame && { anchor: { ...shown.anchor, ...frame } }) })]
+      }),
     )
   }
 
@@ -130,8 +162,8 @@ export function usePictureCommands(
         select,
       })
     },
-    replace: ({ id }, file) => replaceAll([{ sheet: workbook.sheet.value.id, drawing: id, file }]),
-    replaceAll,
+    replace: ({ id }, file) => replaceAll([{ sheet: workbook.sheet.value.id, drawing: id, file }], true),
+    replaceAll: (files) => replaceAll(files),
     rotate: (degrees) => restyle(({ rotation = 0 }) => ({ rotation: (((rotation + degrees) % 360) + 360) % 360 })),
     setOpacity: (opacity) => restyle(() => ({ opacity: Math.min(1, Math.max(0, opacity)) })),
   }
