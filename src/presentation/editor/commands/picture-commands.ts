@@ -22,8 +22,11 @@ interface Size {
 
 /** What is done with the pixels of pictures. */
 export interface PictureCommands {
-  /** Another picture in the place of this one. What was cut off stays so if it has the same proportions. */
-  replace(target: Pick<DeckPicture, 'slideId' | 'elementId'>, file: Blob): Promise<void>
+  /**
+   * Another picture in the place of this one. What was cut off stays so if it has the same proportions, unless the
+   * picture comes without that.
+   */
+  replace(target: Pick<DeckPicture, 'slideId' | 'elementId'>, file: Blob, isCut?: boolean): Promise<void>
   replaceAll(pictures: readonly { readonly target: DeckPicture; readonly file: Blob }[]): Promise<void>
   /** The slides' own that the page can show, not those of their layouts; the same file counts once for each place. */
   all(): Promise<readonly DeckPicture[]>
@@ -69,6 +72,7 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
     target: Pick<DeckPicture, 'slideId' | 'elementId'>,
     given: Blob,
     before: Size | undefined,
+    isCut = false,
   ): Promise<readonly EditorAction[]> {
     const file = await uprightPicture(given)
     const size = await pictureSize(file, true)
@@ -79,7 +83,7 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
     const { slideId, elementId } = target
     const put: EditorAction = { type: 'replaceImage', slideId, elementId, src }
     if (!size || !before) return [put]
-    const isSame = Math.abs((size.width * before.height) / (size.height * before.width) - 1) < 0.02
+    const isSame = !isCut && Math.abs((size.width * before.height) / (size.height * before.width) - 1) < 0.02
     if (isSame) {
       const { crop, fillRect } = element
       if (!crop && !fillRect) return [put]
@@ -100,9 +104,9 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
 
   const commands: PictureCommands = {
     naturalSize,
-    async replace(target, file) {
+    async replace(target, file, isCut) {
       const { value: session } = deck.session
-      const actions = await replacing(target, file, naturalSize(target.elementId))
+      const actions = await replacing(target, file, naturalSize(target.elementId), isCut)
       if (deck.session.value === session && actions.length) deck.run(actions)
     },
     async replaceAll(pictures) {

@@ -35,7 +35,7 @@ test('a request for a processing opens its dialog, whose picture goes to the edi
   dialog.vm.$emit('processed', [file], { width: 1 }, 'crop')
   dialog.vm.$emit('update:modelValue', false)
   await groups.vm.$nextTick()
-  expect(groups.emitted('processed-files')).toEqual([[[file], { width: 1 }]])
+  expect(groups.emitted('processed-files')).toEqual([[[file], { width: 1 }, true]])
   expect(groups.findComponent(UiImageTransformDialog).exists()).toBe(false)
 })
 

@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, expect, test } from 'vitest'
 import { optimizeImage, planImageOptimization } from './optimize-image'
 import { decodeImageForCanvas, pictureFile } from './picture-canvas'
+import { placeInPicture } from './picture-look'
 import { clearEdgeBackground, removeImageBackground } from './remove-background'
 import { cropInsetsForAspectRatio, transformImage } from './transform-image'
 import UiImageOptimizeDialog from './UiImageOptimizeDialog.vue'
@@ -158,6 +159,32 @@ test.each(['crop', 'adjust'] as const)(
     dialog.unmount()
   },
 )
+
+test('a ratio is that of the part of a picture that people see, as it is turned', async () => {
+  const row = [...Array<string>(4).fill('red'), ...Array<string>(4).fill('blue')]
+  const source = await picture(Array<string[]>(6).fill(row))
+  const look = { crop: { left: 0.5 }, rotation: 90 }
+  const dialog = mount(UiImageTransformDialog, {
+    attachTo: document.body,
+    props: { modelValue: true, source, look, mode: 'crop' },
+  })
+  await expect.poll(() => button('Apply')).toBeTruthy()
+  dialog.findComponent({ name: 'UiSelect' }).vm.$emit('update:modelValue', '3:2')
+  button('Apply')!.click()
+  await expect.poll(() => dialog.emitted('processed')).toBeTruthy()
+  const [[file]] = dialog.emitted<[File[]]>('processed')![0]!
+  expect(await pixelsOf(file!)).toEqual(Array<string[]>(6).fill(Array<string>(4).fill(BLUE)))
+  dialog.unmount()
+})
+
+test.each([
+  [{ rotation: 90 }, [0.5, 1]],
+  [{ rotation: -90 }, [0.5, 0]],
+  [{ flipH: true, rotation: 3 }, [1, 0.5]],
+  [{ flipV: true, rotation: 90 }, [0.5, 0]],
+])('with %j people see at the left what the picture has at %j', (look, place) => {
+  expect(placeInPicture(look, 0, 0.5)).toEqual(place)
+})
 
 test('a picture that can not be read is reported, and the dialog stays', async () => {
   const source = new Blob(['x'], { type: 'image/png' })

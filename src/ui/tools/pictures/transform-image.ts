@@ -35,6 +35,8 @@ export interface PictureAdjustments {
 export interface TransformOptions {
   readonly crop?: {
     readonly insets?: Partial<CropInsets>
+    /** What is left without a ratio, and what has the ratio lies in it. */
+    readonly within?: Partial<CropInsets>
     readonly aspectRatio?: number
     readonly focusX?: number
     readonly focusY?: number
@@ -101,9 +103,19 @@ function normalizeInsets(insets: Partial<CropInsets>): CropInsets {
   return { left, top, right, bottom }
 }
 
-function insetsOf(size: PictureSize, { insets, aspectRatio, focusX, focusY }: NonNullable<TransformOptions['crop']>) {
+function insetsOf(size: PictureSize, crop: NonNullable<TransformOptions['crop']>): CropInsets {
+  const { insets, within = noCrop, aspectRatio, focusX, focusY } = crop
   if (insets) return normalizeInsets(insets)
-  return aspectRatio ? cropInsetsForAspectRatio(size, aspectRatio, focusX, focusY) : noCrop
+  const { left, top, right, bottom } = normalizeInsets(within)
+  const [across, down] = [1 - left - right, 1 - top - bottom]
+  const part = { width: size.width * across, height: size.height * down }
+  const inner = aspectRatio ? cropInsetsForAspectRatio(part, aspectRatio, focusX, focusY) : noCrop
+  return {
+    left: left + inner.left * across,
+    top: top + inner.top * down,
+    right: right + inner.right * across,
+    bottom: bottom + inner.bottom * down,
+  }
 }
 
 /** Crops, turns, flips and colours a picture, in this order, into a new one. */

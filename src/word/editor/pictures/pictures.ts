@@ -27,7 +27,8 @@ export interface DocxPictures {
   /** One after the other, at the selection unless a place is given. */
   /** `density`: their pixels for each one of the page. */
   insertPictures(files: readonly Blob[], at?: WordPosition, density?: number): Promise<void>
-  replaceSelectedPicture(file: Blob, keepsAltText?: boolean): Promise<void>
+  /** `isCut`: the file lacks already what the old picture's crop hides. */
+  replaceSelectedPicture(file: Blob, keepsAltText?: boolean, isCut?: boolean): Promise<void>
   /** Smaller files for several pictures of the document, in one step. */
   replacePictures(made: readonly OptimizedPicture[]): Promise<void>
   /** Into the drawing that is worked in; the new ones are selected. */
@@ -235,7 +236,7 @@ export function useDocxPictures(
         imagePickerBusy.value = false
       }
     },
-    async replaceSelectedPicture(file, keepsAltText = false) {
+    async replaceSelectedPicture(file, keepsAltText = false, isCut = false) {
       const { value: picture } = selectedPicture
       if (!picture) return
       const isCurrent = editor.captureDocumentOperation()
@@ -247,7 +248,7 @@ export function useDocxPictures(
         const pixels = keepsAltText ? await pixelsOf(file) : undefined
         if (!isCurrent()) return
         // The same picture with other colours keeps its crop.
-        if (pixels && isSameShape(pixels, picture))
+        if (pixels && !isCut && isSameShape(pixels, picture))
           return void editor.applyChange({ type: 'picture.replaceMedia', ...target }, { source: 'user' })
         const replaced = { type: 'picture.replace' as const, ...target, altText }
         // What was cut off makes the picture smaller, never larger.
