@@ -653,6 +653,29 @@ test('source and preview go on showing the same text when an application writes 
   await expect.poll(() => Math.abs(shown() - before)).toBeLessThan(2)
 })
 
+test('an application that writes above leaves what is read on the page where it is, and undo leads to what it wrote', async () => {
+  const texts = Array.from({ length: 300 }, (_, index) => `Paragraph ${index}`)
+  const { registry, editor, find, press } = await open(texts.join('\n\n'), {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('Paragraph 2', { exact: true }))
+  const canvas = () => find('.qrn-kit-docx-word-canvas')
+  const placeOf = (text: string) =>
+    [...canvas().querySelectorAll('p')].find((one) => one.textContent === text)?.getBoundingClientRect().top ?? 0
+  const places: number[] = []
+  /** Pages above may still be drawn, and move it. */
+  const rests = () =>
+    places.push(placeOf('Paragraph 130')) > 1 && places.at(-1) !== 0 && places.at(-1) === places.at(-2)
+  await expect.poll(() => canvas().scrollHeight).toBeGreaterThan(8000)
+  canvas().scrollTop = 4000
+  await expect.poll(rests, { interval: 1000 }).toBe(true)
+  const [before, canvasBefore] = [placeOf('Paragraph 130'), canvas()]
+  const commands = [{ type: 'insertText', offset: 400, text: '\n\nNew'.repeat(9) }]
+  await registry.harness.execute('notes', { commands, baseRevision: editor.getState().revision } as never)
+  await expect.poll(() => canvas() === canvasBefore).toBe(false)
+  await expect.poll(() => Math.abs(placeOf('Paragraph 130') - before)).toBeLessThan(3)
+  await press('Undo')
+  await expect.poll(() => Math.abs(placeOf('Paragraph 27') - 400)).toBeLessThan(300)
+})
+
 test('what is written below a high diagram is seen in the preview, too', async () => {
   const chart = ['```mermaid', 'flowchart TD', ...Array.from({ length: 12 }, (_, step) => `${step} --> ${step + 1}`)]
   const { press, find } = await open([...chart, '```', '', 'One', ''].join('\n'))

@@ -5,6 +5,7 @@ import type {
   MarkdownAction,
   MarkdownParserOptions,
   MarkdownSelection,
+  MarkdownSnapshot,
   MarkdownStructure,
 } from '../model'
 import { StructureReader } from '../preview/structure-reader'
@@ -17,7 +18,7 @@ const quietTime = 200
 export interface MarkdownDocumentOptions {
   readonly readonly: boolean
   readonly parserOptions: () => MarkdownParserOptions
-  onChange(record: MarkdownChangeRecord): void
+  onChange(record: MarkdownChangeRecord, before: MarkdownSnapshot): void
   onError(error: unknown): void
 }
 
@@ -41,11 +42,12 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   session.subscribe((record) => {
+    const before = document.value
     document.value = record.document
     selection.value = record.selection
     if (record.origin === 'open') void readStructure()
     else readStructureSoon()
-    options.onChange(record)
+    options.onChange(record, before)
   })
   onScopeDispose(() => {
     clearTimeout(timer)

@@ -68,7 +68,7 @@ export {
   type MarkdownSection,
   type MarkdownStructure,
 } from './structure'
-export { smallestChange } from './text-difference'
+export { placeOfStep, smallestChange } from './text-difference'
 export {
   attributesAtEnd,
   createMarkdownParser,

@@ -10,6 +10,13 @@ export function smallestChange(before: string, after: string): { start: number; 
   return { start, end: before.length - tail, insert: after.slice(start, after.length - tail) }
 }
 
+/** Where a step leads: to the caret after it, or to what it changes, if that lies on other lines. */
+export function placeOfStep(before: string, after: string, caret: number): number {
+  const { start, insert } = smallestChange(before, after)
+  const [from, to] = caret < start ? [caret, start] : [start + insert.length, caret]
+  return after.slice(from, to).includes('\n') ? start : caret
+}
+
 /** The greatest length up to `limit` for which both are equal. Compared in blocks, which engines do quickly. */
 function commonLength(limit: number, areEqual: (from: number, to: number) => boolean): number {
   let done = 0

@@ -804,7 +804,9 @@ export class MarkdownWordDocument {
     return place && { anchor: this.placeOf(anchor) ?? place, focus: place }
   }
 
-  private caretAt({ blockId, offset }: WordPosition): PageCaret | undefined {
+  /** A place by its letters, for `placeOf` a text that is made of this one. */
+  caretAt({ blockId, offset }: WordPosition): PageCaret | undefined {
+    if (this.isClosed) return undefined
     const block = findTopLevelBlock(this.document, blockId)
     const start = block && this.written.offsetOf(block.id)
     if (start === undefined) return undefined
@@ -814,7 +816,7 @@ export class MarkdownWordDocument {
     return { source: this.written.text, start, paragraphs: paragraphs.map(paragraphText), index, offset }
   }
 
-  private placeOf({ source, start, paragraphs, index, offset }: PageCaret): WordPosition | undefined {
+  placeOf({ source, start, paragraphs, index, offset }: PageCaret): WordPosition | undefined {
     const { text } = this.written
     const line = indexAfter(countLineBreaks(source, start), splitLines(source), splitLines(text))
     // Behind the first letter: what came before the block isn't part of it.
