@@ -1,4 +1,4 @@
-import { changeColor, type ColorElement, drawingColorOf, hexOfChannels, opaque } from '@/graphics/colour'
+import { changeColor, type ColorElement, cssOfChannels, drawingColorOf, hexOfChannels, opaque } from '@/graphics/colour'
 import type { XmlElement } from '@/ooxml'
 import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
 import type { RenderGradient } from './render-chart'
@@ -73,19 +73,11 @@ export function drawingColor(owner: XmlElement | undefined, schemeColors: Scheme
   return fill || !pattern ? colorIn(fill, schemeColors) : patternColor(pattern, schemeColors)
 }
 
-/** The colour of thin lines on their ground, which shines through them as far as the file says. */
-export function lineColorOn(
-  ground: string,
-  line: XmlElement | undefined,
-  schemeColors: SchemeColors,
-): string | undefined {
+/** The colour of thin lines, through which whatever lies under the chart shines as far as the file says. */
+export function lineColor(line: XmlElement | undefined, schemeColors: SchemeColors): string | undefined {
   const [color] = childrenOf(childOf(line, 'a:solidFill'))
   const channels = color && drawingColorOf(color, schemeColors)
-  if (!channels || channels.alpha >= 1) return drawingColor(line, schemeColors)
-  const { rgb, alpha } = channels
-  const under = opaque(ground).rgb
-  const mixed = rgb.map((one, index) => one * alpha + under[index]! * (1 - alpha)) as [number, number, number]
-  return `#${hexOfChannels({ rgb: mixed, alpha: 1 })}`
+  return channels && channels.alpha < 1 ? cssOfChannels(channels) : drawingColor(line, schemeColors)
 }
 
 /** A pattern seen from afar. */

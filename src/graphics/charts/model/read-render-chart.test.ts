@@ -39,14 +39,13 @@ test('combined charts keep the kind and the axis of each series', () => {
 })
 
 test.each([
-  ['FFFFFF', '#D9D9D9'],
-  ['000000', '#262626'],
-])('gridlines that let the ground %s through look like %s', (bg1, color) => {
-  const tx1 = bg1 === '000000' ? 'FFFFFF' : '000000'
+  ['000000', 'rgba(0, 0, 0, 0.15)'],
+  ['FFFFFF', 'rgba(255, 255, 255, 0.15)'],
+])('gridlines in the texts’ colour %s let whatever is below through: %s', (tx1, color) => {
   const paint = '<a:solidFill><a:schemeClr val="tx1"><a:alpha val="15000"/></a:schemeClr></a:solidFill>'
   const lines = `<c:majorGridlines><c:spPr><a:ln>${paint}</a:ln></c:spPr></c:majorGridlines>`
   const plots = `<c:barChart>${series(0, [1])}<c:axId val="2"/></c:barChart><c:valAx><c:axId val="2"/>${lines}</c:valAx>`
-  const { axes } = readRenderChart(classic(plots), (name) => ({ bg1, tx1 })[name])
+  const { axes } = readRenderChart(classic(plots), (name) => ({ tx1 })[name])
   expect(axes?.value?.majorGridline?.color).toBe(color)
 })
 

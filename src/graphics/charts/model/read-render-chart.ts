@@ -13,14 +13,7 @@ import {
 } from './chart-xml'
 import { hexOfChannels } from '@/graphics/colour'
 import { chartFamily, is3DChart, readPlotFacts } from '../kinds'
-import {
-  accentsOf,
-  drawingColor,
-  drawingGradient,
-  lineColorOn,
-  type SchemeColors,
-  usualLetters,
-} from './drawing-colors'
+import { accentsOf, drawingColor, drawingGradient, lineColor, type SchemeColors, usualLetters } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
@@ -60,8 +53,7 @@ export function readRenderChart(
   // Combined charts take the settings of their bars.
   const main = plots.find((one) => localName(one).startsWith('bar')) ?? first
   const type = main && kindOf(main)
-  const ground = drawingColor(childOf(space, 'spPr'), schemeColors)?.slice(1) ?? schemeColors('bg1') ?? 'FFFFFF'
-  const read = reader(schemeColors, childOf(space, 'txPr'), namesThemeFonts, ground)
+  const read = reader(schemeColors, childOf(space, 'txPr'), namesThemeFonts)
   const axes = readAxes(plotArea, first, read, findIn(findIn(first, 'cat'), 'formatCode')?.text)
   const valueAxisOf = (plot: XmlElement) => {
     const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
@@ -194,7 +186,7 @@ function kindOf(plot: XmlElement): string {
 type Reader = ReturnType<typeof reader>
 
 /** Looks of shapes, lines and texts. */
-function reader(schemeColors: SchemeColors, common: XmlElement | undefined, namesThemeFonts: boolean, ground: string) {
+function reader(schemeColors: SchemeColors, common: XmlElement | undefined, namesThemeFonts: boolean) {
   const color = (shape: XmlElement | undefined) => drawingColor(shape, schemeColors)
   const line = (shape: XmlElement | undefined): RenderLine | undefined => {
     const node = childOf(shape, 'a:ln')
@@ -216,7 +208,7 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
     const rgb = [text >> 16, (text >> 8) & 255, text & 255].map((one) => one + (255 - one) * lightness)
     const color = `#${hexOfChannels({ rgb: rgb as [number, number, number], alpha: 1 })}`
     const own = line(shape)
-    const shining = own?.color && own.color !== 'none' && lineColorOn(ground, childOf(shape, 'a:ln'), schemeColors)
+    const shining = own?.color && own.color !== 'none' && lineColor(childOf(shape, 'a:ln'), schemeColors)
     return { color, width: 0.75 / 4, ...own, ...(shining && { color: shining }) }
   }
   const ownTextStyle = (text: XmlElement | undefined): RenderTextStyle => {
