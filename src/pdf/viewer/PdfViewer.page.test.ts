@@ -193,8 +193,9 @@ test('a page is seen turned before it is drawn anew', async () => {
   const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save(), editable: true } })
   const picture = '.qrn-kit-pdf-viewer__page-frame canvas'
   await vi.waitFor(() => expect(viewer.find(`${picture}[data-rendered="true"]`).exists()).toBe(true), 60_000)
-  const held = Promise.withResolvers<never>()
-  const drawings = vi.spyOn(PdfViewerDocument.prototype, 'renderPage').mockReturnValue(held.promise)
+  let stop = (_: unknown) => {}
+  const held = new Promise<never>((_, reject) => (stop = reject))
+  const drawings = vi.spyOn(PdfViewerDocument.prototype, 'renderPage').mockReturnValue(held)
   const darkCorner = () => {
     const canvas = viewer.get<HTMLCanvasElement>(picture).element
     const at = (x: number, y: number) =>
@@ -212,7 +213,7 @@ test('a page is seen turned before it is drawn anew', async () => {
   }
   drawings.mockRestore()
   // Other pages wait behind it.
-  held.reject(new DOMException('The page is drawn no more.', 'AbortError'))
+  stop(new DOMException('The page is drawn no more.', 'AbortError'))
   viewer.unmount()
   host.remove()
 })
