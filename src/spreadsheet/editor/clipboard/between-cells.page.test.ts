@@ -73,6 +73,20 @@ test.each([
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test('cells that are cut and pasted in a filtered list come back at one Ctrl+Z', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  const list = { sheet: 'sheet-1', range: 'A1:C3', column: 0 }
+  session.apply({ actions: [{ type: 'filter.apply', ...list, criteria: { values: [3] } }] })
+  await select('A1:A3')
+  await userEvent.keyboard('{Control>}x{/Control}')
+  await select('E1')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('A1', 'A2', 'A3', 'E1', 'E2', 'E3')).toEqual([null, 2, null, 1, null, 3])
+  session.undo()
+  expect(contents('A1', 'A2', 'A3', 'E1', 'E2', 'E3')).toEqual([1, 2, 3, null, null, null])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('a copied row of cells fills as many rows as are chosen in its first column', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   await select('A3:C3')

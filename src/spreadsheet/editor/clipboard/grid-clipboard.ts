@@ -79,12 +79,13 @@ import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 import { countOf } from '../grid/headers/dimension-ranges'
 import { pictureSize } from '../commands/picture-commands'
-import { type StepOptions, WHOLE_SHEET, type WorkbookBinding } from '../workbook-binding'
+import type { StepOptions, WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable, withBreaksWithin } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { asRead, objectHtml, portableObject } from './portable-object'
 import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
+import { pasteTarget, type PasteTarget } from './paste-target'
 import { belowPictures, pagePictureActions, withPictureSizes } from './page-pictures'
 import { readSpreadsheetHtmlTable, readSpreadsheetHtmlText } from './read-html-table'
 import {
@@ -639,45 +640,49 @@ export function useGridClipboard(
   const isStored = ({ sheetId, range }: SpreadsheetPayload) =>
     stored?.payload.sheetId === sheetId && stored.payload.range === range
 
-  /** Moves the rows that a filter shows; the others stay, so that what refers to the cells can't follow. */
-  async function moveShown({ sheetId, range }: ClipboardSource): Promise<boolean> {
-    const [from, target] = [parseRangeAddress(range), selection.range.value]
-    const end = endOf(target.start, from)
-    const row = Math.max(end.row, shownStretches(end.row - target.start.row + 1)?.at(-1)![1] ?? 0)
-    const isCovered = sheetId === sheet.value.id && rangesIntersect(from, { ...target, end: { ...end, row } })
-    if (isCovered) {
-      notify('clipboardFiltered')
-      return true
-    }
-    if (!(await copyRange(sheetId, range, {}))) return false
-    return (
-      (await workbook.run([{ type: 'range.clear', sheet: sheetId, range, applyTo: 'all', onlyShown: true }])) !==
-      undefined
-    )
-  }
-  const endOf = ({ row, column }: CellPosition, { start, end }: CellRange) => ({
-    row: row + end.row - start.row,
-    column: column + end.column - start.column,
-  })
-
   async function moveCut(): Promise<boolean> {
     const cut = freshSource()
     if (!cut?.isCut) return false
     source.value = undefined
-    const { start: first, end } = parseRangeAddress(cut.range)
-    const hidden = session.value!.view.getFilteredOutRows(cut.sheetId)
-    const isFiltered = hidden.some((row) => row >= first.row && row <= end.row)
-    if (isFiltered || shownStretches(end.row - first.row + 1)) return moveShown(cut)
-    const { start } = selection.range.value
+    const { sheetId: sourceSheet, range: sourceRange } = cut
+    const from = parseRangeAddress(sourceRange)
+    // However much is selected there, what is moved is there once.
+    selection.moveTo(selection.range.value.start)
+    const [height, width] = shownExtent(sourceSheet, from)
+    const [{ range: target, stretches }] = targetsOf(height, width)
+    const isFiltered = stretches !== undefined || height <= from.end.row - from.start.row
+    if (isFiltered && sourceSheet === sheet.value.id && rangesIntersect(from, target)) {
+      notify('clipboardFiltered')
+      return true
+    }
+    // The rows that a filter hides stay, so that what refers to the cells can't follow.
+    if (isFiltered) {
+      return copyRange(sourceSheet, sourceRange, {}, [
+        { type: 'range.clear', sheet: sourceSheet, range: sourceRange, applyTo: 'all', onlyShown: true },
+      ])
+    }
+    const targetAddress = formatCellAddress(target.start)
     const move: SpreadsheetAction = {
       type: 'range.move',
-      sourceSheet: cut.sheetId,
-      sourceRange: cut.range,
+      sourceSheet,
+      sourceRange,
       targetSheet: sheet.value.id,
-      targetAddress: formatCellAddress(start),
+      targetAddress,
     }
-    const isMoved = await workbook.run([move], () => selectBlock(start, parseRangeAddress(cut.range)))
-    return isMoved !== undefined
+    return (await workbook.run([move], () => selectBlock(target.start, from))) !== undefined
+  }
+
+  /** How many rows, without those that a filter hides, and columns. */
+  function shownExtent(sheetId: string, { start, end }: CellRange): readonly [rows: number, columns: number] {
+    const hidden = session.value!.view.getFilteredOutRows(sheetId)
+    const left = hidden.filter((row) => row >= start.row && row <= end.row).length
+    return [Math.max(1, end.row - start.row + 1 - left), end.column - start.column + 1]
+  }
+
+  /** Leaves a selection that was filled as it is. */
+  function selectPasted({ range: { start, end } }: PasteTarget) {
+    const { end: last } = selection.range.value
+    if (end.row !== last.row || end.column !== last.column) selectBlock(start, { start, end })
   }
 
   function selectBlock(start: CellPosition, { start: first, end }: CellRange) {
@@ -685,52 +690,14 @@ export function useGridClipboard(
     selection.selectRanges([formatRangeAddress({ start, end: last })], start)
   }
 
-  /**
-   * Where so many rows and columns go: a selection that holds them a whole number of times is filled, and one row or
-   * column of cells stands for as many as were copied. `isChosen` tells whether that is what is selected.
-   */
-  function targetOf(
-    rows: number,
-    columns: number,
-    { start, end } = selection.range.value,
-  ): { readonly target: CellRange; readonly isChosen: boolean } {
-    const [height, width] = [end.row - start.row + 1, end.column - start.column + 1]
-    const [down, across] = [height === 1 ? rows : height, width === 1 ? columns : width]
-    const isFilled = down % rows === 0 && across % columns === 0
-    // Cells that go over the sheet's edge are refused by the kernel.
-    const last = {
-      row: Math.min(start.row + (isFilled ? down : rows), WHOLE_SHEET.rowCount) - 1,
-      column: Math.min(start.column + (isFilled ? across : columns), WHOLE_SHEET.columnCount) - 1,
-    }
-    return { target: { start, end: last }, isChosen: last.row === end.row && last.column === end.column }
-  }
-
-  /** Where as many go when several ranges are selected: into each of them, and here are those beside the main one. */
-  function moreTargets(rows: number, columns: number): string[] {
-    const main = formatRangeAddress(selection.range.value)
-    const others = selection.ranges.value.filter((range) => formatRangeAddress(range) !== main)
-    return others.map((range) => formatRangeAddress(targetOf(rows, columns, range).target))
-  }
-
-  /**
-   * The stretches of rows that so many copied ones go to in a filtered list, since what is hidden stays as it is. Nothing
-   * where the rows stand together.
-   */
-  function shownStretches(count: number): readonly (readonly [first: number, last: number])[] | undefined {
-    const { start, end } = selection.range.value
-    const hidden = new Set(session.value!.view.getFilteredOutRows(sheet.value.id))
-    if (hidden.size === 0) return undefined
-    const stretches: [number, number][] = []
-    // One row fills all that are selected.
-    const isOver = (row: number, taken: number) => (count === 1 ? row > end.row : taken === count)
-    for (let { row } = start, taken = 0; !isOver(row, taken); row++) {
-      if (hidden.has(row)) continue
-      taken++
-      const last = stretches.at(-1)
-      if (last?.[1] === row - 1) last[1] = row
-      else stretches.push([row, row])
-    }
-    return stretches.length > 1 ? stretches : undefined
+  /** Where so many copied rows and columns go: into the selection, and when it has several ranges, into each of them. */
+  function targetsOf(rows: number, columns: number): readonly [main: PasteTarget, ...others: PasteTarget[]] {
+    const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
+    const { value: range } = selection.range
+    const main = formatRangeAddress(range)
+    const others = selection.ranges.value.filter((other) => formatRangeAddress(other) !== main)
+    const targetOf = (area: CellRange) => pasteTarget(rows, columns, area, hidden)
+    return [targetOf(range), ...others.map(targetOf)]
   }
 
   /**
@@ -766,33 +733,22 @@ export function useGridClipboard(
     return [{ type: 'table.update', sheet: sheet.value.id, table: found.table.id, patch: { range } }]
   }
 
-  /** Writes cells into a filtered list. */
-  async function pasteBetweenHidden(
+  /** Writes copied cells there, which stood at `from`. */
+  function writing(
     cells: readonly (readonly CellInput[])[],
-    stretches: readonly (readonly [first: number, last: number])[],
+    { range, stretches = [{ first: range.start.row, last: range.end.row, from: 0 }] }: PasteTarget,
     from: CellPosition,
     translateFormulas: boolean,
-  ): Promise<boolean> {
-    const { target } = targetOf(cells.length, widthOf(cells))
-    let taken = 0
-    const actions = stretches.map(([first, last]): SpreadsheetAction => {
-      const source = cells.length === 1 ? 0 : taken
-      taken += last - first + 1
-      const range = { start: { ...target.start, row: first }, end: { ...target.end, row: last } }
-      return {
-        type: 'range.setCells',
-        sheet: sheet.value.id,
-        range: formatRangeAddress(range),
-        cells: cells.length === 1 ? cells : cells.slice(source, taken),
-        options: { sourceStart: formatCellAddress({ ...from, row: from.row + source }), translateFormulas },
-      }
-    })
-    return applyKeepingSource(actions, () =>
-      selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } }),
-    )
+  ): SpreadsheetAction[] {
+    return stretches.map(({ first, last, from: taken }) => ({
+      type: 'range.setCells',
+      sheet: sheet.value.id,
+      range: formatRangeAddress({ start: { ...range.start, row: first }, end: { ...range.end, row: last } }),
+      cells: cells.slice(taken, taken + last - first + 1),
+      options: { sourceStart: formatCellAddress({ ...from, row: from.row + taken }), translateFormulas },
+    }))
   }
 
-  /** Writes cells at the selection. */
   /** Rows find their height by themselves, but not for lines in merged cells. */
   function rowsForMerges(
     cells: readonly (readonly CellInput[])[],
@@ -814,6 +770,7 @@ export function useGridClipboard(
     })
   }
 
+  /** Writes cells at the selection; what a filter hides stays as it is. */
   async function pasteCells(
     matrix: readonly (readonly CellInput[])[],
     merges: readonly CopiedMerge[],
@@ -825,21 +782,14 @@ export function useGridClipboard(
     const width = widthOf(matrix)
     const whole = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
     const cells = withCodes(sheet.value.cells, selection.range.value.start, whole)
-    const stretches = shownStretches(cells.length)
-    if (stretches) return pasteBetweenHidden(cells, stretches, from, translateFormulas)
-    const { target, isChosen } = targetOf(cells.length, width)
-    const { start } = target
+    const [main, ...others] = targetsOf(cells.length, width)
+    if (main.stretches) [merges, marks] = [[], []]
+    const { start } = main.range
     const sheetId = sheet.value.id
-    const more = merges.length ? [] : moreTargets(cells.length, width)
+    const more = merges.length ? [] : others
     const actions: SpreadsheetAction[] = [
       ...sizes,
-      ...[formatRangeAddress(target), ...more].map((range): SpreadsheetAction => ({
-        type: 'range.setCells',
-        sheet: sheetId,
-        range,
-        cells,
-        options: { sourceStart: formatCellAddress(from), translateFormulas },
-      })),
+      ...[main, ...more].flatMap((target) => writing(cells, target, from, translateFormulas)),
       ...merges.map(({ row, column, rowSpan, columnSpan }): SpreadsheetAction => {
         const first = { row: start.row + row, column: start.column + column }
         const corner = { row: first.row + rowSpan - 1, column: first.column + columnSpan - 1 }
@@ -851,11 +801,11 @@ export function useGridClipboard(
         return { type: 'conditionalFormatting.add', sheet: sheetId, ranges, rule }
       }),
       ...rowsForMerges(cells, merges, start),
-      ...(merges.length ? [] : tableGrowth(target, (row) => cells[row % cells.length]!.some(hasContent))),
+      ...(merges.length || main.stretches
+        ? []
+        : tableGrowth(main.range, (row) => cells[row % cells.length]!.some(hasContent))),
     ]
-    return applyKeepingSource(actions, () => {
-      if (!isChosen && !more.length) selectBlock(start, target)
-    })
+    return applyKeepingSource(actions, () => more.length || selectPasted(main))
   }
 
   /** Columns that nobody gave a width get those that were `wanted`, in pixels, where they are narrower. */
@@ -894,7 +844,7 @@ export function useGridClipboard(
       return true
     }
     const copied = freshSource()
-    const isTogether = !cells || !shownStretches(cells.length)
+    const isTogether = !cells || targetsOf(cells.length, widthOf(cells)).every(({ stretches }) => !stretches)
     if (isTogether && isStored(payload) && copied?.sheetId === sheetId && !copied.isCut) {
       return copyRange(sheetId, copied.range, {})
     }
@@ -908,64 +858,53 @@ export function useGridClipboard(
     return kept !== undefined && pastePayload({ ...payload, cells: kept })
   }
 
-  /** Copies inside the workbook, with all that belongs to the cells. */
-  async function copyRange(sourceSheet: string, sourceRange: string, options: PasteOptions): Promise<boolean> {
+  /** Copies inside the workbook, with all that belongs to the cells; what comes `afterwards` is of the same step. */
+  async function copyRange(
+    sourceSheet: string,
+    sourceRange: string,
+    options: PasteOptions,
+    afterwards: readonly SpreadsheetAction[] = [],
+  ): Promise<boolean> {
     const from = parseRangeAddress(sourceRange)
     const hidden = session.value!.view.getFilteredOutRows(sourceSheet)
-    const left = hidden.filter((row) => row >= from.start.row && row <= from.end.row).length
-    const [height, width] = [
-      Math.max(1, from.end.row - from.start.row + 1 - left),
-      from.end.column - from.start.column + 1,
-    ]
-    const { target, isChosen } = options.transpose ? targetOf(width, height) : targetOf(height, width)
-    const stretches = shownStretches(options.transpose ? width : height)
-    if (stretches) {
-      const actions = stretches.map(([first, last], index): SpreadsheetAction => {
-        const taken = stretches.slice(0, index).reduce((sum, [start, end]) => sum + end - start + 1, 0)
-        return {
-          type: 'range.copy',
-          sourceSheet,
-          sourceRange: formatRangeAddress(partOf(from, new Set(hidden), taken, last - first + 1, options.transpose)),
-          targetSheet: sheet.value.id,
-          targetRange: formatRangeAddress({
-            start: { ...target.start, row: first },
-            end: { ...target.end, row: last },
-          }),
-          onlyShown: true,
-          ...options,
-        }
-      })
-      // Downwards the last rows go first, so that none is written over before it was copied.
-      if (target.start.row > from.start.row) actions.reverse()
-      return applyKeepingSource(actions, () =>
-        selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } }),
-      )
-    }
+    const [height, width] = shownExtent(sourceSheet, from)
+    const targets = options.transpose ? targetsOf(width, height) : targetsOf(height, width)
+    const [{ range: target, stretches }] = targets
     const copiesContent = ['all', 'values', 'formulas'].includes(options.mode ?? 'all')
     const { cells, merges } = sheetOf({ sheetId: sourceSheet })
     const hasMerges = merges.some((merge) => rangesIntersect(parseRangeAddress(merge), from))
+    const copiesAt = ({ range, stretches }: PasteTarget): SpreadsheetAction[] => {
+      const copy = (part: CellRange, { start, end }: CellRange): SpreadsheetAction => ({
+        type: 'range.copy',
+        sourceSheet,
+        sourceRange: formatRangeAddress(part),
+        targetSheet: sheet.value.id,
+        targetRange: formatRangeAddress({ start, end }),
+        onlyShown: true,
+        ...options,
+      })
+      if (!stretches) return [copy(from, range)]
+      const copies = stretches.map(({ first, last, from: taken }) =>
+        copy(partOf(from, new Set(hidden), taken, last - first + 1, options.transpose), {
+          start: { ...range.start, row: first },
+          end: { ...range.end, row: last },
+        }),
+      )
+      // Downwards the last rows go first, so that none is written over before it was copied.
+      return range.start.row > from.start.row ? copies.toReversed() : copies
+    }
     const rows = shownRows(from, new Set(hidden))
     const columns = Array.from({ length: width }, (_, index) => from.start.column + index)
     const isFilled = (row: number) =>
       options.transpose || columns.some((column) => hasContent(cellAt(cells, rows[row % rows.length]!, column)))
-    const more = options.transpose ? moreTargets(width, height) : moreTargets(height, width)
     const areColumns = !Object.keys(options).length && source.value?.range === sourceRange && waitingAxis() === 'column'
     const actions = [
-      ...[formatRangeAddress(target), ...more].map((targetRange): SpreadsheetAction => ({
-        type: 'range.copy',
-        sourceSheet,
-        sourceRange,
-        targetSheet: sheet.value.id,
-        targetRange,
-        onlyShown: true,
-        ...options,
-      })),
-      ...(copiesContent && !hasMerges ? tableGrowth(target, isFilled) : []),
+      ...targets.flatMap(copiesAt),
+      ...(copiesContent && !hasMerges && !stretches ? tableGrowth(target, isFilled) : []),
       ...(areColumns && target.start.row === 0 ? widthsOf(sourceSheet, columns, target.start.column) : []),
+      ...afterwards,
     ]
-    return applyKeepingSource(actions, () => {
-      if (!isChosen && !more.length) selectBlock(target.start, target)
-    })
+    return applyKeepingSource(actions, () => targets.length > 1 || selectPasted(targets[0]))
   }
 
   /** Gives columns from `index` on the widths of others; new ones have whatever was beside them. */
@@ -1408,7 +1347,7 @@ export function useGridClipboard(
   }
 }
 
-/** So many of a range's shown rows, or of its columns when these become rows; one alone serves for all. */
+/** Up to `count` of a range's shown rows, or of its columns when these become rows; one alone serves for all. */
 function partOf(
   { start, end }: CellRange,
   hidden: ReadonlySet<number>,
@@ -1420,12 +1359,15 @@ function partOf(
     if (start.column === end.column) return { start, end }
     return {
       start: { ...start, column: start.column + taken },
-      end: { ...end, column: start.column + taken + count - 1 },
+      end: { ...end, column: Math.min(end.column, start.column + taken + count - 1) },
     }
   }
   const rows = shownRows({ start, end }, hidden)
   if (rows.length <= 1) return { start, end }
-  return { start: { ...start, row: rows[taken]! }, end: { ...end, row: rows[taken + count - 1]! } }
+  return {
+    start: { ...start, row: rows[taken]! },
+    end: { ...end, row: rows[Math.min(rows.length, taken + count) - 1]! },
+  }
 }
 
 const shownRows = ({ start, end }: CellRange, hidden: ReadonlySet<number>) =>

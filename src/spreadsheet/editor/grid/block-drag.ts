@@ -28,17 +28,26 @@ interface Ports {
   readonly isBusy: () => boolean
 }
 
-/** The area at another place, as near to it as the sheet allows. */
+/** Which of the rows that a filter shows it is, or which row; `hidden` ascend. */
+const placeOf = (row: number, hidden: readonly number[]) => row - hidden.filter((one) => one < row).length
+const rowAt = (place: number, hidden: readonly number[]) =>
+  hidden.reduce((row, one) => (one <= row ? row + 1 : row), place)
+
+/** The area at another place, as near to it as the sheet allows. Rows that a filter hides neither move nor count. */
 export function movedBlock(
   { start, end }: CellRange,
   from: CellPosition,
   to: CellPosition,
   size: { readonly row: number; readonly column: number },
+  hidden: readonly number[] = [],
 ): CellRange {
   const along = (axis: 'row' | 'column') => {
-    const length = end[axis] - start[axis]
-    const first = Math.max(0, Math.min(start[axis] + to[axis] - from[axis], size[axis] - 1 - length))
-    return [first, first + length] as const
+    const left = axis === 'row' ? hidden : []
+    const place = (index: number) => placeOf(index, left)
+    const length = Math.max(0, place(end[axis] + 1) - place(start[axis]) - 1)
+    const wanted = place(start[axis]) + place(to[axis]) - place(from[axis])
+    const first = Math.max(0, Math.min(wanted, place(size[axis]) - 1 - length))
+    return [rowAt(first, left), rowAt(first + length, left)] as const
   }
   const [[top, bottom], [left, right]] = [along('row'), along('column')]
   return { start: { row: top, column: left }, end: { row: bottom, column: right } }
@@ -48,9 +57,16 @@ const isWithin = ({ start, end }: CellRange, row: number, column: number) =>
   row >= start.row && row <= end.row && column >= start.column && column <= end.column
 
 /** Whether cells with content would be written over. */
-function covers(sheet: WorksheetState, target: CellRange, source: CellRange, isCopied: boolean): boolean {
+function covers(
+  sheet: WorksheetState,
+  target: CellRange,
+  source: CellRange,
+  isCopied: boolean,
+  hidden: ReadonlySet<number>,
+): boolean {
   const last = Math.min(target.end.row, sheet.rowCount - 1)
   for (let { row } = target.start; row <= last; row++) {
+    if (hidden.has(row)) continue
     for (let { column } = target.start; column <= target.end.column; column++) {
       if (!isCopied && isWithin(source, row, column)) continue
       if ((plainCellValue(cellAt(sheet.cells, row, column)) ?? '') !== '') return true
@@ -64,7 +80,8 @@ export function useBlockDrag(workbook: WorkbookBinding, view: GridView, selectio
   const preview = shallowRef<CellRange>()
 
   async function drop(source: CellRange, target: CellRange, isCopied: boolean) {
-    if (covers(workbook.sheet.value, target, source, isCopied) && !(await ports.confirmReplace())) return
+    const hidden = new Set(view.filteredOutRows.value)
+    if (covers(workbook.sheet.value, target, source, isCopied, hidden) && !(await ports.confirmReplace())) return
     const address = formatRangeAddress(source)
     if (!(await ports.drop(address, target.start, isCopied))) selection.selectRanges([address], source.start)
   }
@@ -94,7 +111,7 @@ export function useBlockDrag(workbook: WorkbookBinding, view: GridView, selectio
           // Others may have moved the cells meanwhile, and the selection with them.
           const { value: source } = selection.range
           const from = { row: source.start.row + rowsBefore, column: source.start.column + columnsBefore }
-          preview.value = movedBlock(source, from, cell, size)
+          preview.value = movedBlock(source, from, cell, size, view.filteredOutRows.value)
           view.reveal(cell)
         },
         end(up) {
