@@ -1,3 +1,4 @@
+import { workInSlices } from '@/core/artifacts'
 import type { ImageAdjustments } from '../model'
 
 /** Rows of a matrix that makes the new red, green and blue of the old ones. */
@@ -73,11 +74,19 @@ function levels({ brightness, contrast }: ImageAdjustments): Float32Array {
   })
 }
 
+/** Pixels that are worked on without a pause. */
+const AT_ONCE = 1 << 17
+
 /**
  * Colours pixels as the page's filters show the adjustments, on every web view alike. A blur is `scale` times as wide
- * as in the picture's full size.
+ * as in the picture's full size. The page lives on meanwhile.
  */
-export function adjustPixels(pixels: ImageData, adjustments: ImageAdjustments, scale = 1): void {
+export async function adjustPixels(
+  pixels: ImageData,
+  adjustments: ImageAdjustments,
+  scale = 1,
+  signal?: AbortSignal,
+): Promise<void> {
   const { data } = pixels
   const { brightness, contrast, saturation, temperature, grayscale: grey, sepia: brown, blur } = adjustments
   const steps = [
@@ -88,32 +97,72 @@ export function adjustPixels(pixels: ImageData, adjustments: ImageAdjustments, s
   ].filter((step) => step !== false)
   if (brightness !== 0 || contrast !== 0 || steps.length) {
     const table = levels(adjustments)
-    for (let at = 0; at < data.length; at += 4) {
-      if (data[at + 3] === 0) continue
-      let red = table[data[at]!]!
-      let green = table[data[at + 1]!]!
-      let blue = table[data[at + 2]!]!
-      for (const matrix of steps) {
-        const [r, g, b] = [red, green, blue]
-        red = clampByte(matrix[0] * r + matrix[1] * g + matrix[2] * b)
-        green = clampByte(matrix[3] * r + matrix[4] * g + matrix[5] * b)
-        blue = clampByte(matrix[6] * r + matrix[7] * g + matrix[8] * b)
-      }
-      data[at] = red
-      data[at + 1] = green
-      data[at + 2] = blue
-    }
+    let start = 0
+    await workInSlices(() => {
+      const end = Math.min(data.length, start + AT_ONCE * 4)
+      colorPixels(data, start, end, table, steps)
+      start = end
+      return start < data.length
+    }, signal)
   }
-  if (blur > 0) blurPixels(pixels, blur * scale)
+  if (blur > 0) await blurPixels(pixels, blur * scale, signal)
+}
+
+function colorPixels(
+  data: Uint8ClampedArray,
+  start: number,
+  end: number,
+  table: Float32Array,
+  steps: readonly ColorMatrix[],
+): void {
+  for (let at = start; at < end; at += 4) {
+    if (data[at + 3] === 0) continue
+    let red = table[data[at]!]!
+    let green = table[data[at + 1]!]!
+    let blue = table[data[at + 2]!]!
+    for (const matrix of steps) {
+      const [r, g, b] = [red, green, blue]
+      red = clampByte(matrix[0] * r + matrix[1] * g + matrix[2] * b)
+      green = clampByte(matrix[3] * r + matrix[4] * g + matrix[5] * b)
+      blue = clampByte(matrix[6] * r + matrix[7] * g + matrix[8] * b)
+    }
+    data[at] = red
+    data[at + 1] = green
+    data[at + 2] = blue
+  }
 }
 
 /** Three passes of averages come close to a bell curve of that deviation. */
-export function blurPixels({ data, width, height }: ImageData, deviation: number): void {
+async function blurPixels({ data, width, height }: ImageData, deviation: number, signal?: AbortSignal): Promise<void> {
   const ideal = Math.sqrt((12 * deviation * deviation) / 3 + 1)
   const lower = Math.floor(ideal) - (Math.floor(ideal) % 2 === 0 ? 1 : 0)
   const lowerPasses = Math.round((12 * deviation * deviation - 3 * lower * lower - 12 * lower - 9) / (-4 * lower - 4))
   const radii = [0, 1, 2].map((pass) => (pass < lowerPasses ? lower - 1 : lower + 1) / 2)
   if (radii.every((radius) => radius < 1)) return
+  // Band by band, each with the rows around it that spread into it: those above as they were.
+  const reach = radii.reduce((sum, radius) => sum + radius, 0)
+  const rows = Math.max(2 * reach, Math.ceil(AT_ONCE / width))
+  const length = width * 4
+  const lines = new LineBlur(Math.max(width, rows + 2 * reach), radii)
+  let above = new Uint8ClampedArray(0)
+  let top = 0
+  await workInSlices(() => {
+    const bottom = Math.min(height, top + rows)
+    const below = data.subarray(top * length, Math.min(height, bottom + reach) * length)
+    const band = new Uint8ClampedArray(above.length + below.length)
+    band.set(above)
+    band.set(below, above.length)
+    const start = above.length
+    above = data.slice(Math.max(top, bottom - reach) * length, bottom * length)
+    blurBand(band, width, lines)
+    data.set(band.subarray(start, start + (bottom - top) * length), top * length)
+    top = bottom
+    return top < height
+  }, signal)
+}
+
+function blurBand(data: Uint8ClampedArray, width: number, lines: LineBlur): void {
+  const height = data.length / width / 4
   // Colours count as much as they show, or transparent parts would darken their neighbours.
   const values = new Float32Array(data.length)
   for (let at = 0; at < data.length; at += 4) {
@@ -123,7 +172,6 @@ export function blurPixels({ data, width, height }: ImageData, deviation: number
     values[at + 2] = data[at + 2]! * alpha
     values[at + 3] = data[at + 3]!
   }
-  const lines = new LineBlur(Math.max(width, height), radii)
   for (let y = 0; y < height; y++) lines.blur(values, y * width * 4, 4, width)
   for (let x = 0; x < width; x++) lines.blur(values, x * 4, width * 4, height)
   for (let at = 0; at < data.length; at += 4) {

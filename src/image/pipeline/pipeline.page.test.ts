@@ -24,16 +24,18 @@ const pixelsOf = (source: CanvasImageSource, { width, height }: { width: number;
   return context.getImageData(0, 0, width, height)
 }
 
-test.each<[Partial<ImageAdjustments>, string]>([
+test.each<[Partial<ImageAdjustments>, string, width?: number, height?: number]>([
   [{ brightness: 0.4, contrast: -0.3 }, 'brightness(1.4) contrast(0.7)'],
   [{ saturation: 0.8, grayscale: 0.3 }, 'saturate(1.8) grayscale(0.3)'],
   [{ sepia: 0.6, temperature: -1 }, 'sepia(0.6) hue-rotate(-12deg)'],
   [{ blur: 4 }, 'blur(4px)'],
-])('pixels adjusted by %j look like the preview', (given, filter) => {
-  const canvas = colors()
+  // In several bands.
+  [{ blur: 12 }, 'blur(12px)', 200, 900],
+])('pixels adjusted by %j look like the preview', async (given, filter, width = 64, height = 48) => {
+  const canvas = colors(width, height)
   const shown = pixelsOf(canvas, canvas, filter).data
   const made = pixelsOf(canvas, canvas)
-  adjustPixels(made, defaultImageState({ adjustments: given }).adjustments)
+  await adjustPixels(made, defaultImageState({ adjustments: given }).adjustments)
   let worst = 0
   for (let at = 0; at < shown.length; at += 4) {
     // Hardly visible pixels carry hardly any colour.

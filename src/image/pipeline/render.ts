@@ -28,7 +28,7 @@ export async function renderImage(source: Blob, state: ImageEditState, options: 
     maxSourcePixels: Infinity,
     background: '#FFFFFF',
     ...(maxDimension > 0 && { maxDimension }),
-    ...(isColored && { recolor: (pixels, scale) => adjustPixels(pixels, adjustments, scale) }),
+    ...(isColored && { recolor: (pixels, scale) => adjustPixels(pixels, adjustments, scale, options.signal) }),
   })
   return keepPhotoNotes(source, blob)
 }

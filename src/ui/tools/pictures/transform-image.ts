@@ -47,7 +47,7 @@ export interface TransformOptions {
   readonly flipVertical?: boolean
   readonly adjustments?: PictureAdjustments
   /** Colours the finished pixels in a caller's own way; the scale tells how much smaller they are than the source's. */
-  readonly recolor?: (pixels: ImageData, scale: number) => void
+  readonly recolor?: (pixels: ImageData, scale: number) => void | Promise<void>
   readonly maxDimension?: number
   /** What source and result may have at most; 40 million. */
   readonly maxPixels?: number
@@ -174,7 +174,7 @@ export async function transformImage(source: PictureSource, options: TransformOp
     context.restore()
     if (recolor) {
       const pixels = context.getImageData(0, 0, size.width, size.height)
-      recolor(pixels, scale)
+      await recolor(pixels, scale)
       context.putImageData(pixels, 0, 0)
       context.globalCompositeOperation = 'destination-over'
       fillBackground(context, mimeType, options.background)
