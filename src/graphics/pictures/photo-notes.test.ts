@@ -75,6 +75,17 @@ test.each(Object.entries(empty))(
   },
 )
 
+test('a picture made from a scan is as large on paper as the scan', () => {
+  const jfif = (unit: number, density: number) =>
+    jpeg(part(0xe0, join(text('JFIF\0\x01\x01'), Uint8Array.of(unit, 0, density, 0, density, 0, 0))))
+  const scans = [jfif(1, 200), jfif(2, 100), jfif(0, 1)]
+  expect(scans.map((scan) => photoNotes(scan)?.density)).toEqual([200, 254, undefined])
+  for (const file of [jfif(0, 1), empty.png]) {
+    const made = join(...withPhotoNotes(file, { density: 300 }))
+    expect(photoNotes(made)).toEqual({ density: 300 })
+  }
+})
+
 test('damaged notes are left out', () => {
   for (let length = 20; length < photo.length; length += 7)
     expect(() => photoNotes(photo.subarray(0, length))).not.toThrow()

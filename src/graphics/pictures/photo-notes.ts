@@ -39,7 +39,14 @@ const listMark = 'Photoshop 3.0\0'
 const pngCaptionMark = 'XML:com.adobe.xmp\0\0\0\0\0'
 
 type NoteKind = 'camera' | 'captions' | 'captionList'
-type FoundNotes = { [Kind in NoteKind]?: Uint8Array }
+type FoundNotes = { [Kind in NoteKind]?: Uint8Array } & { density?: number | undefined }
+
+const jfifMark = 'JFIF\0'
+const INCH = 0.0254
+
+/** Pixels an inch; nothing for files that tell only their pixels' proportions. */
+const densityOf = (across: number, down: number, unit: number): number | undefined =>
+  across === down && across > 0 && unit > 0 ? Math.round(across * unit) : undefined
 
 /** The notes as they stand in a file. */
 function foundNotes(file: Uint8Array): FoundNotes {
@@ -51,6 +58,10 @@ function foundNotes(file: Uint8Array): FoundNotes {
     for (let at = 2; at + 4 <= file.length && file[at] === 0xff && file[at + 1] !== 0xda;) {
       const [marker, start, end] = [file[at + 1], at + 4, at + 2 + view.getUint16(at + 2)]
       const startsWith = (text: string) => ascii(file, start, text.length) === text
+      if (marker === 0xe0 && startsWith(jfifMark) && start + 12 <= file.length) {
+        const unit = [0, 1, 2.54][file[start + 7]!] ?? 0
+        found.density = densityOf(view.getUint16(start + 8), view.getUint16(start + 10), unit)
+      }
       if (marker === 0xe1 && startsWith(mark)) take('camera', start + mark.length, end)
       if (marker === 0xe1 && startsWith(captionMark)) take('captions', start + captionMark.length, end)
       if (marker === 0xed && startsWith(listMark)) take('captionList', start + listMark.length, end)
@@ -60,6 +71,9 @@ function foundNotes(file: Uint8Array): FoundNotes {
     for (let at = 8; at + 12 <= file.length;) {
       const [name, start, end] = [ascii(file, at + 4, 4), at + 8, at + 8 + view.getUint32(at)]
       if (name === 'eXIf') take('camera', start, end)
+      if (name === 'pHYs' && start + 9 <= file.length) {
+        found.density = densityOf(view.getUint32(start), view.getUint32(start + 4), file[start + 8] === 1 ? INCH : 0)
+      }
       const isCaption = name === 'iTXt' && ascii(file, start, pngCaptionMark.length) === pngCaptionMark
       if (isCaption) take('captions', start + pngCaptionMark.length, end)
       at = end + 4
@@ -133,6 +147,8 @@ export interface PhotoNotes {
   readonly captions?: Uint8Array
   /** The same as captions in an older form, which only JPEG files have. */
   readonly captionList?: Uint8Array
+  /** Pixels an inch, by which scans are as large as their paper. */
+  readonly density?: number
 }
 
 /** A photo's notes for a picture that is made from it: upright, and without small pictures of what it was before. */
@@ -141,8 +157,14 @@ export function photoNotes(file: Uint8Array): PhotoNotes | undefined {
   const camera = found.camera && cameraNotes(found.camera)
   const captions = found.captions && captionsFor(found.captions)
   const list = found.captionList && captionList(found.captionList)
-  if (!camera && !captions && !list) return undefined
-  return { ...(camera && { camera }), ...(captions && { captions }), ...(list && { captionList: list }) }
+  const { density } = found
+  if (!camera && !captions && !list && !density) return undefined
+  return {
+    ...(camera && { camera }),
+    ...(captions && { captions }),
+    ...(list && { captionList: list }),
+    ...(density && { density }),
+  }
 }
 
 /** How a photo has to be turned or mirrored to be upright, by the numbers of its format, and where the file says so. */
@@ -189,7 +211,7 @@ const encode = (text: string) => new TextEncoder().encode(text)
 /** The pieces of a PNG, JPEG or WebP file without notes of its own, with these in it. Other files stay as they are. */
 export function withPhotoNotes(file: Uint8Array, notes: PhotoNotes): readonly Uint8Array[] {
   const type = pictureTypeOf(file)
-  const { camera, captionList: list } = notes
+  const { camera, captionList: list, density } = notes
   if (type === 'image/jpeg') {
     const start = file[3] === 0xe0 ? 4 + viewOf(file).getUint16(4) : 2
     const parts = [
@@ -197,17 +219,24 @@ export function withPhotoNotes(file: Uint8Array, notes: PhotoNotes): readonly Ui
       ...jpegPart(0xe1, captionMark, notes.captions),
       ...jpegPart(0xed, listMark, list && captionBlock(list)),
     ]
-    return [file.subarray(0, start), ...parts, file.subarray(start)]
+    const head = file.slice(0, start)
+    if (density && ascii(head, 6, jfifMark.length) === jfifMark) {
+      head[13] = 1
+      viewOf(head).setUint16(14, density)
+      viewOf(head).setUint16(16, density)
+    }
+    return [head, ...parts, file.subarray(start)]
   }
   const captions = notes.captions ?? (list && captionsOfList(list))
   if (type === 'image/png') {
     const chunks = [
+      ...(density ? [densityChunk(density)] : []),
       ...(camera ? [pngChunk('eXIf', camera)] : []),
       ...(captions ? [pngChunk('iTXt', joined(encode(pngCaptionMark), captions))] : []),
     ]
     return [file.subarray(0, 33), ...chunks, file.subarray(33)]
   }
-  return type === 'image/webp' ? webpWithNotes(file, camera, captions) : [file]
+  return type === 'image/webp' && (camera || captions) ? webpWithNotes(file, camera, captions) : [file]
 }
 
 function joined(first: Uint8Array, second: Uint8Array): Uint8Array {
@@ -215,6 +244,14 @@ function joined(first: Uint8Array, second: Uint8Array): Uint8Array {
   all.set(first)
   all.set(second, first.length)
   return all
+}
+
+function densityChunk(density: number): Uint8Array {
+  const body = new Uint8Array(9)
+  viewOf(body).setUint32(0, Math.round(density / INCH))
+  viewOf(body).setUint32(4, Math.round(density / INCH))
+  body[8] = 1
+  return pngChunk('pHYs', body)
 }
 
 function jpegPart(marker: number, name: string, notes: Uint8Array | undefined): readonly Uint8Array[] {
