@@ -73,7 +73,7 @@ test('goes to the first match when Enter comes before the answer', async () => {
 test('lists no more matches than the limit, but goes on from what is read, and to those beyond them', async () => {
   const { find, revealed } = setUp('a'.repeat(600), {}, { nearest: (matches) => matches[400] })
   await find.setQuery('a')
-  expect([find.items.value.length, find.items.value[0]!.id, find.status.value]).toEqual([250, '275', '1 of 600'])
+  expect([find.items.value.length, find.items.value[0]!.id, find.status.value]).toEqual([250, '275', '401 of 600'])
   await find.submit(1)
   await find.select({ id: '524', label: '' })
   await find.submit(1)

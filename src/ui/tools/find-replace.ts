@@ -73,6 +73,8 @@ export function useFindReplace<Match extends FindMatch>(
   const found = shallowRef<readonly Match[]>([])
   /** How many of them stand before those that are listed and marked. */
   const first = ref(0)
+  /** The match from which one goes on reading, and which is named until one has gone to another. */
+  const next = ref(0)
   const matches = computed(() => found.value.slice(first.value, first.value + limit))
   const total = ref(0)
   const replacedCount = ref<number | null>(null)
@@ -106,9 +108,9 @@ export function useFindReplace<Match extends FindMatch>(
     answeredQuery.value = asked
     found.value = [...answer.matches]
     total.value = answer.total
-    const position = activePosition()
-    if (position < 0) activeId.value = ''
-    list(position < 0 && found.value.length > limit ? nearestPosition() : position)
+    if (activePosition() < 0) activeId.value = ''
+    if (!activeId.value) next.value = nearestPosition()
+    list(currentPosition())
     if (left !== undefined && left !== foundNow()) replacedCount.value = null
   }
   const refreshUnasked = () => {
@@ -144,7 +146,8 @@ export function useFindReplace<Match extends FindMatch>(
     await source.value?.reveal(match)
   }
   const activePosition = () => found.value.findIndex(({ id }) => id === activeId.value)
-  /** The match from which one goes on reading; after the last one, the first. */
+  const currentPosition = () => (activeId.value ? activePosition() : next.value)
+  /** After the last one, the first. */
   function nearestPosition() {
     const nearest = source.value?.nearest?.(found.value)
     return nearest ? found.value.indexOf(nearest) : 0
@@ -178,8 +181,7 @@ export function useFindReplace<Match extends FindMatch>(
     }
     if (answeredQuery.value !== query.value) return isSearching.value ? i18n.value.t('search.searching') : ''
     if (total.value === 0) return label('noResults', 'noResults')
-    const current = Math.max(0, activePosition()) + 1
-    return fill(label('position', 'position'), { current, count: total.value })
+    return fill(label('position', 'position'), { current: currentPosition() + 1, count: total.value })
   })
 
   watch([matches, activeId], () => source.value?.highlight?.(matches.value, activeId.value))
@@ -218,10 +220,8 @@ export function useFindReplace<Match extends FindMatch>(
       await running
       const { length } = found.value
       if (!length) return
-      const position = activePosition()
-      const from = position < 0 ? nearestPosition() - Number(step > 0) : position
-      const next = (from + step + length) % length
-      await activate(found.value[next]!)
+      const from = activeId.value ? activePosition() : next.value - Number(step > 0)
+      await activate(found.value[(from + step + length) % length]!)
     },
     clear() {
       assignQuery('')
@@ -231,14 +231,13 @@ export function useFindReplace<Match extends FindMatch>(
       total.value = 0
     },
     async replaceCurrent() {
-      const position = activePosition() < 0 ? nearestPosition() : activePosition()
+      const position = currentPosition()
       const match = found.value[position]
       if (!canReplace.value || !match) return
       const others = total.value - 1
       await replace(() => source.value!.replaceOne!(match, replacement.value))
       // What came in may hold the query again, and is done with.
-      const next = position + Math.max(0, total.value - others)
-      const following = found.value[next] ?? found.value[0]
+      const following = found.value[position + Math.max(0, total.value - others)] ?? found.value[0]
       if (!following) return
       list(found.value.indexOf(following))
       activeId.value = following.id
