@@ -26,6 +26,7 @@ import { fitColumns } from './autofit'
 import { dropLooseSlicers } from './follow-change'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { CHART_GROUND, findObject, freeAnchor, topLayer } from './objects'
+import { moveCells } from './structure'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
 
@@ -482,6 +483,7 @@ export function mendPivots(context: ActionContext, before: WorkbookContent): voi
     const old = before.sheets.find((sheet) => sheet.key === key)?.settings.pivotTables ?? []
     for (const table of workbook.sheet(key)!.settings.pivotTables) {
       const known = old.find(({ id }) => id === table.id)
+      if (known) keepFiltersAbove(context, before, key, known, table)
       if (!known || table.unsupported || sizeOf(known) === sizeOf(table)) continue
       const own = workbook.content.pivotSources.get(table.id)
       // It was built anew for a reason of its own.
@@ -500,6 +502,41 @@ export function mendPivots(context: ActionContext, before: WorkbookContent): voi
       if (!foreignIn(context, table, [whole, ...filters], occupiedAreas(table)))
         build(context, table, table, false, cube.source)
     }
+  }
+}
+
+/** Report filters are known by their distance from the table: where rows came or went between them, they follow it. */
+function keepFiltersAbove(
+  context: ActionContext,
+  before: WorkbookContent,
+  key: number,
+  known: PivotTableRecord,
+  table: PivotTableRecord,
+): void {
+  const [output, filters] = occupiedAreas(table)
+  const [oldOutput, oldFilters] = occupiedAreas(known)
+  const old = before.sheets.find((sheet) => sheet.key === key)
+  if (!old || !output || !filters || !oldOutput || !oldFilters || output.top === oldOutput.top) return
+  const { cells } = context.workbook.sheet(key)!
+  const { left, right } = filters
+  const first = Math.min(filters.top, oldFilters.top)
+  let row = output.top
+  const found: number[] = []
+  for (let own = oldFilters.bottom; own >= oldFilters.top; own--) {
+    const caption = old.cells.value(own, oldFilters.left)
+    do row--
+    while (row >= first && (caption === null || cells.value(row, left) !== caption))
+    if (row < first) return
+    found.unshift(row)
+  }
+  const moves = found.map((from, index) => [from, filters.top + index] as const).filter(([from, to]) => from !== to)
+  const isFree = (to: number) =>
+    found.includes(to) ||
+    [left, right].every((column) => cells.value(to, column) === null && !cells.formula(to, column))
+  if (!moves.every(([, to]) => isFree(to))) return
+  // None may land on one that is still to go.
+  for (const [from, to] of moves[0] && moves[0][1] > moves[0][0] ? moves.toReversed() : moves) {
+    finish(moveCells(context, key, { top: from, left, bottom: from, right }, key, to, left))
   }
 }
 

@@ -843,7 +843,7 @@ function putCell(from: Sheet, row: number, column: number, to: Sheet, toRow: num
 }
 
 /** Cut and paste: the cells keep what they refer to, and references elsewhere follow them. */
-function* moveCells(
+export function* moveCells(
   context: ActionContext,
   sourceKey: number,
   source: Area,

@@ -72,6 +72,31 @@ test.each([
   expect(output(workbook)).toEqual(before)
 })
 
+test.each([
+  ['came between them and the table', 'row.insert', 5, 2],
+  ['came among them', 'row.insert', 3, 1],
+  ['went between them and the table', 'row.delete', 4, 1],
+] as const)('report filters stay above their table when rows %s', (_, type, index, count) => {
+  const workbook = workbookOf(cellsFrom(rows))
+  const options = {
+    rowFields: ['Units'],
+    valueFields: ['Amount'],
+    pageFields: [
+      { sourceColumn: 'Region', items: [] },
+      { sourceColumn: 'Kind', items: [] },
+    ],
+  }
+  change(workbook, create(options, 'F6'))
+  change(workbook, { type, sheet, index, count })
+  change(workbook, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  const [top] = /\d+/.exec(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.outputRange!)!
+  const captions = Object.entries(valuesOf(workbook)).filter(([, value]) => value === 'Region' || value === 'Kind')
+  expect(captions.map(([cell]) => cell).filter((cell) => cell.startsWith('F'))).toEqual([
+    `F${Number(top) - 3}`,
+    `F${Number(top) - 2}`,
+  ])
+})
+
 test('series of a pivot chart say to which item and value they belong', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], columnFields: ['Kind'], valueFields: ['Amount', 'Units'] }))
