@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { RecoveryStore } from '@/core/recovery'
 import ImageEditor from './ImageEditor.vue'
 
@@ -33,5 +33,19 @@ test('what was done to a picture comes back after a crash, as unsaved work', asy
   await vi.waitFor(() => expect(editor.isDirty()).toBe(true))
   const { width, height } = await createImageBitmap(await editor.exportFile())
   expect([width, height]).toEqual([20, 40])
+  wrapper.unmount()
+})
+
+test('Ctrl+C copies the picture as it is now', async () => {
+  const canvas = new OffscreenCanvas(40, 20)
+  canvas.getContext('2d')!.fillRect(0, 0, 10, 10)
+  const { wrapper } = await open(await canvas.convertToBlob())
+  await page.getByRole('button', { name: 'Rotate right' }).click()
+  const write = vi.spyOn(navigator.clipboard, 'write').mockResolvedValue()
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await vi.waitFor(() => expect(write).toHaveBeenCalled())
+  const { width, height } = await createImageBitmap(await write.mock.calls[0]![0][0]!.getType('image/png'))
+  expect([width, height]).toEqual([20, 40])
+  write.mockRestore()
   wrapper.unmount()
 })
