@@ -1114,7 +1114,7 @@ test('the caret is never before a bullet: from the first word it goes to the lin
   await expect.poll(() => lines(box())).toEqual(['B-oats'])
 })
 
-test('letters typed at two places, one right after the other, look like those that stood there', async () => {
+test.each(['umber', 'lightbrown'])('%s typed over a word looks like it, what follows elsewhere not', async (color) => {
   const deck = Deck.create()
   const target = { slideId: '256', elementId: '256.9' }
   deck.run(
@@ -1128,14 +1128,14 @@ test('letters typed at two places, one right after the other, look like those th
   )
   const { wrapper } = await open({ source: deck.kernel.save() })
   await page.getByRole('application').getByText('brown').last().dblClick()
-  await userEvent.keyboard('umber{ArrowRight}new ')
+  await userEvent.keyboard(`${color}{ArrowRight}new `)
   const runs = () => {
     const box = wrapper.vm.getDocument()!.slides[0]!.elements.at(-1)!
     return box.type === 'text' && box.paragraphs[0]!.runs.map(({ text, italic }) => [text, Boolean(italic)])
   }
   await expect.poll(runs).toEqual([
     ['a ', false],
-    ['umber', true],
+    [color, true],
     [' new roof', false],
   ])
 })

@@ -32,6 +32,8 @@ test('letters beside a replaced word are left alone, also when something else ch
 
 test('a word that shares letters with the one before it replaces that as a whole', () => {
   expect(typedChanges('a brown roof', 'a umber roof')).toEqual([{ start: 2, end: 7, text: 'umber' }])
+  expect(typedChanges('go over it', 'go above it')).toEqual([{ start: 3, end: 7, text: 'above' }])
+  expect(typedChanges('ships, then boats', 'a ship, then boats')).toHaveLength(2)
 })
 
 test('no letter is lost whatever two people change at once', () => {

@@ -59,13 +59,21 @@ export function changesBetween(before: string, after: string): readonly TextChan
   })
 }
 
-/** The same for words that were typed over others: one that shares a letter with the one before replaces all of it. */
+/** Whether two changes of a word leave fewer of its letters between them than they change. */
+function isOneWord(before: string, one: TextChange, other: TextChange): boolean {
+  const kept = before.slice(one.end, other.start)
+  const sizeOf = ({ start, end, text }: TextChange) => Math.max(end - start, text.length)
+  return kept.length <= sizeOf(one) + sizeOf(other) && /^\p{Alphabetic}+$/u.test(kept) && !/\p{Ideographic}/u.test(kept)
+}
+
+/** The same for words that were typed over others: one that shares letters with the one before replaces all of it. */
 export function typedChanges(before: string, after: string): readonly TextChange[] {
   const joined: TextChange[] = []
   for (const change of changesBetween(before, after)) {
     const { start, end, text } = change
     const last = joined.at(-1)
-    const isByChance = last && (last.end > last.start || end > start) && start - last.end < BY_CHANCE
+    const isReplacing = last && (last.end > last.start || end > start)
+    const isByChance = isReplacing && (start - last.end < BY_CHANCE || isOneWord(before, last, change))
     if (isByChance) {
       joined.splice(-1, 1, { start: last.start, end, text: last.text + before.slice(last.end, start) + text })
     } else joined.push(change)

@@ -142,6 +142,10 @@ export function useTextEditing(
   let steps = typed.ownSteps()
   /** Behind the letter that was typed last, until that is written: the caret may have gone on. */
   let typedTo: TextPoint | undefined
+  /** The caret has gone on by a press. What was typed waits for a second one, which would meet other letters once all fits anew. */
+  let isPressed = false
+  /** The next letter replaces others. */
+  let isTypedOver = false
   /** Where the caret goes once the text is drawn anew. */
   let wanted: TextRange | undefined
   let listening = new AbortController()
@@ -458,12 +462,17 @@ export function useTextEditing(
       if (isComposing) return
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them, and so does the look of a new line.
-      const isFirst = Object.keys(nextStyle.value).length > 0 || isFirstOfLine()
+      // Once more letters have come, those that the new word shares with the old one would seem to have stayed.
+      const isFirst = Object.keys(nextStyle.value).length > 0 || isTypedOver || isFirstOfLine()
       if (isFirst || isBehindLink() || hasShortenedLink(event as InputEvent)) flush()
       pause = setTimeout(flush, STEP_PAUSE)
     })
     // Browsers would go before the first bullet.
     on('keydown', (event) => {
+      if (isPressed) {
+        isPressed = false
+        writeElsewhere()
+      }
       if (!isComposing) leaveBullet(target, event.key)
       if (event.key === 'End' && !isComposing && !event.ctrlKey && !event.metaKey && !event.altKey) {
         event.preventDefault()
@@ -498,6 +507,7 @@ export function useTextEditing(
     on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())
     on('mousedown', (event) => {
+      isPressed = true
       selectAnew(event)
       selectFromBullet(target, event)
     })
@@ -515,8 +525,15 @@ export function useTextEditing(
       if (isCollapsed(now) ? isElsewhere : !isComposing) nextStyle.value = {}
     }
     range.value = now
-    // What is typed at the next place would be taken for a part of what was typed here, and look like that.
-    if (typedTo && JSON.stringify(now.to) !== JSON.stringify(typedTo)) flush()
+    writeElsewhere()
+  }
+
+  /** What is typed at the next place would be taken for a part of what was typed here, and look like that. */
+  function writeElsewhere() {
+    if (!typedTo || JSON.stringify(range.value?.to) === JSON.stringify(typedTo)) return
+    clearTimeout(pause)
+    if (isPressed) pause = setTimeout(flush, STEP_PAUSE)
+    else flush()
   }
 
   /** What is typed over whole paragraphs doesn't become the beginning of the next one. */
@@ -532,6 +549,7 @@ export function useTextEditing(
     const now = host && selectedRange(host)
     if (!now || !host) return
     const { inputType } = event
+    isTypedOver = inputType === 'insertText' && !isCollapsed(now)
     if (/^(?:format|history)/.test(inputType)) return event.preventDefault()
     if (inputType === 'insertParagraph' && isLinked(nextStyle.value)) nextStyle.value = {}
     else if (/^insert(?:Text|CompositionText)$/.test(inputType) && !isCollapsed(now)) {
