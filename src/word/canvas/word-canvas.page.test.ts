@@ -1517,6 +1517,8 @@ test('what stands behind the text, in headers too, lies between the letters and 
       return id ? [id] : []
     })
   await expect.poll(() => [...new Set(order())]).toEqual(['letters', 'own', 'above', 'watermark', 'paper'])
+  // Nor is it marked with text that is selected from page to page.
+  expect(getComputedStyle(watermark.querySelector('text')!, '::selection').backgroundColor).toBe('rgba(0, 0, 0, 0)')
 })
 
 test.each([
@@ -1591,6 +1593,36 @@ test.each([
   await expect.poll(holder).toBe('second')
   const now = element()!.getBoundingClientRect()
   expect([now.left - left, now.top - top].map(Math.round)).toEqual([deltaX, deltaY])
+})
+
+test.each([
+  ['next page, whose first lines take its room', 0, 1, 100],
+  ['page before, whose last lines make way for it', 11, 0, 190],
+])('a picture lies where it was put on the %s', async (_, holder, pageIndex, top) => {
+  const size = { widthPx: 100, heightPx: 80 }
+  const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, wrap: 'topBottom' as const, ...size }
+  const texts = paragraphs(...Array.from({ length: 12 }, (_, index) => `Paragraph ${index}`))
+  const blocks = texts.map((one, index) => (index === holder ? { ...one, children: [picture, ...one.children] } : one))
+  const blank = createBlankDocument('')
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ ...blank.sections[0]!, pageSize: { width: 816, height: 300 }, pageMargins }]
+  const { host } = await mountCanvas(blocks, {}, { ...blank, sections })
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
+  const pageOf = (index: number) => host.querySelector(`[data-page-index="${index}"]`)
+  const place = () => {
+    const page = element()?.closest('[data-page-index]')
+    const [shown, sheet] = [element(), page].map((one) => one?.getBoundingClientRect().top ?? 0)
+    return [page?.getAttribute('data-page-index'), Math.round(shown! - sheet!)]
+  }
+  await expect.poll(() => pageOf(1)?.querySelector('[data-word-block-id]')).toBeTruthy()
+  await expect.poll(() => place()[0]).toBe(String(1 - pageIndex))
+  const deltaY = Math.round(
+    pageOf(pageIndex)!.getBoundingClientRect().top + top - element()!.getBoundingClientRect().top,
+  )
+  element()!.style.transform = `translateY(${deltaY}px)`
+  const detail = { nodeId: 'picture', wrap: 'topBottom', deltaX: 0, deltaY, clientX: 0, clientY: 0 }
+  element()!.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+  await expect.poll(place).toEqual([String(pageIndex), top])
 })
 
 test.each([

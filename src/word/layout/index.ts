@@ -22,11 +22,11 @@ export {
   seenNoteReferences,
 } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
-export { expandAll } from './blocks/joined-paragraphs'
+export { expandAll, paragraphsJoinedWith } from './blocks/joined-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
 export { drawingAsShown, textFitAfter, withGrownBoxes, withRoomForTexts } from './pages/grown-boxes'
 export { paragraphInFlow, type TextFlow } from './pages/paragraph-in-flow'
-export { heightWithout } from './pages/section-without'
+export { heightWithout, withoutObjects } from './pages/section-without'
 export { textColumnWidth } from './pages/page-geometry'
 export {
   type FieldText,

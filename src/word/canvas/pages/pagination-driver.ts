@@ -10,6 +10,8 @@ export interface Pagination {
   readonly isComplete: Readonly<ShallowRef<boolean>>
   /** Whose pages they are: the document may have gone on since. */
   shownDocument(): WordDocument | undefined
+  /** A page as it would be in another document: this one after some change. */
+  previewPage(document: WordDocument, index: number): LayoutPage | undefined
   /** Whether all pages are those of the current document, as it is shown now. */
   isUpToDate(): boolean
   /** The same. Fails when layout did. */
@@ -122,6 +124,7 @@ export function usePagination(
     bodyPages,
     isComplete,
     shownDocument: () => shown,
+    previewPage: (document, index) => paginator.preview(seen(document), options.value, index + 1)[index],
     isUpToDate,
     isSettled() {
       if (failure !== undefined) throw failure

@@ -21,7 +21,15 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
-import { columnsWithWords, drawingAsShown, heightWithout, isSkipped, textFitAfter } from '@/word/layout'
+import {
+  columnsWithWords,
+  drawingAsShown,
+  heightWithout,
+  isSkipped,
+  type LayoutPage,
+  textFitAfter,
+  withoutObjects,
+} from '@/word/layout'
 import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
 import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
@@ -141,16 +149,28 @@ function movedPosition(position: ObjectPosition | undefined, delta: number, rela
   return { relativeTo, offsetPx: shown }
 }
 
+/** Paragraphs that are laid out with an object before one of them gets it. */
+const MOST_TRIALS = 6
+
 export interface ObjectRequestPorts extends CanvasPorts {
   readonly write: (commands: readonly DocxCommand[]) => void
   /** Where an object lands that is dropped at a point of the window. */
   readonly dropPosition: (dragged: HTMLElement | undefined, x: number, y: number) => WordPosition | undefined
+  /** A page as it would be in another document. */
+  readonly previewPage: (document: WordDocument, index: number) => LayoutPage | undefined
 }
 
 type Handlers = { readonly [Name in keyof WordRequests]: (request: WordRequests[Name]) => void }
 
 /** What the handles of tables and objects ask for, as commands and events of the canvas. */
-export function createObjectRequests({ props, emit, host, write, dropPosition }: ObjectRequestPorts): Handlers {
+export function createObjectRequests({
+  props,
+  emit,
+  host,
+  write,
+  dropPosition,
+  previewPage,
+}: ObjectRequestPorts): Handlers {
   const isReadonly = () => props.mode === 'readonly'
   const nodeOf = (id: string) => (props.document && !isReadonly() ? findInlineNode(props.document, id) : undefined)
   const elementOf = (id: string) =>
@@ -185,9 +205,19 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     const isAbove = box.top < text.top && (!size || deltaY !== 0)
     // Such as a coloured band behind a title.
     const isOnText = isSkipped(node) && box.bottom > text.top
-    const holder =
-      (size ? undefined : holderBeside(target, paragraph, box, target !== page)) ??
+    const staying = target === page ? undefined : stayingOn(target, paragraph, node, together)
+    const wanted =
+      (size ? undefined : holderBeside(target, paragraph, box, target !== page, staying)) ??
       (isAbove && !isOnText ? holderAbove(page, paragraph, box.top) : undefined)
+    const onPaper = target.getBoundingClientRect()
+    const pinned = {
+      horizontalPosition: { relativeTo: 'page', offsetPx: (box.left - onPaper.left) / scale },
+      verticalPosition: { relativeTo: 'page', offsetPx: (box.top - onPaper.top) / scale },
+    }
+    const holder =
+      wanted && !size && !isSkipped(node) && props.view !== 'web'
+        ? lastStaying(target, staying ?? holdersFor(target, paragraph), wanted, { ...node, ...pinned }, together)
+        : wanted
     const heightIn = (one: Element) =>
       (box.top - one.getBoundingClientRect().top) / scale + Number(one.getAttribute(marks.spaceAbove))
     let vertical = movedPosition(node.verticalPosition, deltaY, 'paragraph', heightIn(paragraph))
@@ -220,12 +250,69 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       ...(!size && coversAnother(page, element, box, byX, byY, together) && { __docxStackHeight: undefined }),
       ...((!size || deltaX !== 0 || shift !== 0) && { horizontalPosition: horizontal }),
       ...((!size || deltaY !== 0) && { verticalPosition: vertical }),
+      // Text that goes to another page for it, or comes back, takes its paragraph to another place.
+      ...((staying || holder !== wanted) && pinned),
     }
     const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
     const moved = at
       ? moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement, together.size > 0)
       : []
     return moved.length > 0 ? moved : formatCommand(node, placement)
+  }
+
+  /** The document without an object and all that goes with it. */
+  function documentWithout({ id }: InlineNode, together: ReadonlySet<string>): WordDocument {
+    const document = props.document!
+    const caption = captionBoxOf(findInlineNode(document, id)!.paragraph, id)
+    const going = new Set([id, ...together, ...(caption ? [caption.id] : [])])
+    return { ...document, blocks: withoutObjects(document.blocks, going) }
+  }
+
+  const pageIndexOf = (page: Element) => Number(page.getAttribute(marks.pageIndex))
+  /** The blocks that begin on a page of a document that may come to be. */
+  const beginningOn = (page: Element, document: WordDocument) => {
+    const blocks = previewPage(document, pageIndexOf(page))?.blocks ?? []
+    return new Set(blocks.flatMap(({ id, __layoutContinuation }) => (__layoutContinuation ? [] : id)))
+  }
+
+  /**
+   * The paragraphs that still begin on a later page once text has taken the room of an object that goes there. Nothing
+   * where the page begins as before.
+   */
+  function stayingOn(
+    target: Element,
+    paragraph: Element,
+    node: InlineNode & ObjectPlacement,
+    together: ReadonlySet<string>,
+  ): readonly Element[] | undefined {
+    const index = pageIndexOf(target)
+    if (isSkipped(node) || index < pageIndexOf(paragraph.closest(`.${classes.page}`)!)) return undefined
+    const without = documentWithout(node, together)
+    const [now, then] = [props.document!, without].map((one) => previewPage(one, index)?.blocks[0])
+    if (now?.id === then?.id && now?.__layoutStartOffset === then?.__layoutStartOffset) return undefined
+    const begun = beginningOn(target, without)
+    const staying = holdersFor(target, paragraph).filter((one) => begun.has(one.getAttribute(marks.blockId)!))
+    return staying.length > 0 ? staying : undefined
+  }
+
+  /** Of a paragraph and those before it, the last that stays on its page when an object comes there that belongs to it. */
+  function lastStaying(
+    page: Element,
+    holders: readonly Element[],
+    wanted: Element,
+    node: InlineNode,
+    together: ReadonlySet<string>,
+  ): Element {
+    const without = documentWithout(node, together)
+    const stays = (holder: Element) => {
+      const holderId = holder.getAttribute(marks.blockId)!
+      const blocks = without.blocks.map((block) =>
+        block.id === holderId && block.type === 'paragraph' ? { ...block, children: [node, ...block.children] } : block,
+      )
+      return beginningOn(page, { ...without, blocks }).has(holderId)
+    }
+    const before = holders.slice(0, holders.indexOf(wanted) + 1)
+    return before.slice(-MOST_TRIALS).findLast(stays) ?? wanted
   }
 
   /** How far a paragraph below the columns goes up when an object leaves them. */
@@ -336,6 +423,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     paragraph: Element,
     { left: start, width, top }: DOMRect,
     isOtherPage: boolean,
+    staying?: readonly Element[],
   ): Element | undefined {
     const own = paragraph.getBoundingClientRect()
     const middle = start + width / 2
@@ -344,7 +432,7 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     const sectionEnd = blocks.findIndex(({ type }, index) => type === 'sectionBreak' && index > indexOf(paragraph))
     // Columns would grow for what lies below them, and their text would flow anew.
     const isOfLaterSection = (one: Element) => sectionEnd >= 0 && indexOf(one) > sectionEnd
-    const holders = holdersFor(page, paragraph)
+    const holders = staying ?? holdersFor(page, paragraph)
     if (!isOtherPage) {
       const below = holders.findLast((one) => {
         const { left, right, top: start } = one.getBoundingClientRect()

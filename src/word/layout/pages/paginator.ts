@@ -68,7 +68,15 @@ export class WordPaginator {
     return this.finish(job)
   }
 
-  /** The same in short slices. Fails with an "AbortError" when the signal is aborted. */
+  /** The first pages of a document that is only thought of: later runs go on from those before. */
+  preview(document: WordDocument, options: PaginationOptions, pageCount: number): readonly LayoutPage[] {
+    const job = this.begin(document, options)
+    // Columns of the last page may still be laid out again.
+    job.advance(() => job.assembler.pages.length > pageCount)
+    return (job.assembler ?? job.known!).pages.slice(0, pageCount)
+  }
+
+  /** Lays out like `paginate`, in short slices. Fails with an "AbortError" when the signal is aborted. */
   async paginateAsync(
     document: WordDocument,
     options: PaginationOptions = {},

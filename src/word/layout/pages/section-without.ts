@@ -1,12 +1,15 @@
 import {
   createParagraph,
-  mapNodes,
-  type ParagraphBlock,
+  mapInlineNodes,
   type SectionBreakBlock,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
 import { WordPaginator } from './paginator'
+
+/** Text as it would be without some of its objects. */
+export const withoutObjects = (blocks: readonly WordBlock[], ids: ReadonlySet<string>): readonly WordBlock[] =>
+  mapInlineNodes(blocks, (node) => (ids.has(node.id) ? { id: node.id, type: 'text', text: '', format: {} } : node))
 
 /**
  * How much higher the part of a section that a page shows ends without one of its objects. Pixels; 0 where no other section
@@ -31,12 +34,5 @@ export function heightWithout(
     const trial = { ...document, blocks: [...some, next, createParagraph('')], sections: [section, next.section] }
     return new WordPaginator().paginate(trial)[0]?.sectionBands?.[0]?.height ?? 0
   }
-  const without = (paragraph: ParagraphBlock): ParagraphBlock => ({
-    ...paragraph,
-    children: mapNodes(paragraph.children, (node) =>
-      node.id === nodeId ? { id: nodeId, type: 'text', text: '', format: {} } : node,
-    ),
-  })
-  const rest = own.map((block) => (block.id === paragraphId && block.type === 'paragraph' ? without(block) : block))
-  return heightOf(own) - heightOf(rest)
+  return heightOf(own) - heightOf(withoutObjects(own, new Set([nodeId])))
 }
