@@ -951,17 +951,22 @@ test('a tap into another paragraph puts the caret there, though the word that wa
   await expect.poll(texts).toEqual(['one漢', 'twox'])
 })
 
-test('a tap into the same paragraph puts the caret there, too', async () => {
-  const { caret, texts, host } = await mountCanvas(paragraphs('one two three'))
-  await caret('p0', 7)
+test.each([
+  ['behind a caret', false, 7, 'one two漢字 three'],
+  ['over a selection', false, 4, 'one 漢字 three'],
+  ['over a selection with tracked changes', true, 4, 'one 漢字 three'],
+])('a tap into the same paragraph puts the caret there, too, composing %s', async (_, enabled, start, expected) => {
+  const { caret, controller, texts, host } = await mountCanvas(paragraphs('one two three'))
+  controller.execute({ type: 'tracking.set', enabled })
+  await caret('p0', start, 7)
   const text = getSelection()!.anchorNode as Text
   host.dispatchEvent(new CompositionEvent('compositionstart'))
-  text.insertData(7, '漢字')
-  getSelection()!.collapse(text, 15)
+  text.replaceData(start, 7 - start, '漢字')
+  getSelection()!.collapse(text, text.length)
   host.dispatchEvent(new CompositionEvent('compositionend', { data: '漢字' }))
-  await expect.poll(texts).toEqual(['one two漢字 three'])
+  await expect.poll(texts).toEqual([expected])
   await userEvent.keyboard('x')
-  await expect.poll(texts).toEqual(['one two漢字 threex'])
+  await expect.poll(texts).toEqual([`${expected}x`])
 })
 
 test.each([
@@ -993,7 +998,8 @@ test('a word that a keyboard takes back keeps its looks and its note', async () 
   const mark = host.querySelector('[data-word-note-id]')!.textContent ?? ''
   const [word, text] = [`fountian${mark}s`, `fountain${mark}s`]
   const options = { selectionStart: text.length, selectionEnd: text.length }
-  const place = { replacementStart: 0, replacementEnd: word.length }
+  // The note has an edge at either side.
+  const place = { replacementStart: 0, replacementEnd: word.length + 2 }
   await cdp().send('Input.imeSetComposition', { ...options, text: word, ...place })
   await cdp().send('Input.imeSetComposition', { ...options, text })
   await cdp().send('Input.insertText', { text })
@@ -1003,6 +1009,27 @@ test('a word that a keyboard takes back keeps its looks and its note', async () 
       node.type === 'text' ? `${node.text}${node.format.bold ? ' (bold)' : ''}` : node.type,
     )
   await expect.poll(written).toEqual(['foun (bold)', 'tainx', 'footnoteReference', 's pen'])
+})
+
+test.each([
+  ['a word that a keyboard takes back with its note keeps it, corrected within', 2, 2, 'quay', 'quays\uFFFC and'],
+  ['a word that a keyboard takes back with its note keeps it, lengthened', 4, 4, 'quya', 'quyas\uFFFC and'],
+  ['a word that a keyboard takes back with its note keeps it, corrected behind it', 5, 5, 'quay', 'quays\uFFFC and'],
+  ['selected words with a note give way to others', 0, 6, 'pier', 'piersand'],
+  ['selected words with a note give way to the first of them', 0, 6, 'quya', 'quyasand'],
+])('%s', async (_, start, end, text, expected) => {
+  const note = { id: 'note', type: 'footnoteReference', footnoteId: 'n' } as const
+  const [word] = paragraphs('quya')
+  const children = [...word!.children, note, ...createParagraph('', ' and').children]
+  const { caret, texts } = await mountCanvas([{ ...word!, children }])
+  await caret('p0', start, end)
+  const options = { selectionStart: text.length, selectionEnd: text.length }
+  const place = start === end ? { replacementStart: 0, replacementEnd: 5 } : {}
+  await cdp().send('Input.imeSetComposition', { ...options, text, ...place })
+  await cdp().send('Input.imeSetComposition', { ...options, text })
+  await cdp().send('Input.insertText', { text })
+  await userEvent.keyboard('s')
+  await expect.poll(texts).toEqual([expected])
 })
 
 test('a tap into a word that begins a composition of it changes nothing', async () => {
@@ -1027,6 +1054,19 @@ test('who composes before the new paragraph is drawn goes on there', async () =>
   await expect.poll(texts).toEqual(['one', 'two漢'])
   await userEvent.keyboard('x')
   await expect.poll(texts).toEqual(['one', 'two漢x'])
+})
+
+test('the first letters of a paragraph have the font of their script while they are composed', async () => {
+  const [paragraph] = paragraphs('')
+  const format = { fontSlots: { ascii: 'Arial', eastAsia: 'MS Mincho' } }
+  const { caret, host } = await mountCanvas([{ ...paragraph!, __paragraphMarkFormat: format }])
+  await caret('p0', 0)
+  const font = () => getComputedStyle(host.querySelector('p')!).fontFamily.split(',')[0]
+  expect(font()).toBe('Arial')
+  await compose('ほ')
+  expect(font()).toBe('"MS Mincho"')
+  await compose('')
+  await expect.poll(font).toBe('Arial')
 })
 
 test('what was composed is kept when the browser never says that it ended', async () => {

@@ -1,8 +1,11 @@
+import { splitScriptRuns } from '@/text/scripts'
 import type { TextRange, WordPosition } from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
+import { elementOf } from '../mapping/inline-places'
 import { caretAt, isCollapsed, isSamePosition } from '../selection/document-ranges'
 import { type BrowserCaret, browserCaret, isSameCaret, offsetOutside } from './browser-caret'
 import { recordDomMutations } from './dom-mutations'
-import { changeOfWord, type TakenWord, takenWord } from './taken-word'
+import { changeOfWord, endWithObject, removeObjects, type TakenWord, takenWord } from './taken-word'
 import { diffText } from './text-difference'
 
 export interface CompositionPorts {
@@ -85,6 +88,16 @@ function placeBeside(place: WordPosition, { anchor, focus }: TextRange, text: st
   const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
   const isBehind = [anchor, focus].every(({ blockId }) => blockId === place.blockId) && place.offset >= to
   return isBehind ? { blockId: place.blockId, offset: place.offset - to + from + text.length } : place
+}
+
+const SLOTS = { ascii: 'ascii', hAnsi: 'hAnsi', eastAsia: 'eastAsia', cs: 'cs' }
+
+/** In an empty paragraph letters have no run yet, which would give them the font of their script. */
+function giveFont({ startContainer }: AbstractRange, text: string): void {
+  const element = elementOf(startContainer)
+  if (!(element instanceof HTMLParagraphElement) || element.querySelector(`[${marks.inlineOffsetStart}]`)) return
+  const [run] = splitScriptRuns(text, SLOTS)
+  if (run) element.style.fontFamily = `var(--qrn-kit-docx-font-${run.family})`
 }
 
 const textOf = (roots: readonly HTMLElement[]) => roots.map(({ textContent }) => textContent ?? '').join('')
@@ -203,15 +216,21 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     if (!composing) return
     const range = composing.latest === undefined ? composing.resolveRange() : undefined
     const taken = range && ports.nativeInputRange(event)
-    const isWord = taken !== undefined && isIn(range!, taken)
+    const [target] = event.getTargetRanges()
+    const isWord =
+      taken && target && isIn(range, { anchor: taken.anchor, focus: endWithObject(target, taken, ports.positionAt) })
     composing = {
       ...composing,
       ...(isWord && {
-        word: takenWord(event.getTargetRanges()[0]!, taken, ports.positionAt),
+        word: takenWord(target, taken, ports.positionAt),
         resolveRange: ports.captureRange(taken),
       }),
       latest: event.data ?? '',
     }
+    if (!target) return
+    // All of it comes back with the rest of the pages.
+    if (range) removeObjects(target)
+    giveFont(target, event.data ?? '')
   }
 
   const applySoon = (commit: PendingCommit) => queueMicrotask(() => pending === commit && applyPending())

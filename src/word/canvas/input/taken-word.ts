@@ -1,5 +1,5 @@
 import type { TextRange, WordPosition } from '@/word/model'
-import { isInAtomic } from '../mapping/inline-places'
+import { atomicInlines, elementOf, isInAtomic } from '../mapping/inline-places'
 import { diffText } from './text-difference'
 
 /** A word of the pages that a keyboard takes back, to correct it or to go on in it. */
@@ -12,15 +12,41 @@ export interface TakenWord {
   readonly isObject: readonly boolean[]
 }
 
-/** Reads a word before the browser changes it. */
-export function takenWord(
-  { startContainer, startOffset, endContainer, endOffset }: AbstractRange,
+/** Where a word ends with the note or object that it reaches into, which browsers leave alone. */
+export function endWithObject(
+  { endContainer }: AbstractRange,
   word: TextRange,
   positionAt: (node: Node, offset: number) => WordPosition | undefined,
-): TakenWord {
+): WordPosition {
+  return (isInAtomic(endContainer) && positionAt(endContainer, endContainer.childNodes.length || 1)) || word.focus
+}
+
+function liveRange({ startContainer, startOffset, endContainer, endOffset }: AbstractRange): Range {
   const range = new Range()
   range.setStart(startContainer, startOffset)
   range.setEnd(endContainer, endOffset)
+  return range
+}
+
+/**
+ * Takes notes and other objects out of what an input method is about to replace. Chromium leaves letters alone that are
+ * to stay, and where these end at an object, it loses the whole composition.
+ */
+export function removeObjects(target: AbstractRange): void {
+  if (target.collapsed) return
+  const range = liveRange(target)
+  const objects = atomicInlines(elementOf(range.commonAncestorContainer)!)
+  for (const object of objects.filter((one) => range.intersectsNode(one))) object.remove()
+}
+
+/** Reads a word before the browser changes it. */
+export function takenWord(
+  target: AbstractRange,
+  word: TextRange,
+  positionAt: (node: Node, offset: number) => WordPosition | undefined,
+): TakenWord {
+  const { startContainer, startOffset, endContainer, endOffset } = target
+  const range = liveRange(target)
   const root = range.commonAncestorContainer
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
   const places: WordPosition[] = []

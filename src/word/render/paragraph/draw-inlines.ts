@@ -29,6 +29,7 @@ import { fontRuns, isInline } from '../../layout'
 import { contentControlFrameStyle } from '../controls/control-presentation'
 import { cssText, pt, px, type Declarations } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
+import WordEdge from '../objects/WordEdge.vue'
 import WordEquation from '../objects/WordEquation.vue'
 import WordInlineObject from '../objects/WordInlineObject.vue'
 import { isMarkedView, revisionKind, revisionVisibility } from '../review/review-display'
@@ -197,7 +198,7 @@ function drawNoteReference(
     contenteditable: 'false',
     style: styles && cssText(inlineRunStyle(format, showsHidden, textFormat)),
   }
-  return h('span', props, struckThrough(label, struck))
+  return h('span', props, [h(WordEdge), ...[struckThrough(label, struck)].flat(), h(WordEdge)])
 }
 
 function drawField(node: FieldNode, offset: number, context: InlineContext): VNode | undefined {
