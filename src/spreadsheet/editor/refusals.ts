@@ -68,6 +68,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '{cell} 中的合计未包含这些行中的最后几行，排序后结果会改变。请先更正其公式。',
   ],
   [
+    '{cell} counts on from rows that would move',
+    '{cell} is calculated from other rows of its column and would go wrong. Copy the column and paste it as values first.',
+    '{cell} 由本列其他行计算得出，排序后会出错。请先复制该列并粘贴为值。',
+  ],
+  [
     'Cells of a table or an array can’t be merged',
     'Cells of a table or an array can’t be merged.',
     '表格或数组中的单元格无法合并。',

@@ -894,6 +894,15 @@ test.each([
   expect(cellsOf(workbook)).toMatchObject({ A1: failure ? 'York' : 'Hull', B3: '=SUM(B1:B2)' })
 })
 
+test('rows are sorted by dates that count on from other rows only if these stay', () => {
+  const workbook = workbookOf({ A1: 10, A2: '=A1+7', A3: '=A2+7', B1: 'c', B2: 'b', B3: 'a' })
+  const sort = (column: number, direction: 'ascending' | 'descending' = 'ascending') =>
+    change(workbook, { type: 'range.sort', sheet, range: 'A1:B3', keys: [{ column, direction }] })
+  sort(0)
+  expect(() => sort(0, 'descending')).toThrow('A2 counts on from rows that would move')
+  expect(cellsOf(workbook)).toMatchObject({ A2: '=A1+7', B1: 'c' })
+})
+
 test('a total that leaves out the last row of a list is no reason to change it by sorting', () => {
   const cells = { A1: 'York', B1: 2, A2: 'Hull', B2: 1, A3: 'Bath', B3: 3, B5: '=SUM(B1:B2)' }
   const workbook = workbookOf(cells)

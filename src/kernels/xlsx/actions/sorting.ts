@@ -43,6 +43,9 @@ export const sortingHandlers: ActionHandlers = {
       return one - other
     })
     refuseShortTotals(context, sheet, area, rows, order)
+    if (order.some((source, index) => source !== index)) {
+      for (const { column } of keys) refuseCounting(context, sheet, area, columnOf(area, column))
+    }
     let reach = area.right
     while (reach < area.right + MOST_NEW_COLUMNS && isFreeColumn(sheet, area, reach + 1)) reach++
     return yield* moveRows(context, reference, area, rows, (index) => rows[order[index]!]!, reach)
@@ -196,6 +199,21 @@ function refuseShortTotals(
     if (isOther) throw new Error(`${cellName(row, column)} adds up only some of the rows that would move`)
   })
 }
+/** What counts on from the row above, as dates do, would say something else in its new place, and be in no order. */
+function refuseCounting({ engine }: ActionContext, { key, cells }: Sheet, area: Area, column: number): void {
+  const isAlone = new Set<number>()
+  cells.forEachIn({ ...area, left: column, right: column }, (row) => {
+    const formula = cells.formula(row, column)
+    if (formula <= 0 || isAlone.has(formula)) return
+    const own = engine
+      .precedents({ sheet: key, row, column })
+      .filter((one) => one.sheet === key && one.left <= column && one.right >= column)
+    if (!own.length) isAlone.add(formula)
+    const isAmong = own.some(({ top, bottom }) => top <= area.bottom && bottom >= area.top)
+    if (isAmong) throw new Error(`${cellName(row, column)} counts on from rows that would move`)
+  })
+}
+
 const TOTAL = /^(?:SUM|SUBTOTAL)\([^()]*\)$/i
 
 function visibleRows({ workbook }: ActionContext, sheet: Sheet, area: Area): Int32Array {
