@@ -8,6 +8,7 @@ import { sourceRefOf } from '../host/opened-document'
 import { describeLosses } from './conversion-losses'
 import type { DocumentTab, OpenOptions } from './document-tab'
 import { holdDraft } from './kept/draft-lock'
+import { hasSameBytes } from './kept/recent-list'
 import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './formats/file-kinds'
 import { mayBeText, refuseWrongEnding } from './formats/file-content'
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
@@ -92,12 +93,6 @@ export async function openFiles(
 
 const isSameFile = (a: DocumentSourceRef | undefined, b: DocumentSourceRef) =>
   JSON.stringify({ ...a, writable: true }) === JSON.stringify({ ...b, writable: true })
-
-async function hasSameBytes(a: Blob | undefined, b: Blob): Promise<boolean> {
-  if (a?.size !== b.size) return false
-  const [one, other] = await Promise.all([a, b].map(async (blob) => new Uint8Array(await blob.arrayBuffer())))
-  return one!.every((byte, index) => byte === other![index])
-}
 
 /**
  * The system passes a file in whenever it is tapped. Where nobody else has changed it meanwhile, the document that came

@@ -315,6 +315,22 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   expect(await drafts()).toEqual({ 'a.txt': 'three' })
 })
 
+test('a file that is opened again stands in the recent list once, unless it says something else', async () => {
+  const { workspace, openText } = setUp()
+  workspace.state.phone = false
+  const texts = async () => (await Promise.all((await listDrafts()).map(({ blob }) => blob.text()))).toSorted()
+  for (const [text, kept] of [
+    ['one', ['one']],
+    ['one', ['one']],
+    ['two', ['one', 'two']],
+  ] as const) {
+    const { tab } = await openText('a.txt', text)
+    await vi.waitFor(() => expect(workspace.state.records.map(({ id }) => id)).toContain(tab.autosaveId))
+    await vi.waitFor(async () => expect(await texts()).toEqual(kept))
+    await closeTab(workspace, tab.id, true)
+  }
+})
+
 test('a phone without room for drafts says what helps', async () => {
   const { workspace, openText } = setUp()
   workspace.state.phone = true

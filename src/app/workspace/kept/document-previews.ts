@@ -2,7 +2,7 @@ import { nextTick } from 'vue'
 import { addDraft } from '../../host/draft-store'
 import { surfaceOf } from '../document-surface'
 import type { DocumentTab } from '../document-tab'
-import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
+import { forgetEarlier, keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { inSpareTime } from './spare-time'
 import { findTab, revisionOf, type Workspace } from '../workspace'
 
@@ -51,6 +51,7 @@ async function keepOpened(workspace: Workspace, tab: DocumentTab): Promise<void>
   const stored = await addDraft(opened)
   if (isOpen(workspace, tab) && !workspace.state.records.some((record) => record.id === id)) {
     keepRecord(workspace, stored)
+    await forgetEarlier(workspace, tab)
   }
 }
 
