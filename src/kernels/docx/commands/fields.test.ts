@@ -86,6 +86,8 @@ describe('fields', () => {
     expect(texts(kernel)).toEqual(['OneFigure 1Figure 1', 'two', 'Figure 1: Second', ''])
     run(kernel, { type: 'fragment.insert', at: at(kernel, 3, 0), fragment: { version: 1, blocks: [cut] } })
     expect(texts(kernel)).toEqual(['OneFigure 1Figure 2', 'two', 'Figure 1: Second', 'Figure 2: First'])
+    run(kernel, { type: 'document.blocks.move', blockIds: [ids(kernel)[3]!], afterBlockId: ids(kernel)[0]! })
+    expect(texts(kernel)).toEqual(['OneFigure 2Figure 1', 'Figure 1: First', 'two', 'Figure 2: Second'])
   })
 
   test.each(['below', 'above'] as const)('a caption %s an object follows it out of the text and back', (position) => {

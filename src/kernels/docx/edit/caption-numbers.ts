@@ -37,8 +37,8 @@ function numbersIn(blocks: readonly WordBlock[]): Map<string, string[]> {
  * weren't up to date before stay as they are, and so do references to what is gone. Answers whether one changed. What
  * changes keeps its ids, so that all participants have the same.
  */
-export function updateCaptionNumbers(edit: DocumentEdit, before: Snapshot, body: BodyDifference): boolean {
-  const [old, next] = [numbersIn(body.before), numbersIn(body.blocks)]
+export function updateCaptionNumbers(edit: DocumentEdit, before: Snapshot, { span }: BodyDifference): boolean {
+  const [old, next] = [numbersIn(span[0]), numbersIn(span[1])]
   const labels = new Set([...old.keys(), ...next.keys()].filter((label) => !isEqual(old.get(label), next.get(label))))
   if (labels.size === 0) return false
   const known = new FieldResults(before.document)

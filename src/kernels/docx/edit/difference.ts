@@ -10,9 +10,11 @@ export interface BodyDifference {
   readonly before: readonly WordBlock[]
   /** Whether blocks came, went or changed places. */
   readonly hasNewOrder: boolean
+  /** All between the first and the last difference, before and after, with blocks that only changed places. */
+  readonly span: readonly [before: readonly WordBlock[], after: readonly WordBlock[]]
 }
 
-const NOTHING: BodyDifference = { blocks: [], before: [], hasNewOrder: false }
+const NOTHING: BodyDifference = { blocks: [], before: [], hasNewOrder: false, span: [[], []] }
 
 export function compareBodies(a: BlockList, b: BlockList): BodyDifference {
   if (a === b) return NOTHING
@@ -43,6 +45,7 @@ export function compareBodies(a: BlockList, b: BlockList): BodyDifference {
       blocks: next.filter((_, index) => changed[index]),
       before: old.filter((_, index) => changed[index]),
       hasNewOrder,
+      span: [old, next],
     }
   }
   const [known, kept] = [new Set(old), new Set(next)]
@@ -50,6 +53,7 @@ export function compareBodies(a: BlockList, b: BlockList): BodyDifference {
     blocks: next.filter((block) => !known.has(block)),
     before: old.filter((block) => !kept.has(block)),
     hasNewOrder,
+    span: [old, next],
   }
 }
 
