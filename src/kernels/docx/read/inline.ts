@@ -664,6 +664,7 @@ function readFormField(data: XmlElement): FormField {
   const size = numberOf(valueOf(box, 'w:size'))
   const list = childOf(data, 'w:ddList')
   const chosen = numberOf(valueOf(list, 'w:result') ?? valueOf(list, 'w:default')) ?? 0
+  const maxLength = numberOf(valueOf(childOf(data, 'w:textInput'), 'w:maxLength'))
   const choices = list && childrenNamed(list, 'w:listEntry').map(({ attributes }) => attributes['w:val'] ?? '')
   return {
     ...(name !== undefined && { name }),
@@ -676,5 +677,7 @@ function readFormField(data: XmlElement): FormField {
       },
     }),
     ...(choices && { choice: choices[chosen] ?? '', choices }),
+    // Files say 0 for any number, too.
+    ...(maxLength && { maxLength }),
   }
 }

@@ -469,13 +469,15 @@ function withChoice(code: string, field: FormField = {}): string {
 }
 
 function writeFormField(field: FormField): string {
-  const { name, enabled, checkBox, choice, choices = choice === undefined ? undefined : [choice] } = field
+  const { name, enabled, checkBox, choice, choices = choice === undefined ? undefined : [choice], maxLength } = field
   const box = checkBox
     ? `<w:checkBox>${checkBox.sizeHalfPoints === undefined ? '<w:sizeAuto/>' : tag('w:size', { 'w:val': checkBox.sizeHalfPoints })}` +
       `${tag('w:default', { 'w:val': checkBox.defaultChecked ?? false })}${tag('w:checked', { 'w:val': checkBox.checked ?? false })}</w:checkBox>`
     : choices
       ? `<w:ddList>${tag('w:result', { 'w:val': chosenPlace(field) })}${choices.map((one) => tag('w:listEntry', { 'w:val': one })).join('')}</w:ddList>`
-      : ''
+      : maxLength === undefined
+        ? ''
+        : `<w:textInput>${tag('w:maxLength', { 'w:val': maxLength })}</w:textInput>`
   const title = `<w:name w:val="${attributeText(name ?? '')}"/>`
   return `<w:ffData>${title}${enabled === false ? '<w:enabled w:val="0"/>' : '<w:enabled/>'}<w:calcOnExit w:val="0"/>${box}</w:ffData>`
 }

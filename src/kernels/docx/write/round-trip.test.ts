@@ -372,3 +372,18 @@ test.each([
   expect(fieldOf(saved(kernel)).formField).toMatchObject(chosen)
   expect(() => choose('Train')).toThrow('none of the choices')
 })
+
+test('a text of an older form takes its length along when it is copied', () => {
+  const data =
+    '<w:ffData><w:name w:val="Boat"/><w:enabled/><w:textInput><w:maxLength w:val="7"/></w:textInput></w:ffData>'
+  const mark = (type: string, inner = '') => `<w:r><w:fldChar w:fldCharType="${type}">${inner}</w:fldChar></w:r>`
+  const code = '<w:r><w:instrText> FORMTEXT </w:instrText></w:r>'
+  const result = '<w:r><w:t>Heron</w:t></w:r>'
+  const kernel = openDocument(
+    body(`<w:p>${mark('begin', data)}${code}${mark('separate')}${result}${mark('end')}</w:p>`),
+  )
+  const [id] = ids(kernel)
+  run(kernel, { type: 'document.blocks.copy', blockIds: [id!], afterBlockId: id! })
+  const fields = saved(kernel).document.blocks.map((one) => (one as ParagraphBlock).children[0] as FieldNode)
+  expect(fields.map(({ formField }) => formField?.maxLength)).toEqual([7, 7])
+})

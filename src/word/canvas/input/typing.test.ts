@@ -163,10 +163,14 @@ test.each([
   expect(commands.map((one) => (one.type === 'text.insert' ? `${one.type} ${one.text}` : one.type))).toEqual(expected)
 })
 
-test('what is typed over one of two touching fields of an older form stays in it', async () => {
+test.each([
+  ['F', 'F'],
+  ['Featherstone', 'Feather'],
+])('%s typed over one of two touching fields of an older form stays in it, as far as it fits', async (text, last) => {
   const field = (id: string, text: string) => {
     const { children } = createParagraph(id, text)
-    return { id, type: 'field', fieldType: 'FORMTEXT', instruction: 'FORMTEXT', formField: {}, children } as const
+    const formField = { maxLength: 7 }
+    return { id, type: 'field', fieldType: 'FORMTEXT', instruction: 'FORMTEXT', formField, children } as const
   }
   const blocks = [{ ...createParagraph('p1'), children: [field('first', 'Ida'), field('last', 'Quill')] }]
   const documentProtection = { mode: 'forms', enforcement: true } as const
@@ -178,10 +182,11 @@ test('what is typed over one of two touching fields of an older form stays in it
     editingRange: () => ({ anchor: at('p1', 3), focus: at('p1', 8) }),
     write: (commands: readonly DocxCommand[]) => controller.transact(commands),
   } as never)
-  typing.replaceSelection('F')
+  typing.replaceSelection(text)
   const [paragraph] = document().blocks as [ParagraphBlock]
-  expect(paragraph.children.map((node) => inlineText([node]))).toEqual(['Ida', 'F'])
-  expect(controller.getSnapshot().selection).toMatchObject({ anchor: at('p1', 4), focus: at('p1', 4) })
+  expect(paragraph.children.map((node) => inlineText([node]))).toEqual(['Ida', last])
+  const end = at('p1', 3 + last.length)
+  expect(controller.getSnapshot().selection).toMatchObject({ anchor: end, focus: end })
 })
 
 /** A star stands for a picture beside the text. */

@@ -4,6 +4,7 @@ import {
   type DocxCommand,
   endsWithPage,
   findParagraph,
+  fittingFormText,
   formTextAt,
   headingLevelOf,
   type InlineNode,
@@ -256,10 +257,12 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
         ])
       }
       if (prompt) range = prompt.range
+      const fitting = isForm ? fittingFormText(document, range, given) : given
+      if (fitting === '' && given !== '') return
       const isCaret = isCollapsed(range)
       const gone = replaced(range)
       const at = !isCaret ? gone.at : isForm ? writingPlace(gone.at) : typingPlace(gone.at)
-      const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given
+      const text = isTyped && props.autoCorrect && isCaret ? corrected(fitting, at) : fitting
       if (typeof text !== 'string') return write(text)
       const commands: DocxCommand[] = [...gone.commands]
       const [commentId, link] = text === '' ? [] : [commentOf(range), linkOf(range)]

@@ -215,6 +215,16 @@ export function formTextAt(document: WordDocument, selection: WordSelection): Te
   return formFieldAt(document, selection, isFormText)?.range
 }
 
+/** What still fits into the text of an older form when it takes the place of a selection there. */
+export function fittingFormText(document: WordDocument, selection: WordSelection, text: string): string {
+  const { node, range } = formFieldAt(document, selection, isFormText) ?? {}
+  const most = node?.type === 'field' ? node.formField?.maxLength : undefined
+  if (most === undefined || !range) return text
+  const kept = range.focus.offset - range.anchor.offset - Math.abs(selection.focus.offset - selection.anchor.offset)
+  // Never half of a character.
+  return text.slice(0, Math.max(0, most - kept)).replace(/[\uD800-\uDBFF]$/, '')
+}
+
 /** The list of an older form that is selected, or that the caret touches. */
 export function formListAt(document: WordDocument, selection: WordSelection): FieldNode | undefined {
   return formFieldAt(document, selection, isFormList)?.node

@@ -243,6 +243,8 @@ export interface FormField {
   /** What a list of choices shows. */
   readonly choice?: string
   readonly choices?: readonly string[]
+  /** How many letters fit into a text; any number when absent. */
+  readonly maxLength?: number
 }
 
 /** A field; its children are the result that is shown. */
