@@ -166,8 +166,13 @@ test('a shape beside text is dragged without being chosen first, and goes on by 
   await expect.poll(gone).toEqual([61, 30])
 })
 
-test('a chosen shape is pressed by the line round it, too', async () => {
-  await openEditor(shape)
+test('a chosen shape is pressed by the line round it, too, where it lies over another', async () => {
+  const below = /<w:r>.*?<\/w:r>/
+    .exec(shape)![0]
+    .replaceAll('952500', '1905000')
+    .replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>')
+    .replace('relativeHeight="1"', 'relativeHeight="0"')
+  await openEditor(shape.replace('<w:r><w:t>', `${below}<w:r><w:t>`))
   await expect.poll(frame).not.toBeNull()
   await page.elementLocator(frame()).click()
   await expect.poll(() => frame().classList.contains('is-selected')).toBe(true)
