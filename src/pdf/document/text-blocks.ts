@@ -27,6 +27,12 @@ export interface PdfTextSpan {
   readonly fontFamily?: string
 }
 
+/** Control characters and those for private use: only a font of the file itself can draw them. */
+const ownSigns = /(?!\s)[\p{Cc}\p{Co}]/gu
+
+/** Text as others can read it: the file's own signs are nearly always bullets. */
+export const withBullets = (text: string) => text.replaceAll(ownSigns, '•')
+
 export interface PdfTextBlock {
   readonly id: string
   readonly pageNumber: number

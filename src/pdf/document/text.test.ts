@@ -23,8 +23,8 @@ describe('text of a page', () => {
     ['starts anew on another height', [item('A', 0, 80), item('B', 20, 70)], ['A', 'B']],
   ])('%s', (_name, items, expected) => expect(texts(...items)).toEqual(expected))
 
-  it('tells where found words stand', () => {
-    const blocks = groupPdfTextBlocks([item('\uf0b7 1', 0, 80), item('Two', 36, 80)], page)
+  it.each(['\uf0b7', '\u0002'])('tells where found words stand, and what bullets are', (bullet) => {
+    const blocks = groupPdfTextBlocks([item(`${bullet} 1`, 0, 80), item('Two', 36, 80)], page)
     const [match] = findInBlocks(blocks, 'TWO')
     expect(match).toMatchObject({ line: '• 1 Two', start: 4, end: 7 })
     expect(boxesOfFound(match!)).toMatchObject([{ x: 0.18, width: 0.15 }])

@@ -193,7 +193,7 @@ test('a page is seen turned before it is drawn anew', async () => {
   const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save(), editable: true } })
   const picture = '.qrn-kit-pdf-viewer__page-frame canvas'
   await vi.waitFor(() => expect(viewer.find(`${picture}[data-rendered="true"]`).exists()).toBe(true), 60_000)
-  let stop = (_: unknown) => {}
+  let stop!: (reason: unknown) => void
   const held = new Promise<never>((_, reject) => (stop = reject))
   const drawings = vi.spyOn(PdfViewerDocument.prototype, 'renderPage').mockReturnValue(held)
   const darkCorner = () => {

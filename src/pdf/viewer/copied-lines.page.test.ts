@@ -5,7 +5,7 @@ test('lines of a page run on, also where the selection ends at the beginning of 
   const layer = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => layer.remove())
   const lines = [
-    'The lofts stand where the wind is least, and are com-',
+    '\uf0b7 The lofts stand where the wind is least, and are com-',
     'pared each spring with those below.',
     'Next.',
   ]
@@ -14,8 +14,8 @@ test('lines of a page run on, also where the selection ends at the beginning of 
     .join('<br>')
   const [first, , last] = layer.querySelectorAll('span')
   const selection = getSelection()!
-  selection.setBaseAndExtent(first!.firstChild!, 4, last!, 0)
+  selection.setBaseAndExtent(first!.firstChild!, 0, last!, 0)
   expect(copiedText(selection, [layer])).toBe(
-    'lofts stand where the wind is least, and are compared each spring with those below.',
+    '• The lofts stand where the wind is least, and are compared each spring with those below.',
   )
 })

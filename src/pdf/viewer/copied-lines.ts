@@ -1,4 +1,5 @@
 import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
+import { withBullets } from '../document/text-blocks'
 
 /** The selected lines of pages whose letters lie in these layers over their pictures. */
 function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
@@ -12,7 +13,7 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       // A selection of whole lines may end at the next one, before its letters.
       if (!(letters instanceof Text) || !range.intersectsNode(letters)) continue
       const to = letters === range.endContainer ? range.endOffset : letters.length
-      const text = letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to)
+      const text = withBullets(letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to))
       if (!text) continue
       const { left, right, top, height } = piece.getBoundingClientRect()
       lines.push(lineWith(isNew ? undefined : lines.pop(), { text, box: { left, right, top, height } }))
@@ -24,7 +25,7 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
 
 /** What is selected on pages, as text for others: without the ends that lines have only there. */
 export function copiedText(selection: Selection, layers: Iterable<Element>): string {
-  const words = selection.toString()
+  const words = withBullets(selection.toString())
   const lines = selection.rangeCount === 1 ? linesIn(selection.getRangeAt(0), layers) : []
   const bare = (text: string) => text.replaceAll(/\s/g, '')
   return bare(lines.map(({ text }) => text).join('')) === bare(words) ? runningText(lines) : words

@@ -2,7 +2,7 @@ import type { EditorFindSource } from '@/ui/tools'
 import type { PdfBox } from '../document/box'
 import { edgesOfLetters, type PdfLetterWidths } from '../document/letter-widths'
 import type { PdfViewerDocument } from '../document/open-document'
-import type { PdfTextBlock } from '../document/text-blocks'
+import { type PdfTextBlock, withBullets } from '../document/text-blocks'
 
 /** Some letters of a block. */
 interface PdfFoundPart {
@@ -53,8 +53,6 @@ function boxesOfPart({ block, from, to }: PdfFoundPart, widths?: PdfLetterWidths
 
 const textOfSpans = ({ spans }: PdfTextBlock) => spans.map(({ text }) => text).join('')
 const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
-/** Signs that only a font of the file itself can draw: nearly always bullets. */
-const ownSigns = /[\ue000-\uf8ff]/g
 
 /** Many papers write a letter and the mark above or below it as two signs. */
 const loneMarks: Readonly<Record<string, string>> = {
@@ -122,7 +120,7 @@ export function findInBlocks(
     const lead = Math.max(lines[first]!.from, at - 32)
     const isCut = lead > lines[first]!.from
     const around = text.slice(lead, Math.min(lines[last]!.to, after + 48))
-    const line = `${isCut ? '…' : ''}${around.replaceAll('\n', ' ').replaceAll(ownSigns, '•')}`
+    const line = `${isCut ? '…' : ''}${withBullets(around.replaceAll('\n', ' '))}`
     const start = at - lead + (isCut ? 1 : 0)
     const parts = touched.map(({ block, from, to }) => ({
       block,
