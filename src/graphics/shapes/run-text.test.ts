@@ -8,6 +8,8 @@ const runs: DrawingTextRun[] = [{ text: 'plain ' }, { text: 'bold', format: bold
 test.each([
   ['plain bold\nnext', 'plain |*bold|\nnext'],
   ['plain bolder\nnext', 'plain |*bolder|\nnext'],
+  ['plain thin\nnext', 'plain |*thin|\nnext'],
+  ['plain embold\nnext', 'plain |*embold|\nnext'],
   ['plainer bold\nnext', 'plainer |*bold|\nnext'],
   ['plain bold', 'plain |*bold'],
   ['plain\nnext', 'plain|\nnext'],

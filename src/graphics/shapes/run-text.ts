@@ -1,4 +1,4 @@
-import { type TextChange, typedChanges } from '@/text/differences'
+import { likePlace, type TextChange, typedChanges } from '@/text/differences'
 import type { DrawingParagraphFormat, DrawingTextRun, TextAlignment } from './drawing-element'
 
 export interface RunParagraph {
@@ -49,10 +49,14 @@ export const runsText = (runs: readonly DrawingTextRun[]): string =>
 export function replaceRunsText(runs: readonly DrawingTextRun[], text: string): DrawingTextRun[] {
   const written = writtenOut(runs)
   const before = written.map((run) => run.text).join('')
-  return typedChanges(before, text).reduceRight(withChange, written)
+  return typedChanges(before, text).reduceRight(
+    (now, change) => withChange(now, change, likePlace(before, change)),
+    written,
+  )
 }
 
-function withChange(runs: DrawingTextRun[], { start, end, text }: TextChange): DrawingTextRun[] {
+/** `like` is where the letter stands that the new text looks like. */
+function withChange(runs: DrawingTextRun[], { start, end, text }: TextChange, like: number): DrawingTextRun[] {
   let inserted: string | undefined = text
   const replaced: DrawingTextRun[] = []
   let offset = 0
@@ -60,7 +64,7 @@ function withChange(runs: DrawingTextRun[], { start, end, text }: TextChange): D
     const runEnd = offset + run.text.length
     const left = run.text.slice(0, Math.max(0, start - offset))
     const right = run.text.slice(Math.max(0, end - offset))
-    const takes = inserted !== undefined && start <= runEnd
+    const takes = inserted !== undefined && (like < runEnd || run === runs.at(-1))
     const content = left + (takes ? inserted : '') + right
     if (takes) inserted = undefined
     if (content) replaced.push({ ...run, text: content })

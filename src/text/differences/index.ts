@@ -5,6 +5,7 @@ export {
   changeAfter,
   changesBetween,
   isWrittenAnew,
+  likePlace,
   mergeTexts,
   placeAfter,
   type TextChange,

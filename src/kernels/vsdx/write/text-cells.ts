@@ -9,7 +9,7 @@ import {
   type VsdxTextRun,
 } from '@/diagram/model'
 import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
-import { typedChanges } from '@/text/differences'
+import { likePlace, typedChanges } from '@/text/differences'
 import { isEastAsianFamily } from '@/text/fonts'
 import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
 import { isDateFormula } from '../read/dates'
@@ -290,9 +290,10 @@ function originsOf(before: string, after: string): { readonly at: number; readon
   const keepUntil = (end: number) => {
     for (; place < end; place++) origins.push({ at: place, isKept: true })
   }
-  for (const { start, end, text } of typedChanges(before, after)) {
+  for (const change of typedChanges(before, after)) {
+    const { start, end, text } = change
     keepUntil(start)
-    const at = start === end ? Math.max(0, start - 1) : start
+    const at = likePlace(before, change)
     for (let count = 0; count < text.length; count++) origins.push({ at, isKept: false })
     place = end
   }

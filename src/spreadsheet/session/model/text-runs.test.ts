@@ -15,6 +15,7 @@ test.each([
   ['Green tea!', 'Green |*tea!*'],
   ['Greener tea', 'Greener |*tea*'],
   ['Green cup', 'Green |*cup*'],
+  ['Green steak', 'Green |*steak*'],
   ['Red teas', 'Red |*teas*'],
   ['tea', '*tea*'],
   ['', ''],

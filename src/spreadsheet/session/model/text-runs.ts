@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import { typedChanges } from '@/text/differences'
+import { likePlace, typedChanges } from '@/text/differences'
 import type { TextRun } from './cell'
 import type { CellFont } from './cell-style'
 
@@ -41,8 +41,10 @@ export const withWholeFonts = (runs: readonly TextRun[], own: CellFont): TextRun
 export function typeIntoRuns(runs: readonly TextRun[], text: string): TextRun[] {
   const parts: TextRun[] = []
   let place = 0
-  for (const { start, end, text: added } of typedChanges(runs.map((run) => run.text).join(''), text)) {
-    const like = sliceRuns(runs, end > start ? start : Math.max(0, start - 1))[0] ?? runs[0]
+  const before = runs.map((run) => run.text).join('')
+  for (const change of typedChanges(before, text)) {
+    const { start, end, text: added } = change
+    const like = sliceRuns(runs, likePlace(before, change))[0] ?? runs[0]
     parts.push(...sliceRuns(runs, place, start), { text: added, ...(like?.font ? { font: like.font } : {}) })
     place = end
   }
