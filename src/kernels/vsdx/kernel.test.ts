@@ -1417,6 +1417,27 @@ test.each([
   expect(runsThrough(corners, step)).toBe(false)
 })
 
+test.each([
+  ['right of', 200, 'M 400 230 L 300 230', 'M 160 30 L 450 30 L 450 200'],
+  ['left of', -200, 'M 100 230 L 200 230', 'M 110 60 L 110 130 L 50 130 L 50 200'],
+])('a shape that is moved %s another one is joined with it straight', (_, dx, straight, other) => {
+  const drawing = open()
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  const look = { kind: 'shape', shapeType: 'rect', fill: '#ffffff', width: 100, height: 60, zIndex: 0 }
+  const places = [
+    [60, 0],
+    [200, 0],
+    [200, 200],
+  ]
+  for (const [i, [x, y]] of places.entries()) add({ ...look, id: `n${i}`, sourceShapeId: -1 - i, x, y })
+  const line = { ...LINK, connectorType: 'elbow' }
+  add({ ...line, id: 'first', sourceShapeId: -8, fromShapeId: -1, toShapeId: -2 })
+  add({ ...line, id: 'second', sourceShapeId: -9, fromShapeId: -2, toShapeId: -3 })
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['n1'], dx, dy: 200 })
+  const pathOf = (id: string) => (lineOf(drawing.page, id) as VsdxConnector).path
+  expect([pathOf('second'), pathOf('first')]).toEqual([straight, other])
+})
+
 test('a line from the side of a step to free ground below it goes round that step', () => {
   const drawing = open()
   const step = { x: 0, y: 0, width: 100, height: 60 }

@@ -1,4 +1,5 @@
 import {
+  boxOf,
   gluedShape,
   pageUpdateFields,
   type Point,
@@ -478,6 +479,21 @@ function surroundings(
   return around
 }
 
+/** Between neighbours there is one short way; lines that turn off anyway leave it to them. */
+function straightFirst(elements: readonly VsdxElement[], { shapeOf, hasMoved }: Surroundings): readonly VsdxElement[] {
+  const isStraight = (element: VsdxElement) => {
+    if (element.kind !== 'connector' || element.connectorType !== 'elbow') return false
+    const [from, to] = [shapeOf(element.fromShapeId), shapeOf(element.toShapeId)]
+    return !!from && !!to && (hasMoved(from) || hasMoved(to)) && areLevel(boxOf(from), boxOf(to))
+  }
+  const first = new Set(elements.filter(isStraight))
+  return first.size ? [...first, ...elements.filter((element) => !first.has(element))] : elements
+}
+
+/** Whether the middles of two boxes lie on one level, or above one another. */
+const areLevel = (a: ReturnType<typeof boxOf>, b: ReturnType<typeof boxOf>): boolean =>
+  Math.abs(a.y + a.height / 2 - b.y - b.height / 2) < 1 || Math.abs(a.x + a.width / 2 - b.x - b.width / 2) < 1
+
 /** Brings connectors to where their shapes are now. */
 function routeConnectors(page: PageDraft): void {
   if (!page.elements.some(({ kind }) => kind === 'connector') && !hasGlue(page.elements)) return
@@ -485,7 +501,7 @@ function routeConnectors(page: PageDraft): void {
   const around = surroundings(page.elements, known)
   const moves = page.before && movesOf(page.before.elements, page.elements, known)
   const lines: VsdxConnector[] = []
-  for (const element of page.elements) {
+  for (const element of straightFirst(page.elements, around)) {
     const next = routed(element, known.get(element.id), around, page.drawn, moves)
     if (next === element) continue
     page.set(next)

@@ -208,7 +208,8 @@ function keptSide(
   if (Math.min(Math.abs(dx), Math.abs(dy)) >= 1) return undefined
   const side = Math.abs(dx) > Math.abs(dy) ? (dx > 0 ? 1 : 3) : dy > 0 ? 2 : 0
   const isFacing = (one: number) => gaps[one]! >= LEEWAY && gaps[one]! * 2 >= Math.max(...gaps)
-  const isOpen = (one: number) => one === side || !isTaken(pointOn(a, outlineAt(a, SIDES[one]!)))
+  // Lines that left beside each other go on doing that.
+  const isOpen = (one: number) => !isTaken(pointOn(a, outlineAt(a, SIDES[one]!)), one === side && 'aside')
   const kept = [side, (side + 2) % 4].find((one) => isFacing(one) && isOpen(one))
   return kept === undefined ? undefined : SIDES[kept]
 }
