@@ -34,19 +34,31 @@ export function withRuns<T extends VsdxElement>(
 
 /** Runs that read as the text. Fields that were typed into are words like others, and stay as they were typed. */
 export function withWords(runs: readonly VsdxTextRun[], text: string): readonly VsdxTextRun[] {
-  return (replaceRunsText(runs, text) as VsdxTextRun[]).flatMap((run) => {
+  const written: VsdxTextRun[] = []
+  for (const run of replaceRunsText(runs, text) as VsdxTextRun[]) {
     const { pageField, dataField, ...plain } = run
-    if (!pageField && !dataField) return [run]
+    if (!pageField && !dataField) {
+      written.push(run)
+      continue
+    }
     const field = runs.find((one) => one.pageField === pageField && vsdxDeepEqual(one.dataField, dataField))?.text
     const start = field ? run.text.indexOf(field) : -1
-    if (start < 0) return [plain]
+    if (start < 0) {
+      const last = written.at(-1)
+      const isSame = last && vsdxDeepEqual({ ...last, text: '' }, { ...plain, text: '' })
+      if (isSame) written.splice(-1, 1, { ...last, text: last.text + plain.text })
+      else written.push(plain)
+      continue
+    }
     const [before, after] = [run.text.slice(0, start), run.text.slice(start + field!.length)]
-    return [
+    const pieces = [
       { ...plain, text: before },
       { ...run, text: field! },
       { ...plain, text: after },
-    ].filter((one) => one.text)
-  })
+    ]
+    written.push(...pieces.filter((one) => one.text))
+  }
+  return written
 }
 
 /** What the fields of a page's texts say. */

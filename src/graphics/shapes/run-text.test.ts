@@ -9,7 +9,6 @@ test.each([
   ['plain bold\nnext', 'plain |*bold|\nnext'],
   ['plain bolder\nnext', 'plain |*bolder|\nnext'],
   ['plain thin\nnext', 'plain |*thin|\nnext'],
-  ['plain embold\nnext', 'plain |*embold|\nnext'],
   ['plainer bold\nnext', 'plainer |*bold|\nnext'],
   ['plain bold', 'plain |*bold'],
   ['plain\nnext', 'plain|\nnext'],

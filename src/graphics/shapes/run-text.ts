@@ -49,14 +49,11 @@ export const runsText = (runs: readonly DrawingTextRun[]): string =>
 export function replaceRunsText(runs: readonly DrawingTextRun[], text: string): DrawingTextRun[] {
   const written = writtenOut(runs)
   const before = written.map((run) => run.text).join('')
-  return typedChanges(before, text).reduceRight(
-    (now, change) => withChange(now, change, likePlace(before, change)),
-    written,
-  )
+  return typedChanges(before, text).reduceRight(withChange, written)
 }
 
-/** `like` is where the letter stands that the new text looks like. */
-function withChange(runs: DrawingTextRun[], { start, end, text }: TextChange, like: number): DrawingTextRun[] {
+function withChange(runs: DrawingTextRun[], change: TextChange): DrawingTextRun[] {
+  const { start, end, text } = change
   let inserted: string | undefined = text
   const replaced: DrawingTextRun[] = []
   let offset = 0
@@ -64,7 +61,7 @@ function withChange(runs: DrawingTextRun[], { start, end, text }: TextChange, li
     const runEnd = offset + run.text.length
     const left = run.text.slice(0, Math.max(0, start - offset))
     const right = run.text.slice(Math.max(0, end - offset))
-    const takes = inserted !== undefined && (like < runEnd || run === runs.at(-1))
+    const takes = inserted !== undefined && (likePlace(change) < runEnd || run === runs.at(-1))
     const content = left + (takes ? inserted : '') + right
     if (takes) inserted = undefined
     if (content) replaced.push({ ...run, text: content })

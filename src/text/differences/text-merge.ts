@@ -81,15 +81,8 @@ export function typedChanges(before: string, after: string): readonly TextChange
   return joined
 }
 
-/**
- * Where the letter of `before` stands whose look new letters take in a text that is compared when it is finished: that of
- * the first one that they replace, of the word that they begin, or else of what is before them.
- */
-export function likePlace(before: string, { start, end, text }: TextChange): number {
-  const isBegun = /\p{Alphabetic}$/u.test(text) && /(?:^|\P{Alphabetic})$/u.test(before.slice(0, start))
-  const [next = ''] = /^\p{Alphabetic}/u.exec(before.slice(start)) ?? []
-  return end > start || (isBegun && next && !/\p{Ideographic}/u.test(next)) ? start : Math.max(0, start - 1)
-}
+/** Where the letter stands whose look new ones take: the first that they replace, or else the one before them. */
+export const likePlace = ({ start, end }: TextChange): number => (end > start ? start : Math.max(0, start - 1))
 
 const placeAfterOne = (place: number, { start, end, text }: TextChange) => {
   if (place <= start) return place

@@ -293,7 +293,7 @@ function originsOf(before: string, after: string): { readonly at: number; readon
   for (const change of typedChanges(before, after)) {
     const { start, end, text } = change
     keepUntil(start)
-    const at = likePlace(before, change)
+    const at = likePlace(change)
     for (let count = 0; count < text.length; count++) origins.push({ at, isKept: false })
     place = end
   }

@@ -118,7 +118,7 @@ export function cellFromText(cell: CellRecord, text: string, options: CellInputO
     ...(quotePrefix ? { quotePrefix } : cell.style?.quotePrefix ? { quotePrefix: false } : {}),
   }
   const runs =
-    typeof value === 'string' && value && cell.richText?.length ? typeIntoRuns(cell.richText, value) : undefined
+    typeof value === 'string' && value && cell.richText?.length ? typeIntoRuns(cell.richText, value, true) : undefined
   return {
     ...(formula === undefined ? { value } : { formula }),
     ...(runs && formula === undefined ? { richText: runs } : {}),

@@ -16,9 +16,10 @@ test.each([
   ['Greener tea', 'Greener |*tea*'],
   ['Green cup', 'Green |*cup*'],
   ['Green steak', 'Green |*steak*'],
+  ['Green iced tea', 'Green iced |*tea*'],
   ['Red teas', 'Red |*teas*'],
   ['tea', '*tea*'],
   ['', ''],
 ])('after an edit to "%s" the rest looks as before', (text, expected) => {
-  expect(shown(typeIntoRuns(runs, text))).toBe(expected)
+  expect(shown(typeIntoRuns(runs, text, true))).toBe(expected)
 })

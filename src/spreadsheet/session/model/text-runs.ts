@@ -37,14 +37,22 @@ export function formatRuns(runs: readonly TextRun[], from: number, to: number, f
 export const withWholeFonts = (runs: readonly TextRun[], own: CellFont): TextRun[] =>
   runs.map(({ text, font }) => (font && Object.keys(font).length ? { text, font: { ...own, ...font } } : { text }))
 
-/** The text after an edit. What is new looks like what it replaces, or else like what stands before it. */
-export function typeIntoRuns(runs: readonly TextRun[], text: string): TextRun[] {
+/**
+ * The text after an edit. What is new looks like what it replaces, or else like what stands before it. In a text that comes
+ * when it `isFinished`, letters that make a longer word of the next one have replaced that.
+ */
+export function typeIntoRuns(runs: readonly TextRun[], text: string, isFinished = false): TextRun[] {
+  const before = runs.map((run) => run.text).join('')
   const parts: TextRun[] = []
   let place = 0
-  const before = runs.map((run) => run.text).join('')
   for (const change of typedChanges(before, text)) {
     const { start, end, text: added } = change
-    const like = sliceRuns(runs, likePlace(before, change))[0] ?? runs[0]
+    const isWordBegun =
+      isFinished &&
+      /\p{L}$/u.test(added) &&
+      /^\p{L}/u.test(before.slice(start)) &&
+      !/\p{L}$/u.test(before.slice(0, start))
+    const like = sliceRuns(runs, isWordBegun ? start : likePlace(change))[0] ?? runs[0]
     parts.push(...sliceRuns(runs, place, start), { text: added, ...(like?.font ? { font: like.font } : {}) })
     place = end
   }
