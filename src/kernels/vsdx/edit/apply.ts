@@ -484,15 +484,17 @@ function straightFirst(elements: readonly VsdxElement[], { shapeOf, hasMoved }: 
   const isStraight = (element: VsdxElement) => {
     if (element.kind !== 'connector' || element.connectorType !== 'elbow') return false
     const [from, to] = [shapeOf(element.fromShapeId), shapeOf(element.toShapeId)]
-    return !!from && !!to && (hasMoved(from) || hasMoved(to)) && areLevel(boxOf(from), boxOf(to))
+    return !!from && !!to && (hasMoved(from) || hasMoved(to)) && areNeighbours(boxOf(from), boxOf(to))
   }
   const first = new Set(elements.filter(isStraight))
   return first.size ? [...first, ...elements.filter((element) => !first.has(element))] : elements
 }
 
-/** Whether the middles of two boxes lie on one level, or above one another. */
-const areLevel = (a: ReturnType<typeof boxOf>, b: ReturnType<typeof boxOf>): boolean =>
-  Math.abs(a.y + a.height / 2 - b.y - b.height / 2) < 1 || Math.abs(a.x + a.width / 2 - b.x - b.width / 2) < 1
+/** Whether two boxes stand side by side on about one level, or above one another. */
+function areNeighbours(a: ReturnType<typeof boxOf>, b: ReturnType<typeof boxOf>): boolean {
+  const [across, down] = [a.x + a.width / 2 - b.x - b.width / 2, a.y + a.height / 2 - b.y - b.height / 2].map(Math.abs)
+  return down! < Math.min(a.height, b.height) / 4 || across! < Math.min(a.width, b.width) / 4
+}
 
 /** Brings connectors to where their shapes are now. */
 function routeConnectors(page: PageDraft): void {
