@@ -755,6 +755,18 @@ test('what is new takes the place of what was deleted, unless something lies the
   expect(deck.element('chart', 1).placeholder).toBeUndefined()
 })
 
+test('a place for text only gives up its room for a chart, which is no text then', () => {
+  const deck = Deck.create().saved()
+  const slideId = deck.model.slides[1]!.id
+  const { id: layout } = deck.model.layouts!.find(({ type }) => type === 'twoTxTwoObj')!
+  deck.run({ type: 'applySlideLayout', slideId, layout })
+  const { id, x, y, width } = deck.model.slides[1]!.elements.find(({ placeholder }) => placeholder?.type === 'body')!
+  deck.run({ ...chart, slideId, placeholderId: id })
+  expect(deck.saved().element('chart', 1)).toMatchObject({ x, y, width })
+  expect(deck.element('chart', 1).placeholder).toBeUndefined()
+  expect(deck.model.slides[1]!.elements.some((one) => one.id === id)).toBe(false)
+})
+
 test('texts of another layout come in its order, before those that the slide has', () => {
   const deck = Deck.create().saved()
   const { id: slideId } = deck.model.slides[1]!

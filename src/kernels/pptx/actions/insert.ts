@@ -74,7 +74,10 @@ export function newBase(
   return { id, x, y, width, height, name: `${kind} ${shapeNumberOf(id) || highestShapeNumber(slide) + 1}` }
 }
 
-/** What fills an empty placeholder, or one of the layout that the slide no longer has, is one itself and follows the layout. */
+/**
+ * What fills an empty placeholder, or one of the layout that the slide no longer has, is one itself and follows the layout.
+ * Places for text only give up their room: no program expects anything else there.
+ */
 function baseInPlace(
   edit: DeckEdit,
   slideId: string,
@@ -92,7 +95,7 @@ function baseInPlace(
   const name = `${kind} ${shapeNumberOf(id) || highestShapeNumber(edit.slide(slideId)) + 1}`
   if (!unused) deleteElements(edit, slideId, [placeholderId])
   const { hasCustomPrompt: _, ...placeholder } = place.placeholder
-  return { id, x, y, width, height, name, placeholder }
+  return { id, x, y, width, height, name, ...(placeholder.type !== 'body' && { placeholder }) }
 }
 
 const add = (edit: DeckEdit, slideId: string, element: PptxElement) =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { PptxSlide } from '../../model'
-import { belowHeading, roomsForPictures } from './insert-commands'
+import type { PptxElement, PptxSlide } from '../../model'
+import { belowHeading, placesMeant, roomsForPictures } from './insert-commands'
 
 const place = (x: number, isForPicture = false) => ({
   placeholderId: `at ${x}`,
@@ -18,6 +18,21 @@ test.each([
 ])('pictures take the free places of a slide: %s', (_, places, count, expected) => {
   const rooms = roomsForPictures(places, count, middle)
   expect(rooms.map(({ room, place: taken }) => `${taken ? `${taken.placeholderId}: ` : ''}${room.x}`)).toEqual(expected)
+})
+
+test.each([
+  ['the selected one first', ['title', 'obj', 'obj'], 2, [2, 1]],
+  ['those made for it before one for text', ['body', 'obj'], 0, [1]],
+  ['a selected one for text where there are no others', ['title', 'body', 'body'], 2, [2]],
+  ['none for text unless it is selected', ['title', 'body'], 0, []],
+])('what is new takes the places of a slide: %s', (_, types, selected, expected) => {
+  const elements = types.map((type, index) => {
+    const place = { type: 'text', paragraphs: [], placeholder: { type, idx: `${index}` } }
+    return { ...place, id: `${index}`, x: 0, y: 0, width: 300, height: 300 } as unknown as PptxElement
+  })
+  const deck = { slideSize: { width: 960, height: 540 } }
+  const places = placesMeant(deck, { elements }, ['obj', 'pic'], `${selected}`)
+  expect(places.map(({ id }) => Number(id))).toEqual(expected)
 })
 
 test.each([

@@ -10,6 +10,8 @@ import {
   type EditorAction,
   type EditorActions,
   openPlaces,
+  type PptxDocument,
+  type PptxElement,
   type PptxFill,
   type PptxSlide,
 } from '../../model'
@@ -162,6 +164,24 @@ export function roomsForPictures(places: readonly FreePlace[], count: number, mi
   return [...whole, ...shared].map((room, index) => ({ room, place: free[index], isInPlace: free.length > 0 }))
 }
 
+/**
+ * The open places for one of these kinds, a selected one first. Many decks have none but for text: there a large one that is
+ * selected is meant.
+ */
+export function placesMeant(
+  deck: Pick<PptxDocument, 'layouts' | 'slideSize'>,
+  slide: Pick<PptxSlide, 'layoutId' | 'elements'>,
+  kinds: readonly string[],
+  selectedId: string | undefined,
+): readonly PptxElement[] {
+  const made = openPlaces(deck, slide, kinds)
+  if (made.length > 0)
+    return made.toSorted((one, other) => Number(other.id === selectedId) - Number(one.id === selectedId))
+  return openPlaces(deck, slide, ['body']).filter(
+    ({ id, height }) => id === selectedId && height > deck.slideSize.height / 3,
+  )
+}
+
 /** What a heading at the top of the slide leaves of an area. */
 export function belowHeading(area: Box, { elements }: Pick<PptxSlide, 'elements'>, slideHeight: number): Box {
   const heading = elements.find(({ placeholder }) => placeholder?.type === 'title')
@@ -213,13 +233,11 @@ export function useInsertCommands(
 
   /** Open places of the slide give their room to what takes them; a selected one comes first. */
   function placesFor(kinds: readonly string[], slide = selection.slide.value, selected = selection.elements.value) {
-    const [only] = selected
     const { value: document } = deck.document
-    return (document && slide ? openPlaces(document, slide, kinds) : [])
-      .toSorted((one, other) => Number(other.id === only?.id) - Number(one.id === only?.id))
-      .map(({ id: placeholderId, x, y, width, height, placeholder }): FreePlace => {
-        return { box: { x, y, width, height }, placeholderId, isForPicture: placeholder?.type === 'pic' }
-      })
+    const places = document && slide ? placesMeant(document, slide, kinds, selected[0]?.id) : []
+    return places.map(({ id: placeholderId, x, y, width, height, placeholder }): FreePlace => {
+      return { box: { x, y, width, height }, placeholderId, isForPicture: placeholder?.type === 'pic' }
+    })
   }
   const placeFor = (...asked: Parameters<typeof placesFor>) => placesFor(...asked).at(0)
 
@@ -304,6 +322,7 @@ export function useInsertCommands(
       const size = deck.document.value?.slideSize
       if (id === undefined || !size) return
       const hasGoneOnSince = followGoingOn(texts, chosen)
+      const { value: selected } = selection.elements
       const loaded = await readingPictures(readPictures(files))
       // Large photos take a while: the presentation may be another one by now, and their place taken.
       if (deck.session.value !== session) return
@@ -311,7 +330,7 @@ export function useInsertCommands(
       const slide = deck.document.value?.slides.find((one) => one.id === id)
       if (!slide) return
       const actions: EditorAction[] = []
-      const places = placesFor(['pic', 'obj'], slide, hasGoneOn ? [] : undefined)
+      const places = placesFor(['pic', 'obj'], slide, selected)
       const middle = middleOf(size.width, size.height)
       // One picture may be meant for the whole slide, several are shown beside each other.
       const free = files.length > 1 ? belowHeading(middle, slide, size.height) : middle
@@ -346,6 +365,7 @@ export function useInsertCommands(
       const mediaType = MEDIA_TYPES[/[^.]*$/.exec(file.name)![0].toLowerCase()] ?? file.type
       const kind = mediaType.startsWith('audio/') ? 'audio' : 'video'
       const hasGoneOnSince = followGoingOn(texts, chosen)
+      const { value: selected } = selection.elements
       const [src, poster] = await Promise.all([
         dataUrlOf(file, mediaType),
         kind === 'audio' ? soundPoster() : filmPoster(file),
@@ -355,7 +375,7 @@ export function useInsertCommands(
       const film = kind === 'video' ? poster : undefined
       const slide = deck.document.value?.slides.find((one) => one.id === id)
       if (!slide) return
-      const place = film && placeFor(['media', 'obj'], slide, hasGoneOn ? [] : undefined)
+      const place = film && placeFor(['media', 'obj'], slide, selected)
       const box = film && (place ? fitted(place.box, film) : freeMiddle(film.width, film.height, slide))
       const action: EditorAction = {
         type: 'addMedia',
