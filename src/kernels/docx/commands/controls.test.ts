@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openDocument, run, texts } from '../document.fixture'
+import { body, ids, openDocument, run, texts } from '../document.fixture'
 
 test.each([
   ['in a line', '<w:p><w:r><w:t xml:space="preserve">To </w:t></w:r>', '<w:r><w:t>Name?</w:t></w:r>', '</w:p>', 'To '],
@@ -24,3 +24,19 @@ test.each([
     expect(kernel.document.contentControls[0]!.importedShowingPlaceholder).toBe(true)
   },
 )
+
+test('a date that is typed letter by letter is known as that day', () => {
+  const date =
+    '<w:date w:fullDate="2026-05-04T00:00:00Z"><w:dateFormat w:val="d.M.yyyy"/><w:lid w:val="de-DE"/></w:date>'
+  const content = '<w:sdtContent><w:r><w:t>4.5.2026</w:t></w:r></w:sdtContent>'
+  const kernel = openDocument(body(`<w:p><w:sdt><w:sdtPr><w:id w:val="7"/>${date}</w:sdtPr>${content}</w:sdt></w:p>`))
+  const [blockId] = ids(kernel)
+  const at = (offset: number) => ({ blockId: blockId!, offset })
+  const days: (string | undefined)[] = []
+  const note = () => days.push(kernel.document.contentControls[0]!.date?.value)
+  run(kernel, { type: 'text.delete', range: { anchor: at(7), focus: at(8) } })
+  note()
+  run(kernel, { type: 'text.insert', at: at(7), text: '7' })
+  note()
+  expect(days).toEqual([undefined, '2027-05-04T00:00:00Z'])
+})

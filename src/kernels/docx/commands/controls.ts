@@ -23,6 +23,7 @@ import {
   type TableRow,
   type TextFormat,
   tickedBy,
+  typedControlDay,
   type WordBlock,
   type WordDocument,
   walkBlocks,
@@ -253,8 +254,8 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   }
   const { importedShowingPlaceholder: _, date: old, ...rest } = controlOf(edit, id)
   const { value: __, ...looks } = old ?? {}
-  const day = first.kind === 'text' && first.day !== undefined && { value: `${first.day}T00:00:00Z` }
-  const date = old && { date: { ...looks, ...day } }
+  const day = old && first.kind === 'text' ? (first.day ?? typedControlDay(first.text, old)) : undefined
+  const date = old && { date: { ...looks, ...(day !== undefined && { value: `${day}T00:00:00Z` }) } }
   replaceControl(edit, { ...rest, ...date, ...(first.kind === 'empty' && { importedShowingPlaceholder: true }) })
 }
 

@@ -9,6 +9,7 @@ import {
   isControlInBody,
   isDeletion,
   tickedBy,
+  typedControlDay,
   type TextFormat,
   type WordDocument,
 } from '@/word/model'
@@ -35,9 +36,10 @@ function isLost(control: ContentControl, now: WordDocument, then: WordDocument):
 function answered(control: ContentControl, text: string): ContentControl {
   const { importedShowingPlaceholder: _, date, checkBox, ...rest } = control
   const { value: __, ...looks } = date ?? {}
+  const day = date && typedControlDay(text, date)
   return {
     ...rest,
-    ...(date && { date: looks }),
+    ...(date && { date: { ...looks, ...(day && { value: `${day}T00:00:00Z` }) } }),
     ...(checkBox && { checkBox: { ...checkBox, checked: tickedBy(text, control) ?? checkBox.checked } }),
   }
 }
@@ -69,8 +71,8 @@ function showAsAnswer(edit: DocumentEdit, control: ContentControl, question: Tex
 
 /**
  * Brings controls into agreement with their text, however that came there; commands that fill in a control say so
- * themselves. One that asked for its text, and now has another one, was answered, a date that was typed isn't the day that
- * was chosen before, and a box with another sign was ticked. Answers whether text has changed by that.
+ * themselves. One that asked for its text, and now has another one, was answered, a date that was typed is the day that it
+ * names instead of the one chosen before, and a box with another sign was ticked. Answers whether text has changed by that.
  */
 export function noteAnswers(
   edit: DocumentEdit,
@@ -80,7 +82,7 @@ export function noteAnswers(
   const controls = edit.get('contentControls')
   const open = controls.filter((control) => {
     const { importedShowingPlaceholder: isAsking, date, checkBox, choices } = control
-    return (isAsking || date?.value || checkBox || choices) && controlsBefore.includes(control)
+    return (isAsking || date || checkBox || choices) && controlsBefore.includes(control)
   })
   if (open.length === 0 || blocks.length === 0) return false
   const [now, then] = [blocks, before].map((some): WordDocument => ({ ...edit.document, blocks: some })) as [

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatControlDate } from './control-date'
+import { formatControlDate, typedControlDay } from './control-date'
 
 test.each([
   ['d MMMM yyyy', 'en-GB', '4 May 2026'],
@@ -11,4 +11,7 @@ test.each([
 ])('a day is written as %s (%s)', (format, language, expected) => {
   const date = { ...(format && { format }), ...(language && { language }) }
   expect(formatControlDate(new Date('2026-05-04T00:00:00Z'), date, 'en-US')).toBe(expected)
+  const isClear = format?.includes('yyyy')
+  expect(typedControlDay(`${expected} `, date)).toBe(isClear ? '2026-05-04' : undefined)
+  expect(typedControlDay(expected.replace('4', '31 or 4'), date)).toBeUndefined()
 })

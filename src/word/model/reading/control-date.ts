@@ -21,3 +21,20 @@ export function formatControlDate(day: Date, { format, language }: ControlDate, 
     return word({ weekday: token.length === 3 ? 'short' : 'long' }, 'weekday')
   })
 }
+
+/** The day that a typed text names, when it is written as the control writes days: "2026-05-04". */
+export function typedControlDay(typed: string, date: ControlDate): string | undefined {
+  const text = typed.trim()
+  const numbers = (text.match(/\d+/g) ?? []).map(Number)
+  const year = numbers.find((number) => number > 999 && number < 10_000)
+  if (!date.format || year === undefined) return undefined
+  for (const number of numbers.filter((one) => one > 0 && one <= 31)) {
+    for (let month = 0; month < 12; month++) {
+      const day = new Date(Date.UTC(year, month, number))
+      const isReal = day.getUTCMonth() === month
+      if (isReal && formatControlDate(day, date, date.language ?? 'en-US') === text)
+        return day.toISOString().slice(0, 10)
+    }
+  }
+  return undefined
+}
