@@ -195,6 +195,16 @@ test('on a phone a page that was moved is the one that is moved and turned next'
   // So does whoever takes back several steps.
   await page.getByRole('button', { name: 'Undo' }).dblclick()
   await page.getByText('Page 3 of 40').waitFor()
+  // Doing it again leads to where it is done, wherever it was taken back.
+  const redo = page.getByRole('button', { name: 'Redo' })
+  await redo.click()
+  await page.getByText('Page 4 of 40').waitFor()
+  await page.locator('[data-page-number="1"]').first().scrollIntoViewIfNeeded()
+  await page.getByText('Page 1 of 40').waitFor()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByText('Page 3 of 40').waitFor()
+  await redo.click()
+  await page.getByText('Page 4 of 40').waitFor()
 })
 
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {
