@@ -87,6 +87,26 @@ test('cells that are cut and pasted in a filtered list come back at one Ctrl+Z',
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test('rows of a filtered list are hidden, and go to another sheet, without those between them', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  const list = { sheet: 'sheet-1', range: 'A1:C3', column: 0 }
+  session.apply({ actions: [{ type: 'filter.apply', ...list, criteria: { values: [3] } }] })
+  await select('A1:Z3')
+  await userEvent.keyboard('{Control>}9{/Control}')
+  const sheetAt = (index: number) => session.getSnapshot().workbook.worksheets[index]!
+  await expect.poll(() => sheetAt(0).hiddenRows).toEqual([0, 2])
+  session.undo()
+  await select('A1:Z3')
+  await userEvent.keyboard('{Control>}x{/Control}')
+  await page.getByRole('button', { name: 'Add sheet' }).click()
+  await select('A1')
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}')
+  await page.getByRole('menuitem', { name: 'Insert cut rows' }).click()
+  await expect.poll(() => contents('A1', 'A2', 'A3')).toEqual([null, 2, null])
+  expect(sheetAt(1).cells).toMatchObject({ A1: { value: 1 }, A2: { value: 3 } })
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('a copied row of cells fills as many rows as are chosen in its first column', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   await select('A3:C3')

@@ -931,8 +931,8 @@ export function useGridClipboard(
     return spans('column') ? 'row' : spans('row') ? 'column' : undefined
   }
 
-  /** Makes room for copied rows or columns and writes them there, in one step. */
-  async function insertCopied({ sheetId, range }: ClipboardSource, axis: Axis, index: number) {
+  /** Makes room for copied rows or columns and writes them there, in one step; cut ones come from another sheet. */
+  async function insertCopied({ sheetId, range, isCut }: ClipboardSource, axis: Axis, index: number) {
     const { start, end } = parseRangeAddress(range)
     const isHere = sheetId === sheet.value.id
     const hidden = axis === 'row' ? session.value!.view.getFilteredOutRows(sheetId) : []
@@ -987,7 +987,9 @@ export function useGridClipboard(
       const widened = formatRangeAddress({ start: first, end: { ...last, [axis]: last[axis] + count } })
       return [{ type: 'range.merge', sheet: sheetId, range: widened }]
     })
-    if (!(await workbook.run([room, ...copies, ...merges], () => selectLines(axis, index, count)))) return
+    const clearing: SpreadsheetAction = { type: 'range.clear', sheet: sheetId, range, applyTo: 'all', onlyShown: true }
+    const actions = [room, ...copies, ...merges, ...(isCut ? [clearing] : [])]
+    if (!(await workbook.run(actions, () => selectLines(axis, index, count))) || isCut) return
     const kept = { sheetId, range: moved(start[axis], end[axis]), isCut: false }
     source.value = isParted ? undefined : { ...kept, sheet: sheetOf(kept) }
   }
@@ -1317,7 +1319,13 @@ export function useGridClipboard(
       source.value = undefined
       const { start, end } = parseRangeAddress(waiting.range)
       const count = end[axis] - start[axis] + 1
-      if (waiting.sheetId !== sheet.value.id) {
+      const isElsewhere = waiting.sheetId !== sheet.value.id
+      // Rows that a filter hides stay there.
+      if (isElsewhere && axis === 'row' && shownExtent(waiting.sheetId, { start, end })[0] < count) {
+        await insertCopied(waiting, axis, index)
+        return
+      }
+      if (isElsewhere) {
         const room = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
         const move: SpreadsheetAction = {
           type: 'range.move',

@@ -87,6 +87,9 @@ export function useSheetCommands(
 
   const filteredOut = () => workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
 
+  /** Rows that a filter hides aren't meant: nobody sees what becomes of them. */
+  const shownTargets = (axis: Axis) => (axis === 'row' ? withoutRows(targets(axis), filteredOut()) : targets(axis))
+
   /** Selects a cell of the next line from there on that is seen, and gives that line. */
   const focusAt = (axis: Axis, index: number, isWhole: boolean) => {
     const { start } = selection.range.value
@@ -193,9 +196,7 @@ export function useSheetCommands(
       })
     },
     async delete(axis) {
-      // Rows that a filter hides aren't meant: nobody sees them go.
-      const filtered = axis === 'row' ? filteredOut() : []
-      const intervals = withoutRows(targets(axis), filtered)
+      const intervals = shownTargets(axis)
       if (!intervals.length) return
       const total = countOf(sheet.value, axis)
       const removed = intervals.reduce((sum, { count }) => sum + count, 0)
@@ -212,7 +213,11 @@ export function useSheetCommands(
     async moveBy(axis, step) {
       const { start, end } = selection.range.value
       const count = end[axis] - start[axis] + 1
-      const destination = start[axis] + step
+      // Past the next one that is seen.
+      const hidden = new Set(axis === 'row' ? filteredOut() : [])
+      let next = step < 0 ? start[axis] - 1 : end[axis] + 1
+      while (hidden.has(next)) next += step
+      const destination = step < 0 ? next : next - count + 1
       if (destination < 0 || destination > countOf(sheet.value, axis) - count) return
       const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
       const moved = {
@@ -224,7 +229,8 @@ export function useSheetCommands(
       )
     },
     async askSize(axis) {
-      const intervals = targets(axis)
+      const intervals = shownTargets(axis)
+      if (!intervals.length) return
       const { rowHeights, columnWidths, id, defaultRowHeight, defaultColumnWidth } = sheet.value
       const own = (axis === 'row' ? rowHeights : columnWidths)[intervals[0]!.index]
       const fallback = (axis === 'row' ? defaultRowHeight : defaultColumnWidth) ?? DEFAULT_SIZES[axis]
@@ -238,7 +244,7 @@ export function useSheetCommands(
           : fitColumnActions(workbook, targets(axis)),
       ),
     setHidden(axis, hidden) {
-      const intervals = targets(axis)
+      const intervals = hidden ? shownTargets(axis) : targets(axis)
       // Hidden neighbours of the selection count as meant: nobody can select them.
       const wider = intervals.map(({ index, count }) => {
         const first = Math.max(0, index - 1)

@@ -7,6 +7,7 @@ import {
   buildDimensionSizeActions,
   type DimensionInterval,
   wholeDimensionIntervals,
+  withoutRows,
 } from './dimension-ranges'
 import { fitColumnActions } from './fitted-columns'
 import type { GridSelection } from '../grid-selection'
@@ -63,7 +64,7 @@ export function useDimensionResize(
   function targets(axis: Axis, index: number): readonly DimensionInterval[] {
     const whole = wholeDimensionIntervals(selection.addresses.value, axis, sheet.value)
     return whole.some((interval) => index >= interval.index && index < interval.index + interval.count)
-      ? whole
+      ? withoutRows(whole, axis === 'row' ? view.filteredOutRows.value : [])
       : [{ index, count: 1 }]
   }
 
