@@ -1684,6 +1684,30 @@ test.each([
   },
 )
 
+test('a picture that is put below columns stays there while they get longer', async () => {
+  const size = { widthPx: 40, heightPx: 20 }
+  const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, wrap: 'square' as const, ...size }
+  const [first, ...others] = paragraphs('a', 'b', 'c', 'd') as [ParagraphBlock, ...ParagraphBlock[]]
+  const blank = createBlankDocument('')
+  const columns = { ...blank.sections[0]!, columnCount: 2 }
+  const after = { ...blank.sections[0]!, id: 'after', sectionType: 'continuous' as const }
+  const end = { id: 'end', type: 'sectionBreak' as const, section: after }
+  const blocks = [{ ...first, children: [picture, ...first.children] }, ...others, end, createParagraph('last', '')]
+  const { controller, host } = await mountCanvas(blocks, {}, { ...blank, sections: [columns, after] })
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
+  const topOf = (one: Element | null) => Math.round(one?.getBoundingClientRect().top ?? 0)
+  const last = () => topOf(host.querySelector('[data-word-block-id=last]'))
+  await expect.poll(last).toBeGreaterThan(0)
+  const [top, before] = [topOf(element()), last()]
+  element()!.style.transform = 'translateY(200px)'
+  const detail = { nodeId: 'picture', wrap: 'square', deltaX: 0, deltaY: 200, clientX: 0, clientY: 0 }
+  element()!.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+  await expect.poll(() => topOf(element())).toBe(top + 200)
+  for (let count = 0; count < 4; count++) controller.execute({ type: 'paragraph.insert', after: 'p3' })
+  await expect.poll(last).toBeGreaterThan(before + 20)
+  expect(topOf(element())).toBe(top + 200)
+})
+
 test('a drag that is taken back moves the picture, not the window', async () => {
   const size = { widthPx: 60, heightPx: 60 }
   const place = { wrap: 'square' as const, verticalPosition: { relativeTo: 'paragraph', offsetPx: 5 } }

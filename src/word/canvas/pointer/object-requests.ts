@@ -9,6 +9,8 @@ import {
   type InlineNode,
   inlineOffsetOf,
   isBesideText,
+  isEmptyInlines,
+  lineBehindColumns,
   mapInlineNodes,
   type ObjectPlacement,
   type ObjectPosition,
@@ -218,6 +220,9 @@ export function createObjectRequests({
       wanted && !size && !isSkipped(node) && props.view !== 'web'
         ? lastStaying(target, staying ?? holdersFor(target, paragraph), wanted, { ...node, ...pinned }, together)
         : wanted
+    const unseen = size || isSkipped(node) ? undefined : unseenLastLine(target)
+    const isBelowColumns =
+      unseen !== undefined && unseen !== paragraph && box.bottom > unseen.getBoundingClientRect().top
     const heightIn = (one: Element) =>
       (box.top - one.getBoundingClientRect().top) / scale + Number(one.getAttribute(marks.spaceAbove))
     let vertical = movedPosition(node.verticalPosition, deltaY, 'paragraph', heightIn(paragraph))
@@ -251,7 +256,7 @@ export function createObjectRequests({
       ...((!size || deltaX !== 0 || shift !== 0) && { horizontalPosition: horizontal }),
       ...((!size || deltaY !== 0) && { verticalPosition: vertical }),
       // Text that goes to another page for it, or comes back, takes its paragraph to another place.
-      ...((staying || holder !== wanted) && pinned),
+      ...((staying || holder !== wanted || isBelowColumns) && pinned),
     }
     const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
     const moved = at
@@ -467,13 +472,26 @@ export function createObjectRequests({
       document.blocks.flatMap((block) => (block.type === 'paragraph' && !block.generatedList ? block.id : [])),
     )
     if (!ids.has(paragraph.getAttribute(marks.blockId)!)) return []
-    return [...page.querySelectorAll(`[${marks.blockId}][${marks.offsetStart}="0"]`)].filter((one) => {
+    const unseen = unseenLastLine(page)
+    const holders = [...page.querySelectorAll(`[${marks.blockId}][${marks.offsetStart}="0"]`)].filter((one) => {
       const id = one.getAttribute(marks.blockId)!
       if (!ids.has(id)) return false
       // Its text may begin behind a break, in the next column.
       const begins = host()?.querySelectorAll(`[${marks.blockId}="${CSS.escape(id)}"][${marks.offsetStart}="0"]`)
       return [...(begins ?? [])].at(-1) === one
     })
+    if (!unseen) return holders
+    // One writes before an empty line at the columns' end, too.
+    const end = document.blocks.at(-3)
+    const isEmptyEnd = end?.type === 'paragraph' && isEmptyInlines(end.children)
+    const seen = holders.filter((one) => one !== unseen && !(isEmptyEnd && one.getAttribute(marks.blockId) === end.id))
+    return seen.length > 0 ? seen : holders
+  }
+
+  /** What is put below the last columns stays there when somebody writes on in them: it would go along with that line. */
+  function unseenLastLine(page: Element): Element | undefined {
+    const last = props.view === 'web' ? undefined : lineBehindColumns(props.document!)
+    return (last && page.querySelector(`[${marks.blockId}="${CSS.escape(last.id)}"]`)) ?? undefined
   }
 
   function choose({ id }: InlineNode, { id: blockId, children }: ParagraphBlock, objectIds: readonly string[] = [id]) {

@@ -10,7 +10,7 @@ import { blockPlainText, createParagraph } from '../text/text'
 import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
 import { captureClipboardFragment, fragmentToClipboardHtml } from './fragment'
 import { fragmentAsOfficeTable } from './office-payload'
-import { withLastEnd } from './text-removal'
+import { textRemoval, withLastEnd } from './text-removal'
 import { moveDraggedText } from './word-spaces'
 
 const table = (...rows: string[]): TableBlock => ({
@@ -282,4 +282,22 @@ it.each([
 ])('what is dragged of %s', (_name, chosen, moved) => {
   const paragraphs = ['a', 'b', 'c'].map((id) => createParagraph(id, 'Hi '))
   expect(withLastEnd(documentOf(...paragraphs), chosen)).toEqual(moved)
+})
+
+it.each([
+  ['from within the columns', 'b', { blockId: 'c', offset: 3 }],
+  ['from above them', 'a', { blockId: 'last', offset: 0 }],
+])('text that is deleted to the end %s', (_, from, end) => {
+  const blank = createBlankDocument('')
+  const [first] = blank.sections
+  const sections = [
+    first!,
+    { ...first!, id: 'columns', columnCount: 2 },
+    { ...first!, id: 'after', sectionType: 'continuous' as const },
+  ]
+  const ends = sections.slice(1).map((section) => ({ id: `to-${section.id}`, type: 'sectionBreak' as const, section }))
+  const blocks = [createParagraph('a', 'one'), ends[0]!, createParagraph('b', 'two'), createParagraph('c', 'end')]
+  const document = { ...blank, sections, blocks: [...blocks, ends[1]!, createParagraph('last', '')] }
+  const range = { anchor: { blockId: from, offset: 1 }, focus: { blockId: 'last', offset: 0 } }
+  expect(textRemoval(document, range).range).toEqual({ ...range, focus: end })
 })

@@ -6,7 +6,7 @@ import { beginsControl } from '../reading'
 import { type ObjectPlace, objectsBeside, pastObjects } from '../text/objects-beside'
 import { orderSelection } from '../text/selection'
 import { inlineLength, isAtTextEnd } from '../text/text'
-import { findParagraph, locateBlock } from '../text/walk'
+import { findParagraph, lineBehindColumns, locateBlock } from '../text/walk'
 
 export interface TextRemoval {
   /** All that goes, apart from what stays inside. */
@@ -42,7 +42,8 @@ const deletion = (range: TextRange) => ({ type: 'text.delete', range }) as const
  * How a person's deletion takes text away. Objects beside the text stay as long as their paragraph does: of several
  * paragraphs, they go with those that are taken whole.
  */
-export function textRemoval(document: WordDocument, range: TextRange): TextRemoval {
+export function textRemoval(document: WordDocument, selected: TextRange): TextRemoval {
+  const range = withinColumns(document, selected)
   const { anchor, focus } = range
   if (anchor.blockId !== focus.blockId) return removalAcross(document, range)
   const [start, end] = anchor.offset <= focus.offset ? [anchor, focus] : [focus, anchor]
@@ -56,6 +57,22 @@ export function textRemoval(document: WordDocument, range: TextRange): TextRemov
   }
   const letters = lettersBetween(start, end, objects)
   return { range, commands: letters.map(deletion), at: letters.at(-1)?.anchor ?? end, staying }
+}
+
+/** Whoever selects to the end in the last columns means their text: they would go with the line behind them. */
+function withinColumns(document: WordDocument, range: TextRange): TextRange {
+  const last = lineBehindColumns(document)
+  const { anchor, focus } = range
+  if (!last || (anchor.blockId === last.id) === (focus.blockId === last.id)) return range
+  const start = anchor.blockId === last.id ? focus : anchor
+  const inside = document.blocks.slice(
+    document.blocks.findIndex(({ id }) => id === start.blockId),
+    -2,
+  )
+  const text = inside.at(-1)
+  const isInColumns = text?.type === 'paragraph' && !inside.some(({ type }) => type === 'sectionBreak')
+  const end = isInColumns && { blockId: text.id, offset: inlineLength(text.children) }
+  return end && (start.blockId !== end.blockId || start.offset < end.offset) ? { anchor: start, focus: end } : range
 }
 
 function removalAcross(document: WordDocument, range: TextRange): TextRemoval {

@@ -3,6 +3,7 @@ import type { WordDocument } from '../records/document'
 import type { WordDrawingElement } from '../records/drawing'
 import { childrenOf, type InlineNode, type PictureNode } from '../records/inline'
 import type { HeaderFooter } from '../records/section'
+import { isEmptyInlines } from './text'
 
 /** Visits every block in reading order, a table before the blocks of its cells. */
 export function walkBlocks(
@@ -167,6 +168,17 @@ export function findTopLevelBlock(document: Body, id: string): WordBlock | undef
 export function findParagraph(document: Body, id: string): ParagraphBlock | undefined {
   const block = findBlock(document, id)
   return block?.type === 'paragraph' ? block : undefined
+}
+
+/** The empty last line of a document whose columns end above it: it only holds their end, and nobody sees it. */
+export function lineBehindColumns({
+  blocks,
+  sections,
+}: Pick<WordDocument, 'blocks' | 'sections'>): ParagraphBlock | undefined {
+  const [before, last] = blocks.slice(-2)
+  const hasColumns = (sections.at(-2)?.columnCount ?? 1) > 1
+  const isBehind = hasColumns && before?.type === 'sectionBreak' && before.section.sectionType === 'continuous'
+  return isBehind && last?.type === 'paragraph' && isEmptyInlines(last.children) ? last : undefined
 }
 
 export function findTable(document: Body, id: string): TableBlock | undefined {
