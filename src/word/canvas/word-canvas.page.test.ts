@@ -347,6 +347,24 @@ test('where deletions are hidden, lists count what is left', async () => {
     ])
 })
 
+test('keys take items that a deletion joins for the one that they are shown as', async () => {
+  const { caret, controller, texts } = await mountCanvas(paragraphs('one', 'two', 'three'), {
+    revisionDisplayMode: 'none',
+  })
+  const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
+  controller.transact([
+    { type: 'paragraph.list', blockIds: ['p0', 'p1', 'p2'], action: 'apply', definition },
+    { type: 'tracking.set', enabled: true },
+    { type: 'text.delete', range: { anchor: { blockId: 'p1', offset: 3 }, focus: { blockId: 'p2', offset: 0 } } },
+  ])
+  await caret('p2', 0, 3)
+  await userEvent.keyboard('{Tab}')
+  const levels = () => paragraphsOf(controller.getDocument()).map(({ listLevel }) => listLevel)
+  await expect.poll(levels).toEqual([0, 1, 0])
+  await userEvent.keyboard('{Home}x{End}y')
+  await expect.poll(texts).toEqual(['one', 'xtwo', 'threey'])
+})
+
 test('where insertions are hidden, items between new ones keep their numbers', async () => {
   const { controller, host } = await mountCanvas(paragraphs('one', 'two', 'three'), { revisionDisplayMode: 'original' })
   const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!

@@ -16,7 +16,12 @@ import { useDocxDrawings } from './drawings/drawings'
 import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
 import { useDocxParagraphDialog } from './formatting/paragraph-dialog'
-import { type SelectionFormat, useDocxParagraphFormatting } from './formatting/paragraph-formatting'
+import {
+  revisionsViewOf,
+  type SelectionFormat,
+  shownFormat,
+  useDocxParagraphFormatting,
+} from './formatting/paragraph-formatting'
 import { useDocxTextEffects } from './formatting/text-effects'
 import { isCollapsed, useDocxTextFormatting } from './formatting/text-formatting'
 import { useDocxDocumentInfo } from './info/document-info'
@@ -134,8 +139,8 @@ export function createDocxEditorController(
   const selectionFormat = computed((): SelectionFormat => {
     const region = editor.textRegion.value
     if (region?.snapshot.value) return region.format()
-    const { selection } = snapshot.value
-    const format = selection ? (controller.getSelectionFormat() as SelectionFormat) : {}
+    const { document, selection } = snapshot.value
+    const format = selection ? shownFormat(document, selection, revisionsViewOf(editor)) : {}
     const isCaret = selection && (selection.kind ?? 'text') === 'text' && isCollapsed(selection)
     return isCaret ? (withTextChange(format, editor.typingTextFormat.value) as SelectionFormat) : format
   })

@@ -22,7 +22,7 @@ export {
   seenNoteReferences,
 } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
-export { expandAll } from './blocks/joined-paragraphs'
+export { expandAll, paragraphsJoinedWith, shownParagraphs } from './blocks/joined-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
 export { drawingAsShown, textFitAfter, withGrownBoxes, withRoomForTexts } from './pages/grown-boxes'
 export { paragraphInFlow, type TextFlow } from './pages/paragraph-in-flow'

@@ -233,7 +233,8 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     const range = editingRange()
     if (!range || isLocked()) return
     const listIds = ranges.selectedListParagraphIds(range)
-    const isAtStart = isCollapsed(range) && range.anchor.offset === 0
+    const { blockId, offset } = range.anchor
+    const isAtStart = isCollapsed(range) && offset === 0 && (ranges.joinedWith(blockId)[0]?.id ?? blockId) === blockId
     if (listIds.length > 0 && (shiftKey || isAtStart || !isCollapsed(range))) {
       write([{ type: 'paragraph.list', blockIds: listIds, action: shiftKey ? 'promote' : 'demote' }])
     } else if (!shiftKey) typing.replaceSelection('\t')

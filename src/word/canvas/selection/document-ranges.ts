@@ -9,6 +9,7 @@ import {
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
+import { paragraphsJoinedWith, shownParagraphs } from '@/word/layout'
 
 /** Letters that are selected, or a caret. */
 export type TextSelection = WordSelection & { readonly kind?: 'text' }
@@ -35,7 +36,10 @@ export interface DocumentRanges {
   endOfRange(range: TextRange): WordPosition
   /** From the first to the last; none when an end isn't there. */
   selectedParagraphIds(range: TextRange): string[]
+  /** Where several are shown as one, their first. */
   selectedListParagraphIds(range: TextRange): string[]
+  /** The paragraphs that are shown as one with another, it included; none when it stands for itself. */
+  joinedWith(blockId: string): readonly ParagraphBlock[]
   /** The list that directly holds a block. */
   paragraphContainer(blockId: string): { readonly blocks: readonly WordBlock[]; readonly index: number } | undefined
   /** Both ends count as inside. */
@@ -43,7 +47,10 @@ export interface DocumentRanges {
 }
 
 /** Questions about ranges of the document that is open at the moment. */
-export function createDocumentRanges(current: () => Pick<WordDocument, 'blocks'> | undefined): DocumentRanges {
+export function createDocumentRanges(
+  current: () => Pick<WordDocument, 'blocks' | 'styles'> | undefined,
+  revisionsView = () => 'markup',
+): DocumentRanges {
   let known: readonly ParagraphBlock[] | undefined
   let order = new Map<string, number>()
 
@@ -70,16 +77,23 @@ export function createDocumentRanges(current: () => Pick<WordDocument, 'blocks'>
     return first < 0 || last < 0 ? [] : documentParagraphs().slice(first, last + 1)
   }
 
+  const joinedWith = (blockId: string) => {
+    const document = current()
+    return document ? paragraphsJoinedWith(document, blockId, revisionsView()) : []
+  }
+
   return {
     documentParagraphs,
+    joinedWith,
     blockOrder,
     startOfRange,
     endOfRange,
     selectedParagraphIds: (range) => selectedParagraphs(range).map(({ id }) => id),
-    selectedListParagraphIds: (range) =>
-      selectedParagraphs(range)
-        .filter(isListItem)
-        .map(({ id }) => id),
+    selectedListParagraphIds(range) {
+      const document = current()
+      const shown = document ? shownParagraphs(document, selectedParagraphs(range), revisionsView()) : []
+      return shown.filter(isListItem).map(({ id }) => id)
+    },
     paragraphContainer: (blockId) => locateBlock(current()?.blocks ?? [], blockId),
     positionInsideRange(range, position) {
       const ids = [range.anchor.blockId, range.focus.blockId, position.blockId]

@@ -226,11 +226,13 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       if (field && event.key === 'Home') return placeInControl(document!, field.anchor)
       if (field && event.key === 'End') return field.focus
     }
+    const joined = ranges.joinedWith(paragraph.id)
     switch (event.key) {
       case 'Home':
-        return isFar ? startOf(inReadingOrder(-1, 1) ?? paragraph) : startOfWords(paragraph, range.focus.offset)
+        if (isFar) return startOf(inReadingOrder(-1, 1) ?? paragraph)
+        return joined[0] && joined[0] !== paragraph ? startOf(joined[0]) : startOfWords(paragraph, range.focus.offset)
       case 'End': {
-        const end = endOf((isFar && inReadingOrder(paragraphs.length, -1)) || paragraph)
+        const end = endOf((isFar && inReadingOrder(paragraphs.length, -1)) || joined.at(-1) || paragraph)
         if (event.shiftKey || !isSamePosition(end, range.focus)) return end
         return leavingControl(range.focus) ?? range.focus
       }

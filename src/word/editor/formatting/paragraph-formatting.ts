@@ -3,6 +3,7 @@ import {
   findTable,
   formatRuns,
   type LineHeightRule,
+  mapParagraphs,
   orderSelection,
   type ParagraphBlock,
   type ParagraphFormat,
@@ -14,6 +15,8 @@ import {
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
+import { paragraphsJoinedWith, shownParagraphs } from '@/word/layout'
+import { revisionsViewFor } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
 /** Direct formatting to give to paragraphs: null takes a value away. */
@@ -54,6 +57,17 @@ export function selectionParagraphs(document: WordDocument, selection: WordSelec
   return all.slice(startIndex, endIndex + 1)
 }
 
+/** The selection's format; a caret's paragraph counts as it is shown, with the look of the one that a change joins it to. */
+export function shownFormat(document: WordDocument, selection: WordSelection, view: string): SelectionFormat {
+  const { anchor, focus } = selection
+  const [first] = anchor.blockId === focus.blockId ? paragraphsJoinedWith(document, anchor.blockId, view) : []
+  if (!first || first.id === anchor.blockId) return selectionFormat(document, selection) as SelectionFormat
+  const blocks = mapParagraphs(document.blocks, (one) =>
+    one.id === anchor.blockId ? { ...first, id: one.id, children: one.children } : one,
+  )
+  return selectionFormat({ ...document, blocks }, selection) as SelectionFormat
+}
+
 const LOOKS_OF_STYLES = ['fontFamily', 'fontSizePt', 'bold', 'italic', 'underline', 'color'] as const
 
 /**
@@ -82,6 +96,10 @@ export function yieldToStyle({ id, children }: ParagraphBlock): DocxCommand[] {
   })
 }
 
+/** Which of the tracked changes the pages show. */
+export const revisionsViewOf = (editor: Pick<DocxEditorController, 'revisionDisplayMode' | 'revisionMarkup'>) =>
+  revisionsViewFor(editor.revisionDisplayMode.value, editor.revisionMarkup.value)
+
 export interface ParagraphFormatting {
   selectedParagraphIds(): readonly string[]
   applyParagraphFormat(format: ParagraphPatch): void
@@ -95,13 +113,23 @@ export interface ParagraphFormatting {
 }
 
 export function useDocxParagraphFormatting(
-  editor: Pick<DocxEditorController, 'snapshot' | 'selectionFormat' | 'applyChange' | 'applyChanges' | 'styles'>,
+  editor: Pick<
+    DocxEditorController,
+    | 'snapshot'
+    | 'selectionFormat'
+    | 'applyChange'
+    | 'applyChanges'
+    | 'styles'
+    | 'revisionDisplayMode'
+    | 'revisionMarkup'
+  >,
 ): ParagraphFormatting {
   const selectedParagraphIds = () => {
     const chosen = editor.styles.state.styleSelectionBlockIds.value
     if (chosen.length) return [...chosen]
     const { document, selection } = editor.snapshot.value
-    return selectionParagraphs(document, selection).map(({ id }) => id)
+    const paragraphs = selectionParagraphs(document, selection)
+    return shownParagraphs(document, paragraphs, revisionsViewOf(editor)).map(({ id }) => id)
   }
   function applyParagraphFormat(format: ParagraphPatch) {
     const blockIds = selectedParagraphIds()

@@ -13,7 +13,7 @@ import {
   withTypingChange,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
-import { type SelectionFormat, tableSelectionParagraphs } from './paragraph-formatting'
+import { type SelectionFormat, selectionParagraphs, tableSelectionParagraphs } from './paragraph-formatting'
 
 export type TextPatch = Patch<TextFormat>
 
@@ -123,7 +123,7 @@ export function useDocxTextFormatting(
     const isForward =
       anchor.blockId === focus.blockId
         ? anchor.offset < focus.offset
-        : anchor.blockId === editor.selectedParagraphIds()[0]
+        : anchor.blockId === selectionParagraphs(editor.snapshot.value.document, selection)[0]?.id
     const start = isForward ? anchor : focus
     const first = selectionFormat(editor.snapshot.value.document, {
       anchor: start,

@@ -1,10 +1,12 @@
 import {
+  locateBlock,
   mergeFormats,
   mergeParagraphSpacing,
   type ParagraphBlock,
   type ParagraphFormat,
   resolveParagraphFormats,
   type WordBlock,
+  type WordDocument,
   type WordStyle,
 } from '@/word/model'
 import { isMarkGone, isMarkHidden, isParagraphHidden } from './visibility'
@@ -63,6 +65,41 @@ function runsOn(paragraph: ParagraphBlock, styles: readonly WordStyle[], view: s
   const { markRevision, __paragraphMarkFormat: mark } = paragraph
   if (markRevision) return isMarkGone(paragraph, view)
   return mark?.hidden === true && isMarkHidden(paragraph, styles)
+}
+
+/**
+ * The paragraphs that a view shows as one with a paragraph, in order, because the marks between them are deleted; none when
+ * it stands for itself. The first gives all of them its look.
+ */
+export function paragraphsJoinedWith(
+  { blocks: all, styles }: Pick<WordDocument, 'blocks' | 'styles'>,
+  blockId: string,
+  view: string,
+): readonly ParagraphBlock[] {
+  const { blocks, index } = locateBlock(all, blockId) ?? { blocks: [], index: 0 }
+  const goesOn = (at: number) => {
+    const [block, next] = [blocks[at], blocks[at + 1]]
+    const areBoth = block?.type === 'paragraph' && next?.type === 'paragraph'
+    return areBoth && isMarkGone(block, view) && canJoin(block, styles) && canJoin(next, styles)
+  }
+  let [start, end] = [index, index]
+  while (goesOn(start - 1)) start--
+  while (goesOn(end)) end++
+  if (start === end) return []
+  const seen = (blocks.slice(start, end + 1) as ParagraphBlock[]).filter((one) => !isParagraphHidden(one, styles, view))
+  return seen.length > 1 && seen.some(({ id }) => id === blockId) ? seen : []
+}
+
+/** Paragraphs that follow one another as a person sees them: of those that a view shows as one, the first. */
+export function shownParagraphs(
+  document: Pick<WordDocument, 'blocks' | 'styles'>,
+  paragraphs: readonly ParagraphBlock[],
+  view: string,
+): readonly ParagraphBlock[] {
+  const shown = paragraphs.map((one, index) =>
+    index === 0 || paragraphs[index - 1]!.markRevision ? (paragraphsJoinedWith(document, one.id, view)[0] ?? one) : one,
+  )
+  return [...new Set(shown)]
 }
 
 function joinFrom(
