@@ -40,3 +40,22 @@ test.each(['fountain', 'brush'])('dots of the %s show, though pens touch and lea
     expect(ring, `ring of ${widths}`).toBeGreaterThan(0.8 * (1 + widths) ** 2 * dot)
   }
 })
+
+test('small letters of a fine pen are whole', () => {
+  const points = Array.from({ length: 25 }, (_, index) => {
+    const turn = (index * Math.PI) / 12
+    return { x: 4 + 2 * Math.sin(turn), y: 4 - 2 * Math.cos(turn), pressure: 0.5 }
+  })
+  const pen = { id: 'a', kind: 'stroke', tool: 'pen', color: '#000000', width: 0.5, opacity: 1, penStyle: 'fountain' }
+  const context = new OffscreenCanvas(80, 80).getContext('2d') as unknown as CanvasRenderingContext2D
+  context.scale(10, 10)
+  drawNotebookStroke(context, { ...pen, pressure: true, points } as StrokeElement, new InkCache())
+  const [top, right, bottom, left] = [
+    [40, 20],
+    [60, 40],
+    [40, 60],
+    [20, 40],
+  ].map(([x, y]) => context.getImageData(x!, y!, 1, 1).data[3])
+  const [topLeft, topRight] = [26, 54].map((x) => context.getImageData(x, 26, 1, 1).data[3])
+  expect([top, right, bottom, left, topLeft, topRight]).toEqual(Array(6).fill(255))
+})

@@ -55,25 +55,20 @@ export function freehandStrokeOutline(stroke: StrokeElement, factor = 1): number
       ])
     }
   }
-  const settings = { thinning: 1, streamline: 0, simulatePressure: false, last: true }
-  if (length > 8 * width) {
-    return getStroke(samples, {
-      ...settings,
-      size: 2 * width,
-      smoothing: 0.5,
-      ...(tips > 0 && { start: { taper: 0.6 * tips }, end: { taper: 2.4 * tips } }),
-    })
-  }
-  // The outliner passes over the first `size` of the way and its last three units. Commas and small hooks are little
-  // more, so they are outlined enlarged, with a size of one.
-  const scale = 100 / width
+  // The outliner passes over the first `size` of the way and its last three units, which is half a small letter of a
+  // fine pen. So it gets the way enlarged, and of commas and small hooks, which are little more, with a size of one.
+  const isLong = length > 8 * width
+  const scale = isLong ? Math.max(1, 6 / width) : 100 / width
   return getStroke(
     samples.map(([x, y, share]) => [x * scale, y * scale, share]),
     {
-      ...settings,
-      size: 1,
-      easing: (share) => 200 * share,
-      smoothing: 25,
+      thinning: 1,
+      streamline: 0,
+      simulatePressure: false,
+      last: true,
+      ...(isLong
+        ? { size: 2 * width * scale, smoothing: 0.5 }
+        : { size: 1, easing: (share) => 200 * share, smoothing: 25 }),
       ...(tips > 0 && { start: { taper: 0.6 * tips * scale }, end: { taper: 2.4 * tips * scale } }),
     },
   ).map(([x, y]) => [x! / scale, y! / scale])
