@@ -1004,6 +1004,15 @@ test.each([
   await expect.poll(shown).toEqual([written])
 })
 
+test('a keyboard corrects the word before the last one', async () => {
+  const { caret, texts } = await mountCanvas(paragraphs('I an going to'))
+  await caret('p0', 11)
+  const place = { replacementStart: 2, replacementEnd: 4 }
+  await cdp().send('Input.imeSetComposition', { text: 'am', selectionStart: 2, selectionEnd: 2, ...place })
+  await cdp().send('Input.insertText', { text: 'am' })
+  await expect.poll(texts).toEqual(['I am going to'])
+})
+
 test('a word that a keyboard takes back keeps its looks and its note', async () => {
   const children: InlineNode[] = [
     { id: 'bold', type: 'text', text: 'foun', format: { bold: true } },

@@ -5,7 +5,7 @@ import { elementOf } from '../mapping/inline-places'
 import { caretAt, isCollapsed, isSamePosition } from '../selection/document-ranges'
 import { type BrowserCaret, browserCaret, isSameCaret, offsetOutside } from './browser-caret'
 import { recordDomMutations } from './dom-mutations'
-import { changeOfWord, endWithObject, removeObjects, type TakenWord, takenWord } from './taken-word'
+import { changeOfWord, removeObjects, type TakenWord, takenWord } from './taken-word'
 import { diffText } from './text-difference'
 
 export interface CompositionPorts {
@@ -75,13 +75,11 @@ interface NativeInput {
 
 const INSERTIONS: readonly string[] = ['insertText', 'insertReplacementText', 'insertFromComposition']
 
-/** Whether a caret stands in a word, or at its end. */
-const isIn = (range: TextRange, { anchor, focus }: TextRange): boolean =>
+/** Whether a word stands in the caret's paragraph. Some keyboards correct the one before once they know the next. */
+const isBeside = (range: TextRange, { anchor, focus }: TextRange): boolean =>
   isCollapsed(range) &&
   [anchor, focus].every(({ blockId }) => blockId === range.anchor.blockId) &&
-  anchor.offset < focus.offset &&
-  range.anchor.offset >= anchor.offset &&
-  range.anchor.offset <= focus.offset
+  anchor.offset < focus.offset
 
 /** Where a place outside of a range is once that has given way to a text. */
 function placeBeside(place: WordPosition, { anchor, focus }: TextRange, text: string): WordPosition {
@@ -217,8 +215,7 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     const range = composing.latest === undefined ? composing.resolveRange() : undefined
     const taken = range && ports.nativeInputRange(event)
     const [target] = event.getTargetRanges()
-    const isWord =
-      taken && target && isIn(range, { anchor: taken.anchor, focus: endWithObject(target, taken, ports.positionAt) })
+    const isWord = taken && target && isBeside(range, taken)
     composing = {
       ...composing,
       ...(isWord && {

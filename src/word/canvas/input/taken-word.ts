@@ -12,15 +12,6 @@ export interface TakenWord {
   readonly isObject: readonly boolean[]
 }
 
-/** Where a word ends with the note or object that it reaches into, which browsers leave alone. */
-export function endWithObject(
-  { endContainer }: AbstractRange,
-  word: TextRange,
-  positionAt: (node: Node, offset: number) => WordPosition | undefined,
-): WordPosition {
-  return (isInAtomic(endContainer) && positionAt(endContainer, endContainer.childNodes.length || 1)) || word.focus
-}
-
 function liveRange({ startContainer, startOffset, endContainer, endOffset }: AbstractRange): Range {
   const range = new Range()
   range.setStart(startContainer, startOffset)
