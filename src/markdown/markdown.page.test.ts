@@ -451,6 +451,15 @@ test('what is typed while the page opens stands there', async () => {
   await expect.poll(content).toBe('abc')
 })
 
+test('what is typed while the page opens stands in the source, too, when somebody turns back', async () => {
+  const { content, press, find } = await open('')
+  await press('Page', 'tab')
+  await userEvent.keyboard('abc')
+  await press('Source', 'tab')
+  await expect.poll(content).toBe('abc')
+  expect(find('.cm-content').textContent).toBe('abc')
+})
+
 test('a line that was begun in one view is written on in the other', async () => {
   const { content, press } = await open('one')
   const source = page.getByRole('textbox', { name: 'notes.md' })

@@ -62,6 +62,9 @@ it.each([
   ['| a |\n| - |\n| b[] |\n\nc', 'bullet-list', '| a |\n| - |\n| b |\n\n- []\n\nc'],
   ['a b[] c', 'horizontal-rule', 'a b c\n\n---\n\n[]'],
   ['a[]\n\nb', 'horizontal-rule', 'a\n\n---\n\n[]\n\nb'],
+  ['[]---\na: b\n---\n\nc', 'code', '---\na: b\n---\n\n```\n[]\n```\n\nc'],
+  ['[]---\na: b\n---\n\nc', 'bullet-list', '---\na: b\n---\n\n- []\n\nc'],
+  ['---\na: b[]\n---\nc', 'horizontal-rule', '---\na: b\n---\n\n---\n\n[]c'],
 ] as const)('tears nothing apart: %j as %s', (marked, kind, expected) => {
   expect(run(marked, (text, range) => insertBlockCommand(text, range, kind))).toBe(expected)
 })
@@ -72,6 +75,7 @@ it.each([
   ['- a[]\n- b', 'heading-1', '- # a[]\n- b'],
   ['| a |\n| - |\n| b[] |', 'heading-1', '| a |\n| - |\n| b[] |'],
   ['a\n\n[]', 'quote', 'a\n\n> []'],
+  ['[]---\na: b\n---\nc', 'heading-1', '[]---\na: b\n---\nc'],
 ] as const)('the caret stays at its letter: %j as %s', (marked, style, expected) => {
   expect(run(marked, (text, range) => paragraphStyleCommand(text, range, style))).toBe(expected)
 })

@@ -43,8 +43,12 @@ function lineAbove(text: string, start: number): string {
   return end > 0 ? text.slice(lineStart(text, end), end) : ''
 }
 
-/** Where a new block parts no words, lists or tables: at the caret, or below what it is in. */
+/** Whether a place lies in the settings at the top, which are no longer read when something stands before or in them. */
+const isInFrontMatter = (text: string, offset: number) => offset < (splitFrontMatter(text)?.range.end ?? 0)
+
+/** Where a new block parts no words, lists, tables or settings: at the caret, or below what it is in. */
 function placeForBlock(text: string, offset: number): number {
+  if (isInFrontMatter(text, offset)) return splitFrontMatter(text)!.range.end
   const start = lineStart(text, offset)
   const isAtStart = !text.slice(start, offset).trim()
   const isFree = isAtStart && (!text.slice(offset, lineEnd(text, offset)).trim() || !lineAbove(text, start).trim())
@@ -61,7 +65,7 @@ export function insertBlockCommand(
   const { start, end } = selection
   const offset = placeForBlock(text, end)
   if (block === 'horizontal-rule') return pasteCommand(text, { start: offset, end: offset }, '---\n\n')
-  const isTable = isInTable(text, end)
+  const isTable = isInTable(text, end) || isInFrontMatter(text, start)
   if (block === 'bullet-list' || block === 'ordered-list') {
     const list = isTable ? undefined : listCommand(text, selection, block)
     return list ?? { action: { type: 'insertBlock', offset, block, text: '', ...options } }
@@ -257,13 +261,13 @@ export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 |
 /** A heading may stand in an item of a list. */
 const stylePrefix = /^( {0,3}(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:#{1,6}[ \t]+|>[ \t]?)?/
 
-/** Makes the lines of the selection headings, quotes or plain text. In a table there are none. */
+/** Makes the lines of the selection headings, quotes or plain text. In tables and settings there are none. */
 export function paragraphStyleCommand(
   text: string,
   selection: SourceRange,
   style: ParagraphStyle,
 ): Partial<TextCommand> {
-  if (isInTable(text, selection.start)) return {}
+  if (isInTable(text, selection.start) || isInFrontMatter(text, selection.start)) return {}
   const start = lineStart(text, selection.start)
   const end = lineEnd(text, selection.end)
   const prefix = style === 'normal' ? '' : style === 'quote' ? '> ' : `${'#'.repeat(Number(style.at(-1)))} `

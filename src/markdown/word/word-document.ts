@@ -49,7 +49,7 @@ import {
   tightItem,
 } from './styles'
 import { SourcePlaces } from './source-places'
-import { isDiagram } from './to-markdown'
+import { isDiagram, isRule } from './to-markdown'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
 export interface WordDocumentOptions {
@@ -638,12 +638,15 @@ export class MarkdownWordDocument {
     this.dressInserted()
   }
 
-  /** People write on below it. */
+  /** In the place of an empty paragraph, else below. People write on below it. */
   private insertRule(afterBlockId: string): void {
+    const above = this.document.blocks.find(({ id }) => id === afterBlockId)
+    const isEmpty = above?.type === 'paragraph' && !inlineLength(above.children) && !isRule(above) && !isLines(above)
     this.write([{ type: 'horizontalLine.insert', afterBlockId }])
     const rule = this.controller.getSelection()?.focus.blockId
     if (rule === undefined) return
-    this.controller.transact([lineBelow(rule)], { continuesStep: true })
+    const emptied: DocxCommand[] = isEmpty ? [{ type: 'paragraph.delete', blockIds: [afterBlockId] }] : []
+    this.controller.transact([...emptied, lineBelow(rule)], { continuesStep: true })
     this.settleBelow()
   }
 

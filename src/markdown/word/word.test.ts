@@ -793,6 +793,19 @@ it.each(['table', 'horizontal-rule'] as const)('a %s within a list leaves no ite
   again.document.close()
 })
 
+it('a rule takes the place of an empty line', async () => {
+  const { document, blocks, source, type } = await openToType('a\n\nb\n')
+  document.write([{ type: 'paragraph.split', at: { blockId: blocks()[0]!.id, offset: 1 } }])
+  document.insertBlock('horizontal-rule')
+  type('new')
+  expect(blocks()).toHaveLength(4)
+  expect(source()).toBe('a\n\n---\n\nnew\n\nb\n')
+  document.step('undo')
+  document.step('undo')
+  expect(blocks()).toHaveLength(3)
+  document.close()
+})
+
 it('HTML between copied paragraphs comes along', async () => {
   const { document, blocks, source } = await openToType('a\n\n<p>b</p>\n\nc\n\nd\n')
   const copies = blocks().slice(0, 3)
