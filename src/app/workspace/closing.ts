@@ -4,7 +4,7 @@ import { until } from '@/ui/base'
 import type { UnsentComment } from '@/ui/canvas'
 import { saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
-import { keepsEveryChange, stopFollowing } from './kept/draft-keeping'
+import { forgetUnsavedWork, keepsEveryChange, stopFollowing } from './kept/draft-keeping'
 import { forgetComments } from './kept/kept-comments'
 import { findTab, HOME, reportError, revisionOf, textOf, type Workspace, workOf } from './workspace'
 
@@ -75,12 +75,6 @@ export async function settleChanges(workspace: Workspace, tab: DocumentTab): Pro
   return !tab.editor?.getState().dirty || revisionOf(tab.editor) === tab.savedRevision
 }
 
-/** Editors that keep snapshots for a crash drop them: whoever closes a document has decided about its changes. */
-function forgetUnsavedWork(workspace: Workspace, tab: DocumentTab): void {
-  const editor = workOf(workspace, tab).exposed as { readonly forgetUnsavedWork?: () => Promise<void> } | undefined
-  void editor?.forgetUnsavedWork?.().catch((error: unknown) => reportError(workspace, error))
-}
-
 /** Ends a change that is still being made, such as words in a cell. False when the document refuses it, and says why. */
 async function endTyping(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
   const editor = workOf(workspace, tab).exposed as { settleEditing?(): unknown } | undefined
@@ -115,6 +109,7 @@ export async function closeTab(workspace: Workspace, id: string, force = false):
   const tab = state.tabs[index]
   if (!tab) return
   stopFollowing(workspace, tab)
+  // Whoever closes a document has decided about its changes.
   forgetUnsavedWork(workspace, tab)
   workspace.registry.unmount(id)
   workspace.work.get(id)?.releaseDraft?.()

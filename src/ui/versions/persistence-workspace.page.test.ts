@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { defineComponent, effectScope, h, toRef } from 'vue'
+import { defineComponent, effectScope, h, ref, toRef } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { chooseKeptWork, contentTag, type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
 import { provideShownDocument } from '@/ui/base'
@@ -13,8 +13,10 @@ let last = 0
 function windows(versionAdapter?: VersionAdapter) {
   const store = new RecoveryStore({ databaseName: `persistence-test-${++last}` })
   const documentId = `book-${last}.xlsx`
+  const isEnabled = ref(true)
   return {
     store,
+    isEnabled,
     /** Without a source it is a new document. */
     async open(source: string | null = 'a file', load = async () => {}) {
       const file = source === null ? undefined : new Blob([source])
@@ -49,7 +51,7 @@ function windows(versionAdapter?: VersionAdapter) {
           artifact,
           versionAdapter: () => versionAdapter,
           recoveryStore: () => store,
-          recoveryEnabled: () => true,
+          recoveryEnabled: () => isEnabled.value,
           recovery: { debounceMs: 0 },
           fileName: () => documentId,
           isShared: () => editor.isShared,
@@ -123,6 +125,19 @@ test('nothing is offered of work that was undone', async () => {
   await first.type('another way')
   await first.crash()
   expect(await (await open()).offered()).toBe('another way')
+})
+
+test('work is kept from when the editor has to keep it, which may be after the document was opened', async () => {
+  const { open, isEnabled } = windows()
+  isEnabled.value = false
+  const window = await open()
+  Object.assign(window.editor, { text: 'kept elsewhere', dirty: true, revision: 1 })
+  window.workspace.documentChanged()
+  isEnabled.value = true
+  await window.type('changed')
+  await window.crash()
+  const next = await open()
+  expect([await next.offered(), next.workspace.isRecoveryForeign.value]).toEqual(['changed', false])
 })
 
 test('what is done after older work was discarded is offered, too', async () => {

@@ -1,4 +1,4 @@
-import { computed, getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
+import { computed, getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef, watch } from 'vue'
 import {
   chooseKeptWork,
   contentTag,
@@ -22,6 +22,7 @@ export interface PersistenceWorkspaceOptions {
   readonly versionAdapter: () => VersionAdapter | undefined
   /** False switches recovery off; without a store of the host's own, the browser's database is used. */
   readonly recoveryStore: () => RecoveryControllerOptions['store'] | boolean | undefined
+  /** May change while the document is open, as where a phone's layout, whose workspace keeps drafts, becomes a wide one. */
   readonly recoveryEnabled: () => boolean
   readonly recovery?: Pick<RecoveryControllerOptions, 'debounceMs' | 'maxAgeMs' | 'maxBytes'>
   readonly fileName: () => string
@@ -157,6 +158,9 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   /** Where this document's own snapshots go. */
   let own: Place | undefined
   let opening = 0
+  let isOpened = false
+  /** The file that the document was opened from is behind it. */
+  let isSaved = false
   let early: EarlySearch | undefined
   const isLooking = ref(false)
   /** The question may come late, and somebody has begun to work. */
@@ -164,9 +168,13 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
 
   const given = options.recoveryStore()
   const store = typeof given === 'object' ? given : (browserStore ??= new RecoveryStore())
+  const isWanted = () => given !== false && options.recoveryEnabled()
   const recovery = new RecoveryController({
     ...options.recovery,
-    artifact: Object.create(artifact, { documentId: { get: () => own?.documentId ?? artifact.documentId } }),
+    artifact: Object.create(artifact, {
+      documentId: { get: () => own?.documentId ?? artifact.documentId },
+      dirty: { get: () => isWanted() && artifact.dirty },
+    }),
     store,
     enabled: false,
     fileName: options.fileName,
@@ -181,7 +189,6 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       options.onError(error)
     },
   })
-  const isWanted = () => given !== false && options.recoveryEnabled()
 
   /** Two documents of one name, or two windows with the same one, never write over each other's snapshots. */
   const placeOf = (index: number) => (index === 0 ? artifact.documentId : `${artifact.documentId} #${index + 1}`)
@@ -221,6 +228,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   }
 
   async function documentOpened(): Promise<void> {
+    isOpened = true
+    isSaved = false
     const chosenId = isWanted() ? takeChosenWork({ format: artifact.format, fileName: options.fileName() }) : undefined
     if (chosenId === undefined) return lookForWork()
     // The document is empty until the chosen work takes its place: what is typed meanwhile belongs there.
@@ -314,6 +323,19 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     // Somebody may have begun to work meanwhile.
     recovery.schedule()
   }
+
+  /** Nothing was kept of the document since it was opened, and now something has to be. */
+  async function beginKeeping() {
+    const version = baseVersionId
+    const looking = lookForWork()
+    baseVersionId = version
+    hasNewWork = artifact.dirty
+    await looking
+    if (isSaved) content = undefined
+  }
+  watch(isWanted, (wanted) => {
+    if (wanted && isOpened && !own && offered.length === 0 && !isLooking.value) beginKeeping().catch(options.onError)
+  })
 
   function documentChanged(age?: number) {
     if (!isWanted()) return
@@ -484,6 +506,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     confirmSaved: async () => {
       keepingError.value = ''
       content = undefined
+      isSaved = true
       if (recovery.getState().enabled) await recovery.confirmSaved()
     },
     refreshVersions,

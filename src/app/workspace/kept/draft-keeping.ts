@@ -164,8 +164,16 @@ export async function writeDraft(
     tab.sizeBytes = blob.size
     tab.isDraft = record.isDraft
     tab.autosaveStatus = 'saved'
+    // The window may have been wide before: what was kept there is older by now, and nobody should be asked to go back to it.
+    if (workspace.state.phone) forgetUnsavedWork(workspace, tab)
     void refreshPreview(workspace, tab)
   })
+}
+
+/** Editors that keep snapshots for a crash drop them. */
+export function forgetUnsavedWork(workspace: Workspace, tab: DocumentTab): void {
+  const editor = workOf(workspace, tab).exposed as { readonly forgetUnsavedWork?: () => Promise<void> } | undefined
+  void editor?.forgetUnsavedWork?.().catch((error: unknown) => reportError(workspace, error))
 }
 
 let asked = false
