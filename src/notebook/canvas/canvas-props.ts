@@ -19,6 +19,8 @@ export interface NoteCanvasProps {
   color?: string
   /** Of new strokes; the eraser's size when that is the tool. */
   width?: number
+  /** Size of the eraser at a pen's other end, whatever the tool is. */
+  eraserWidth?: number
   eraserMode?: 'stroke' | 'path'
   inkOpacity?: number
   highlighterOpacity?: number

@@ -13,7 +13,7 @@ import {
 } from '../model'
 import { drawNotebookStroke, InkCache, type PagePainter } from '../render'
 import type { NoteCanvasSettings } from './canvas-props'
-import { followingConnectors, type Gesture, selectedElements, selectionBox } from './gesture'
+import { eraserWidthOf, followingConnectors, type Gesture, selectedElements, selectionBox } from './gesture'
 import type { InkInput } from './ink-input'
 import { connectedShape } from './connected-shape'
 
@@ -134,7 +134,8 @@ function drawGuide(
 }
 
 function drawEraser(context: CanvasRenderingContext2D, { x, y }: Point, settings: Readonly<NoteCanvasSettings>): void {
-  const { width, eraserMode, zoom } = settings
+  const { eraserMode, zoom } = settings
+  const width = eraserWidthOf(settings)
   for (const [color, thickness] of [
     ['#ffffff', 3],
     ['#505767', 1],

@@ -92,6 +92,9 @@ export function followingConnectors({
   )
 }
 
+export const eraserWidthOf = ({ tool, width, eraserWidth }: Readonly<NoteCanvasSettings>) =>
+  tool === 'eraser' ? width : eraserWidth
+
 export function newStroke(
   settings: Readonly<NoteCanvasSettings>,
   kind: DrawingKind,

@@ -31,6 +31,7 @@ import {
   type Corner,
   type DrawingKind,
   elementAt,
+  eraserWidthOf,
   followingConnectors,
   type Gesture,
   newStroke,
@@ -178,7 +179,7 @@ export class InkInput {
 
   private start(event: PointerEvent, tool: NoteTool, selected: readonly string[]): void {
     const { settings, emit } = this
-    const { page, zoom, width } = settings
+    const { page, zoom } = settings
     const { pointerId: pointer, pointerType } = event
     let point = this.pointOf(event)
     if (isShape(tool) && settings.snapGrid && !event.altKey) point = { ...point, ...onGrid(point) }
@@ -213,7 +214,7 @@ export class InkInput {
     }
     if (kind === 'eraser') {
       if (settings.eraserMode === 'path') {
-        gesture.eraser = new PathEraser(visibleElements(page), width)
+        gesture.eraser = new PathEraser(visibleElements(page), eraserWidthOf(settings))
         this.erasePath(gesture, point, point)
       } else this.eraseAt(gesture, point)
     } else if (isDrawing(kind)) {
@@ -341,7 +342,7 @@ export class InkInput {
     if (kind === 'eraser') {
       if (gesture.eraser) this.erasePath(gesture, previous, point)
       else {
-        const steps = Math.ceil(way / Math.max(1, settings.width))
+        const steps = Math.ceil(way / Math.max(1, eraserWidthOf(settings)))
         for (let step = 0; step <= steps; step++) {
           const share = steps ? step / steps : 1
           const at = { x: previous.x + (point.x - previous.x) * share, y: previous.y + (point.y - previous.y) * share }
@@ -490,8 +491,8 @@ export class InkInput {
   }
 
   private eraseAt(gesture: Gesture, point: Point): void {
-    const { page, width } = this.settings
-    for (const element of visibleElements(page)) {
+    const width = eraserWidthOf(this.settings)
+    for (const element of visibleElements(this.settings.page)) {
       if (element.kind !== 'stroke' || gesture.erased.has(element.id)) continue
       if (!strokeHitTest(element, point, width)) continue
       gesture.erased.add(element.id)
@@ -501,7 +502,7 @@ export class InkInput {
 
   private erasePath({ eraser }: Gesture, from: Point, to: Point): void {
     if (!eraser!.add(from, to)) return
-    this.view.request(growBox(pointsBounds([from, to]), this.settings.width / 2 + 2))
+    this.view.request(growBox(pointsBounds([from, to]), eraserWidthOf(this.settings) / 2 + 2))
   }
 
   private pointOf(event: PointerEvent): StrokePoint {

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
-import { createNotebookPage, draftPage, type ImageElement, type NotebookPage } from '../model'
-import { arrangeElements, elementIdsOf, withWritten } from './page-commands'
+import {
+  createNotebookPage,
+  draftPage,
+  elementBounds,
+  type ImageElement,
+  type NotebookPage,
+  shapeStrokePoints,
+  type StrokeElement,
+} from '../model'
+import { arrangeElements, connectShapes, elementIdsOf, withWritten } from './page-commands'
 
 const picture = (id: string, x: number, y: number, width: number, height: number): ImageElement => ({
   id,
@@ -26,6 +34,20 @@ test.each([
   arrangeElements(page, ['a', 'b'], mode, rotation)
   const found = page.layers[0]!.elements.map((element) => 'x' in element && [element.x, element.y])
   expect(found).toEqual(places)
+})
+
+test.each([
+  ['right', { x: 140, y: 28 }, { x: 140, y: 0 }],
+  ['right', { x: 140, y: 60 }, { x: 140, y: 35 }],
+  ['bottom', { x: 44, y: 90 }, { x: 0, y: 90 }],
+] as const)('an arrow to the %s that ends at %o makes a shape there, straight where it nearly was', (side, end, at) => {
+  const page = draftPage(createNotebookPage())
+  const points = shapeStrokePoints('rectangle', { x: 0, y: 0 }, { x: 100, y: 50 })
+  page.layers[0]!.elements = [
+    { id: 'a', kind: 'stroke', shape: 'rectangle', width: 0, points } as unknown as StrokeElement,
+  ]
+  const made = connectShapes(page, { sourceId: 'a', side, end })
+  expect(elementBounds(page.layers[0]!.elements.find(({ id }) => id === made)!)).toMatchObject(at)
 })
 
 test('work that comes back leaves what was written since the notebook was opened', () => {
