@@ -43,7 +43,12 @@ export {
 } from './commands/manifest'
 export { aiCommandTypeHint, suggestAiCommandTypes, suggestAiField } from './commands/suggestions'
 
-export { PERSON_WRITING_PAUSE, personDecidingConflict, personWritingConflict } from './person-writing'
+export {
+  PERSON_WRITING_PAUSE,
+  personDecidingConflict,
+  personStaysConflict,
+  personWritingConflict,
+} from './person-writing'
 export {
   assertAiBaseRevision,
   assertAiBatchShape,

@@ -33,6 +33,17 @@ export function personWritingConflict(
   return conflict
 }
 
+/** The refusal to show a place while somebody writes at another one: what they type next would go there. */
+export function personStaysConflict(error: AiErrorFactory): Error {
+  const conflict = error(
+    'RevisionConflict',
+    `Somebody is writing, so nothing was shown. Try again when they have paused for ${PERSON_WRITING_PAUSE / 1000} seconds.`,
+    { details: { reason: 'PersonIsWriting', retryAfterMs: PERSON_WRITING_PAUSE } },
+  )
+  markUnchanged(conflict)
+  return conflict
+}
+
 /** The refusal of a change while somebody is asked for unsaved work: if they restore it, it takes the document's place. */
 export function personDecidingConflict(error: AiErrorFactory): Error {
   const conflict = error(

@@ -7,7 +7,7 @@ import {
   personWritingConflict,
 } from '@/core/ai'
 import { createElementTransferAdapter } from '@/ui/canvas'
-import type { DocumentFrameState } from '@/ui/document'
+import { type DocumentFrameState, unlessSomebodyTypes } from '@/ui/document'
 import type { VsdxStencil } from '../model'
 import { createVsdxAiApi, type VsdxAiApi } from '../session'
 import { BUILT_IN_STENCILS } from '../stencils'
@@ -118,7 +118,7 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
         },
         isPersonTyping: () => editor.presence.texts.isTyping,
         stencils: [...BUILT_IN_STENCILS, ...options.stencils()],
-        reveal: (request) => revealElements(editor, request),
+        reveal: unlessSomebodyTypes((request) => revealElements(editor, request)),
         selection: () => ({
           tab: options.fileName(),
           ...(editor.page.value && { pageId: editor.page.value.id }),

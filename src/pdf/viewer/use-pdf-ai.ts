@@ -10,6 +10,7 @@ import {
   findAiResultLocator,
   hasAiReadCommand,
 } from '@/core/ai'
+import { unlessSomebodyTypes } from '@/ui/document'
 import { createPdfAiApi, type PdfAi } from '../ai/api'
 import type { PdfEditingHost } from '../ai/editing-commands'
 import type { PdfSelection } from '../comments/use-pdf-comments'
@@ -85,7 +86,7 @@ export function usePdfAi(ports: PdfAiPorts) {
         ...(editing && { editing }),
         getActivePage: ports.activePage,
         getSelection: ports.selection,
-        reveal,
+        reveal: unlessSomebodyTypes(reveal),
       })
       open = { document, api: made }
     }

@@ -1,6 +1,6 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { aiError, type AiContentTransferStore, type AiResourceOptions, personWritingConflict } from '@/core/ai'
-import type { DocumentFrameState } from '@/ui/document'
+import { type DocumentFrameState, unlessSomebodyTypes } from '@/ui/document'
 import type { HistoryTarget } from '@/ui/tools'
 import { createPresentationAi, type PresentationAi } from '../ai'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
@@ -106,11 +106,11 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           getDocumentName: fileName,
           getSelection: () => selection.record.value,
           measure,
-          select({ slideId, elementIds }) {
+          select: unlessSomebodyTypes(({ slideId, elementIds }) => {
             finishTyping()
             selection.selectSlide(slideId)
             selection.select(elementIds)
-          },
+          }),
           capture,
           ...(resourceOptions && { resourceOptions }),
           ...(store && {

@@ -1,5 +1,5 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import { aiResourceOptions, type DocumentFrameState, type DocumentProps } from '@/ui/document'
+import { aiResourceOptions, type DocumentFrameState, type DocumentProps, unlessSomebodyTypes } from '@/ui/document'
 import { createSpreadsheetAi, parseRangeAddress, type SpreadsheetAi, type SpreadsheetAiOptions } from '../session'
 import type { GridClipboard } from './clipboard/grid-clipboard'
 import { createWorkbookTransferAdapter } from './clipboard/transfer-adapter'
@@ -61,7 +61,7 @@ export function useWorkbookAi(
         isReadOnly: () => !workbook.isEditable.value,
         typedCell: () => ports.editing().typedCell(),
         filledColumns: () => selection().filledColumns(),
-        reveal,
+        reveal: unlessSomebodyTypes(reveal),
       })
       ports.showReads(made, follow)
       api.value = made

@@ -10,6 +10,7 @@ import {
 import { useEditorI18n } from '@/ui/base'
 import type { DocumentProps } from './document-props'
 import { documentTexts } from './texts'
+import { unlessSomebodyTypes } from './undisturbed-typing'
 
 interface AiInterface {
   executeCommands: (...values: never[]) => unknown
@@ -38,6 +39,7 @@ export function useApplicationReads(
   return {
     reading,
     showReads(api, follow) {
+      const show = unlessSomebodyTypes(follow)
       const execute = api.executeCommands.bind(api) as (...values: unknown[]) => unknown
       // Only once somebody asks: listing all commands is work, and it would be done while the document opens.
       let known: ReturnType<AiInterface['getCommandManifest']>['commands'] | undefined
@@ -47,11 +49,11 @@ export function useApplicationReads(
         const reads = asked.filter((one) => hasAiReadCommand(one, commands))
         if (reads.length === 0 && isUndecided()) throw personDecidingConflict(aiError)
         // People go on where they are while an application writes.
-        const show = (answer: unknown) => {
+        const showRead = (answer: unknown) => {
           const { locator = reads.at(-1), highlights } = findAiResultLocator(answer) ?? {}
-          if (props.aiAutoScroll && locator) follow(locator as never, highlights as never)
+          if (props.aiAutoScroll && locator) show(locator as never, highlights as never)
         }
-        return activity.run(reads.length > 0, () => execute(input, ...options), show)
+        return activity.run(reads.length > 0, () => execute(input, ...options), showRead)
       }
       return Object.assign(api, { executeCommands })
     },

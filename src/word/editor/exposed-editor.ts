@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word/ai'
 import { findBlock } from '@/word/model'
-import { exposeDocument, type HostSettings } from '@/ui/document'
+import { exposeDocument, type HostSettings, unlessSomebodyTypes } from '@/ui/document'
 import type { DocxCoauthoring } from './coauthoring/use-coauthoring'
 import type { DocxEditorController } from './editor-context'
 import { documentMembers, viewMembers } from './host/host-members'
@@ -63,7 +63,7 @@ export function createExposedEditor(
       createWordAi({
         controller,
         isReadOnly: () => editor.readonlySurface.value,
-        reveal: createTargetRevealer(editor),
+        reveal: unlessSomebodyTypes(createTargetRevealer(editor)),
         personWrites: () =>
           isComposing || performance.now() - lastWritten < PERSON_WRITING_PAUSE
             ? controller.getSnapshot().selection?.focus

@@ -6,8 +6,8 @@ import { createSpreadsheetAi, type SpreadsheetAiOptions } from './service'
 const set = (address: string, value: unknown) => ({ type: 'cell.set', sheet: 'Sheet1', address, cell: { value } })
 const cells = { type: 'range.get', sheet: 'Sheet1', range: 'A1', fields: ['value'] }
 
-function open(options: Partial<SpreadsheetAiOptions> = {}) {
-  const session = sessionOf({ A1: 1 })
+function open(options: Partial<SpreadsheetAiOptions> = {}, values: Parameters<typeof sessionOf>[0] = { A1: 1 }) {
+  const session = sessionOf(values)
   const ai = createSpreadsheetAi(session, { isReadOnly: () => false, actor: { id: 'ann' }, ...options })
   const run = (...commands: readonly AiCommandInput[]) => ai.executeCommands(commands, { baseRevision: 0 })
   return { session, ai, run }
@@ -90,6 +90,13 @@ test('a workbook that is only read offers no changes', async () => {
   )
 })
 
+test('says how many cells lose what they hold when they are merged', async () => {
+  const merge = { type: 'range.merge', sheet: 'Sheet1', range: 'A2:XFD9' }
+  const { run } = open({}, { A3: 'Elm', B3: 4, D3: '', E3: 1987 })
+  expect(await run(merge)).toMatchObject({ notes: [expect.stringContaining('emptied 2 cells')] })
+  expect(await open().run(merge)).not.toHaveProperty('notes')
+})
+
 test('says that rows below a table are none of it', async () => {
   const { session, ai } = open()
   const write = async (command: AiCommandInput) =>
@@ -110,6 +117,9 @@ test.each([
     'it by writing there',
     { type: 'range.setCells', sheet: 'Sheet1', range: 'A5', cells: [[{ value: 1 }, { value: 2 }]] },
   ],
+  ['it to merge cells', { type: 'range.merge', sheet: 'Sheet1', range: 'A4:C6' }],
+  ['its sheet out of sight', { type: 'sheet.visibility.set', sheet: 'sheet-1', visibility: 'hidden' }],
+  ['the row below out of sight', { type: 'row.visibility.set', sheet: 'sheet-1', index: 5, count: 2, hidden: true }],
   ['what stands there', { type: 'range.clear', sheet: 'Sheet1', range: 'A1:C9', applyTo: 'contents' }],
   [
     'it for copied cells',

@@ -22,6 +22,7 @@ import {
   assertTableStyles,
   notesBelowTables,
   notesOnFormulas,
+  notesOnMerges,
   notesOnTexts,
   prepareAiWriteAction,
   type ResourceResolver,
@@ -178,6 +179,7 @@ async function applyCommands(
     const typed = typedCell && (typedCell() ?? (session.isPersonWriting() ? { sheet: sheetId, ...next } : undefined))
     if (typed && takesCell(actions, typed, (name) => session.view.getWorksheet(name), filledColumns?.()))
       throw personWritingConflict(plainError)
+    const tellMerges = notesOnMerges(commands, (sheet) => session.view.getWorksheet(sheet)?.cells)
     const result = session.apply(
       { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },
       { baseRevision: baseRevision as number, isOthers: true },
@@ -187,6 +189,7 @@ async function applyCommands(
     const notes = [
       ...notesOnTexts(commands),
       ...notesOnFormulas(commands, valueOf),
+      ...tellMerges(),
       ...notesBelowTables(commands, (sheet) => view.getWorksheet(sheet)?.tables ?? []),
     ]
     return {

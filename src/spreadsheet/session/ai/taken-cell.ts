@@ -32,7 +32,21 @@ function lineAfter(action: LineAction, line: number): number | undefined {
   return rest < action.destination ? rest : rest + count
 }
 
-type SheetLists = Pick<WorksheetState, 'id' | 'tables' | 'autoFilter' | 'otherFilters'>
+type SheetLists = Pick<
+  WorksheetState,
+  'id' | 'tables' | 'autoFilter' | 'otherFilters' | 'rowOutlineLevels' | 'columnOutlineLevels'
+>
+
+/** Whether an action may hide one of some lines: who goes on there would come to another one. */
+function hidesLine(action: SpreadsheetAction, sheet: SheetLists, axis: 'row' | 'column', from: number, to: number) {
+  if (action.type === 'row.visibility.set' || action.type === 'column.visibility.set') {
+    const { type, index, count, hidden } = action
+    return hidden && type.startsWith(axis) && index <= to && index + count > from
+  }
+  if (!action.type.startsWith(`${axis}.outline.`) || ('collapsed' in action && !action.collapsed)) return false
+  const levels = (axis === 'row' ? sheet.rowOutlineLevels : sheet.columnOutlineLevels) ?? {}
+  return /collapse|showLevel/.test(action.type) && Object.keys(levels).some((line) => +line >= from && +line <= to)
+}
 
 /** The lists in which other rows follow one another after an action. */
 function rearrangedBy(action: SpreadsheetAction, sheet: SheetLists): readonly string[] {
@@ -43,13 +57,15 @@ function rearrangedBy(action: SpreadsheetAction, sheet: SheetLists): readonly st
   return filtered.map(({ range }) => range).filter((range) => !action.range || range === action.range)
 }
 
-/** The place that an action names for contents that it writes, or whose contents it clears. */
+/** The place that an action names for contents that it writes, or whose contents it clears, but for one cell. */
 function writtenPlace(action: SpreadsheetAction): string | undefined {
   switch (action.type) {
     case 'cell.set':
     case 'cell.richText.set':
       return action.address
     case 'range.setCells':
+      return action.range
+    case 'range.merge':
       return action.range
     case 'range.clear':
       return action.applyTo === 'contents' || action.applyTo === 'all' ? action.range : undefined
@@ -65,8 +81,8 @@ function writtenPlace(action: SpreadsheetAction): string | undefined {
 }
 
 /**
- * Whether actions delete a cell, which those before them may have moved, write into it or clear it, make it part of a
- * table's totals, or put others where somebody comes to next who goes on behind it, below, or in the next row. They may
+ * Whether actions delete or hide a cell, which those before them may have moved, write into it or clear it, make it part
+ * of a table's totals, or put others where somebody comes to next who goes on behind it, below, or in the next row. They may
  * name its sheet in several ways.
  */
 export function takesCell(
@@ -93,6 +109,9 @@ export function takesCell(
     const sheet = name ? sheetNamed(name) : undefined
     if (sheet?.id !== cell.sheet) continue
     if (action.type === 'sheet.delete') return true
+    if (action.type === 'sheet.visibility.set' && action.visibility !== 'visible') return true
+    if (hidesLine(action, sheet, 'row', place.row, place.row + 1)) return true
+    if (hidesLine(action, sheet, 'column', Math.min(first, place.column), Math.max(last, place.column + 1))) return true
     if (action.type === 'table.create' && action.options?.totalsRow && isBelow(action.range)) return true
     const taken = action.type === 'range.deleteCells' ? action.range : writtenPlace(action)
     if (taken && isWithin(filledRange(action, taken))) return true

@@ -2,10 +2,12 @@ import type { AiCommand, AiCommandInput, AiSchema, AiSchemaRecord } from '@/core
 import { visibleSchema } from '@/schema'
 import { SpreadsheetAiError } from '../errors'
 import {
+  cellsIn,
   formatCellAddress,
   parseRangeAddress,
   recognizeDateTimeInput,
   recognizeNumberInput,
+  type SheetCells,
   type SpreadsheetAction,
   spreadsheetActionSchemas,
   spreadsheetWriteDescriptors,
@@ -142,6 +144,24 @@ export function notesOnFormulas(
   return [
     `Formulas that name what doesn’t exist: ${found.slice(0, 3).join(', ')}${others}. Functions have their English names; context.get lists the sheets.`,
   ]
+}
+
+/** What callers should know of cells that they merge: one keeps what it held. The answer is to be asked after the change. */
+export function notesOnMerges(
+  commands: readonly AiCommandInput[],
+  cellsOf: (sheet: string) => SheetCells | undefined,
+): () => string[] {
+  const countFilled = ({ sheet, range }: AiCommandInput) => {
+    const placed = [...cellsIn(cellsOf(sheet as string) ?? {}, parseRangeAddress(range as string))]
+    return placed.filter(({ cell: { value, formula } }) => formula !== undefined || (value ?? '') !== '').length
+  }
+  const merges = commands.filter(({ type }) => type === 'range.merge').map((one) => [one, countFilled(one)] as const)
+  return () =>
+    merges.flatMap(([merge, before]) => {
+      const lost = before - countFilled(merge)
+      const text = `Merging ${merge.range as string} has emptied ${lost} cells that held something: merged cells show the first one only. To bring their contents back, unmerge them and write these anew.`
+      return lost > 0 ? [text] : []
+    })
 }
 
 /** What callers should know of cells that they have written right below a table: it doesn't take them in by itself. */

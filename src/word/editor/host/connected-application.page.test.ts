@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { body, openDocument } from '@/kernels/docx/document.fixture'
 import DocxEditor from '../DocxEditor.vue'
 
@@ -56,4 +56,20 @@ test('a paragraph stays in which somebody composes with an input method', async 
   compose('compositionend')
   await remove()
   await expect.element(page.getByText('The quay')).not.toBeInTheDocument()
+})
+
+test('nothing is selected below the hands of somebody who types', async () => {
+  const run = await open(body('The quay', 'The harbour'))
+  const { values } = await run({ type: 'text.find', query: 'harbour' } as never)
+  const { blockId } = values![0].matches[0]
+  await page.getByText('The quay').click()
+  // However slow the page is, it has just been typed.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now())
+  await userEvent.keyboard('{End} is')
+  const show = run({ type: 'view.reveal', target: { kind: 'block', blockId } } as never)
+  await expect(show).rejects.toThrow('Somebody is writing')
+  clock.mockRestore()
+  await userEvent.keyboard(' wet')
+  await expect.element(page.getByText('The quay is wet')).toBeVisible()
+  await expect.element(page.getByText('The harbour')).toBeVisible()
 })
