@@ -63,7 +63,9 @@ function balloonOf(thread: WordComment, words: CommentWords): HTMLElement {
   const lines = [thread, ...(thread.replies ?? [])].map((comment) => {
     const resolved = comment.resolved ? ` (${words.resolved})` : ''
     const line = document.createElement('p')
-    line.append(strong(`${words.nameOf(comment)}${resolved}: `), comment.text)
+    const text = document.createElement('bdi')
+    text.textContent = comment.text
+    line.append(strong(`${words.nameOf(comment)}${resolved}: `), text)
     return line
   })
   return element('balloon', ...lines)
