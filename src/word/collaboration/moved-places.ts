@@ -553,7 +553,9 @@ export class MovedPlaces {
     if (next === range) return command
     return {
       ...command,
-      ...(command.type === 'text.replaceAll' ? { scope: { range: next } } : { range: next }),
+      ...(command.type === 'text.replaceAll'
+        ? { scope: { ...(command.scope as object), range: next } }
+        : { range: next }),
     } as DocxCommand
   }
 

@@ -108,11 +108,18 @@ function replaceAround(
   }
 }
 
+/** Everywhere where no range is given. */
+interface ReplacedRange {
+  readonly range?: TextRange
+  /** Set where the range is one of many. */
+  readonly keepsSelection?: boolean
+}
+
 function replaceAll(edit: DocumentEdit, { query, replacement, options, scope }: DocxCommand<'text.replaceAll'>): void {
   if (query.trim() === '') return
   const expression = compileFindQuery(query, options)
   const single = new RegExp(expression.source, expression.flags.replace('g', ''))
-  const range = (scope as { readonly range?: TextRange } | undefined)?.range
+  const { range, keepsSelection = !range } = (scope ?? {}) as ReplacedRange
   const spans = range
     ? edit.spans(range)
     : // Lists are made of the text, and follow it when they are updated.
@@ -167,7 +174,7 @@ function replaceAll(edit: DocumentEdit, { query, replacement, options, scope }: 
     blockId,
     offset: placeAfter(offset, replaced.get(blockId) ?? []),
   })
-  if (!range && selection) {
+  if (keepsSelection && selection) {
     edit.selection = { ...selection, anchor: place(selection.anchor), focus: place(selection.focus) }
   }
 }

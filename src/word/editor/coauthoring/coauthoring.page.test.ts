@@ -158,6 +158,26 @@ test('two people write in one open footnote, and each sees what the other writes
   await expect.poll(notes).toEqual([both, both])
 })
 
+test('words are replaced where they stood, not where somebody else writes them meanwhile', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const { ann, bob } = await share(service, ['A ship and a ship', 'The harbour'])
+  const before = paragraphsOf(ann.editor.vm.getDocument())
+  const caret = { blockId: before[0]!.id, offset: 17 }
+  ann.editor.vm.dispatch({ type: 'selection.set', selection: { anchor: caret, focus: caret } })
+  service.disconnect('Ann')
+  expect(ann.editor.vm.replaceAll('ship', 'boat')).toBe(2)
+  expect(ann.texts()).toEqual(['A boat and a boat', 'The harbour'])
+  bob.editor.vm.dispatch({ type: 'text.insert', at: { blockId: before[0]!.id, offset: 0 }, text: 'One ship, ' })
+  bob.editor.vm.dispatch({ type: 'text.insert', at: { blockId: before[1]!.id, offset: 11 }, text: ' ship' })
+  await expect.poll(() => service.revision).toBe(2)
+  service.reconnect('Ann')
+  const replaced = ['One ship, A boat and a boat', 'The harbour ship']
+  await expect.poll(ann.texts).toEqual(replaced)
+  await expect.poll(bob.texts).toEqual(replaced)
+  ann.editor.vm.undo()
+  await expect.poll(bob.texts).toEqual(['One ship, A ship and a ship', 'The harbour ship'])
+})
+
 test('what nobody else has is not shared', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const { editor } = await open(openDocument(body('Quays')).save())

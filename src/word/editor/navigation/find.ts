@@ -36,6 +36,15 @@ function staysChosen(document: WordDocument, { blockId, start: from, end: to }: 
   return paragraph !== undefined && listRefusing(document, paragraph, { from, to, text }) !== undefined
 }
 
+interface ReplacedPlace {
+  readonly range: TextRange
+  /** The caret stays where it is. */
+  readonly keepsSelection?: boolean
+}
+
+/** More words in a shared document are replaced wherever they stand by the time, which takes less to send. */
+const MOST_PLACES = 500
+
 /** Lists are made of the text, and stay until they are updated. Locked text stays too. */
 const replaceable = (document: WordDocument, matches: readonly FindMatch[], replacement: string) =>
   matches.filter((match) => {
@@ -46,9 +55,9 @@ const replaceable = (document: WordDocument, matches: readonly FindMatch[], repl
   })
 
 /** What comes in looks like what it replaces. */
-function replacing(query: string, replacement: string, options: FindOptions, range?: TextRange): DocxCommand {
+function replacing(query: string, replacement: string, options: FindOptions, place?: ReplacedPlace): DocxCommand {
   const type = 'text.replaceAll'
-  const scope = range && { scope: { range } }
+  const scope = place && { scope: place }
   // Queries of spaces alone are taken for none, but people do make one space of two.
   if (query.trim() !== '') return { type, query, replacement, options, ...scope }
   return {
@@ -64,12 +73,13 @@ function replacing(query: string, replacement: string, options: FindOptions, ran
 export const replacingMatch = (
   { blockId, start, end, text }: Pick<FindMatch, 'blockId' | 'start' | 'end' | 'text'>,
   replacement: string,
+  more?: Omit<ReplacedPlace, 'range'>,
 ): DocxCommand =>
   replacing(
     text,
     replacement,
     { matchCase: true },
-    { anchor: { blockId, offset: start }, focus: { blockId, offset: end } },
+    { range: { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }, ...more },
   )
 
 function matchesIn(texts: readonly TextBeside[], query: string, around: readonly TextBeside[] = []): DocxMatch[] {
@@ -158,9 +168,13 @@ export function useDocxFind(
 
   function replaceAll(query: string, replacement: string, texts: readonly TextBeside[]) {
     const { document } = editor.snapshot.value
-    const { length } = replaceable(document, editor.controller.findMatches(query, {}).matches, replacement)
+    const found = replaceable(document, editor.controller.findMatches(query, {}).matches, replacement)
+    const { length } = found
+    // What others write meanwhile wasn't among them.
+    const areNamed = editor.controller.collaboration.isShared && length <= MOST_PLACES
+    const named = found.toReversed().map((match) => replacingMatch(match, replacement, { keepsSelection: true }))
     const beside = replaceBeside(texts, (one) => findMatches(one, query).matches, replacement)
-    const body = length > 0 ? [replacing(query, replacement, {})] : []
+    const body = areNamed ? named : length > 0 ? [replacing(query, replacement, {})] : []
     return apply([...body, ...beside.commands], length + new Set(beside.places).size)
   }
 
