@@ -46,15 +46,20 @@ export const withSortedRows = (
     ? before
     : { change: { type: 'sort', ...sorted }, token, before, count: (before?.count ?? 0) + 1 }
 
+/** Whether cells go along with sorted rows; with "rows", also those that reach over the sorted columns, as whole rows do. */
+export type GoesAlong = boolean | 'rows'
+
 /** Where cells of one row stand after rows were sorted, or before; undefined when they are gone. */
 function amongSorted(
   place: SheetArea,
   { area, last, sources }: SortedRows,
   isBack: boolean,
   isFilled: (column: SheetArea) => boolean,
+  isRow: boolean,
 ): SheetArea | undefined {
   const { sheet, top, bottom, left, right } = place
-  const isWithin = sheet === area.sheet && left >= area.left && right <= area.right
+  const isAcross = isRow && left <= last && right >= area.left
+  const isWithin = sheet === area.sheet && (isAcross || (left >= area.left && right <= area.right))
   if (!isWithin || top !== bottom || top < area.top || top > area.bottom) return place
   // Behind a gap begins something else.
   if (left > last + 1 && !isFilled({ ...area, left: left - 1, right: left - 1 })) return place
@@ -97,7 +102,7 @@ export function followMoves(
   area: SheetArea,
   from: CellMoves | undefined,
   to: CellMoves | undefined,
-  isSorted = false,
+  isSorted: GoesAlong = false,
   isFilled: (column: SheetArea) => boolean = () => true,
 ): SheetArea | undefined {
   const undone: CellMoves[] = []
@@ -112,7 +117,8 @@ export function followMoves(
     }
   }
   const placeAfter = (place: SheetArea, change: MovingChange, isBack = false) => {
-    if (change.type === 'sort') return isSorted ? amongSorted(place, change, isBack, isFilled) : place
+    if (change.type === 'sort')
+      return isSorted ? amongSorted(place, change, isBack, isFilled, isSorted === 'rows') : place
     return changedArea(place, isBack ? inverseOf(change) : change)
   }
   const placeNow = (

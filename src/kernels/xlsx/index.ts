@@ -2,6 +2,7 @@ import { decodeBase64 } from '@/ooxml'
 import type { SheetRange, SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
 import { defineKernel, finish, goOn, KernelFailure, type KernelRequest, type Steps } from '@/kernels/frame'
 import type { ActionContext } from './actions/context'
+import type { GoesAlong } from './cell-moves'
 import { Checkpoints } from './checkpoints'
 import { type ApplyReply, type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
 import { type DelimitedOptions, fillFromDelimited } from './package/delimited-text'
@@ -252,7 +253,7 @@ export const createKernel = defineKernel(() => {
         exported = readable().save({ isDeterministic }, opened().checkpoints.get(handle).content)
       },
       /** Where cells of a checkpoint stand now, null for those that are gone; nothing when none have moved since. */
-      followCells({ handle, cells, isSorted }: HandleRequest & { cells: readonly SheetRange[]; isSorted?: boolean }) {
+      followCells({ handle, cells, isSorted }: HandleRequest & { cells: readonly SheetRange[]; isSorted?: GoesAlong }) {
         const checkpoint = opened().checkpoints.get(handle)
         const workbook = readable()
         if (!workbook.hasMovedSince(checkpoint)) return {}

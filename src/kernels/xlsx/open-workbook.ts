@@ -16,7 +16,7 @@ import { settleTables } from './actions/settle-tables'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
 import { withChange } from './beside'
-import { followMoves } from './cell-moves'
+import { followMoves, type GoesAlong } from './cell-moves'
 import { createFormulaEngine } from './formula'
 import { readCachedData } from './objects/chart-reader'
 import { createPackage } from './package/write/new-package'
@@ -443,7 +443,7 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   /** Where cells of a checkpoint stand now; undefined when they are gone. `isSorted` takes them along with sorted rows. */
-  follow({ content }: Checkpoint, { sheetId, range }: SheetRange, isSorted?: boolean): SheetRange | undefined {
+  follow({ content }: Checkpoint, { sheetId, range }: SheetRange, isSorted?: GoesAlong): SheetRange | undefined {
     const sheet = findSheet(this.workbook, sheetId)
     const area = parseArea(range)
     const isFilled = (column: SheetArea) => !isFreeColumn(this.workbook.sheet(column.sheet)!, column, column.left)

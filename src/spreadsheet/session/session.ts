@@ -55,8 +55,11 @@ interface AppliedBatch {
 }
 
 interface FollowOptions {
-  /** A cell goes along when its row was sorted, as its contents do. References don't. */
-  readonly isSorted?: boolean
+  /**
+   * A cell goes along when its row was sorted, as its contents do. References don't. With "rows", cells of one row go along
+   * that reach over the sorted columns, too.
+   */
+  readonly isSorted?: boolean | 'rows'
 }
 
 /** Where cells stand that were elsewhere; undefined when they are gone. */

@@ -475,16 +475,43 @@ function followedOn(sheetId: string, follow: FollowCells): (address: string) => 
   }
 }
 
+/** More rows stay selected by their places. */
+const MOST_FOLLOWED_ROWS = 200
+
+/** The same for an area, whose rows may have been sorted: they are still the same ones, wherever each stands by now. */
+function followedRows(sheetId: string, follow: FollowCells, address: string): readonly string[] {
+  const { start, end } = parseRangeAddress(address)
+  const placesOf = (isSorted: 'rows' | false) =>
+    Array.from({ length: end.row - start.row + 1 }, (_, index) => {
+      const row = start.row + index
+      const place = follow(
+        { sheetId, range: formatRangeAddress({ start: { ...start, row }, end: { ...end, row } }) },
+        { isSorted },
+      )
+      return place?.sheetId === sheetId ? parseRangeAddress(place.range) : undefined
+    }).filter((place) => place !== undefined)
+  const isOne = isSameCell(start, end)
+  const rows = isOne || end.row - start.row >= MOST_FOLLOWED_ROWS ? [] : placesOf('rows')
+  if (rows.length === 0 || isEqual(rows, placesOf(false))) return [followedOn(sheetId, follow)(address)]
+  const areas: CellRange[] = []
+  for (const row of rows.toSorted((one, other) => one.start.row - other.start.row)) {
+    const last = areas.at(-1)
+    if (last?.end.row === row.start.row - 1) areas.splice(-1, 1, { start: last.start, end: row.end })
+    else areas.push(row)
+  }
+  return areas.map(formatRangeAddress)
+}
+
 export function followedSelection(
-  { sheetId, range, ranges, activeCell }: WorkbookSelection,
+  { sheetId, range, ranges = [range], activeCell }: WorkbookSelection,
   follow: FollowCells,
 ): WorkbookSelection {
-  const followed = followedOn(sheetId, follow)
+  const areas = ranges.flatMap((address) => followedRows(sheetId, follow, address))
   return {
     sheetId,
-    range: followed(range),
-    ...(ranges && { ranges: ranges.map(followed) }),
-    ...(activeCell !== undefined && { activeCell: followed(activeCell) }),
+    range: areas.at(-1)!,
+    ...(areas.length > 1 && { ranges: areas }),
+    ...(activeCell !== undefined && { activeCell: followedOn(sheetId, follow)(activeCell) }),
   }
 }
 

@@ -283,3 +283,22 @@ test.each([
   }
   cleanUp()
 })
+
+test.each([
+  [['A2:Z2'], ['A3:Z3']],
+  [['A1:B2'], ['A2:B3']],
+  [['A2:B3'], ['A1:B1', 'A3:B3']],
+  [['A1:B3'], ['A1:B3']],
+  [['A2'], ['A3']],
+])('the records %s that are selected stay so when somebody else sorts them', async (before, after) => {
+  const service = new TestService({ format: 'xlsx', random: () => 0 })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const cells = ['Mill', 'Tarn', 'Ash'].map((value) => [{ value }, {}])
+  ann.apply([{ type: 'range.setCells', sheet, range: 'A1:B3', cells }])
+  await rounds(service)
+  bob.selection.selectRanges(before)
+  ann.apply([byName as SpreadsheetAction])
+  await rounds(service)
+  expect(bob.selection.addresses.value).toEqual(after)
+  cleanUp()
+})
