@@ -197,13 +197,21 @@ const widthsOfWords = (cells: CarriedCells): readonly number[] =>
   })
 
 /** How high a table becomes at this width: long words and texts need more than one line. */
-function tableHeight(cells: CarriedCells, width: number, rowHeight: number): number {
+function tableHeight(cells: CarriedCells, width: number, rowHeight: number, font?: string): number {
   const widths = widthsOfWords(cells)
   const total = widths.reduce((sum, one) => sum + one, 0)
   const colWidths = widths.map((one) => (one * width) / total)
-  const rows = withWholeWords(cells, colWidths).map((row) => ({
+  return heightOf(withWholeWords(cells, colWidths, font), colWidths, rowHeight, font)
+}
+
+/** How high all rows are with at least so much each. The font is that of letters without their own. */
+function heightOf(cells: CarriedCells, colWidths: readonly number[], rowHeight: number, font?: string): number {
+  const inFont = ({ runs, ...paragraph }: PptxParagraph): PptxParagraph => {
+    return { ...paragraph, runs: runs.map((run) => ({ ...(font && { fontFamily: font }), ...run })) }
+  }
+  const rows = cells.map((row) => ({
     height: rowHeight,
-    cells: row.map((cell) => ({ text: [], ...cell })),
+    cells: row.map((cell) => ({ ...cell, text: (cell.text ?? []).map(inFont) })),
   }))
   return drawnRowHeights({ rows, colWidths }).reduce((sum, height) => sum + height, 0)
 }
@@ -212,12 +220,16 @@ function tableHeight(cells: CarriedCells, width: number, rowHeight: number): num
 const SMALLER_LETTERS = [1, 0.95, 0.85, 0.7, 0.55, 0.45]
 
 /** The cells with the largest letters, up to their own, with which they aren't higher than so much. */
-function withRowsWithin(cells: CarriedCells, colWidths: readonly number[], height: number): CarriedCells {
+function withRowsWithin(
+  cells: CarriedCells,
+  colWidths: readonly number[],
+  height: number,
+  font?: string,
+): CarriedCells {
   let shown = cells
   for (const share of SMALLER_LETTERS) {
     shown = withSmallerLetters(cells, share)
-    const rows = shown.map((row) => ({ height: 0, cells: row.map((cell) => ({ text: [], ...cell })) }))
-    if (drawnRowHeights({ rows, colWidths }).reduce((sum, one) => sum + one, 0) <= height) break
+    if (heightOf(shown, colWidths, 0, font) <= height) break
   }
   return shown
 }
@@ -361,6 +373,7 @@ export function useDeckClipboard(
   /** The text that was pasted last, by its letters: when others are at work, its box comes a little later. */
   let pastedText: string | undefined
   const lettersIn = (words: string) => words.replaceAll(/\s/g, '')
+  const deckFont = () => deck.document.value?.theme?.minorFont?.latin
   const context = (operation: 'copy' | 'paste', data: unknown) => ({
     editorKind: 'pptx',
     operation,
@@ -565,8 +578,9 @@ export function useDeckClipboard(
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId(before)
     const colWidths = widths.map((one) => (one * width) / total)
-    const whole = areGiven || width < total ? withWholeWords(cells, colWidths) : cells
-    const shown = box.height ? whole : withRowsWithin(whole, colWidths, free)
+    const font = deckFont()
+    const whole = areGiven || width < total ? withWholeWords(cells, colWidths, font) : cells
+    const shown = box.height ? whole : withRowsWithin(whole, colWidths, free, font)
     return [
       { type: 'addTable', slideId, id: elementId, cells: shown, ...box, width, height } satisfies EditorAction,
       {
@@ -650,7 +664,7 @@ export function useDeckClipboard(
       return { type: 'updateParagraphStyle', ...target, ranges: [{ paragraphIndex }], align } as EditorAction
     })
     const width = Math.max(240, deck.document.value!.slideSize.width / 2)
-    return [
+    return endingOnSlide(slideId, id, [
       { type: 'addTextBox', slideId, id, text: marked.text, width, ...box },
       ...(marked.equations
         ? [{ type: 'rewriteSlideText', slideId, elementId: id, paragraphs: plainParagraphs(marked) } as EditorAction]
@@ -660,6 +674,21 @@ export function useDeckClipboard(
       ...turned,
       ...sides,
       { type: 'autoFitBoxToText', ...target },
+    ])
+  }
+
+  /** The same, with smaller letters if the new text would run off the slide's end. */
+  function endingOnSlide(slideId: string, elementId: string, actions: EditorAction[]): EditorAction[] {
+    const { value: session } = deck.session
+    if (!session) return actions
+    const { document } = session.planActionsOnDocument(session.peekDocument(), actions)
+    const text = document.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+    const end = document.slideSize.height - STEP / 2
+    if (!text || text.y + text.height <= document.slideSize.height || text.y >= end) return actions
+    return [
+      ...actions,
+      { type: 'updateElementGeometry', slideId, elements: [{ elementId, height: end - text.y }] },
+      { type: 'autoFitTextToBox', slideId, elementIds: [elementId] },
     ]
   }
 
@@ -849,7 +878,7 @@ export function useDeckClipboard(
         for (const lower of ROWS) {
           row = lower.row
           shown = tables.map((one) => withSmallerLetters(one, lower.letters))
-          heights = shown.map((one) => tableHeight(one, width, lower.row) + STEP / 2)
+          heights = shown.map((one) => tableHeight(one, width, lower.row, deckFont()) + STEP / 2)
           if (total(heights) <= free) break
         }
         // Tables that are too many for the slide are the last thing on it.

@@ -206,6 +206,9 @@ export function useInsertCommands(
 
   function add(actions: readonly EditorAction[]): boolean {
     const before = elementIds()
+    // What comes may take the number of a place that makes way for it.
+    for (const action of actions)
+      if (action.type === 'deleteSelection') action.elementIds?.forEach((id) => before.delete(id))
     if (!deck.run(actions)) {
       // What is typed next is meant for the new element, not for the one that was selected before.
       selection.select([])

@@ -115,6 +115,13 @@ test('a drawing leaves the title of a slide seen', () => {
   expect(pasted(920)).toMatchObject({ elements: [{ height: 440 }] })
 })
 
+test('several shapes that are pasted again don’t cover the first ones', () => {
+  const offset = (others: readonly object[]) =>
+    pastedDrawing(drawing(from, to), slideId, size, others as never)[0] as { offsetX?: number }
+  expect(offset([])).toMatchObject({ offsetX: 0 })
+  expect(offset([{ ...box, id: '2', type: 'shape' }]).offsetX).toBeGreaterThan(0)
+})
+
 test('a table among shapes comes as boxes, one alone goes as a table', () => {
   const deck = Deck.create()
   deck.run(

@@ -650,8 +650,21 @@ export function pastedDrawing(
     y: Math.max(titleEnd, fits ? top : (slide.height - height) / 2),
   }
   const isNear = (one: number, other: number) => Math.abs(one - other) < 1
+  // A single thing as it is drawn, several by the first of them.
+  const [first] = parts.length > 1 ? parts : []
+  const seen = first
+    ? {
+        x: (first.x - left) * factor,
+        y: (first.y - top) * factor,
+        width: first.width * factor,
+        height: first.height * factor,
+      }
+    : { x: 0, y: 0, width, height }
   const isCovered = (one: PptxElement) =>
-    isNear(one.x, place.x) && isNear(one.y, place.y) && isNear(one.width, width) && isNear(one.height, height)
+    isNear(one.x, place.x + seen.x) &&
+    isNear(one.y, place.y + seen.y) &&
+    isNear(one.width, seen.width) &&
+    isNear(one.height, seen.height)
   while (others.some(isCovered)) {
     place.x += STEP
     place.y += STEP

@@ -240,17 +240,20 @@ export const columnWidthsOf = ({ source, columnWidthsPx }: OfficeTablePayload): 
     ? columnWidthsPx?.map((width) => (width > 0 ? width + 2 * (USUAL_ROOM - SHEET_ROOM) : width))
     : columnWidthsPx
 
-/** Narrow columns keep their words whole, with less room beside them and then with smaller letters. */
-export function withWholeWords(cells: CarriedCells, widths: readonly number[]): CarriedCells {
+/**
+ * Narrow columns keep their words whole, with less room beside them and then with smaller letters. `deckFont` is that of
+ * letters without a font of their own; the first row is bold in most looks of tables.
+ */
+export function withWholeWords(cells: CarriedCells, widths: readonly number[], deckFont?: string): CarriedCells {
   const needed = widths.map((_, column) =>
     Math.max(
       0,
-      ...cells.flatMap(({ [column]: cell }) =>
+      ...cells.flatMap(({ [column]: cell }, row) =>
         !cell?.text || (cell.colSpan ?? 1) > 1
           ? []
           : cell.text.flatMap(({ runs }) =>
-              runs.flatMap(({ text, fontFamily, fontSize = 18 }) =>
-                text.split(/\s+/).map((word) => (widthEstimate(word, fontFamily) * fontSize * 4) / 3),
+              runs.flatMap(({ text, fontFamily = deckFont, fontSize = 18, bold = row === 0 }) =>
+                text.split(/\s+/).map((word) => (widthEstimate(word, fontFamily, bold) * fontSize * 4) / 3),
               ),
             ),
       ),
@@ -267,7 +270,7 @@ export function withWholeWords(cells: CarriedCells, widths: readonly number[]): 
         ...paragraph,
         runs: paragraph.runs.map((run) => ({ ...run, fontSize: size(run.fontSize ?? 18) })),
       }))
-      return { ...cell, padding: { left: side, right: side }, ...(factor < 1 && { text }) }
+      return { ...cell, padding: { ...cell.padding, left: side, right: side }, ...(factor < 1 && { text }) }
     }),
   )
 }
