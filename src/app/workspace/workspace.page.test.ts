@@ -331,7 +331,7 @@ test('a file that is opened again stands in the recent list once, unless it says
   }
 })
 
-test('a phone without room for drafts says what helps', async () => {
+test('a phone without room for drafts says what helps, until there is room', async () => {
   const { workspace, openText } = setUp()
   workspace.state.phone = true
   const { tab, editor } = await openText('a.txt', 'one')
@@ -343,6 +343,8 @@ test('a phone without room for drafts says what helps', async () => {
   await vi.waitFor(() => expect(tab.autosaveStatus).toBe('error'))
   put.mockRestore()
   expect(workspace.state.message).toMatchObject({ text: expect.stringContaining('没有空间') })
+  await autosaveNow(workspace, tab)
+  expect(workspace.state.message).toBeUndefined()
 })
 
 test('who saves under another name goes on in the new file', async () => {

@@ -111,6 +111,8 @@ export interface TabWork {
   saveAgain?: boolean
   /** Names the content of the draft that was written last. */
   draftEtag?: string | undefined
+  /** What was said when there was no room for the draft. */
+  fullMessage?: Message | undefined
   /** What the draft holds of comments that weren't sent, as JSON, and when it gets the next ones. */
   keptComments?: string | undefined
   commentTimer?: ReturnType<typeof setTimeout> | undefined

@@ -123,7 +123,9 @@ async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> 
     console.warn('The draft could not be written and will be tried again.', error)
     // Trying again doesn't help until people have made room.
     const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
-    if (isFull && !isAnotherTry) reportError(workspace, error)
+    if (!isFull || isAnotherTry) return
+    reportError(workspace, error)
+    workOf(workspace, tab).fullMessage = workspace.state.message
   }
 }
 
@@ -164,10 +166,18 @@ export async function writeDraft(
     tab.sizeBytes = blob.size
     tab.isDraft = record.isDraft
     tab.autosaveStatus = 'saved'
+    takeBackFullMessage(workspace, tab)
     // The window may have been wide before: what was kept there is older by now, and nobody should be asked to go back to it.
     if (workspace.state.phone) forgetUnsavedWork(workspace, tab)
     void refreshPreview(workspace, tab)
   })
+}
+
+/** There is room again. */
+function takeBackFullMessage(workspace: Workspace, tab: DocumentTab): void {
+  const work = workOf(workspace, tab)
+  if (work.fullMessage && workspace.state.message === work.fullMessage) workspace.state.message = undefined
+  work.fullMessage = undefined
 }
 
 /** Editors that keep snapshots for a crash drop them. */
