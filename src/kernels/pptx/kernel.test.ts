@@ -1180,13 +1180,16 @@ test('letters of other scripts keep their fonts when the theme gets another colo
   expect(new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())).toContain(properties)
 })
 
-test('a line from left to right below one from right to left says so in the file', () => {
+test.each([
+  ['turned back', undefined],
+  ['never turned', [{ paragraphIndex: 0 }]],
+])('a line from left to right below one from right to left says so in the file, %s', (_, ranges) => {
   const deck = Deck.create()
   const elementId = deck.model.slides[0]!.elements[0]!.id
   const turn = { type: 'updateParagraphStyle', slideId: '256', elementIds: [elementId] } as const
   deck.run({ type: 'rewriteSlideText', slideId: '256', elementId, text: 'נמל\nQuay' })
-  deck.run({ ...turn, rtl: true })
-  deck.run({ ...turn, rtl: false, ranges: [{ paragraphIndex: 1 }] })
+  deck.run({ ...turn, rtl: true, ...(ranges && { ranges }) })
+  if (!ranges) deck.run({ ...turn, rtl: false, ranges: [{ paragraphIndex: 1 }] })
   const slide = new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/slides/slide1.xml')!.bytes())
   expect(slide.match(/ rtl="\d"/g)).toEqual([' rtl="1"', ' rtl="0"'])
 })

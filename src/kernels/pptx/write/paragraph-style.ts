@@ -39,8 +39,7 @@ export function writeParagraphStyle(
   for (const { field, attribute, write, off } of PARAGRAPH_ATTRIBUTES) {
     const value = wanted[field]
     if (field === 'level' || isEqual(now[field], value)) continue
-    // Other programs give a paragraph without a direction that of the first one.
-    if (isEqual(below[field], value) && field !== 'rtl') node.set(attribute, undefined)
+    if (isEqual(below[field], value)) node.set(attribute, undefined)
     else node.set(attribute, value === undefined ? off : write(value as never))
   }
   for (const [field, name, usual] of SPACINGS) {

@@ -26,6 +26,7 @@ export function writeParagraphs(
     if (kind === 'same') return model!
     const node = model ? (kind === 'changed' ? model : model.copy()) : newElement('a:p')
     writeParagraph(node, wanted[index]!, cascade, part)
+    if (wanted[index - 1]?.rtl && !wanted[index]!.rtl) sayLeftToRight(node)
     return node
   })
   const others = body.children.filter(({ name }) => name !== 'a:p')
@@ -36,6 +37,12 @@ export function writeParagraphs(
     const choice = equation.child('mc:Choice')
     if (choice?.attributes['xmlns:m14']) choice.set('Requires', isAlone ? 'a14' : 'm14')
   }
+}
+
+/** Other programs give a paragraph without a direction that of the one above. */
+function sayLeftToRight(paragraph: EditableElement): void {
+  const properties = paragraph.child('a:pPr') ?? paragraph.insert(newElement('a:pPr'))
+  if (properties.attributes.rtl === undefined) properties.set('rtl', '0')
 }
 
 /** Anchors are names that others gave, and no part of the text. */
