@@ -1,8 +1,10 @@
 import {
   type CellPosition,
   type CellRange,
+  type CellRecord,
   cellsIn,
   columnNameToIndex,
+  formatCellAddress,
   type ObjectAnchor,
   parseRangeAddress,
   type PlacedCell,
@@ -90,6 +92,36 @@ interface PrintedArea {
   readonly columns: Span
   /** Behind this cell there are only edges of charts, which need no page of their own. */
   readonly last: CellPosition
+  /** So far do texts run over the empty cells behind them, in pixels of the sheet. */
+  readonly textEnd: number
+}
+
+/** Pixels from a cell's left edge to the end of its text, if that may run over empty cells. */
+export type TextReach = (cell: CellRecord) => number
+/** Over more columns no text runs on. */
+const LONGEST_REACH = 12
+
+/** Where the furthest text ends that runs over the empty cells behind it, in pixels of the sheet. */
+function textEndOf(
+  sheet: WorksheetState,
+  rows: AxisLayout,
+  columns: AxisLayout,
+  area: CellRange,
+  reachOf: TextReach,
+): number {
+  const lastOfRows = new Map<number, PlacedCell>()
+  for (const placed of cellsIn(sheet.cells, area)) {
+    const isOccupied = placed.cell.formula !== undefined || (plainCellValue(placed.cell) ?? '') !== ''
+    if (isOccupied && sizeOf(rows, placed.row) > 0) lastOfRows.set(placed.row, placed)
+  }
+  const merges = new Set(sheet.merges.map((merge) => merge.split(':')[0]))
+  let furthest = 0
+  for (const { row, column, cell } of lastOfRows.values()) {
+    const most = startOf(columns, column + LONGEST_REACH)
+    const end = Math.min(most, startOf(columns, column) + reachOf(cell))
+    if (end > furthest && !merges.has(formatCellAddress({ row, column }))) furthest = end
+  }
+  return furthest
 }
 
 /**
@@ -99,8 +131,10 @@ function printedArea(
   sheet: WorksheetState,
   rows: AxisLayout,
   columns: AxisLayout,
-  { start, end }: CellRange,
+  area: CellRange,
+  reachOf: TextReach,
 ): PrintedArea[] {
+  const { start, end } = area
   const isOpen = { row: end.row >= ALL.end.row, column: end.column >= ALL.end.column }
   let row = isOpen.row ? -1 : Math.min(end.row, rows.count - 1)
   let column = isOpen.column ? -1 : Math.min(end.column, columns.count - 1)
@@ -127,7 +161,8 @@ function printedArea(
     for (const { anchor, hidden } of sheet.drawings) if (!hidden) includeObject(anchor, 0)
   }
   if (row < start.row || column < start.column) return []
-  return [{ rows: { start: start.row, end: row }, columns: { start: start.column, end: column }, last }]
+  const textEnd = isOpen.column ? textEndOf(sheet, rows, columns, area, reachOf) : 0
+  return [{ rows: { start: start.row, end: row }, columns: { start: start.column, end: column }, last, textEnd }]
 }
 
 function titlesOf(text: string | undefined, indexOf: (name: string) => number): Span | undefined {
@@ -137,7 +172,12 @@ function titlesOf(text: string | undefined, indexOf: (name: string) => number): 
 }
 
 /** Lays a sheet out on paper as its page setup says. */
-export function layOutPages(sheet: WorksheetState, rows: AxisLayout, columns: AxisLayout): PrintLayout {
+export function layOutPages(
+  sheet: WorksheetState,
+  rows: AxisLayout,
+  columns: AxisLayout,
+  reachOf: TextReach,
+): PrintLayout {
   const { pageSetup = {}, pageMargins = {}, printOptions = {}, printArea, rowPageBreaks, columnPageBreaks } = sheet
   const [short, long] = PAPERS[pageSetup.paperSize ?? 1] ?? PAPERS[1]!
   const [width, height] = pageSetup.orientation === 'landscape' ? [long, short] : [short, long]
@@ -147,7 +187,7 @@ export function layOutPages(sheet: WorksheetState, rows: AxisLayout, columns: Ax
   const margins = Object.fromEntries(pixels) as PrintLayout['margins']
 
   const areas = (printArea?.length ? printArea.map(parseRangeAddress) : [ALL]).flatMap((area) =>
-    printedArea(sheet, rows, columns, area),
+    printedArea(sheet, rows, columns, area, reachOf),
   )
   const titleRows = titlesOf(sheet.printTitleRows, (name) => Number(name) - 1)
   const titleColumns = titlesOf(sheet.printTitleColumns, columnNameToIndex)
@@ -159,17 +199,22 @@ export function layOutPages(sheet: WorksheetState, rows: AxisLayout, columns: Ax
   const isFitted = fitToWidth > 0 || fitToHeight > 0
   /** Pages that have to fit take no notice of breaks. */
   const breaksOf = (list: readonly number[] = []) => new Set(isFitted ? [] : list)
-  const split = ({ last, ...area }: PrintedArea, scale: number) => ({
+  const splitColumns = ({ last, textEnd, columns: { start, end } }: PrintedArea, scale: number) => {
+    const room = across / scale - headings.width
+    const cutTo = (end: number) => cut(columns, { start, end }, room, breaksOf(columnPageBreaks), titleColumns)
+    const spans = cutTo(end).filter(({ start }) => start <= last.column)
+    const span = spans.at(-1)
+    if (!span) return spans
+    // Behind the last column, texts run on up to the margin, and what goes on behind that on further pages.
+    const titles = titleColumns && span.start > titleColumns.end ? lengthOf(columns, titleColumns) : 0
+    const spare = (room - titles - lengthOf(columns, span)) / (printOptions.horizontalCentered ? 2 : 1)
+    return textEnd > startOf(columns, span.end + 1) + Math.max(0, spare) ? cutTo(indexAt(columns, textEnd - 1)) : spans
+  }
+  const split = (area: PrintedArea, scale: number) => ({
     rows: cut(rows, area.rows, down / scale - headings.height, breaksOf(rowPageBreaks), titleRows).filter(
-      ({ start }) => start <= last.row,
+      ({ start }) => start <= area.last.row,
     ),
-    columns: cut(
-      columns,
-      area.columns,
-      across / scale - headings.width,
-      breaksOf(columnPageBreaks),
-      titleColumns,
-    ).filter(({ start }) => start <= last.column),
+    columns: splitColumns(area, scale),
   })
   const fits = (percent: number) =>
     areas.every((area) => {

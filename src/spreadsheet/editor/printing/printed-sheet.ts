@@ -7,6 +7,7 @@ import {
   layoutRows,
   type RowView,
   sparklinesOf,
+  textReach,
 } from '../../session/render'
 import type { GridView } from '../grid/grid-view'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -37,7 +38,7 @@ export function preparePrintedSheet(
   const columns = layoutColumns(sheet, sizes)
   const filteredOut = read.getFilteredOutRows(sheet.id)
   const rows = layoutRows(sheet, filteredOut, createAutomaticHeights()(sheet, columns, workbook.theme), sizes)
-  const layout = layOutPages(sheet, rows, columns)
+  const layout = layOutPages(sheet, rows, columns, (cell) => textReach(cell, workbook))
 
   const last = Math.max(0, ...layout.pages.map((page) => page.columns.end))
   const presentation = new CellPresentation({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type ChartRecord, createWorksheetState, type WorksheetState } from '../../session'
+import { type CellRecord, type ChartRecord, createWorksheetState, type WorksheetState } from '../../session'
 import { createAxisLayout } from '../../session/render'
 import { cellRecords } from '../../session/session.fixture'
 import { pageNoteCodes, readPageNote } from './page-notes'
@@ -24,6 +24,9 @@ const cases: readonly [what: string, settings: Partial<WorksheetState>, scale: n
   ['nothing', { cells: {} }, 1, []],
   // Row and column 6 are hidden.
   ['all in use', inUse, 1, ['0-45 0-6', '46-90 0-6', '91-99 0-6', '0-45 7-9', '46-90 7-9', '91-99 7-9']],
+  ['a text that ends before the margin', { cells: cellRecords({ A1: 'x'.repeat(60) }) }, 1, ['0-0 0-0']],
+  ['a text that goes on behind the margin', { cells: cellRecords({ A1: 'x'.repeat(61) }) }, 1, ['0-0 0-6', '0-0 7-7']],
+  ['a long text before another one', { cells: cellRecords({ A1: 'x'.repeat(99), B1: 'y' }) }, 1, ['0-0 0-1']],
   ['an area', { ...inUse, printArea: ['$A$1:$B$3', '$D$1'] }, 1, ['0-2 0-1', '0-0 3-3']],
   ['whole columns', { ...inUse, printArea: ['A1:B1048576', 'D1:D1048576'] }, 1, ['0-1 0-1']],
   ['a chart whose empty edge hangs over', { cells: {}, charts: [chartOf(606, 906)] }, 1, ['0-45 0-6']],
@@ -57,7 +60,8 @@ const cases: readonly [what: string, settings: Partial<WorksheetState>, scale: n
 
 test.each(cases)('pages for %s', (_what, settings, scale, pages) => {
   const sheet = { ...createWorksheetState('Sheet1'), pageMargins, ...settings }
-  const layout = layOutPages(sheet, axis(1000, 20), axis(50, 100))
+  const reachOf = ({ value }: CellRecord) => (typeof value === 'string' ? 10 * value.length : 0)
+  const layout = layOutPages(sheet, axis(1000, 20), axis(50, 100), reachOf)
   expect(layout.scale).toBe(scale)
   expect(
     layout.pages.map(

@@ -1,6 +1,7 @@
-import { type CellRecord, type CellStyle, columnPixels, type WorkbookState } from '../model'
+import { type CellRecord, type CellStyle, columnPixels, plainCellValue, type WorkbookState } from '../model'
 import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf, wholeFont } from './cell-font'
-import { INDENT, TEXT_INSET } from './text-layout'
+import { alignmentOf } from './cell-presentation'
+import { INDENT, isRotated, isWrapping, TEXT_INSET, withoutBreaks } from './text-layout'
 import { measureCellText } from './text-measure'
 
 /** Pixels of a column in which a cell shows its text whole. */
@@ -22,6 +23,19 @@ export function neededWidth(
       }, 0)
     : Math.max(...text.split(/\r?\n/).map(widthOf))
   return Math.ceil(width) + 2 * TEXT_INSET + (style?.indent ?? 0) * INDENT + 1
+}
+
+/** Pixels from a cell's left edge to the end of its text, where that may run over empty cells to the right; else 0. */
+export function textReach(cell: CellRecord, workbook: WorkbookState): number {
+  const { style, richText } = cell
+  const text = plainCellValue(cell)
+  const runsOn =
+    typeof text === 'string' &&
+    alignmentOf(style, text) === 'left' &&
+    !isWrapping(style) &&
+    !isRotated(style) &&
+    !style?.shrinkToFit
+  return runsOn ? neededWidth(withoutBreaks(text), style, richText, workbook) - TEXT_INSET - 1 : 0
 }
 
 /** The fewest characters of a column that is at least so many pixels wide. */

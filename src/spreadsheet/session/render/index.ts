@@ -18,7 +18,7 @@ export {
   revealedOffset,
   type ViewSizes,
 } from './grid-geometry'
-export { charactersFor, neededWidth } from './fitted-width'
+export { charactersFor, neededWidth, textReach } from './fitted-width'
 export { seenCells, withPlainFonts } from './seen-cells'
 export { type Sparkline, sparklinesOf } from './sparklines'
 export { forgetTextWidths, measuredFonts } from './text-measure'
