@@ -1,4 +1,4 @@
-import { firstLetter } from '@/text/scripts'
+import { firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 import { createMarkdownRenderer, type MarkdownRenderer, type MarkdownRendererOptions } from '../render/renderer'
 import { renderFrontMatterHtml } from '../render/front-matter-html'
 import type { MarkdownStructure, SourceRange } from '../model'
@@ -251,6 +251,11 @@ export class PreviewSurface {
         // Their marks and first columns stand where their text begins. Each paragraph goes by its own first letter.
         const turning = ':scope > :is(ul, ol, blockquote, dl, table:not([data-markdown-frontmatter]))'
         for (const block of element.querySelectorAll<HTMLElement>(turning)) block.dir ||= 'auto'
+        for (const item of element.querySelectorAll('li')) {
+          const letter = firstLetter(item.textContent)
+          const direction = letter && (RIGHT_TO_LEFT.test(letter) ? 'rtl' : 'ltr')
+          if (direction && !item.matches(`:dir(${direction})`)) item.dir ||= direction
+        }
         // Browsers take minutes for the lines of a whole log in one paragraph if its side is found line by line.
         for (const paragraph of element.querySelectorAll('p')) {
           if (paragraph.textContent.length < LONG_PARAGRAPH) continue

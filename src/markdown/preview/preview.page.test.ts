@@ -122,6 +122,20 @@ describe('a rendered document', () => {
     surface.dispose()
   })
 
+  it('has the marks of a list in several languages where each item begins', async () => {
+    const { root, surface } = open()
+    const source = '- ريح\n- 風\n- wind\n- 12'
+    surface.show(source, readMarkdownStructure(source))
+    await vi.waitFor(() => expect(root.querySelector('li')).not.toBeNull())
+    expect([...root.querySelectorAll('li')].map((item) => getComputedStyle(item).direction)).toEqual([
+      'rtl',
+      'ltr',
+      'ltr',
+      'rtl',
+    ])
+    surface.dispose()
+  })
+
   it('is read beside the page when it is long', async () => {
     const reader = new StructureReader()
     const source = paragraphs(20_000).join('\n\n')
