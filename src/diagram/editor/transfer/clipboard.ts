@@ -36,7 +36,7 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
-import { type DrawingElement, inReadingOrder, scaleWithText, selectionBounds } from '@/graphics/shapes'
+import { inReadingOrder, selectionBounds } from '@/graphics/shapes'
 import {
   beneathShapes,
   isList,
@@ -47,8 +47,6 @@ import {
   type VsdxAction,
   type VsdxElement,
   type VsdxImage,
-  type VsdxPage,
-  VSDX_TEXT_MARGINS,
   withContents,
   withListMembers,
 } from '../../model'
@@ -57,11 +55,19 @@ import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import { uncoveringPlace } from '../commands/free-place'
 import type { DiagramEditor } from '../editor-context'
 import { textOf } from '../element-text'
-import { withLetterSizes } from '../new-elements'
 import { laneRemovalActions, rowRemovalActions } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
-import { belowOneAnother, picturesOfHtml, tablesOfHtml, textBoxOf, textOfHtml } from './pasted-page'
+import {
+  belowOneAnother,
+  EDGE,
+  fittedOn,
+  type PageSize,
+  picturesOfHtml,
+  tablesOfHtml,
+  textBoxOf,
+  textOfHtml,
+} from './pasted-page'
 import { emphasizedText } from './pasted-text'
 
 export const VSDX_ELEMENTS_MIME_TYPE = 'application/x-vornhall-vsdx-elements'
@@ -163,31 +169,12 @@ function lettersOf({ plainText, html }: ClipboardReadResult): DataTransfer {
 }
 
 const STEP = 16
-const EDGE = 20
-
-type PageSize = Pick<VsdxPage, 'width' | 'height'>
 
 /** Where things stood as somebody wanted them. */
 interface Home {
   readonly pageId: number
   /** From there to where they stand now. */
   readonly way: Point
-}
-
-/** Slides are wider than most pages: what comes from them is made as small as the page asks, with its letters. */
-function fittedOn({ width, height }: PageSize, elements: readonly VsdxElement[]): readonly VsdxElement[] {
-  const bounds = selectionBounds(elements)
-  if (!bounds) return elements
-  const factor = Math.min(1, (width - 2 * EDGE) / bounds.width, (height - 2 * EDGE) / bounds.height)
-  if (factor >= 1) return elements
-  return elements.map((element) => {
-    // The room around words shrinks with them, also where it is the usual one.
-    const hasWords = element.kind === 'shape' && element.text
-    const whole = hasWords
-      ? { ...withLetterSizes(element), textMargins: { ...VSDX_TEXT_MARGINS, ...element.textMargins } }
-      : element
-    return scaleWithText(whole as DrawingElement, factor) as VsdxElement
-  })
 }
 
 /** The place with which all of them lie on the page. */

@@ -1,10 +1,25 @@
 import { OFFICE_TABLE_VERSION, type OfficeTableCell, type OfficeTablePayload } from '@/graphics/payloads'
-import { selectionBounds } from '@/graphics/shapes'
+import {
+  type DrawingElement,
+  formatPathData,
+  parsePathData,
+  scaleWithText,
+  selectionBounds,
+  transformPath,
+} from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
 import { colorOfWords, convertMetafileImages, darkenLetters, takePicturesOut, writeOutPage } from '@/ui/canvas'
-import { shiftElement, type VsdxConnector, type VsdxElement, type VsdxImage, type VsdxShape } from '../../model'
-import { heightForText, TEXT_BOX } from '../new-elements'
+import {
+  shiftElement,
+  VSDX_TEXT_MARGINS,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxImage,
+  type VsdxPage,
+  type VsdxShape,
+} from '../../model'
+import { heightForText, TEXT_BOX, withLetterSizes } from '../new-elements'
 import { emphasizedText } from './pasted-text'
 
 /*
@@ -146,6 +161,30 @@ export function textBoxOf(text: string, textRuns: VsdxShape['textRuns'], width: 
 }
 
 const GAP = 16
+/** What stays free beside things on a page. */
+export const EDGE = 20
+
+export type PageSize = Pick<VsdxPage, 'width' | 'height'>
+
+/** Slides are wider than most pages: what comes from them is made as small as the page asks, with its letters. */
+export function fittedOn({ width, height }: PageSize, elements: readonly VsdxElement[]): readonly VsdxElement[] {
+  const bounds = selectionBounds(elements)
+  if (!bounds) return elements
+  const factor = Math.min(1, (width - 2 * EDGE) / bounds.width, (height - 2 * EDGE) / bounds.height)
+  if (factor >= 1) return elements
+  return elements.map((element) => {
+    // The room around words shrinks with them, also where it is the usual one.
+    const hasWords = element.kind === 'shape' && element.text
+    const whole = hasWords
+      ? { ...withLetterSizes(element), textMargins: { ...VSDX_TEXT_MARGINS, ...element.textMargins } }
+      : element
+    const scaled = scaleWithText(whole as DrawingElement, factor) as VsdxElement
+    // A line that goes straight has its way along.
+    return scaled.kind === 'connector' && scaled.path
+      ? { ...scaled, path: formatPathData(transformPath(parsePathData(scaled.path), [factor, 0, 0, factor, 0, 0])) }
+      : scaled
+  })
+}
 
 /** The parts of a page in its order. Each counts its elements from -1 down. */
 export function belowOneAnother(parts: readonly (readonly VsdxElement[])[]): VsdxElement[] {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement } from '../../model'
-import { belowOneAnother, tablesOfHtml } from './pasted-page'
+import { belowOneAnother, fittedOn, tablesOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
 
 test.each<[html: string, expected: string | undefined]>([
@@ -38,4 +38,9 @@ test('lines of a pasted page go on joining their own boxes', () => {
   expect(new Set([text, from, to, joining].map((one) => one!.sourceShapeId)).size).toBe(4)
   const ends = { fromShapeId: from!.sourceShapeId, toShapeId: to!.sourceShapeId }
   expect(joining).toMatchObject({ ...ends, routePoints: [{ y: from!.y + 10 }, { y: from!.y + 10 }] })
+})
+
+test('a straight line stays between its boxes when the page asks for smaller ones', () => {
+  const line = { kind: 'connector', x: 100, y: 0, width: 0, height: 320, path: 'M 100 0 L 100 320' } as VsdxElement
+  expect(fittedOn({ width: 400, height: 200 }, [line])).toMatchObject([{ x: 50, height: 160, path: 'M 50 0 L 50 160' }])
 })
