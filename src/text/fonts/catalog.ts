@@ -107,7 +107,8 @@ export const FontCompatibilityCatalog: readonly FontCatalogRow[] = [
   row('Cambria Math', 'sans', SCRIPT_FALLBACK, ['STIX Two Math']),
   row('Symbol', 'sans', SCRIPT_FALLBACK, ['Noto Sans Symbols', 'Noto Sans Symbols 2'], ['SymbolMT']),
   row('Segoe UI Symbol', 'sans', SCRIPT_FALLBACK, ['Noto Sans Symbols', 'Noto Sans Symbols 2']),
-  row('Segoe UI Emoji', 'sans', SCRIPT_FALLBACK, ['Noto Color Emoji']),
+  // Emoji fonts have digits of their own, as wide as pictures.
+  row('Segoe UI Emoji', 'sans', SCRIPT_FALLBACK, ['Noto Sans', 'Noto Color Emoji']),
   row('SAS Monospace', 'mono', VISUAL_FALLBACK, ['Liberation Mono']),
   row(
     'Arial Unicode MS',
