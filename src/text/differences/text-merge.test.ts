@@ -16,6 +16,16 @@ test.each([
   expect(mergeTexts(base, mine, theirs)).toBe(merged)
 })
 
+test.each([
+  ['in a word', 'a bo', 'a boNew', 'a boat', 'a boat New'],
+  ['at a line that goes on', 'one\ntwo', 'one\nNew\ntwo', 'one here\ntwo', 'one here\nNew\ntwo'],
+  ['behind a space', 'a ', 'a New', 'a boat', 'a boat New'],
+  ['with a space', 'a bo', 'a bo new', 'a boat', 'a boat new'],
+  ['elsewhere', 'a boat', 'A boat', 'a boats', 'A boats'],
+])('who begins where somebody else is writing, %s, comes behind their words', (_, base, mine, theirs, merged) => {
+  expect(mergeTexts(base, mine, theirs, { begins: true })).toBe(merged)
+})
+
 test('a caret stays at its letter', () => {
   const change = changesBetween('one three', 'one two three')
   expect([3, 4, 9].map((place) => placeAfter(place, change))).toEqual([3, 4, 13])

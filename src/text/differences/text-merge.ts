@@ -129,8 +129,27 @@ function isReplaced(before: string, after: string): boolean {
 export const isWrittenAnew = (base: string, mine: string, theirs: string): boolean =>
   isReplaced(base, mine) && isReplaced(base, theirs)
 
-/** The text with what two people have made of `base`. */
-export function mergeTexts(base: string, mine: string, theirs: string): string {
+const isWordAt = (text: string, at: number) => /[\p{L}\p{N}]/u.test(text.charAt(at))
+
+/** An insertion where somebody else is writing, behind their words and apart from them; nothing where it is elsewhere. */
+function behindOther(base: string, mine: TextChange, others: readonly TextChange[]): TextChange | undefined {
+  const { start, end, text } = mine
+  const other = others.find((one) => one.start === start && one.end === start)
+  if (start < end || !other) return undefined
+  const isAtEnd = start === base.length || base[start] === '\n'
+  const isInWord = isWordAt(base, start - 1) && isWordAt(other.text, 0)
+  if (!isAtEnd && !isInWord) return undefined
+  const place = placeAfter(start, others) + other.text.length
+  const isApart = !isWordAt(other.text, other.text.length - 1) || !isWordAt(text, 0)
+  const gap = /\n/.test(other.text + text) ? '\n' : ' '
+  return { start: place, end: place, text: isApart ? text : gap + text }
+}
+
+/**
+ * The text with what two people have made of `base`. What both have written at one place begins with mine, unless I only
+ * begin there (`begins`) and the other may be in the middle of a word.
+ */
+export function mergeTexts(base: string, mine: string, theirs: string, { begins = false } = {}): string {
   if (base === theirs) return mine
   // Two lists that were begun in the same empty place: the last line of one isn't the first of the other.
   if (!base && mine && /.\n./s.test(mine + theirs)) return `${mine.replace(/\n$/, '')}\n${theirs}`
@@ -138,5 +157,6 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
     return mine === theirs ? mine : mine + (/\n/.test(base + mine + theirs) ? '\n' : ' ') + theirs
   }
   const others = changesBetween(base, theirs)
-  return changesBetween(base, mine).reduceRight((text, change) => withChange(text, changeAfter(change, others)), theirs)
+  const placed = (change: TextChange) => (begins && behindOther(base, change, others)) || changeAfter(change, others)
+  return changesBetween(base, mine).reduceRight((text, change) => withChange(text, placed(change)), theirs)
 }

@@ -43,6 +43,48 @@ test.each([
   expect(typed.isTakenAway(() => after)).toBe(isTaken)
 })
 
+test('who begins to write in a word that somebody else is still writing leaves it whole, and stays together', () => {
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  let [text, field, isTaken, count] = ['The bo', '', true, 0]
+  const typed = scope.run(() =>
+    useTypedTexts<string>({
+      sharing: () => ({ isPreparing: false, tellRollbacks() {} }),
+      isTaken: () => isTaken,
+      textAt: () => text,
+      put(_, now) {
+        text = now
+        return `edit ${++count}`
+      },
+    }),
+  )!
+  const title = openTypedField(typed, 'title', { read: () => field, show: (now) => (field = now) })
+  field = 'The boNe'
+  title.write()
+  text = 'The boat'
+  isTaken = false
+  title.write()
+  title.follow()
+  expect([text, field]).toEqual(['The boat Ne', 'The boat Ne'])
+  field += 'w'
+  text += '!'
+  title.write()
+  expect(text).toBe('The boat New!')
+  // Several edits that were on their way were taken out again, because somebody else wrote there first.
+  field = text = 'The boat New'
+  title.follow()
+  for (const letter of 'er') {
+    field += letter
+    title.write()
+  }
+  text = 'The boat New and old'
+  for (const id of [count - 1, count]) typed.takeBack(`edit ${id}`)
+  title.follow()
+  title.write()
+  expect(text).toBe('The boat Newer and old')
+  title.leave()
+})
+
 test('words are told whose place somebody else has deleted', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

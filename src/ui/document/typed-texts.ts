@@ -74,6 +74,10 @@ export interface TypedTexts<Place, Options = object> {
   current(place: Place): string | undefined
   /** One step that puts `text` in place of what the document has there. False when it was refused. */
   write(place: Place, text: string, options?: WriteOptions & Options): boolean
+  /** What was typed into `from`, in the text as it is now. */
+  merge(typed: TypedText<Place>, now: string): string
+  /** Whether it was put behind what others have written, instead of letters of the same person. */
+  begins(typed: TypedText<Place>): boolean
   /** To be told whenever the field has followed the document. */
   noteShown(live: LiveText<Place>): void
   /** Whether a text can be written there now. Where others are at work it waits. */
@@ -141,6 +145,8 @@ function hasTyped(text: string, typed: TypedLetters): boolean {
 
 /** How often text is offered again that others keep out. */
 const RETRY = 1000
+/** So many letters tell whether the person has written there before. */
+const LETTERS_KNOWN = 3
 /** Changes that may still be taken out again. */
 const MOST_SENT = 200
 
@@ -169,6 +175,15 @@ export function useTypedTexts<Place, Options = object>(
     sharing()?.tellRollbacks()
     return textAt(place)
   }
+
+  function begins({ place, from, to }: TypedText<Place>): boolean {
+    const before = from.slice(0, changesBetween(from, to)[0]?.start)
+    const isOwn = (own: SentText<Place>) =>
+      isEqual(own.place, place) && before.endsWith(lettersTyped(own.from, own.to).letters.slice(-LETTERS_KNOWN))
+    return sharing() !== undefined && ![...sent.values()].some(isOwn)
+  }
+  const merge = (typed: TypedText<Place>, now: string) =>
+    typed.from === now ? typed.to : mergeTexts(typed.from, typed.to, now, { begins: begins(typed) })
 
   function send(place: Place, text: string, options?: WriteOptions & Options): boolean {
     // It would come into the document only later, and look as if it were gone until then.
@@ -214,7 +229,7 @@ export function useTypedTexts<Place, Options = object>(
         return false
       }
       if (!isFree(typed.place)) return true
-      const text = ports.merge ? ports.merge(typed, now) : mergeTexts(typed.from, typed.to, now)
+      const text = ports.merge ? ports.merge(typed, now) : merge(typed, now)
       if (text === undefined || text === now) return false
       return !send(typed.place, text, { isAhead: true } as WriteOptions & Options) && sharing() !== undefined
     })
@@ -256,6 +271,8 @@ export function useTypedTexts<Place, Options = object>(
     },
     current,
     isFree,
+    merge,
+    begins,
     write: send,
     noteShown,
     reclaim(place) {
@@ -375,7 +392,7 @@ export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, fi
     if (live.base === mine || typed.isWriting) return
     const now = typed.current(place)
     if (now === undefined) return
-    const text = mergeTexts(live.base, mine, now)
+    const text = typed.merge({ place, from: live.base, to: mine }, now)
     // Where nobody else is at work, text that is refused can't come in later either.
     const isDone =
       field.mayWrite?.() !== false &&
@@ -393,7 +410,7 @@ export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, fi
       if (now === undefined || now === live.base || field.isComposing?.()) return
       // Others may have changed it while more was typed.
       const mine = field.read()
-      const text = mergeTexts(live.base, mine, now)
+      const text = typed.merge({ place, from: live.base, to: mine }, now)
       live.base = now
       typed.noteShown(live)
       if (text !== mine) field.show(text, isOwn)

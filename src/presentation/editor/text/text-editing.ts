@@ -7,6 +7,7 @@ import {
   isWrittenAnew,
   mergeTexts,
   placeAfter,
+  type TextChange,
   withChange,
 } from '@/text/differences'
 import { splitGraphemes, unspacedWordAt } from '@/text/scripts'
@@ -184,7 +185,7 @@ export function useTextEditing(
     const now = typed.current(at)
     if (now === undefined) return false
     // Others may have changed the text since it was drawn.
-    const text = mergeTexts(live.base, mine, now)
+    const text = typed.merge({ place: at, from: live.base, to: mine }, now)
     const shown = live.text()
     if (text === now) {
       live.base = shown
@@ -260,10 +261,15 @@ export function useTextEditing(
       if (replaceInPage(host!, { from: end, to: end }, added)) live!.base = now
       return
     }
+    const goesOn = !typed.begins({ place: live!.place, from: live!.base, to: mine })
     for (const change of changesBetween(live!.base, now).toReversed()) {
       const texts = readParagraphs(host!)
-      const { start, end, text } = changeAfter(change, changesBetween(live!.base, wholeText(texts)))
-      const stretch = { from: pointAtOffset(texts, start), to: pointAtOffset(texts, end) }
+      const own = changesBetween(live!.base, wholeText(texts))
+      const { start, end, text } = changeAfter(change, own)
+      // Nobody else's words come between the letters of one.
+      const isBeside = (one: TextChange) => [one.start, one.end, change.end].every((at) => at === change.start)
+      const behind = (goesOn && own.find(isBeside)?.text.length) || 0
+      const stretch = { from: pointAtOffset(texts, start + behind), to: pointAtOffset(texts, end + behind) }
       if (replaceInPage(host!, stretch, text)) live!.base = withChange(live!.base, change)
     }
   }
