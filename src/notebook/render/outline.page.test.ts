@@ -59,3 +59,26 @@ test('small letters of a fine pen are whole', () => {
   const [topLeft, topRight] = [26, 54].map((x) => context.getImageData(x, 26, 1, 1).data[3])
   expect([top, right, bottom, left, topLeft, topRight]).toEqual(Array(6).fill(255))
 })
+
+test.each(['watercolor', 'crayon', 'oil'])('a dot of the %s is no hairline because the pen trembled', (penStyle) => {
+  const inkOf = (way: readonly number[]) => {
+    const points = way.map((at) => ({ x: 30 + at, y: 30 + at, pressure: 0.5 }))
+    const context = new OffscreenCanvas(60, 60).getContext('2d') as unknown as CanvasRenderingContext2D
+    const pen = {
+      id: 'a',
+      kind: 'stroke',
+      tool: 'pen',
+      color: '#000000',
+      width: 24,
+      opacity: 1,
+      pressure: true,
+      penStyle,
+    }
+    drawNotebookStroke(context, { ...pen, brushVersion: 2, points } as StrokeElement, new InkCache())
+    const { data } = context.getImageData(0, 0, 60, 60)
+    return data.reduce((sum, value, index) => sum + (index % 4 === 3 ? value / 255 : 0), 0)
+  }
+  const still = inkOf([0])
+  expect(still).toBeGreaterThan(10)
+  for (const way of [0.3, 1]) expect(inkOf([0, way]), `${way}`).toBeGreaterThan(0.7 * still)
+})

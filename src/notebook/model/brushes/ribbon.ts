@@ -58,21 +58,40 @@ function ribbonSamples(stroke: StrokeElement): readonly RibbonSample[] {
   return samples
 }
 
+/** Share of its width that a dot is long. */
+const DOT = 0.24
+
+/** Pens tremble while they make a dot. Its band is as long as that of a still one, and as wide as it was pressed. */
+function dotSamples(samples: readonly RibbonSample[], context: BrushRenderContext): readonly RibbonSample[] {
+  const [first, last] = [samples[0]!, samples.at(-1)!]
+  const widest = samples.reduce((most, sample) => (context.width(sample) > context.width(most) ? sample : most))
+  const length = DOT * context.width(widest)
+  if (last.distance >= length) return samples
+  const angle = Math.atan2(last.y - first.y, last.x - first.x)
+  return [0, length].map((distance) => ({
+    ...widest,
+    x: (first.x + last.x) / 2 + (distance - length / 2) * Math.cos(angle),
+    y: (first.y + last.y) / 2 + (distance - length / 2) * Math.sin(angle),
+    distance,
+  }))
+}
+
 /** A band that runs along the stroke with its widths; the textured brushes are made of such bands. */
 export function ribbonPath(
   stroke: StrokeElement,
   context: BrushRenderContext,
   { offset = 0, scale = 1, wobble = 0, seed = 0, trim = 0 }: RibbonOptions = {},
 ): string {
-  const samples = ribbonSamples(stroke)
-  if (samples.length === 1) {
-    const [point] = samples
+  const known = ribbonSamples(stroke)
+  if (known.length === 1) {
+    const [point] = known
     const width = context.width(point!)
-    const left = point!.x - 0.12 * width
+    const left = point!.x - (DOT / 2) * width
     const top = point!.y + (offset - scale / 2) * width
-    const [right, bottom] = [left + 0.24 * width, top + scale * width]
+    const [right, bottom] = [left + DOT * width, top + scale * width]
     return `M${pathPoint(left, top)}L${pathPoint(right, top)}L${pathPoint(right, bottom)}L${pathPoint(left, bottom)}Z`
   }
+  const samples = dotSamples(known, context)
   const end = samples.at(-1)!.distance
   const one: string[] = []
   const other: string[] = []
