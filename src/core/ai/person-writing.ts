@@ -44,6 +44,10 @@ export function personStaysConflict(error: AiErrorFactory): Error {
   return conflict
 }
 
+/** Whether a call was refused because somebody writes. */
+export const isPersonWritingConflict = (failure: unknown): boolean =>
+  (failure as { readonly details?: { readonly reason?: unknown } } | null)?.details?.reason === 'PersonIsWriting'
+
 /** The refusal of a change while somebody is asked for unsaved work: if they restore it, it takes the document's place. */
 export function personDecidingConflict(error: AiErrorFactory): Error {
   const conflict = error(

@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest'
+import { aiError } from './answers/error'
+import { personStaysConflict } from './person-writing'
 import { createAiReadActivity, findAiResultLocator, hasAiReadCommand } from './read-activity'
 
 it('shows overlapping reads as one, which fails with any of them', async () => {
@@ -16,6 +18,9 @@ it('shows overlapping reads as one, which fails with any of them', async () => {
   expect(shown.splice(0)).toEqual(['reading accent', 'reading accent', 'error danger'])
   const reveal = () => Promise.reject(new Error('hidden'))
   expect(await activity.run(true, () => 5, reveal)).toBe(5)
+  expect(shown.splice(0)).toEqual(['reading accent', 'complete success'])
+  const writes = personStaysConflict(aiError)
+  await expect(activity.run(true, () => Promise.reject(writes))).rejects.toThrow('is writing')
   expect(shown).toEqual(['reading accent', 'complete success'])
 })
 

@@ -1,4 +1,5 @@
 import type { AiCommandDescriptor } from './commands/manifest'
+import { isPersonWritingConflict } from './person-writing'
 
 export type AiReadState = 'reading' | 'complete' | 'error'
 
@@ -50,7 +51,8 @@ export function createAiReadActivity(options: {
         }
         return result
       } catch (error) {
-        failed++
+        // Whoever writes isn't told of what waits for them.
+        if (!isPersonWritingConflict(error)) failed++
         throw error
       } finally {
         running--

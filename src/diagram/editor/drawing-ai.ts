@@ -14,7 +14,7 @@ import { BUILT_IN_STENCILS } from '../stencils'
 import type { DiagramEditor } from './editor-context'
 import { PASTED_FORMATS, type PastePlace } from './transfer/clipboard'
 import { PICTURE_TYPES } from './transfer/pictures'
-import { textIn } from './typed-texts'
+import { seenTextIn } from './typed-texts'
 
 type Ports = Pick<
   DiagramEditor,
@@ -112,7 +112,7 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
         assertTypingStays(actions) {
           const isTakenAway = editor.presence.texts.isTakenAway((place) => {
             const { pages, pageIds } = session.probe(actions)
-            return pageIds.includes(place.pageId) ? textIn([...pages, ...session.peekPages()], place) : undefined
+            return pageIds.includes(place.pageId) ? seenTextIn([...pages, ...session.peekPages()], place) : undefined
           })
           if (isTakenAway) throw personWritingConflict(aiError)
         },

@@ -31,6 +31,13 @@ export function textIn(pages: readonly VsdxPage[], place: TypingPlace): string |
   return found && textAt(found.member, place.slotId)
 }
 
+/** The same, but nothing where the element is hidden, too: nobody would see what is typed there. */
+export function seenTextIn(pages: readonly VsdxPage[], place: TypingPlace): string | undefined {
+  const element = elementAt(pages, place)
+  const isHidden = element?.hidden || (element && memberOf(element, place.memberId)?.member.hidden)
+  return isHidden ? undefined : textIn(pages, place)
+}
+
 function changesTo(target: VsdxElement, text: string, slotId: string | undefined): VsdxElementChanges {
   if (slotId === undefined) return textChanges(target, text)
   const { geometry } = target as Extract<VsdxElement, { kind: 'shape' }>

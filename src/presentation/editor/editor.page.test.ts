@@ -172,19 +172,22 @@ test('one types on in the last cell after a row too many is taken back', async (
   await expect.poll(texts).toEqual([['Ship', 'Crews']])
 })
 
-test('while one fills a table, no application puts a column where one types next', async () => {
+test('while one fills a table, no application hides it or puts a column where one types next', async () => {
   const { wrapper } = await open()
   await page.getByRole('tab', { name: 'Insert' }).click()
   await button('Table').click()
   await page.getByLabelText('2 × 1 table', { exact: true }).click()
   await userEvent.keyboard('Ship')
   const { id: elementId } = wrapper.vm.getDocument()!.slides[0]!.elements.find(({ type }) => type === 'table')!
-  const insert = (index: number) => {
+  const run = (command: { readonly type: string }) => {
     const { api } = wrapper.vm
-    const command = { type: 'insertTableColumns', slideId: '256', elementId, index }
-    return api!.executeCommands([command], { baseRevision: wrapper.vm.getRevision() })
+    return api!.executeCommands([{ slideId: '256', ...command }], { baseRevision: wrapper.vm.getRevision() })
   }
-  await expect(insert(1)).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  const insert = (index: number) => run({ type: 'insertTableColumns', elementId, index } as never)
+  const hide = () => run({ type: 'updateElementVisibility', elementIds: [elementId], hidden: true } as never)
+  for (const take of [() => insert(1), hide]) {
+    await expect(take()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  }
   await insert(0)
 })
 

@@ -410,6 +410,14 @@ test.each<[string, any[], object]>([
   expect(controller.getDocument()).toBe(before)
 })
 
+test('an answer says when a place was none in its paragraph', async () => {
+  const { write, texts } = await openForAi(['One'])
+  const insert = (offset: number) => write({ type: 'text.insert', at: at('p1', offset), text: '!' })
+  expect(await insert(3)).not.toHaveProperty('notes')
+  expect(await insert(99)).toMatchObject({ notes: [expect.stringContaining('offset 99 lies behind')] })
+  expect(texts()).toEqual(['One!!'])
+})
+
 test('a plan for an older revision runs only where nobody else has written', async () => {
   const { ai, read, controller, texts } = await openForAi(['One', 'Two'])
   const { revision } = await read({ type: 'context.get' })

@@ -68,9 +68,10 @@ function textAt(deck: PptxDocument | undefined, place: DeckTextPlace): string | 
   return slide && (slide.notes ?? []).map(paragraphText).join('\n')
 }
 
-/** The same with all cells of a table: the one that is typed into may have moved. */
+/** The same with all cells of a table: the one that is typed into may have moved. Of a hidden element nobody sees a text. */
 export function textAround(deck: PptxDocument, place: DeckTextPlace): string | undefined {
   const element = 'elementId' in place ? elementAt(deck, place) : undefined
+  if (element?.hidden) return undefined
   if (element?.type !== 'table') return textAt(deck, place)
   return element.rows.flatMap(({ cells }) => cells.map(({ text }) => wholeText(textsOf(text)))).join('\n')
 }

@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   findBlock,
   findParagraph,
+  inlineLength,
   type InlineNode,
   locateBlock,
   normalizeCitationCluster,
@@ -352,8 +353,11 @@ function withoutTypedNumbers({ document, flags }: Expansion, command: RichText):
 }
 
 /** The same for plain text, whose line breaks begin entries of the list. */
-function withoutTypedMarks({ document, flags }: Expansion, command: DocxCommand<'text.insert'>) {
+function withoutTypedMarks({ document, flags, notes }: Expansion, command: DocxCommand<'text.insert'>) {
   const target = findParagraph(document, command.at.blockId)
+  const length = target ? inlineLength(target.children) : Infinity
+  const { offset } = command.at
+  if (offset > length) notes.push(`The offset ${offset} lies behind the paragraph’s end: the text went there.`)
   let count = 0
   const text = command.text.replaceAll(/(\r\n?|\n)([^\r\n]*)/g, (whole, lineEnd: string, line: string) => {
     const typed = target ? typedMarkLength(line, target, ++count) : 0
