@@ -603,6 +603,28 @@ test('a reference that is marked in the formula bar gives way to the cell that i
   expect(content('H5')).toBe('=SUM(D2,1)')
 })
 
+test('the formula bar shows the beginning of a long formula to its end, and all of it to whoever works there', async () => {
+  await begin('G7')
+  const formula = `=" "&SUM(${Array.from({ length: 30 }, (_, row) => `B${row + 2}`).join()})`
+  session.apply({ actions: [{ type: 'cell.set', sheet: sheet().id, address: 'G7', cell: { formula } }] }, {})
+  const bar = page.getByRole('textbox', { name: 'Formula bar' }).element() as HTMLTextAreaElement
+  await expect.poll(() => bar.value).toBe(formula)
+  const letters = bar.previousElementSibling!
+  const field = bar.parentElement!
+  const isSeen = (letter: Node) => {
+    const range = document.createRange()
+    range.selectNode(letter)
+    return range.getBoundingClientRect().bottom <= field.getBoundingClientRect().bottom
+  }
+  // The only space stands before them all.
+  expect(isSeen(letters.children[1]!)).toBe(true)
+  expect(isSeen(letters.lastElementChild!)).toBe(false)
+  bar.focus()
+  await expect.poll(() => isSeen(letters.lastElementChild!)).toBe(true)
+  focusCells()
+  await expect.poll(() => isSeen(letters.lastElementChild!)).toBe(false)
+})
+
 test('F4 and Enter go by the caret in a formula bar that was only clicked', async () => {
   await begin('H6')
   await userEvent.keyboard('=B3+D2{Enter}{ArrowUp}')
