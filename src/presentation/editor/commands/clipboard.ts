@@ -419,7 +419,7 @@ export function useDeckClipboard(
       const drawing = officeDrawingOf(shown, document.slideSize)
       return {
         plainText,
-        html: wrapClipboardHtmlWithToken(found.map(({ elements }) => slideHtml(elements, textOf)).join(''), token),
+        html: wrapClipboardHtmlWithToken(records.map(({ elements }) => slideHtml(elements, textOf)).join(''), token),
         customFormats: [
           { mime: PPTX_SLIDE_CLIPBOARD_MIME, payload },
           ...(drawing ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }] : []),

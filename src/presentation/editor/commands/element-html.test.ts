@@ -25,6 +25,13 @@ test('a copied slide is a heading with text that any page can show', () => {
   )
 })
 
+test('a slide that shows only pictures is these elsewhere, not their descriptions', () => {
+  const picture = { type: 'image', src: 'data:,', description: 'Pond', x: 0, y: 0, width: 4, height: 3 } as PptxElement
+  const wordsOf = (element: PptxElement) => (element.type === 'image' ? 'Pond' : 'words')
+  expect(slideHtml([picture], wordsOf)).toContain('<img src="data:,"')
+  expect(slideHtml([picture, text('words')], wordsOf)).not.toContain('<img')
+})
+
 test('the number of a slide leaves it only by itself', () => {
   const [words, number] = [text('Newts'), text('7', { placeholder: { type: 'sldNum' } })]
   expect([[words, number], [number]].map(withoutFurniture)).toEqual([[words], [number]])

@@ -8,7 +8,7 @@ import { equationHtml } from '@/text/equations'
 import { sharedFontFamily } from '@/text/fonts'
 import { isLostOn } from './legible-texts'
 import { seenPicture } from './office-drawing'
-import { paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
+import { isInheritedProjection, paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
 import { withSharedCut } from '../../render'
 
 function runHtml(run: PptxRun, ground?: string) {
@@ -120,17 +120,25 @@ const plainly = (paragraphs: readonly PptxParagraph[]): readonly PptxParagraph[]
       ),
     }))
 
-/** A slide as a piece of text: its title is a heading. `wordsOf` gives what else than texts and tables says. */
+/**
+ * A slide as a piece of text: its title is a heading. `wordsOf` gives what else than texts and tables says. Pictures leave
+ * it where it has nothing else to say.
+ */
 export function slideHtml(elements: readonly PptxElement[], wordsOf: (element: PptxElement) => string): string {
   const isTitle = ({ placeholder }: PptxElement) => TITLES.has(placeholder?.type)
   const titles = elements.filter(isTitle).map((title) => wordsOf(title).replaceAll(/\s+/g, ' ').trim())
-  const rest = inReadingOrder(elements)
-    .filter((element) => !isTitle(element) && !FURNITURE.has(element.placeholder?.type))
-    .map((element) => {
-      if (element.type === 'text') return paragraphsHtml(plainly(element.paragraphs))
-      if (element.type === 'table') return elementHtml(element)
-      const words = wordsOf(element)
-      return words ? `<p>${escapeHtml(words).replaceAll('\n', '<br>')}</p>` : ''
-    })
+  const content = inReadingOrder(elements).filter(
+    (element) => !isTitle(element) && !FURNITURE.has(element.placeholder?.type),
+  )
+  const isPicture = ({ type }: PptxElement) => type === 'image'
+  const areSeen = content.every((element) => isPicture(element) || !wordsOf(element).trim())
+  const rest = content.map((element) => {
+    const picture = areSeen && isPicture(element) && !isInheritedProjection(element) && elementHtml(element)
+    if (picture) return picture
+    if (element.type === 'text') return paragraphsHtml(plainly(element.paragraphs))
+    if (element.type === 'table') return elementHtml(element)
+    const words = wordsOf(element)
+    return words ? `<p>${escapeHtml(words).replaceAll('\n', '<br>')}</p>` : ''
+  })
   return [...titles.filter(Boolean).map((title) => `<h2>${escapeHtml(title)}</h2>`), ...rest].join('')
 }

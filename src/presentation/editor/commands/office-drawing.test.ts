@@ -122,6 +122,19 @@ test('several shapes that are pasted again don’t cover the first ones', () => 
   expect(offset([{ ...box, id: '2', type: 'shape' }]).offsetX).toBeGreaterThan(0)
 })
 
+test('empty lines with room around them are as high elsewhere', () => {
+  const around = { unit: 'pt', value: 3 } as const
+  const words = { runs: [{ text: 'So', fontSize: 10 }] }
+  const gap = { runs: [], endRunStyle: { fontSize: 10 }, spaceBefore: around, spaceAfter: around }
+  const heightOfGap = (empty: object) => {
+    const text = { ...box, height: 200, id: '2', type: 'text', paragraphs: [words, empty, words] }
+    const [shape] = officeDrawingOf([text as never], size)!.elements
+    return shape!.textRuns?.find((run) => run.text === '\n')?.format?.fontSizePt
+  }
+  expect(heightOfGap(gap)).toBe(15)
+  expect(heightOfGap({ runs: [] })).toBe(undefined)
+})
+
 test('a table among shapes comes as boxes, one alone goes as a table', () => {
   const deck = Deck.create()
   deck.run(

@@ -107,10 +107,34 @@ export function markersOf(paragraphs: readonly PptxParagraph[]): readonly string
   })
 }
 
+/** Of a usual line, as a share of the size of its letters. */
+const LINE_HEIGHT = 1.2
+
 /** The line of a link runs below its letters only. */
 function markerFormat({ runs: [first] }: PptxParagraph): DrawingTextFormat {
   const { underline: _, strikethrough: __, ...format } = textFormat(first ?? {})
   return { ...PLAIN, ...format }
+}
+
+/** As high as a gap of the text is: an empty line with the distances around it. Nothing where that is a usual line. */
+function gapFormat(paragraphs: readonly PptxParagraph[], index: number, scale: number): DrawingTextFormat | undefined {
+  const { runs, lineSpacing, spaceBefore, spaceAfter, endRunStyle } = paragraphs[index]!
+  if (runs.length) return undefined
+  const usual = paragraphs.find((one) => one.runs.length)?.runs[0]?.fontSize ?? 18
+  const size = (endRunStyle?.fontSize ?? usual / scale) * scale
+  const pointsOf = (measure: PptxParagraph['spaceBefore']) =>
+    !measure ? 0 : measure.unit === 'pt' ? measure.value * scale : (measure.value / 100) * size * LINE_HEIGHT
+  const [above, below] = [paragraphs[index - 1], paragraphs[index + 1]]
+  const around = [
+    spaceBefore,
+    spaceAfter,
+    above?.runs.length && above.spaceAfter,
+    below?.runs.length && below.spaceBefore,
+  ]
+  const line = lineSpacing ? pointsOf(lineSpacing) : size * LINE_HEIGHT
+  const height = around.reduce((sum, one) => sum + pointsOf(one || undefined), line)
+  const fontSizePt = Math.round((height / LINE_HEIGHT) * 2) / 2
+  return Math.abs(fontSizePt - usual) < usual / 10 ? undefined : { fontSizePt }
 }
 
 function textOf({
@@ -124,8 +148,9 @@ function textOf({
   const paragraphs = given.map((paragraph) => ({ ...paragraph, runs: paragraph.runs.map(shrunk) }))
   const [first] = paragraphs
   const markers = markersOf(paragraphs)
+  const gaps = paragraphs.map((_, index) => gapFormat(paragraphs, index, scale))
   const runs = paragraphs.flatMap((paragraph, index) => [
-    { text: (index > 0 ? '\n' : '') + markers[index]!, format: markerFormat(paragraph) },
+    { text: (index > 0 ? '\n' : '') + markers[index]!, format: { ...markerFormat(paragraph), ...gaps[index] } },
     ...paragraph.runs.map((run) =>
       defined({
         text: writtenText([run]),
@@ -137,7 +162,7 @@ function textOf({
   ])
   const textRuns = runs.filter(({ text }) => text !== '')
   const looks = new Set(textRuns.filter(({ text }) => text.trim()).map(({ format }) => JSON.stringify(format)))
-  const isMoreThanText = textRuns.some((run) => 'hyperlink' in run || 'equation' in run)
+  const isMoreThanText = textRuns.some((run) => 'hyperlink' in run || 'equation' in run) || gaps.some(Boolean)
   const { lineSpacing: { unit, value: spacing } = { unit: 'percent', value: 100 } } = first ?? {}
   const lines = unit === 'pt' ? 100 : Math.max(10, spacing - (fit.autoFit?.lineSpacingReduction ?? 0))
   const alignment = { l: 'left', left: 'left', ctr: 'center', center: 'center', r: 'right', right: 'right' } as const

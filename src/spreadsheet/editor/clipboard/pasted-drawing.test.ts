@@ -206,3 +206,15 @@ test('a shape has the look of most of its letters', () => {
   expect(style).toMatchObject({ textColor: '#000000' })
   expect(style).not.toHaveProperty('bold')
 })
+
+test('a gap that is made of high empty lines has as many usual ones as fill it', () => {
+  const format = { fontSizePt: 10 }
+  const gap = { text: '\n', format: { fontSizePt: 15 } }
+  const textRuns = [{ text: 'above', format }, gap, gap, { text: '\nbelow\n\nend', format }]
+  const text = textRuns.map((run) => run.text).join('')
+  const shape = { id: 'a', kind: 'shape', x: 0, y: 0, width: 40, height: 20, text, textRuns }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [shape as DrawingElement] } as const
+  const place = { row: 0, column: 0 }
+  const actions = pastedDrawingActions(drawing, 'Sheet1', place, () => place)
+  expect(actions).toMatchObject([{ options: { text: 'above\n\n\n\nbelow\n\nend' } }])
+})

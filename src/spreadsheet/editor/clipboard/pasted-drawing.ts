@@ -59,6 +59,30 @@ function letterFormat({ textFormat = {}, textRuns = [] }: PastedElement): Drawin
   return most ? { ...textFormat, ...(JSON.parse(most[0]) as DrawingTextFormat) } : textFormat
 }
 
+/** Lines are equally high in a sheet's shapes: a gap that is higher elsewhere takes more empty ones. */
+function textInLines(element: PastedElement): string | undefined {
+  const { text, textRuns = [] } = element
+  const { fontSizePt: usual } = letterFormat(element)
+  if (!text || !usual || !textRuns.length) return text
+  const lines = [{ text: '', size: usual }]
+  for (const { text: words, format } of textRuns) {
+    for (const [index, part] of words.split('\n').entries()) {
+      if (index > 0) lines.push({ text: '', size: format?.fontSizePt ?? usual })
+      lines.at(-1)!.text += part
+    }
+  }
+  let gap = 0
+  return lines
+    .flatMap(({ text: words, size }, index) => {
+      if (!words) gap += size
+      if (!words && index < lines.length - 1) return []
+      const empty = gap ? Array<string>(Math.max(1, Math.round(gap / usual))).fill('') : []
+      gap = 0
+      return words ? [...empty, words] : empty
+    })
+    .join('\n')
+}
+
 function styleOf(element: PastedElement): DrawingStyle {
   const { fill, fillGradient, stroke, strokeWidth = 1, rotation, dashPattern } = element
   const { opacity = 1, fillOpacity = 1, strokeOpacity = 1 } = element
@@ -195,7 +219,8 @@ function elementAction(
   groupId: string | undefined,
   place: (box: { readonly x: number; readonly y: number }) => CellPosition & { offsetX: number; offsetY: number },
 ): SpreadsheetAction | undefined {
-  const { kind, name, text, src, altText, geometry } = element
+  const { kind, name, src, altText, geometry } = element
+  const text = textInLines(element)
   const line = kind === 'connector' ? drawnLine(element) : undefined
   const box = line ?? withRoomForWords(element)
   const anchor = { ...place(box), width: Math.max(1, box.width), height: Math.max(1, box.height) }
