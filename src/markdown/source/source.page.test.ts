@@ -39,8 +39,11 @@ function open(text: string, props = {}) {
 
 it('settings at the top are no heading', async () => {
   const { wrapper } = open('---\ntitle: Tides\n---\n\n# Tides')
-  const letters = [...wrapper.element.querySelectorAll('.cm-line')].map((line) => line.querySelector('span') ?? line)
-  expect(letters.map((one) => getComputedStyle(one).fontWeight)).toEqual(['400', '400', '400', '400', '600'])
+  const letters = () =>
+    [...wrapper.element.querySelectorAll('.cm-line')].map((line) => line.querySelector('span') ?? line)
+  const weights = () => letters().map((one) => getComputedStyle(one).fontWeight)
+  // A busy machine reads the text after it is shown.
+  await expect.poll(weights).toEqual(['400', '400', '400', '400', '600'])
 })
 
 describe('typing', () => {

@@ -1,7 +1,25 @@
-import { changesBetween, placeAfter } from '@/text/differences'
+import { changesBetween, placeAfter, type TextChange } from '@/text/differences'
 import { paragraphsOf, paragraphText, type WordBlock, type WordPosition } from '@/word/model'
 
 const openingFence = /^(?:`{3,}|~{3,}).*\n/
+
+const dashes = /^(?=.*-)[ \t>|:-]+\r?$/
+
+/**
+ * What makes the source of a table of its words, line by line: as one text, many rows would differ too much to find their
+ * letters again. Nothing for a table that isn't written in lines.
+ */
+function changesByRow(words: string, rows: readonly number[], source: string): readonly TextChange[] | undefined {
+  const [header = '', below = '', ...others] = source.split('\n')
+  if (others.length !== rows.length - 1 || !dashes.test(below)) return undefined
+  return [header, ...others].flatMap((line, row) => {
+    const start = rows[row]!
+    const next = rows[row + 1] ?? words.length
+    const changes = changesBetween(words.slice(start, next - 1), line)
+    const own = changes.map((change) => ({ ...change, start: start + change.start, end: start + change.end }))
+    return row ? own : [...own, { start: next, end: next, text: `${below}\n` }]
+  })
+}
 
 /** Which letter of a block's Markdown is which letter on the page. */
 export class SourcePlaces {
@@ -20,8 +38,10 @@ export class SourcePlaces {
       }
       words += behind
     }
+    const rows: number[] = []
     if (block.type === 'table') {
       for (const { cells } of block.rows) {
+        rows.push(words.length)
         for (const { blocks } of cells) blocks.forEach((own) => add(own, '|'))
         words += '\n'
       }
@@ -29,7 +49,7 @@ export class SourcePlaces {
     this.words = words
     // The name of a language may begin like the code.
     this.start = openingFence.exec(source)?.[0].length ?? 0
-    this.changes = changesBetween(words, source.slice(this.start))
+    this.changes = changesByRow(words, rows, source) ?? changesBetween(words, source.slice(this.start))
   }
 
   private sourceAt(place: number): number {

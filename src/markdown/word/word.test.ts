@@ -1045,6 +1045,7 @@ it.each([
   'with $n$ read^ings\n',
   '| a | b |\n| --- | ---: |\n| c | 1.^5 |\n',
   '|a|b|\n|-|-|\n|c|^c|\n',
+  `| a | b |\n| - | - |\n${'| `c`                    | d |\n'.repeat(30)}| \`e^\` | f |\n| g | h |\n`,
 ])('keeps the caret at its letter when page and source take turns: %j', async (marked) => {
   const source = `before\n\n${marked.replace('^', '')}\nbehind\n`
   const offset = 8 + marked.indexOf('^')
