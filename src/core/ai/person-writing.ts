@@ -52,7 +52,7 @@ export const isPersonWritingConflict = (failure: unknown): boolean =>
 export function personDecidingConflict(error: AiErrorFactory): Error {
   const conflict = error(
     'RevisionConflict',
-    'Somebody is being asked whether to restore unsaved changes of this document, so nothing was changed. Try again when they have answered, and read the document anew before: it may be another one.',
+    'Somebody was asked whether to restore unsaved changes of this document, so nothing was changed. Try again when they have answered, and read the document anew before: it may be another one.',
     { details: { reason: 'PersonIsDeciding', retryAfterMs: PERSON_WRITING_PAUSE } },
   )
   markUnchanged(conflict)

@@ -36,6 +36,8 @@ export function useApplicationReads(
     label: (state) => i18n.value.t(`document.ai.${state}`),
     onChange: (indicator) => (reading.value = indicator),
   })
+  /** What applications know was read before people decided: the revisions of what these restored may be the same. */
+  let isReadBefore = false
   return {
     reading,
     showReads(api, follow) {
@@ -47,7 +49,8 @@ export function useApplicationReads(
         const commands = (known ??= api.getCommandManifest().commands)
         const asked = [input].flat()
         const reads = asked.filter((one) => hasAiReadCommand(one, commands))
-        if (reads.length === 0 && isUndecided()) throw personDecidingConflict(aiError)
+        if (reads.length === 0 && (isUndecided() || isReadBefore)) throw personDecidingConflict(aiError)
+        if (reads.length > 0) isReadBefore = isUndecided()
         // People go on where they are while an application writes.
         const showRead = (answer: unknown) => {
           const { locator = reads.at(-1), highlights } = findAiResultLocator(answer) ?? {}
