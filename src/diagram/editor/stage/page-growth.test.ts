@@ -12,6 +12,13 @@ const named = {
   text: 'Router',
   textMargins: { left: 0, right: 0, top: 50, bottom: -24 },
 } as VsdxElement
+const lane = {
+  ...at(2, 100, 400, 200),
+  kind: 'shape',
+  text: 'Customer and pilot',
+  textMargins: { left: -82, right: 282, top: 82, bottom: 82 },
+  textRotation: 270,
+} as VsdxElement
 const elements = [at(-6, 10, 820, 50, 'wide')]
 
 test.each([
@@ -27,6 +34,7 @@ test.each([
     { ...at(300, 540), kind: 'shape', children: [named] } as VsdxElement,
     { x: 0, y: 0, width: 800, height: 696 },
   ],
+  ['at an edge with an upright name within it', lane, { x: 0, y: 0, ...page }],
   ['a line that runs up and left', line, { x: -96, y: -96, width: 896, height: 696 }],
   [
     'a line round a shape at the edge',

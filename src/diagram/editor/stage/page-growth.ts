@@ -14,19 +14,26 @@ function roomOf(element: VsdxElement): Box {
   return selectionBounds([seenBounds(element), ...namesIn(element).map(outerBox)])!
 }
 
+interface TurnedBox extends Box {
+  readonly rotation: number
+}
+
+const turned = (box: TurnedBox, degrees: number, about: { readonly x: number; readonly y: number }): TurnedBox => {
+  const [wide, high] = [box.width / 2, box.height / 2]
+  const middle = rotatePoint({ x: box.x + wide, y: box.y + high }, about, degrees)
+  return { ...box, x: middle.x - wide, y: middle.y - high, rotation: box.rotation + degrees }
+}
+
 /** Words that stand outside their shape, as the names of people and devices do below them, also those of members. */
-function namesIn(element: VsdxElement): readonly (Box & { readonly rotation: number })[] {
+function namesIn(element: VsdxElement): readonly TurnedBox[] {
   if (element.kind !== 'shape') return []
   const { x, y, width, height, rotation = 0, textMargins = {}, children = [] } = element
   const isOutside = Object.values(textMargins).some((margin) => margin < 0)
-  const words = isOutside ? vsdxTextBounds(element)?.content : undefined
-  const names = [...(words ? [{ ...words, rotation: 0 }] : []), ...children.flatMap(namesIn)]
-  return names.map((name) => {
-    const [wide, high] = [name.width / 2, name.height / 2]
-    const middle = { x: name.x + wide, y: name.y + high }
-    const turned = rotatePoint(middle, { x: x + width / 2, y: y + height / 2 }, rotation)
-    return { ...name, x: turned.x - wide, y: turned.y - high, rotation: name.rotation + rotation }
-  })
+  const { content, turn } = (isOutside && vsdxTextBounds(element)) || {}
+  const words = content && { ...content, rotation: 0 }
+  const own = words && (turn ? turned(words, turn.degrees, turn) : words)
+  const middle = { x: x + width / 2, y: y + height / 2 }
+  return [...(own ? [own] : []), ...children.flatMap(namesIn)].map((name) => turned(name, rotation, middle))
 }
 
 /**
