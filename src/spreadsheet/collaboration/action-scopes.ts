@@ -1,5 +1,5 @@
 import { DOCUMENT_SCOPE, normalizeScopes, parseScopeId, scopeId } from '@/core/collaboration'
-import { type CellRange, columnIndexToName, filledRange, type SpreadsheetAction } from '../session'
+import { type CellRange, columnIndexToName, filledRange, parseRangeAddress, type SpreadsheetAction } from '../session'
 
 /** Larger areas are held as whole sheets. */
 const MOST_ROWS = 100
@@ -47,6 +47,13 @@ function cellScopes(sheet: string, { start, end }: CellRange): readonly string[]
 }
 
 function scopesOf(action: SpreadsheetAction): readonly string[] {
+  if (action.type === 'workbook.replace' && action.found) {
+    return Object.entries(action.found).flatMap(([sheet, cells]) =>
+      cells.length > MOST_ROWS
+        ? [sheetScope(sheet)]
+        : cells.flatMap((address) => cellScopes(sheet, parseRangeAddress(address))),
+    )
+  }
   const given = action as Readonly<Record<string, unknown>>
   const { type, sheet, address, range, targetSheet = sheet, targetRange } = given
   if (typeof targetSheet === 'string' && ON_CELLS.has(action.type)) {

@@ -63,6 +63,20 @@ function withSolutions(actions: readonly SpreadsheetAction[], session: XlsxKerne
   return actions.some(isOpen) ? session.analyseAtOnce(actions) : actions
 }
 
+type Replacing = Extract<SpreadsheetAction, { readonly type: 'workbook.replace' }>
+
+/** More cells are looked for again wherever the change is carried out, which takes less to send. */
+const MOST_FOUND = 2000
+
+/** What others write meanwhile wasn't among the cells that were found. */
+function withFoundCells(action: Replacing, { view }: XlsxKernelSession): Replacing {
+  const { items, total } = view.findPage(action.query, action.options ?? {}, { limit: MOST_FOUND })
+  if (total > MOST_FOUND) return action
+  const found: Record<string, string[]> = {}
+  for (const { sheetId, address } of items) (found[sheetId] ??= []).push(address)
+  return { ...action, found }
+}
+
 const makesSheet = (action: SpreadsheetAction): action is SpreadsheetAction & { readonly sheetId?: number } =>
   action.type === 'sheet.add' || action.type === 'sheet.duplicate'
 
@@ -78,7 +92,7 @@ function sharedWorkbook(
     format: 'xlsx',
     idSpaces: [],
     prepare: (actions) =>
-      withSolutions(actions, session).map((given) => {
+      withSolutions(actions, session).map((given, index) => {
         const action = withSheetIds(given, session)
         noteSurroundings(action, workbook)
         if (makesSheet(action) && action.sheetId === undefined) {
@@ -87,7 +101,9 @@ function sharedWorkbook(
         if (action.type === 'workbook.replace') {
           // The others read what was typed as it was meant here.
           const { locale } = workbook().locale ?? {}
-          return locale ? { ...action, options: { locale, ...action.options } } : action
+          const replacing = locale ? { ...action, options: { locale, ...action.options } } : action
+          // After others of the same step, words may stand elsewhere.
+          return index === 0 ? withFoundCells(replacing, session) : replacing
         }
         if (action.type === 'comment.add') return { commentId: newCommentNumber(), ...action }
         return action

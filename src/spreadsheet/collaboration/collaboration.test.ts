@@ -236,6 +236,24 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['an entry while words are replaced', [replace], [set('A3', { value: 'x' })], 'a,B,x,d'],
   ['words that are replaced beside an entry', [set('A3', { value: 'y' })], [replace], 'a,B,y,d'],
   [
+    'words that are replaced where they were found',
+    [rows('insert', 1), set('A2', { value: 'b' })],
+    [replace],
+    'a,b,B,c,d',
+  ],
+  [
+    'a word that is replaced below a new row',
+    [rows('insert', 1)],
+    [{ ...replace, options: { sheet, range: 'A2' } }],
+    'a,,B,c,d',
+  ],
+  [
+    'words that are replaced in a list that is sorted',
+    [sort('A1:A4')],
+    [replace, set('A1', { value: 'b' })],
+    'd,c,B,b',
+  ],
+  [
     'a column that is deleted beside an entry',
     [set('A3', { value: 'y' })],
     [set('A1', { formula: 'COLUMNS(A:C)' }), noColumn],

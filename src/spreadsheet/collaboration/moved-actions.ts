@@ -683,6 +683,23 @@ function movedValues<Value>(values: Readonly<Record<string, Value>>, sheetId: st
   return moved.length > 0 ? Object.fromEntries(moved) : undefined
 }
 
+type Replacing = Extract<SpreadsheetAction, { readonly type: 'workbook.replace' }>
+
+/** Words are replaced in the cells where they were found, as far as these are still there. */
+function movedReplacing(action: Replacing, follow: FollowCells): Replacing {
+  const found: Record<string, string[]> = {}
+  for (const [sheetId, cells] of Object.entries(action.found ?? {})) {
+    for (const range of cells) {
+      const now = follow({ sheetId, range }, { isSorted: true })
+      if (now) (found[now.sheetId] ??= []).push(now.range.split(':')[0]!)
+    }
+  }
+  if (!action.found || isEqual(found, action.found)) return action
+  // They alone say where.
+  const options = { ...action.options, sheet: undefined, range: undefined }
+  return { ...action, options, found }
+}
+
 function movedAction(action: SpreadsheetAction, follow: FollowCells, around: MovedSurroundings): unknown {
   if (action.type === 'whatIf.scenario.create') {
     const values = movedValues(action.values, action.sheet, follow)
@@ -698,6 +715,7 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells, around: Mov
     const solution = sheet && action.solution && movedValues(action.solution, sheet, follow)
     return solution && (isEqual(solution, action.solution) ? action : { ...action, solution })
   }
+  if (action.type === 'workbook.replace') return movedReplacing(action, follow)
   if (action.type === 'row.delete') return movedDeletion(action, follow, around)
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
   if (action.type === 'range.setCells') return movedBlock(action, follow, around)

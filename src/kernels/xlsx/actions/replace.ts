@@ -6,6 +6,7 @@ import {
 } from '@/spreadsheet/session/model'
 import { isDateFormat, regionOf } from '@/text/numbers'
 import { protectedWorkbook } from '../protection/protected-workbook'
+import { cellName } from '../package/references'
 import { findMatches, searchPattern, typedNumbers } from '../query/search'
 import { ownNumberFormat, writeFormula, writeRuns, writeStyle, writeValue } from './cell-input'
 import type { Sheet } from '../store'
@@ -15,7 +16,7 @@ import { isFiltered } from './formats'
 const CELLS_AT_ONCE = 256
 
 export const replaceHandlers: ActionHandlers = {
-  *'workbook.replace'({ query, replacement, options = {}, onlyShown = false }, context) {
+  *'workbook.replace'({ query, replacement, options = {}, onlyShown = false, found }, context) {
     yield* context.calculateInSteps()
     const { maxResults = Infinity, ...search } = options
     const pattern = searchPattern(query, search)
@@ -64,11 +65,13 @@ export const replaceHandlers: ActionHandlers = {
     const matches = findMatches(context.workbook, query, search, (formula, row, column) =>
       context.engine.text(formula, row, column),
     )
+    const allowed = found && new Map(Object.entries(found).map(([sheet, cells]) => [sheet, new Set(cells)]))
     const places: { key: number; row: number; column: number; field: string }[] = []
     let locked: Sheet | undefined
     for (const { sheet, row, column, field, isShownOnly } of matches) {
       if (places.length % (16 * CELLS_AT_ONCE) === 0) yield
       if (isShownOnly || (onlyShown && isFiltered(context, sheet, row))) continue
+      if (allowed && !allowed.get(`sheet-${sheet.key}`)?.has(cellName(row, column))) continue
       if (isLocked(sheet, row, column)) locked = sheet
       else places.push({ key: sheet.key, row, column, field })
     }

@@ -1,4 +1,4 @@
-import { choice, flag, internal, list, number, record, text } from '@/schema'
+import { choice, flag, internal, list, map, number, record, text } from '@/schema'
 import { define } from './definition'
 import { cell, hyperlink, textRun, validation } from './records'
 
@@ -186,6 +186,7 @@ export const cellActions = [
         },
       ),
       onlyShown: flag('Whether rows that a filter hides stay as they are.'),
+      found: internal(map('The only cells that may change, by the IDs of their worksheets.', list('Cells.', address))),
     },
   ),
   define(
