@@ -505,6 +505,9 @@ test('each view goes on where the last one was read', async () => {
   // Phones change it so, when somebody begins to write.
   props.viewMode = 'source'
   await expect.poll(() => Math.abs(read('.cm-scroller')() - line)).toBeLessThan(8)
+  // In a window that becomes wide again, the view is the one from before.
+  delete props.viewMode
+  await expect.poll(() => Math.abs(read('.qrn-kit-ui-markdown-preview')() - line)).toBeLessThan(8)
 })
 
 test('a picture that is clicked on the page is what Delete removes', async () => {

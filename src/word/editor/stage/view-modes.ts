@@ -59,6 +59,10 @@ export function useDocxViews(
     (shown) => (localShowBookmarks.value = shown === true),
   )
   watch(
+    () => props.showRuler,
+    (shown) => (localShowRuler.value = shown !== false),
+  )
+  watch(
     () => props.showLockMarks,
     (shown) => (localShowLockMarks.value = shown === true),
   )
