@@ -172,6 +172,19 @@ test.each([
   page.remove()
 })
 
+test('the number of a line to go to, given while a text opens, stays out of it', async () => {
+  const page = document.body.appendChild(document.createElement('div'))
+  keepEarlyText(() => true)
+  await userEvent.keyboard('{Control>}g{/Control}55')
+  page.innerHTML = '<div data-document-id="new" data-format="text"><textarea></textarea></div><input>'
+  const text = page.querySelector('textarea')!
+  const line = page.querySelector('input')!
+  text.addEventListener('keydown', ({ key, ctrlKey }) => ctrlKey && key === 'g' && line.focus())
+  text.focus()
+  await vi.waitFor(() => expect([text.value, line.value]).toEqual(['', '55']))
+  page.remove()
+})
+
 test.each([
   ['docx', 'Tea'],
   ['pptx', ''],

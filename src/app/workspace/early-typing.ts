@@ -110,6 +110,9 @@ type Early = KeyboardEvent | DataTransfer
 const isPasted = (early: Early) => early instanceof DataTransfer
 const isSearch = (early: Early) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && /^[fh]$/i.test(early.key)
+/** In a text, whose line number follows. Elsewhere the keys do something else, or what follows could land in a cell. */
+const isGoTo = (early: Early) =>
+  early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 'g'
 const isSave = (early: Early | undefined) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 's'
 const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key === 'Enter' || early.key === 'Tab')
@@ -117,7 +120,9 @@ const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key =
 const isText = (format: string | undefined) => format === 'docx' || format === 'markdown' || format === 'text'
 
 /** What of the keys that were pressed while a file opened is meant for it, and changes nothing unseen. */
-function meantFor(format: string | undefined, keys: readonly Early[]): readonly Early[] {
+function meantFor(format: string | undefined, pressed: readonly Early[]): readonly Early[] {
+  if (format === 'text') return pressed
+  const keys = pressed.filter((early) => !isGoTo(early))
   if (isText(format)) return keys
   const search = keys.findIndex(isSearch)
   if (search >= 0) return keys.slice(search)
@@ -155,7 +160,8 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     lastKey = event.timeStamp
     const hasBegun = kept.length > 0
     const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
-    if (isLetter || isSearch(event) || (hasBegun && (isBreak(event) || isSave(event)))) kept.push(event)
+    if (isLetter || isSearch(event) || isGoTo(event) || (hasBegun && (isBreak(event) || isSave(event))))
+      kept.push(event)
     else if (hasBegun && key === 'Backspace') {
       if (!isSave(kept.at(-1))) kept.pop()
     } else return
