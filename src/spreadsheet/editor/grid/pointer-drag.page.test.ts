@@ -1,5 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { nextTick } from 'vue'
+import { formatRangeAddress } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 
@@ -143,4 +145,30 @@ test('on touch screens the comment of a cell shows once the cell is tapped', asy
   for (const type of ['pointerdown', 'pointerup']) cell.dispatchEvent(new PointerEvent(type, finger))
   wrapper.get('.qrn-kit-xlsx-scroller').element.dispatchEvent(new PointerEvent('pointerleave', finger))
   await vi.waitFor(() => expect(wrapper.get('[role="tooltip"]').text()).toContain('Is this right?'))
+})
+
+test('a finger that stays opens the menu for all that is selected there, else for what it is on', async () => {
+  const session = sessionOf({ B2: 1, B3: 2, B4: 3 })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  await vi.waitFor(() => wrapper.get('[data-address="B2"]'))
+  const selectedAfter = async (range: string, pressed: string) => {
+    session.select({ sheetId: 'sheet-1', range })
+    await nextTick()
+    const { element } = wrapper.get(pressed)
+    const { left, top } = element.getBoundingClientRect()
+    const finger = { clientX: left + 5, clientY: top + 5, pointerType: 'touch', bubbles: true, cancelable: true }
+    element.dispatchEvent(new PointerEvent('pointerdown', finger))
+    element.dispatchEvent(new PointerEvent('contextmenu', { ...finger, button: 2 }))
+    element.dispatchEvent(new PointerEvent('pointerup', finger))
+    await nextTick()
+    expect(wrapper.find('.qrn-kit-xlsx-cell-editor.is-open').exists()).toBe(false)
+    return session.getSnapshot().selection.range
+  }
+  expect(await selectedAfter('B2:B3', '[data-address="B3"]')).toBe('B2:B3')
+  expect(await selectedAfter('B2:B3', '[data-address="B4"]')).toBe('B4')
+  expect(await selectedAfter('B4', '[data-address="B4"]')).toBe('B4')
+  const { columnCount } = session.getSnapshot().workbook.worksheets[0]!
+  const rows = formatRangeAddress({ start: { row: 1, column: 0 }, end: { row: 2, column: columnCount - 1 } })
+  expect(await selectedAfter(rows, '.qrn-kit-xlsx-row-header[data-index="2"]')).toBe(rows)
 })

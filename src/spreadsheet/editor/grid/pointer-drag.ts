@@ -4,7 +4,7 @@ export type DraggedPointer = Pick<PointerEvent, 'clientX' | 'clientY' | 'shiftKe
 /** What a pressed pointer does until it is let go. */
 export interface PointerDrag {
   move(pointer: DraggedPointer): void
-  /** Not called when the drag was cancelled, as by the start of a scroll on a touch screen. */
+  /** Not called when the drag was cancelled, as by a finger that begins to scroll or stays until the menu opens. */
   end?(event: PointerEvent): void
   finally?(): void
 }
@@ -46,6 +46,7 @@ export function dragOverSheet(start: PointerEvent, area: HTMLElement | undefined
     window.removeEventListener('pointermove', move)
     window.removeEventListener('pointerup', up)
     window.removeEventListener('pointercancel', cancel)
+    window.removeEventListener('contextmenu', hold, true)
     if (end) drag.end?.(end)
     drag.finally?.()
   }
@@ -55,8 +56,12 @@ export function dragOverSheet(start: PointerEvent, area: HTMLElement | undefined
   const cancel = (event: PointerEvent) => {
     if (event.pointerId === pointerId) stop()
   }
+  const hold = () => {
+    if (start.pointerType === 'touch') stop()
+  }
   window.addEventListener('pointermove', move)
   window.addEventListener('pointerup', up)
   window.addEventListener('pointercancel', cancel)
+  window.addEventListener('contextmenu', hold, true)
   return () => stop()
 }
