@@ -78,7 +78,11 @@ test('on a phone what is still being typed stays when editing is done', async ({
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   await button('New').tap()
   await page.getByRole('button', { name: 'Workbook XLSX' }).tap()
-  await page.getByRole('grid').first().waitFor()
+  // Nobody needs to tap a cell first.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA')
+  await page.keyboard.type('Quay')
+  await page.keyboard.press('Enter')
+  await page.getByRole('gridcell', { name: 'Quay' }).first().waitFor()
   await expect
     .poll(async () => {
       await page.touchscreen.tap(250, 200)

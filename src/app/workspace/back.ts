@@ -43,6 +43,8 @@ function hideKeyboard(): boolean {
   const element = document.activeElement
   if (!(element instanceof HTMLElement)) return false
   if (!element.isContentEditable && !element.matches('input, textarea')) return false
+  // A selected cell takes keys, but has no keyboard on the screen.
+  if (element.inputMode === 'none') return false
   element.blur()
   return true
 }

@@ -98,7 +98,7 @@ export interface DocumentFramePorts {
   /** What hosts' commands are told of it beside the document. */
   readonly selection?: () => unknown
   readonly focusDocument: () => void
-  /** People write in it as soon as it is open, on phones as well. */
+  /** People write in it as soon as it is open, on phones as well, which may have a keyboard of keys. */
   readonly isWrittenAtOnce?: boolean
 }
 
