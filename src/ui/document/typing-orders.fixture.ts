@@ -47,7 +47,8 @@ export async function turns(): Promise<void> {
   for (let turn = 0; turn < 25; turn++) await Promise.resolve()
 }
 
-const sorted = (text: string) => [...text].toSorted().join('')
+/** All letters. Spaces may keep apart what two people wrote at one place. */
+const sorted = (text: string) => [...text.replaceAll(/\s/g, '')].toSorted().join('')
 
 /**
  * Two people type into one text while answers come late and mixed up, leases run out and connections break, each time in
