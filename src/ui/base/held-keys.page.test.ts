@@ -250,6 +250,21 @@ test('what is typed before the field of a panel is there comes into it, not into
   for (const one of [text, field]) one.remove()
 })
 
+test('a page that is busy for long still gives what was typed to what opens after that', async () => {
+  const [text, note] = [0, 1].map(() => document.body.appendChild(document.createElement('input')))
+  text!.focus()
+  const release = holdKeys(2000)
+  holdText('Paid in March')
+  const end = performance.now() + 2200
+  while (performance.now() < end);
+  await moment(50)
+  note!.focus()
+  release()
+  await vi.waitFor(() => expect(note!.value).toBe('Paid in March'))
+  expect(text!.value).toBe('')
+  for (const field of [text, note]) field!.remove()
+})
+
 test('who closes an editor while a field of it is on its way types elsewhere at once', async () => {
   const [editor, other] = [0, 1].map(() => document.body.appendChild(document.createElement('div')))
   const [text, next] = [editor!, other!].map((one) => one.appendChild(document.createElement('input')))

@@ -4,6 +4,8 @@ import { textPlaceAt } from './text-place'
 
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
 const LONGEST = 10_000
+/** That time is counted in so many steps: a page that is busy for long uses up one of them, and may open the thing next. */
+const STEPS = 20
 /** In milliseconds. Editors may also hear keys while nothing has the keyboard. */
 const REDRAWING = 20
 const LONGEST_REDRAWING = 500
@@ -393,7 +395,9 @@ export function holdKeys(longest = LONGEST, onEscape?: () => void): (hasOpened?:
       void giveBack()
     })
   }
-  const timer = setTimeout(release, longest)
+  let steps = 0
+  const wait = () => setTimeout(() => (++steps < STEPS ? (timer = wait()) : release()), longest / STEPS)
+  let timer = wait()
   return release
 }
 
