@@ -1,4 +1,4 @@
-import { changesBetween, placeAfter, type TextChange } from '@/text/differences'
+import { changesBetween, mergeTexts, placeAfter, type TextChange } from '@/text/differences'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
 import { beginnings, stretchText, type TypedStretch, typingCommands } from '../../collaboration/typed-stretch'
 import { findParagraph, inlineLength, type WordDocument, WordEditorError, type WordPosition } from '@/word/model'
@@ -33,6 +33,8 @@ export function useDocxTypedTexts(
   const sharing = () => (client()?.ended === false ? client() : undefined)
   const typed = useTypedTexts<Place>({
     onGone,
+    // Most letters go straight into the document: what stands before these may be the same person's word.
+    merge: ({ from, to }, now) => mergeTexts(from, to, now),
     sharing: () => sharing() && { isPreparing: false, tellRollbacks() {} },
     isTaken({ blockIds }) {
       const document = controller.getDocument()
