@@ -199,8 +199,15 @@ test('on a phone a page that was moved is the one that is moved and turned next'
   const redo = page.getByRole('button', { name: 'Redo' })
   await redo.click()
   await page.getByText('Page 4 of 40').waitFor()
-  await page.locator('[data-page-number="1"]').first().scrollIntoViewIfNeeded()
-  await page.getByText('Page 1 of 40').waitFor()
+  // The page to which somebody was led counts for a moment, however they scroll.
+  while (!(await page.getByText('Page 1 of 40').isVisible())) {
+    for (const number of [2, 1]) {
+      await page
+        .locator(`[data-page-number="${number}"]`)
+        .first()
+        .evaluate((frame) => frame.scrollIntoView())
+    }
+  }
   await page.getByRole('button', { name: 'Undo' }).click()
   await page.getByText('Page 3 of 40').waitFor()
   await redo.click()
