@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick, shallowRef, useTemplateRef } from 'vue'
 import { usePageView } from './page-view'
 
@@ -24,5 +24,24 @@ test('a page that had to get smaller when it was turned has its old size again o
   }
   expect(await turn(across)).toBeLessThan(0.9)
   expect(await turn(upright)).toBe(1)
+  shown.unmount()
+})
+
+test('who scrolls on right after they were led to a page is on the one that they see', async () => {
+  const sizes = shallowRef(Array.from({ length: 5 }, () => ({ width: 300, height: 400 })))
+  let view!: ReturnType<typeof usePageView>
+  const Pages = defineComponent(() => {
+    view = usePageView(useTemplateRef<HTMLElement>('viewport'), sizes)
+    const page = (_: object, index: number) => h('div', { 'data-page-number': index + 1, style: 'height: 400px' })
+    const style = 'position: relative; width: 400px; height: 500px; overflow: auto'
+    return () => h('div', { ref: 'viewport', style, onScroll: view.scrolled }, sizes.value.map(page))
+  })
+  const shown = mount(Pages, { attachTo: document.body })
+  const scrolled = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  view.goToPage(4)
+  await scrolled()
+  expect(view.activePage.value).toBe(4)
+  shown.element.scrollTop = 0
+  await vi.waitFor(() => expect(view.activePage.value).toBe(1))
   shown.unmount()
 })

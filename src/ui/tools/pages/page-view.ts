@@ -48,7 +48,7 @@ export function usePageView(
   const seen = ref<readonly [top: number, bottom: number]>([0, 1])
   const layout = ref<PageLayout>('single')
   const scale = computed(() => zoom.value * pixelsPerUnit)
-  let chosen: { readonly page: number; readonly until: number } | undefined
+  let chosen: { readonly page: number; readonly until: number; top?: number } | undefined
   /** What the pages were made to fit; nothing once somebody chose a zoom. */
   let fitted: 'width' | 'page' | undefined
   /** The zoom that a page had before it was turned and no longer fitted in. */
@@ -83,7 +83,13 @@ export function usePageView(
   }
   function findActivePage() {
     const view = viewport.value?.getBoundingClientRect()
-    if (!view || (chosen && performance.now() < chosen.until)) return
+    if (!view) return
+    if (chosen && performance.now() < chosen.until) {
+      const { scrollTop } = viewport.value!
+      chosen.top ??= scrollTop
+      // Whoever scrolls on from where they were led is elsewhere.
+      if (Math.abs(scrollTop - chosen.top) < view.height / 2) return
+    }
     chosen = undefined
     let largest = 0
     for (const element of framesInView(view)) {
