@@ -1,49 +1,51 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { effectScope, ref, shallowRef } from 'vue'
-import type { VsdxPage, VsdxShape } from '../../model'
+import type { VsdxAction, VsdxPage, VsdxShape } from '../../model'
+import { toggleFormatPainter } from '../commands/formats'
 import type { DrawingBinding } from '../drawing-binding'
 import { useDrawingSelection } from '../drawing-selection'
 import type { DiagramEditor } from '../editor-context'
 import { useStageGestures } from './gestures'
 
-const part = (number: number): VsdxShape => ({
+const part = (number: number, changes: Partial<VsdxShape> = {}): VsdxShape => ({
   id: `shape-${number}`,
   sourceShapeId: number,
   kind: 'shape',
   shapeType: 'rect',
   fill: '#fff',
-  groupId: 'class',
   x: 0,
   y: 100 * number,
   width: 200,
   height: 100,
   zIndex: number,
+  ...changes,
 })
 
-test('what was chosen by reading is taken apart by a second click only, not by the first one that works on it', () => {
-  const page: VsdxPage = { id: 0, name: 'One', width: 800, height: 600, elements: [part(0), part(1)] }
+/** A page that is tapped in its top left shape, whose middle is at 100, 50. */
+function stageOf(elements: readonly VsdxShape[]) {
+  const page: VsdxPage = { id: 0, name: 'One', width: 800, height: 600, elements }
   const isReadOnly = ref(true)
+  const ran: VsdxAction[] = []
   const scope = effectScope()
   onTestFinished(() => scope.stop())
-  scope.run(() => {
+  return scope.run(() => {
     const selection = useDrawingSelection({ pages: shallowRef([page]) } as unknown as DrawingBinding, () => {})
     selection.openPage(0)
-    const { press } = useStageGestures(
-      {
-        selection,
-        page: selection.page,
-        isReadOnly,
-        layoutPreview: ref(),
-        session: ref(),
-        stage: {
-          scroller: ref(document.body),
-          zoom: ref(1),
-          toPage: ({ clientX: x, clientY: y }: MouseEvent) => ({ x, y }),
-        },
-        tool: ref('pointer'),
-      } as unknown as DiagramEditor,
-      () => {},
-    )
+    const editor = {
+      selection,
+      page: selection.page,
+      isReadOnly,
+      layoutPreview: ref(),
+      session: ref(),
+      stage: {
+        scroller: ref(document.body),
+        zoom: ref(1),
+        toPage: ({ clientX: x, clientY: y }: MouseEvent) => ({ x, y }),
+      },
+      tool: ref('pointer'),
+      run: (actions: readonly VsdxAction[]) => ran.push(...actions),
+    } as unknown as DiagramEditor
+    const { press } = useStageGestures(editor, () => {})
     document.body.addEventListener('pointerdown', press)
     onTestFinished(() => document.body.removeEventListener('pointerdown', press))
     const chosenByTap = () => {
@@ -53,9 +55,23 @@ test('what was chosen by reading is taken apart by a second click only, not by t
       }
       return selection.elementIds.value
     }
-    selection.select(['shape-0'])
-    isReadOnly.value = false
-    expect(chosenByTap()).toEqual(['shape-0', 'shape-1'])
-    expect(chosenByTap()).toEqual(['shape-0'])
-  })
+    return { editor, selection, isReadOnly, ran, chosenByTap }
+  })!
+}
+
+test('what was chosen by reading is taken apart by a second click only, not by the first one that works on it', () => {
+  const { selection, isReadOnly, chosenByTap } = stageOf([0, 1].map((number) => part(number, { groupId: 'class' })))
+  selection.select(['shape-0'])
+  isReadOnly.value = false
+  expect(chosenByTap()).toEqual(['shape-0', 'shape-1'])
+  expect(chosenByTap()).toEqual(['shape-0'])
+})
+
+test('a frame takes over the format that is painted on its empty middle', () => {
+  const { editor, selection, isReadOnly, ran, chosenByTap } = stageOf([part(0, { fill: 'none' }), part(1)])
+  isReadOnly.value = false
+  selection.select(['shape-1'])
+  toggleFormatPainter(editor)
+  chosenByTap()
+  expect(ran).toMatchObject([{ elementId: 'shape-0', changes: { fill: '#fff' } }])
 })

@@ -618,7 +618,6 @@ export function useStageGestures(
   )
 
   function pressElement(event: PointerEvent, element: VsdxElement) {
-    if (carriedFormat(editor).value && !isReadOnly.value) return applyFormatPainter(editor, element.id)
     if (event.shiftKey || event.ctrlKey || event.metaKey) {
       const wasSelected = selection.elementIds.value.includes(element.id)
       if (!wasSelected && !event.shiftKey) {
@@ -693,6 +692,7 @@ export function useStageGestures(
       if (tool.value === 'text') return drawText(event)
       if (tool.value !== 'pointer') return drawConnector(event)
       const hit = hitAt(event)
+      if (hit && carriedFormat(editor).value && !isReadOnly.value) return applyFormatPainter(editor, hit.element.id)
       // In the middle of a frame or a lane people choose what is in it, or the frame by a click.
       const isFloor = hit && (!hit.isPainted || isOnLaneFloor(hit.element, stage.toPage(event), reachOf(event)))
       const isFrame = isFloor && !selection.elementIds.value.includes(hit.element.id)
