@@ -172,16 +172,26 @@ test.each([
   page.remove()
 })
 
-test('the number of a line to go to, given while a text opens, stays out of it', async () => {
+test.each([
+  ['text', '{Control>}g{/Control}55', ['', '55']],
+  ['xlsx', '{Control>}g{/Control}B5', ['', 'B5']],
+  // What follows is begun in that cell, but not entered.
+  ['xlsx', '1{Enter}{Control>}g{/Control}B5{Enter}2{Enter}3', ['3', 'B5']],
+])('the place to go to, given while a file opens (%s: %s), stays out of it', async (format, typed, texts) => {
   const page = document.body.appendChild(document.createElement('div'))
   keepEarlyText(() => true)
-  await userEvent.keyboard('{Control>}g{/Control}55')
-  page.innerHTML = '<div data-document-id="new" data-format="text"><textarea></textarea></div><input>'
+  await userEvent.keyboard(typed)
+  page.innerHTML = `<div data-document-id="new" data-format="${format}"><textarea></textarea></div><input>`
   const text = page.querySelector('textarea')!
-  const line = page.querySelector('input')!
-  text.addEventListener('keydown', ({ key, ctrlKey }) => ctrlKey && key === 'g' && line.focus())
+  const place = page.querySelector('input')!
+  text.addEventListener('keydown', ({ key, ctrlKey }) => ctrlKey && key === 'g' && place.focus())
+  place.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    text.focus()
+  })
   text.focus()
-  await vi.waitFor(() => expect([text.value, line.value]).toEqual(['', '55']))
+  await vi.waitFor(() => expect([text.value, place.value]).toEqual(texts))
   page.remove()
 })
 

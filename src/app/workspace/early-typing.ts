@@ -110,9 +110,10 @@ type Early = KeyboardEvent | DataTransfer
 const isPasted = (early: Early) => early instanceof DataTransfer
 const isSearch = (early: Early) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && /^[fh]$/i.test(early.key)
-/** In a text, whose line number follows. Elsewhere the keys do something else, or what follows could land in a cell. */
+/** In a text, whose line number follows, or a workbook, whose cell follows. Elsewhere the keys do something else. */
 const isGoTo = (early: Early) =>
-  early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 'g'
+  early instanceof KeyboardEvent &&
+  (((early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 'g') || early.key === 'F5')
 const isSave = (early: Early | undefined) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 's'
 const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key === 'Enter' || early.key === 'Tab')
@@ -122,6 +123,13 @@ const isText = (format: string | undefined) => format === 'docx' || format === '
 /** What of the keys that were pressed while a file opened is meant for it, and changes nothing unseen. */
 function meantFor(format: string | undefined, pressed: readonly Early[]): readonly Early[] {
   if (format === 'text') return pressed
+  const place = format === 'xlsx' ? pressed.findLastIndex(isGoTo) : -1
+  if (place >= 0) {
+    // Entering it fills no cell.
+    const next = pressed.findIndex((early, index) => index > place && isBreak(early)) + 1 || pressed.length
+    const way = pressed.slice(place, next).filter((early) => !isSave(early))
+    return [...way, ...meantFor(format, pressed.slice(next))]
+  }
   const keys = pressed.filter((early) => !isGoTo(early))
   if (isText(format)) return keys
   const search = keys.findIndex(isSearch)
@@ -160,8 +168,9 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     lastKey = event.timeStamp
     const hasBegun = kept.length > 0
     const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
-    if (isLetter || isSearch(event) || isGoTo(event) || (hasBegun && (isBreak(event) || isSave(event))))
-      kept.push(event)
+    // Elsewhere it loads the page anew.
+    const isWay = isGoTo(event) && (key !== 'F5' || opened()?.dataset.format === 'xlsx')
+    if (isLetter || isSearch(event) || isWay || (hasBegun && (isBreak(event) || isSave(event)))) kept.push(event)
     else if (hasBegun && key === 'Backspace') {
       if (!isSave(kept.at(-1))) kept.pop()
     } else return
