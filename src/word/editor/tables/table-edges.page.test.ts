@@ -103,3 +103,32 @@ test('columns are saved as wide as they are shown when one is dragged over the w
     (editor.getDocument().blocks[0] as TableBlock).columns!.map(({ width }) => parseFloat(String(width)) / 0.75)
   for (const [index, width] of saved().entries()) expect(Math.abs(width - shown()[index]!)).toBeLessThan(3)
 })
+
+test('a column that was dragged can be dragged on, in a table far from the caret', async () => {
+  const row = `<w:tr>${'<w:tc><w:tcPr><w:tcW w:w="2000" w:type="dxa"/></w:tcPr><w:p/></w:tc>'.repeat(3)}</w:tr>`
+  const grid = `<w:tblGrid>${'<w:gridCol w:w="2000"/>'.repeat(3)}</w:tblGrid>`
+  await openEditor(
+    `${'<w:p><w:r><w:t>above</w:t></w:r></w:p>'.repeat(150)}<w:tbl><w:tblPr><w:tblW w:w="6000" w:type="dxa"/></w:tblPr>${grid}${row}</w:tbl><w:p/>`,
+  )
+  await page.getByText('above').first().click()
+  const root = document.querySelector('.qrn-kit-docx-word-canvas')!
+  root.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+  root.scrollTop = root.scrollHeight
+  const cell = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-page td')!
+  await expect.poll(cell).not.toBeNull()
+  await userEvent.hover(cell())
+  const edge = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-table-controls__column-edge')!
+  const fromCell = () => Math.abs(edge().getBoundingClientRect().left - cell().getBoundingClientRect().right)
+  await expect.poll(edge).not.toBeNull()
+  const [{ scrollTop }, before, beside] = [root, cell().offsetWidth, fromCell()]
+  for (const width of [before + 40, before + 60]) {
+    const { x, y } = edge().getBoundingClientRect()
+    const point = { clientX: x + 1, clientY: y + 5, button: 0, pointerId: 1, bubbles: true }
+    edge().dispatchEvent(new PointerEvent('pointerdown', point))
+    for (const type of ['pointermove', 'pointerup'])
+      window.dispatchEvent(new PointerEvent(type, { ...point, clientX: point.clientX + width - cell().offsetWidth }))
+    await expect.poll(() => Math.abs(cell().offsetWidth - width)).toBeLessThan(3)
+    await expect.poll(fromCell).toBeCloseTo(beside, 0)
+  }
+  expect(root.scrollTop).toBe(scrollTop)
+})
