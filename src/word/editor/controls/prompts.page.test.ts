@@ -37,6 +37,21 @@ test('a selection that is drawn from the text beside a question into it takes bo
   await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('x')
 })
 
+test('a question that is pressed again stays selected as a whole', async () => {
+  const editor = await openEditor(`<w:p><w:r><w:t>Name:</w:t></w:r>${control(prompt)}</w:p>`)
+  const question = page.getByText('Click to enter text.').first()
+  const selected = () => {
+    const { anchor, focus } = editor.getSelection()!
+    return [anchor.offset, focus.offset]
+  }
+  await question.click()
+  await expect.poll(selected).toEqual([5, 25])
+  await question.click()
+  // The browser's own selection is what one sees, and copies.
+  await expect.poll(() => String(getSelection())).toBe('Click to enter text.')
+  expect(selected()).toEqual([5, 25])
+})
+
 test('letters choose in a list of a form, and are no text of their own', async () => {
   const items = ['Motor boat', 'Houseboat'].map((name) => `<w:listItem w:displayText="${name}" w:value="${name}"/>`)
   const list = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dropDownList>${items.join('')}</w:dropDownList></w:sdtPr>`
