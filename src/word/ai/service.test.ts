@@ -3,7 +3,7 @@ import { createMemoryAiHost } from '@/core/ai'
 import { allowOutsidePictures } from '@/core/host'
 import { fileOf } from '@/kernels/docx/document.fixture'
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
-import { fieldTypeOf, walkInlineNodes } from '../model'
+import { fieldTypeOf, inlineText, walkInlineNodes } from '../model'
 import { createWordEditorController, DOCX_MIME_TYPE } from '../session'
 import { at, openForAi, range, withAi } from './ai.fixture'
 import type { DocxAiAdapterOptions } from './index'
@@ -214,6 +214,28 @@ test('new wording keeps comments, formats and small tracked changes', async () =
     ['delete', 'old'],
   ])
   expect(comment(controller)).toHaveLength(1)
+})
+
+test.each([
+  ['Read the guide before you go.', 'Take the guide with you.', ['the guide']],
+  ['Read the guide', 'Read the guide, please', ['the guide']],
+  ['the guide', 'See the guide', ['the guide']],
+  ['the guide and more', 'the guide', ['the guide']],
+  ['Read the guide twice', 'Read the leaflet twice', []],
+])('links stay with their words: "%s" becomes "%s"', async (old, next, links) => {
+  for (const enabled of [false, true]) {
+    const { write, controller, texts } = await openForAi([old])
+    const start = old.indexOf('the guide')
+    await write({ type: 'link.add', range: range('p1', start, start + 9), url: 'https://example.org/' })
+    await write({ type: 'tracking.set', enabled })
+    await write({ type: 'paragraph.setText', blockId: 'p1', text: next })
+    expect(texts()).toEqual([next])
+    const found: string[] = []
+    walkInlineNodes(controller.getDocument().blocks, (node) => {
+      if (node.type === 'hyperlink') found.push(inlineText(node.children))
+    })
+    expect(found.filter(Boolean)).toEqual(links)
+  }
 })
 
 test('a section gets new paragraphs beside ones with formats that only the file knows', async () => {

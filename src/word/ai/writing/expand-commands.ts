@@ -150,7 +150,8 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
       { blockId },
     )
   }
-  const changed = rewriteAroundControls(document, paragraph, text) ?? replaceText(document, paragraph, text, command)
+  const changed =
+    rewriteAroundControls(document, paragraph, text) ?? rewriteAroundLinks(expansion, paragraph, text, command)
   return [...changed, ...comments]
 }
 
@@ -245,22 +246,77 @@ function changeWords(document: WordDocument, blockId: string, at: number, old: s
   )
 }
 
+type TextChange = Pick<ChangedStretch, 'start' | 'old' | 'next'>
+
+/** Links without others around them, where they stand. */
+function linksIn(nodes: readonly InlineNode[], start = 0): { readonly start: number; readonly end: number }[] {
+  let end = start
+  return nodes.flatMap((node) => {
+    const from = end
+    end += inlineLength([node])
+    return node.type === 'hyperlink' ? [{ start: from, end }] : linksIn(childrenOf(node) ?? [], from)
+  })
+}
+
+/**
+ * What a new text changes around the links whose words stand in it, which stay: callers read texts without links, and
+ * can't give them back.
+ */
+function changesBetweenLinks(paragraph: ParagraphBlock, text: string, notes: string[]): readonly TextChange[] {
+  const old = paragraphText(paragraph)
+  const changes: TextChange[] = []
+  let [start, from] = [0, 0]
+  for (const link of linksIn(paragraph.children)) {
+    const words = old.slice(link.start, link.end)
+    if (!words.trim()) continue
+    const expression = compileFindQuery(words, { matchCase: true, wholeWord: true })
+    expression.lastIndex = from
+    const place = expression.exec(text)?.index
+    if (place === undefined) {
+      notes.push(`The link on ${JSON.stringify(words)} went with its words. link.add makes a new one.`)
+      continue
+    }
+    changes.push({ start, old: old.slice(start, link.start), next: text.slice(from, place) })
+    start = link.end
+    from = place + words.length
+  }
+  return [...changes, { start, old: old.slice(start), next: text.slice(from) }]
+}
+
+function rewriteAroundLinks(
+  { document, notes }: Expansion,
+  paragraph: ParagraphBlock,
+  text: string,
+  command: SetText,
+): DocxCommand[] {
+  const { format } = command
+  const changes = changesBetweenLinks(paragraph, text, notes)
+  const commands = changes
+    .filter(({ old, next }) => old !== next)
+    .toReversed()
+    .flatMap((change) => replaceText(document, paragraph, change, command))
+  const isFormatted = changes.length > 1 && format && setsAny(format)
+  return isFormatted
+    ? [...commands, { type: 'text.format', range: rangeIn(paragraph.id, 0, text.length), format }]
+    : commands
+}
+
 function replaceText(
   document: WordDocument,
   paragraph: ParagraphBlock,
-  text: string,
+  { start, old, next: text }: TextChange,
   { format: given, formatPolicy = 'preserveCommonFormatting' }: SetText,
 ): DocxCommand[] {
   const { id: blockId } = paragraph
-  const old = paragraphText(paragraph)
   const formats = collectTextSpans(paragraph.children, 0, [], true).flatMap((run) =>
-    run.text === '' ? [] : [run.format],
+    run.text === '' || run.end <= start || run.start >= start + old.length ? [] : [run.format],
   )
   const first = formats[0] ?? paragraph.__paragraphMarkFormat ?? {}
   const looks = new Set(formats.map((one) => JSON.stringify(one)))
-  if (!given && formatPolicy !== 'explicit' && looks.size === 1 && !/[\r\n\t]/.test(old + text)) {
+  const isBesideLink = old === '' && paragraphText(paragraph) !== ''
+  if (!given && formatPolicy !== 'explicit' && (looks.size === 1 || isBesideLink) && !/[\r\n\t]/.test(old + text)) {
     // All letters look the same: only the words that differ need to change.
-    return changeWords(document, blockId, 0, old, text)
+    return changeWords(document, blockId, start, old, text)
   }
   const base =
     formatPolicy === 'explicit'
@@ -269,12 +325,12 @@ function replaceText(
         ? first
         : commonFormat(formats)
   const format: TextFormat = { ...base, ...given }
-  const whole = rangeIn(blockId, 0, text.length)
+  const whole = rangeIn(blockId, start, start + text.length)
   const lacksSome =
     text !== '' && Object.keys(first).some((key) => first[key] !== undefined && format[key] === undefined)
   const paragraphs = [{ runs: [{ text, format }] }]
   return [
-    ...exchange(document, blockId, 0, old, (offset) =>
+    ...exchange(document, blockId, start, old, (offset) =>
       text ? { type: 'text.insertRich', at: { blockId, offset }, paragraphs, keepLeadingNumber: true } : undefined,
     ),
     ...(lacksSome ? [{ type: 'text.clearFormatting', range: whole } as const] : []),
