@@ -19,6 +19,7 @@ import {
   type ParagraphBlock,
   type Patch,
   type PictureNode,
+  PROMPT_COLOR,
   promptOf,
   type TableRow,
   type TextFormat,
@@ -193,7 +194,7 @@ function contentOf(
     lines.map((children) => ({ ...looks, id: edit.ids.paragraph(), children }))
   switch (value.kind) {
     case 'empty':
-      return plain([edit.textNodes(placeholder, { ...format, color: '808080' })])
+      return plain([edit.textNodes(placeholder, { ...format, color: PROMPT_COLOR })])
     case 'text':
       return plain(value.text.split(/\r\n|\r|\n/).map((line) => edit.textNodes(line, withoutGray(format))))
     case 'richText':
@@ -203,9 +204,8 @@ function contentOf(
   }
 }
 
-/** A placeholder is grey; what takes its place isn't. */
 const withoutGray = (format: ReturnType<typeof typingFormat>) =>
-  format.color === '808080' ? patchTextFormat(format, { color: null }) : format
+  format.color === PROMPT_COLOR ? patchTextFormat(format, { color: null }) : format
 
 /** Lists of older forms are fields, which show one of their choices. */
 function chooseInField(edit: DocumentEdit, id: string, [value]: readonly ControlValue[]): boolean {

@@ -3,9 +3,11 @@ import {
   type ClipboardFragment,
   findParagraph,
   formatsInRange,
+  type InlineNode,
   mapNodes,
   mapParagraphs,
   type ParagraphFormat,
+  PROMPT_COLOR,
   type RichTextParagraph,
   type TextFormat,
   type WordDocument,
@@ -64,6 +66,15 @@ export function matchingFragment(
   const destination = destinationAt(document, at)
   // The words of an item stand behind its marker, also in the lines below.
   const { leftIndentPt: _left, firstLineIndentPt: _first, ...besideLists } = destination.paragraph
+  const asking = new Set(
+    fragment.contentControls?.flatMap(({ importedShowingPlaceholder, inlineNodeId, blockIds = [] }) =>
+      importedShowingPlaceholder ? [inlineNodeId ?? blockIds].flat() : [],
+    ),
+  )
+  const inGray = (nodes: readonly InlineNode[]) =>
+    mapNodes(nodes, (node) =>
+      node.type === 'text' ? { ...node, format: { ...node.format, color: PROMPT_COLOR } } : node,
+    )
   const blocks = mapParagraphs(fragment.blocks, (paragraph) => {
     const { listType, listLevel, leftIndentPt, firstLineIndentPt } = paragraph.format
     const { styleId: _, ...rest } = paragraph
@@ -73,13 +84,15 @@ export function matchingFragment(
       ...(leftIndentPt !== undefined && { leftIndentPt }),
       ...(firstLineIndentPt !== undefined && { firstLineIndentPt }),
     }
+    const children = mapNodes(paragraph.children, (node) => {
+      if (node.type === 'text') return { ...node, format: matchingText(node.format, destination) }
+      return node.type === 'inlineGroup' && asking.has(node.id) ? { ...node, children: inGray(node.children) } : node
+    })
     return {
       ...rest,
       ...(destination.styleId !== undefined && { styleId: destination.styleId }),
       format: list ? { ...besideLists, ...list } : destination.paragraph,
-      children: mapNodes(paragraph.children, (node) =>
-        node.type === 'text' ? { ...node, format: matchingText(node.format, destination) } : node,
-      ),
+      children: asking.has(paragraph.id) ? inGray(children) : children,
     }
   })
   // Without the styles of its own document it can't look as it did there.

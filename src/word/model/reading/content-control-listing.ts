@@ -130,6 +130,9 @@ function rangeOfBlocks(document: WordDocument, { blockIds = [] }: ContentControl
 export const promptOf = ({ type, placeholder }: ContentControl): string =>
   placeholder ?? (type === 'dropDownList' ? 'Choose an item.' : 'Click or tap here to enter text.')
 
+/** That text is grey, and what takes its place isn't. */
+export const PROMPT_COLOR = '808080'
+
 /** Kinds of content controls that hold text of one's own. */
 const TYPED_IN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'richText', 'comboBox', 'date'])
 
