@@ -165,9 +165,12 @@ export function standingOn(elements: readonly VsdxElement[], containers: readonl
   return elements.filter((element) => !wanted.has(element) && isHeld(element))
 }
 
-/** Whether something among the elements stands on this one of them. */
-export const isOccupied = (elements: readonly VsdxElement[], element: VsdxElement): boolean =>
-  isContainer(element) && standingOn(elements, [element]).length > 0
+/**
+ * Whether some of the elements stand on others of them. Copied together they keep their order, as do the dividers and
+ * empty lanes among them.
+ */
+export const isArrangement = (elements: readonly VsdxElement[]): boolean =>
+  elements.some((element) => isContainer(element) && standingOn(elements, [element]).length > 0)
 
 /** What a list consists of, from top to bottom. */
 export function membersOfList(elements: readonly VsdxElement[], list: VsdxElement): VsdxElement[] {

@@ -33,6 +33,7 @@ export {
 } from './connector-route'
 export {
   beneathShapes,
+  isArrangement,
   boxOf,
   containerOf,
   isContainer,
@@ -41,7 +42,6 @@ export {
   isTouching,
   isInside,
   isList,
-  isOccupied,
   isSwimlane,
   isOnLaneFloor,
   type LaneBand,

@@ -2308,6 +2308,20 @@ test('a copied container brings what stands on it, and takes nothing from its or
   expect(held()).toEqual([['shape-2'], ['shape-4']])
 })
 
+test('the line between two phases still lies on the lanes with which it is copied', () => {
+  const role = '<Section N="User"><Row N="msvStructureType"><Cell N="Value" V="Container" U="STR"/></Row></Section>'
+  const line = outline('RelMoveTo X=0 Y=0', 'RelLineTo X=0 Y=1').replace('>', '><Cell N="NoFill" V="1"/>')
+  const drawing = open(
+    shape({ id: 1, cells: 'PinX=3 PinY=7 Width=4 Height=3', content: role + RECTANGLE }),
+    shape({ id: 2, cells: 'PinX=3 PinY=7 Width=0.1 Height=3', content: line }),
+    shape({ id: 3, cells: 'PinX=4 PinY=7 Width=1 Height=1', content: RECTANGLE }),
+  )
+  const elementIds = drawing.page.elements.map(({ id }) => id)
+  drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds })
+  const copies = ['shape-4', 'shape-5', 'shape-6']
+  expect(drawing.page.elements.map(({ id }) => id)).toEqual([...elementIds, ...copies])
+})
+
 test('lanes that are copied together keep the lines from one to the other', () => {
   const drawing = connected()
   const [first, second] = drawing.page.elements

@@ -40,7 +40,7 @@ import { inReadingOrder, selectionBounds } from '@/graphics/shapes'
 import {
   beneathShapes,
   isList,
-  isOccupied,
+  isArrangement,
   membersOfList,
   type Point,
   shiftElement,
@@ -324,8 +324,9 @@ export function useDrawingClipboard(
         return `group-${number}`
       },
     })
+    const isArranged = isArrangement(copies)
     const additions = copies.map((copy): VsdxAction => {
-      const element = isOccupied(copies, copy) ? copy : beneathShapes(page.elements, copy)
+      const element = isArranged ? copy : beneathShapes(page.elements, copy)
       return { type: 'element.add', pageId: page.id, element }
     })
     const done = editor.run([...additions, ...(growsPage ? growthActions(page, copies) : [])])

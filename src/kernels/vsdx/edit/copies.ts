@@ -2,7 +2,7 @@ import {
   beneathShapes,
   type CarriedGroup,
   gluedShape,
-  isOccupied,
+  isArrangement,
   movingElements,
   type VsdxActionOf,
   type VsdxConnector,
@@ -84,6 +84,7 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
   }
   const copied = new Map<number, number>()
   const { elements } = page
+  const isArranged = isArrangement(sources)
   const copies = sources.map((source, index): VsdxElement => {
     const identity = identityOf(index)
     copied.set(source.sourceShapeId, identity.sourceShapeId)
@@ -97,8 +98,8 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
       ...(comments && { comments: comments.map((comment) => draft.newComment(comment)) }),
     } as VsdxElement
     const placed = shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY)
-    // With shapes of its own it lies on those of its original.
-    return isOccupied(sources, source) ? placed : beneathShapes(elements, placed)
+    // With shapes of its own a lane lies on those of its original.
+    return isArranged ? placed : beneathShapes(elements, placed)
   })
   for (const copy of copies) {
     draft.noteNumbers(copy)
