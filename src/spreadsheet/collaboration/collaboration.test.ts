@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
 import {
   cellAt,
+  type ChartRecord,
   createDefaultWorkbookState,
   type SpreadsheetAction,
   type WorksheetState,
@@ -356,6 +357,29 @@ test('rules look at the same cells as before when somebody inserts a row meanwhi
   await service.settle(ann, bob)
   const written = JSON.stringify(contentOf(ann.session))
   expect([written.includes('$D$2:$D$4'), written.includes('$B2>5')]).toEqual([true, true])
+})
+
+test('charts draw the cells that were chosen when somebody inserts a column between them meanwhile', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const amounts = ['a', 'b'].map((value, row) => [{ value }, { value: row + 1 }])
+  const create = { type: 'chart.create', sheet, range: 'A1:B2', options: { seriesIn: 'columns' } } as const
+  await ann.client.edit([{ type: 'range.setCells', sheet, range: 'A1:B2', cells: amounts }, create]).done
+  await service.settle(ann, bob)
+  const chartsOf = ({ session }: typeof ann) => session.getSnapshot().workbook.worksheets[0]!.charts ?? []
+  const [{ id, series }] = chartsOf(bob) as [ChartRecord]
+  service.disconnect('bob')
+  void ann.client.edit([{ type: 'column.insert', sheet, index: 1, count: 1 }])
+  void bob.client.edit([create])
+  const coloured = series.map((one) => ({ ...one, color: '#FF0000' }))
+  void bob.client.edit([{ type: 'chart.update', sheet, chart: id, patch: { series: coloured } }])
+  await service.settle(ann)
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  for (const person of [ann, bob]) {
+    const drawn = chartsOf(person).map((chart) => chart.series.map(({ valuesSource }) => valuesSource))
+    expect(drawn).toEqual([['Sheet1!$C$1:$C$2'], ['Sheet1!$C$1:$C$2']])
+  }
 })
 
 test.each(['notes', 'sorted list'])(

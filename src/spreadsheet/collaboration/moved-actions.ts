@@ -20,7 +20,7 @@ import {
   type WorkbookState,
 } from '../session'
 import { moveFormulaText, sortedBy, withCorners } from '../editor/formula/move-references'
-import { splitReference, tokenizeFormula } from '../editor/formula/tokens'
+import { splitReference, splitReferences, tokenizeFormula } from '../editor/formula/tokens'
 import { actionScopes } from './action-scopes'
 
 /*
@@ -683,6 +683,76 @@ function movedValues<Value>(values: Readonly<Record<string, Value>>, sheetId: st
   return moved.length > 0 ? Object.fromEntries(moved) : undefined
 }
 
+const SOURCES_OF_SERIES = [
+  'nameSource',
+  'categoriesSource',
+  'valuesSource',
+  'xValuesSource',
+  'bubbleSizesSource',
+] as const
+
+/** A chart draws the columns that were chosen, or the rows, without those that others have put between them. */
+function movedChartRange(
+  source: string,
+  axis: 'row' | 'column',
+  follow: (reference: string) => string | undefined,
+): string | undefined {
+  const references = splitReferences(source).flatMap((reference) => {
+    const prefix = reference.slice(0, reference.lastIndexOf('!') + 1)
+    const { start, end } = parseRangeAddress(splitReference(reference).range)
+    const now = follow(reference)
+    const count = end[axis] - start[axis] + 1
+    if (now === reference || count > MOST_ROWS) return now ?? []
+    const lines = Array.from({ length: count }, (_, offset) => {
+      const line = { [axis]: start[axis] + offset }
+      return follow(prefix + formatRangeAddress({ start: { ...start, ...line }, end: { ...end, ...line } })) ?? []
+    }).flat()
+    return joinedLines(lines, axis)
+  })
+  return references.length > 0 ? references.join(',') : undefined
+}
+
+/** References to columns or rows as few ones, where they stand side by side. */
+function joinedLines(references: readonly string[], axis: 'row' | 'column'): readonly string[] {
+  const joined: { prefix: string; range: CellRange }[] = []
+  for (const reference of references) {
+    const prefix = reference.slice(0, reference.lastIndexOf('!') + 1)
+    const range = parseRangeAddress(splitReference(reference).range)
+    const last = joined.at(-1)
+    if (last?.prefix === prefix && last.range.end[axis] + 1 === range.start[axis]) {
+      last.range = { start: last.range.start, end: range.end }
+    } else joined.push({ prefix, range })
+  }
+  return joined.map(({ prefix, range }) => prefix + formatRangeAddress(range))
+}
+
+type ChartAction = Extract<SpreadsheetAction, { readonly type: 'chart.create' | 'chart.update' }>
+
+/** New charts, and other cells for old ones, name what they draw as it stood. */
+function movedChart(action: ChartAction, follow: FollowCells, around: MovedSurroundings): ChartAction | undefined {
+  const followed = (reference: string) => movedFormula(reference, action.sheet, follow, around)
+  const given = action.type === 'chart.create' ? action.options : action.patch
+  const axis = given?.seriesIn === 'rows' ? 'row' : 'column'
+  const series = given?.series?.map((one) => {
+    const sources = SOURCES_OF_SERIES.flatMap((name) => {
+      const { [name]: source } = one
+      return source === undefined ? [] : [[name, movedFormula(source, action.sheet, follow, around, '#REF!')] as const]
+    })
+    return { ...one, ...Object.fromEntries(sources) }
+  })
+  const next = series && { ...given, series }
+  if (action.type === 'chart.create') {
+    const range = movedChartRange(action.range, axis, followed)
+    if (range === undefined) return undefined
+    const moved = { ...action, range, ...(next && { options: next }) }
+    return isEqual(moved, action) ? action : moved
+  }
+  const { sourceRange } = action.patch
+  const range = sourceRange && movedChartRange(sourceRange, axis, followed)
+  const moved = { ...action, patch: { ...action.patch, ...next, ...(range && { sourceRange: range }) } }
+  return isEqual(moved, action) ? action : moved
+}
+
 type Replacing = Extract<SpreadsheetAction, { readonly type: 'workbook.replace' }>
 
 /** Words are replaced in the cells where they were found, as far as these are still there. */
@@ -716,6 +786,7 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells, around: Mov
     return solution && (isEqual(solution, action.solution) ? action : { ...action, solution })
   }
   if (action.type === 'workbook.replace') return movedReplacing(action, follow)
+  if (action.type === 'chart.create' || action.type === 'chart.update') return movedChart(action, follow, around)
   if (action.type === 'row.delete') return movedDeletion(action, follow, around)
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
   if (action.type === 'range.setCells') return movedBlock(action, follow, around)
