@@ -76,6 +76,21 @@ test('a match that was out of view comes with the lines below it', async () => {
     .toBeLessThan(root.querySelector('.cm-scroller')!.getBoundingClientRect().bottom)
 })
 
+test('after many lines have been replaced by nothing, one still reads where one was', async () => {
+  const lines = Array.from({ length: 4000 }, (_, line) => (line % 2 ? `steam ${line}` : 'poll ok'))
+  const { click, editor, status, wrapper } = await open(lines.join('\n'))
+  const root = wrapper.element as HTMLElement
+  root.style.height = '300px'
+  await click()
+  await userEvent.keyboard('{Control>}g{/Control}3002{Enter}')
+  await vi.waitFor(() => expect(root.textContent).toContain('steam 3001'))
+  await userEvent.keyboard('{Control>}h{/Control}poll ok\\n')
+  await userEvent.click(root.querySelector('[name="replaceAll"]')!)
+  await vi.waitFor(() => expect(status().lines).toBe(2000))
+  expect(editor.getText()).not.toContain('poll')
+  await vi.waitFor(() => expect(root.textContent).toContain('steam 3001'))
+})
+
 test('a long text is searched while the page lives on, in both directions and around its ends', async () => {
   const { click, wrapper, status } = await open(`one\n${'a line\n'.repeat(300_000)}two`)
   // On a busy machine the search may be over before the keys' own answer comes.

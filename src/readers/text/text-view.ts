@@ -254,7 +254,11 @@ export class TextView {
       this.options.onError(error)
     }
     const made = transactions.slice(0, accepted)
+    const replacing = made.find((transaction) => transaction.isUserEvent('input.replace.all'))
+    const place = replacing && this.view.scrollSnapshot().map(replacing.changes)
     this.view.update(made)
+    // A text that has become much shorter would show its end instead of where one was.
+    if (place) this.view.dispatch({ effects: place })
     if (made.some(({ docChanged }) => docChanged)) {
       // It would look for the line in the text as it was.
       getDialog(this.view, 'cm-goto-line')?.dom.querySelector<HTMLElement>('.cm-dialog-close')?.click()

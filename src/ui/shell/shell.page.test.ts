@@ -301,6 +301,21 @@ test('a dock is resized by keyboard within its limits', async () => {
   expect(dock.emitted('update:width')).toEqual([[310], [290], [320], [280], [320]])
 })
 
+test('each tab of a dock begins at its top, and is found again where it was left', async () => {
+  const dock = mount(UiEditorDock, {
+    props: { tabs: ['outline', 'bookmarks'].map((id) => ({ id, label: id })), activeTab: 'outline' },
+    slots: { default: () => h('p', { style: 'height: 5000px' }) },
+    attrs: { style: 'height: 300px' },
+    attachTo: document.body,
+  })
+  const body = dock.get('[role="tabpanel"]').element
+  body.scrollTop = 900
+  await dock.setProps({ activeTab: 'bookmarks' })
+  await expect.poll(() => body.scrollTop).toBe(0)
+  await dock.setProps({ activeTab: 'outline' })
+  await expect.poll(() => body.scrollTop).toBe(900)
+})
+
 test('sheets are chosen and renamed by keyboard and moved by mouse, and those that are fixed keep their names', async () => {
   const labels = { label: 'Sheets', addLabel: 'Add', nameLabel: 'Name', backLabel: 'Back', onLabel: 'On' }
   const items = [
