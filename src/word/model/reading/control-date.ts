@@ -22,7 +22,41 @@ export function formatControlDate(day: Date, { format, language }: ControlDate, 
   })
 }
 
-/** The day that a typed text names, when it is written as the control writes days: "2026-05-04". */
+/** Whether people write a month's number before the day's there. */
+function isMonthFirst({ format = '', language = 'en-US' }: ControlDate): boolean {
+  if (/(?<!M)M{1,2}(?!M)/.test(format)) return /M.*d/.test(format)
+  const parts = new Intl.DateTimeFormat(language).formatToParts().map(({ type }) => type)
+  return parts.indexOf('month') < parts.indexOf('day')
+}
+
+/** The number of a month that is written as a word, from 0. */
+function monthNamed(word: string, { language }: ControlDate): number {
+  const isNamed = (month: number) =>
+    ['d MMMM', 'd MMM', 'MMMM'].some((format) => {
+      const day = new Date(Date.UTC(2026, month))
+      const name = formatControlDate(day, { format, ...(language && { language }) }, 'en-US')
+      return name.toLowerCase().match(/\p{L}+/u)?.[0] === word
+    })
+  return Array.from({ length: 12 }, (_, month) => month).findIndex(isNamed)
+}
+
+/** The day that a text names by three words or numbers, one of them a whole year: "17.11.1958", "Nov 17, 1958". */
+function usualDay(text: string, date: ControlDate): Date | undefined {
+  const parts = text.toLowerCase().match(/\d+|\p{L}+/gu) ?? []
+  const year = parts.findIndex((part) => /^\d{4}$/.test(part))
+  if (parts.length !== 3 || year < 0 || year === 1) return undefined
+  const others = parts.filter((_, index) => index !== year)
+  const word = others.findIndex((part) => !/^\d/.test(part))
+  const isTurned = word < 0 ? year === 0 || (!text.includes('.') && isMonthFirst(date)) : word === 0
+  let [day, month] = (isTurned ? others.reverse() : others) as [string, string]
+  // Where a language has the month first, others still write "17/11".
+  if (year === 2 && Number(month) > 12) [day, month] = [month, day]
+  const monthIndex = word < 0 ? Number(month) - 1 : monthNamed(month, date)
+  const found = new Date(Date.UTC(Number(parts[year]), monthIndex, Number(day)))
+  return found.getUTCMonth() === monthIndex ? found : undefined
+}
+
+/** The day that a typed text names, written as the control writes days or in another usual way: "2026-05-04". */
 export function typedControlDay(typed: string, date: ControlDate): string | undefined {
   const text = typed.trim()
   const numbers = (text.match(/\d+/g) ?? []).map(Number)
@@ -36,5 +70,5 @@ export function typedControlDay(typed: string, date: ControlDate): string | unde
         return day.toISOString().slice(0, 10)
     }
   }
-  return undefined
+  return usualDay(text, date)?.toISOString().slice(0, 10)
 }
