@@ -174,7 +174,7 @@ test.each([
 
 test.each([
   ['text', '{Control>}g{/Control}55', ['', '55']],
-  ['xlsx', '{Control>}g{/Control}B5', ['', 'B5']],
+  ['jmp', '{Control>}g{/Control}B5', ['', 'B5']],
   // What follows is begun in that cell, but not entered.
   ['xlsx', '1{Enter}{Control>}g{/Control}B5{Enter}2{Enter}3', ['3', 'B5']],
 ])('the place to go to, given while a file opens (%s: %s), stays out of it', async (format, typed, texts) => {

@@ -118,12 +118,13 @@ const isSave = (early: Early | undefined) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 's'
 const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key === 'Enter' || early.key === 'Tab')
 
+const hasCells = (format: string | undefined) => format === 'xlsx' || format === 'jmp'
 const isText = (format: string | undefined) => format === 'docx' || format === 'markdown' || format === 'text'
 
 /** What of the keys that were pressed while a file opened is meant for it, and changes nothing unseen. */
 function meantFor(format: string | undefined, pressed: readonly Early[]): readonly Early[] {
   if (format === 'text') return pressed
-  const place = format === 'xlsx' ? pressed.findLastIndex(isGoTo) : -1
+  const place = hasCells(format) ? pressed.findLastIndex(isGoTo) : -1
   if (place >= 0) {
     // Entering it fills no cell.
     const next = pressed.findIndex((early, index) => index > place && isBreak(early)) + 1 || pressed.length
@@ -169,7 +170,7 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     const hasBegun = kept.length > 0
     const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
     // Elsewhere it loads the page anew.
-    const isWay = isGoTo(event) && (key !== 'F5' || opened()?.dataset.format === 'xlsx')
+    const isWay = isGoTo(event) && (key !== 'F5' || hasCells(opened()?.dataset.format))
     if (isLetter || isSearch(event) || isWay || (hasBegun && (isBreak(event) || isSave(event)))) kept.push(event)
     else if (hasBegun && key === 'Backspace') {
       if (!isSave(kept.at(-1))) kept.pop()
