@@ -210,17 +210,19 @@ export function followMovedCells(
       if (deletion && !isEqual(deletion.selection, selection)) forget()
       const fromDeletion = deletion && (session.followCells(deletion.before) ?? ((cells) => cells))
       const isBack = !isOwn() && fromDeletion?.(selection) !== undefined
-      let isKept = false
+      let keepers = 0
       tell(follow, reason === 'history', isBack ? fromDeletion! : follow, () => {
-        isKept = true
+        keepers++
         return {
           follow: () => session.followCells(before) ?? ((cells) => cells),
-          drop: () => session.dropCheckpoint(before),
+          drop() {
+            if (--keepers === 0) session.dropCheckpoint(before)
+          },
         }
       })
       if (isBack || isOwn()) forget()
       if (isOwn() && !follow(selection)) deletion = { before, selection }
-      else if (!isKept) session.dropCheckpoint(before)
+      else if (keepers === 0) session.dropCheckpoint(before)
     },
     { includeSelection: false },
   )

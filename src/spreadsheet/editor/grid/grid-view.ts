@@ -1,8 +1,20 @@
-import { computed, nextTick, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import {
+  computed,
+  nextTick,
+  onScopeDispose,
+  reactive,
+  ref,
+  shallowRef,
+  watch,
+  type ComputedRef,
+  type Ref,
+  type ShallowRef,
+} from 'vue'
 import { FontArrivals } from '@/text/fonts'
 import {
   type CellPosition,
   type CellRange,
+  formatCellAddress,
   formatRangeAddress,
   parseCellAddress,
   parseRangeAddress,
@@ -32,7 +44,7 @@ import {
   totalOf,
   type ViewSizes,
 } from '../../session/render'
-import type { WorkbookBinding } from '../workbook-binding'
+import type { EarlierCells, WorkbookBinding } from '../workbook-binding'
 import { useConditionalVisuals } from './conditional-visuals'
 import { lastFilledRow, lastUsedCell } from './grid-selection'
 
@@ -82,9 +94,10 @@ export interface GridView {
   cellAt(event: PointerPlace): CellPosition
   /**
    * The cell that is pressed counts until the pointer moves: what was typed into a field before may make rows higher
-   * meanwhile. Nothing once the pointer is let go.
+   * meanwhile. It is the one that was there before others moved the cells, where nobody could see that yet. Nothing once
+   * the pointer is let go.
    */
-  notePress(event?: PointerPlace): void
+  notePress(event?: PointerPlace & Pick<Event, 'timeStamp'>): void
   /** A filter hid the active cell, and this one took its place: nobody looked for it. */
   noteSubstitute(cell: CellPosition): void
   /** Whether nothing of the cell lies outside. */
@@ -110,6 +123,19 @@ interface PointerPlace {
 }
 /** No hand holds a pointer quite still. */
 const SHAKING_PX = 3
+
+/** So long a hand goes on to what the eye has seen before, in milliseconds. */
+const REACTION = 250
+
+/** The cells where they were on the screen before others moved them. */
+interface SeenCells {
+  readonly sheetId: string
+  readonly geometry: GridGeometry
+  readonly scroll: Pick<ScrollState, 'left' | 'top'>
+  readonly cells: EarlierCells
+  /** When people have noticed that the cells stand elsewhere, as a time stamp of events. */
+  until: number
+}
 
 export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved }: WorkbookBinding): GridView {
   const scroller = shallowRef<HTMLElement>()
@@ -312,9 +338,21 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
   /** A row and a column that were in view, and where they are since others have inserted or deleted some. */
   let moved: { readonly from: CellPosition; readonly to: CellPosition } | undefined
 
-  onCellsMoved((follow, isOwn) => {
+  let seen: SeenCells | undefined
+  function forgetSeen() {
+    seen?.cells.drop()
+    seen = undefined
+  }
+  onScopeDispose(forgetSeen)
+
+  onCellsMoved((follow, isOwn, _, keep) => {
     const { id: sheetId } = laidOut.sheet
     if (isOwn || sheetId !== sheet.value.id) return
+    forgetSeen()
+    const { left, top } = scroll
+    const before = { sheetId, geometry: laidOut.geometry, scroll: { left, top }, cells: keep(), until: Infinity }
+    seen = before
+    requestAnimationFrame(() => (before.until = performance.now() + REACTION))
     const from = moved?.from ?? cellInView()
     const { row, column } = moved?.to ?? from
     const last = { row: laidOut.geometry.rows.count - 1, column: laidOut.geometry.columns.count - 1 }
@@ -470,16 +508,28 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
   )
 
   let pressed: (PointerPlace & { readonly cell: CellPosition }) | undefined
-  function cellUnder({ clientX, clientY }: PointerPlace): CellPosition {
+  function cellUnder(
+    { clientX, clientY }: PointerPlace,
+    shown: Pick<SeenCells, 'geometry' | 'scroll'> = { geometry: geometry.value, scroll },
+  ): CellPosition {
     const { left, top } = scroller.value!.getBoundingClientRect()
-    const { rowHeaderWidth, columnHeaderHeight, frozenWidth, frozenHeight } = geometry.value
+    const { rowHeaderWidth, columnHeaderHeight, frozenWidth, frozenHeight } = shown.geometry
     const x = (clientX - left) / scale.value - rowHeaderWidth
     const y = (clientY - top) / scale.value - columnHeaderHeight
     return cellAtPoint(
-      geometry.value,
-      x < frozenWidth && x >= 0 ? x : x + scroll.left,
-      y < frozenHeight && y >= 0 ? y : y + scroll.top,
+      shown.geometry,
+      x < frozenWidth && x >= 0 ? x : x + shown.scroll.left,
+      y < frozenHeight && y >= 0 ? y : y + shown.scroll.top,
     )
+  }
+  function cellMeant(event: PointerPlace & Pick<Event, 'timeStamp'>): CellPosition {
+    if (!seen || seen.sheetId !== sheet.value.id || event.timeStamp >= seen.until) {
+      forgetSeen()
+      return cellUnder(event)
+    }
+    const range = formatCellAddress(cellUnder(event, seen))
+    const now = seen.cells.follow()({ sheetId: seen.sheetId, range }, { isSorted: true })
+    return now?.sheetId === seen.sheetId ? parseRangeAddress(now.range).start : cellUnder(event)
   }
 
   return {
@@ -532,7 +582,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow, onCellsMoved
       return isStill ? pressed!.cell : cellUnder(event)
     },
     notePress: (event) =>
-      (pressed = event && { clientX: event.clientX, clientY: event.clientY, cell: cellUnder(event) }),
+      (pressed = event && { clientX: event.clientX, clientY: event.clientY, cell: cellMeant(event) }),
     noteSubstitute: (cell) => (substitute = cell),
     isInView(position) {
       keepPlace()

@@ -244,6 +244,25 @@ test('a cell that one types into stays where it is while others insert and delet
   expect(content('C90')).toBe(7)
 })
 
+test('who presses a cell that others have moved, before that can be seen, gets that cell', async () => {
+  await begin('A1')
+  const cellOf = (address: string) => wrapper.get(`.qrn-kit-xlsx-pane [data-address="${address}"]`).element
+  const { left, top } = cellOf('C4').getBoundingClientRect()
+  const press = (timeStamp: number) => {
+    const place = { clientX: left + 5, clientY: top + 5, bubbles: true, cancelable: true }
+    const event = new PointerEvent('pointerdown', { ...place, pointerType: 'mouse', isPrimary: true })
+    Object.defineProperty(event, 'timeStamp', { value: timeStamp })
+    cellOf('C4').dispatchEvent(event)
+    window.dispatchEvent(new PointerEvent('pointerup', { ...place, pointerType: 'mouse', isPrimary: true }))
+    return session.getSelection().range
+  }
+  const before = performance.now()
+  session.apply({ actions: [{ type: 'row.insert', sheet: sheet().id, index: 1, count: 1 }] })
+  await expect.poll(() => cellOf('C5').textContent?.trim()).toBe('8')
+  expect(press(before)).toBe('C5')
+  await expect.poll(() => press(before + 1e6)).toBe('C4')
+})
+
 /** What a cell holds: its formula, else its value. */
 const content = (address: string) => {
   const { row, column } = parseCellAddress(address)
