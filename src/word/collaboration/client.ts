@@ -20,6 +20,7 @@ import {
 } from '@/core/collaboration'
 import {
   findParagraph,
+  findTable,
   ParaIdSegmentAllocator,
   type ParaIdSegmentOptions,
   type WordDocument,
@@ -70,12 +71,24 @@ export interface DocxCollaborationOptions {
   /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
   readonly onSelection?: (selection: Pick<WordSelection, 'anchor' | 'focus'> | undefined) => void
   readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
+  /** The document has what somebody else has done. */
+  readonly onOthersChange?: (transaction: Pick<RemoteTransaction, 'intents'>) => void
   /** The undo history no longer matches what the service has recorded. */
   readonly onHistoryUnreconciled?: () => void
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
   /** A stored version has all that this document has. */
   readonly onStored?: () => void
   readonly onEnded?: (reason: EndReason) => void
+}
+
+/** Where selected cells begin: the selection itself only names their table. */
+function firstSelected(document: WordDocument, { anchor, objectIds = [] }: WordSelection): WordPosition | undefined {
+  const rows = findTable(document, anchor.blockId)?.rows ?? []
+  const cells = rows.flatMap((row) =>
+    objectIds.includes(row.id) ? row.cells : row.cells.filter(({ id }) => objectIds.includes(id)),
+  )
+  const paragraph = cells[0]?.blocks.find(({ type }) => type === 'paragraph')
+  return paragraph && { blockId: paragraph.id, offset: 0 }
 }
 
 interface Change extends LocalChange<RemoteTransaction> {
@@ -152,7 +165,7 @@ export class DocxCollaboration {
   private isReplaced = false
   private latest: string | undefined
   private isSending = false
-  private place: Partial<WordSelection> | undefined
+  private place: { readonly [Part in 'anchor' | 'focus' | 'objectIds']: WordSelection[Part] | undefined } | undefined
   private interruption = new Interruption()
   /** A question for a lease has failed, perhaps after it was granted. */
   private hasUnknownLease = false
@@ -230,6 +243,7 @@ export class DocxCollaboration {
           for (const change of stale) change.isStale = true
           for (const change of stale) if (!canFollow(change.transaction, by)) this.lost(change, by)
         },
+        onReplayed: (transaction) => this.options.onOthersChange?.(transaction),
         onLost: (change) => this.lost(change),
         onSkipped: (transaction, error, isOwn) => {
           if (isOwn) this.skipped.add(transaction.id)
@@ -302,11 +316,13 @@ export class DocxCollaboration {
   }
 
   private tellSelection(): void {
-    const { anchor, focus } = this.controller.getSelection() ?? {}
-    const isSame = anchor === this.place?.anchor && focus === this.place?.focus
-    if (isSame && this.place) return
-    this.place = { anchor, focus }
-    this.options.onSelection?.(anchor && focus && { anchor, focus })
+    const selection = this.controller.getSelection()
+    const { anchor, focus, objectIds } = selection ?? {}
+    const { place } = this
+    if (place && anchor === place.anchor && focus === place.focus && objectIds === place.objectIds) return
+    this.place = { anchor, focus, objectIds }
+    const cell = selection?.kind === 'table' ? firstSelected(this.controller.getDocument(), selection) : undefined
+    this.options.onSelection?.(cell ? { anchor: cell, focus: cell } : anchor && focus && { anchor, focus })
   }
 
   get revision(): number {

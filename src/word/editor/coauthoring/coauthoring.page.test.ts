@@ -178,6 +178,22 @@ test('words are replaced where they stood, not where somebody else writes them m
   await expect.poll(bob.texts).toEqual(['One ship, A ship and a ship', 'The harbour ship'])
 })
 
+test('a file has the page numbers that contents show on screen, also when somebody else has made them', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const heading = '<w:p><w:pPr><w:outlineLvl w:val="0"/></w:pPr><w:r><w:t>Quays</w:t></w:r></w:p>'
+  const { ann, bob } = await share(service, ['The harbour', heading])
+  const { id: blockId } = paragraphsOf(ann.editor.vm.getDocument())[0]!
+  await ann.place.getByText('The harbour').first().click()
+  await ann.place.getByRole('tab', { name: 'References' }).click()
+  await ann.place.getByRole('button', { name: 'Contents' }).first().click()
+  await page.getByRole('menuitem', { name: 'Contents', exact: true }).click()
+  await expect.poll(() => bob.texts()).toContain('Quays\t1')
+  bob.editor.vm.dispatch({ type: 'break.insert', at: { blockId, offset: 11 }, breakType: 'page' })
+  await expect.poll(() => bob.host.textContent).toMatch(/Quays\s*2/)
+  await bob.editor.vm.saveFile({ deliver: () => {} })
+  expect(bob.texts()).toContain('Quays\t2')
+})
+
 test('what nobody else has is not shared', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const { editor } = await open(openDocument(body('Quays')).save())

@@ -56,6 +56,7 @@ export function useDocxCoauthoring(
     | 'isBlockTaken'
     | 'isCommentWaiting'
     | 'endWaiting'
+    | 'noteOthersLists'
   >,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
@@ -155,6 +156,7 @@ export function useDocxCoauthoring(
           typed.keepLetters(at, text)
           options.onTypingRefused?.(at, text)
         },
+        onOthersChange: editor.noteOthersLists,
         onParticipants(participants) {
           showParticipants(participants)
           heard.onParticipants?.(participants)

@@ -14,6 +14,7 @@ import {
   type TabStop,
 } from '@/word/model'
 import { pagesOfFields, referencePageNumbers, tocPageNumbers } from '@/word/render'
+import type { RemoteTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 
 export const LEADERS = ['dot', 'hyphen', 'underscore', 'heavy', 'middleDot', 'none'] as const
@@ -72,6 +73,8 @@ export interface DocxGeneratedLists {
   numberGeneratedLists(listIds: readonly string[], made?: number): Promise<void>
   /** What was written since may have moved the pages of lists that were made or updated here. Others stay as they are. */
   renumberBeforeSaving(): Promise<void>
+  /** Lists that others insert or number in a shared document are renumbered before saving like those made here. */
+  noteOthersLists(transaction: Pick<RemoteTransaction, 'intents'>): void
   removeGeneratedList(listId: string): void
 
   readonly contentsDialogOpen: Ref<boolean>
@@ -85,6 +88,8 @@ export interface DocxGeneratedLists {
   openIndexDialog(list?: GeneratedList): void
   saveIndex(): void
 }
+
+const MAKES_LIST: ReadonlySet<string> = new Set(['toc.insert', 'index.insert', 'authorities.insert'])
 
 /** Long documents take a while to be laid out. */
 const LONGEST_LAYOUT = 60_000
@@ -328,6 +333,14 @@ export function useDocxGeneratedLists(
       changeLists(currentLists(), () => editor.applyChange(command))
     },
     numberGeneratedLists: (listIds, made) => writePageNumbers(listIds, made),
+    noteOthersLists({ intents }) {
+      for (const { command, createdBlockIds = [] } of intents) {
+        if ('resolvedPages' in command) written.set(keyOf(command), JSON.stringify(command))
+        if (!MAKES_LIST.has(command.type)) continue
+        const made = currentLists().filter(({ blockIds }) => blockIds.some((id) => createdBlockIds.includes(id)))
+        for (const { id } of made) written.set(id, '')
+      }
+    },
     async renumberBeforeSaving() {
       const layout = written.size > 0 ? await settledPages(LONGEST_WAIT_OF_SAVING) : undefined
       if (!layout || editor.isDisposed() || editor.readonlySurface.value) return
