@@ -1,5 +1,6 @@
 import { createAiFileStore } from '@/core/ai'
 import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
+import { recoveryUseOf } from '@/ui/versions'
 import { createMarkdownArtifactPlugin, MARKDOWN_FORMAT_MANIFEST } from './artifact-plugin'
 import MarkdownEditor from './editor/MarkdownEditor.vue'
 import type { MarkdownAiSettings } from './editor/view-props'
@@ -23,8 +24,7 @@ export const MARKDOWN_FORMAT_CONTRIBUTION: FormatContribution = {
         // People stay where they are while applications read.
         aiAutoScroll: false,
         readonly: isRead(context),
-        // Phones keep drafts of everything.
-        recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
+        recoveryEnabled: recoveryUseOf(context),
         aiOptions: aiSettings(context),
       },
     }

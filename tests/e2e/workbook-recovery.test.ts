@@ -1,4 +1,7 @@
-import { expect } from 'vitest'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished } from 'vitest'
 import type { Page } from 'playwright'
 import { keptAfter, lastKept } from './kept-work'
 import { test } from './open-page'
@@ -7,11 +10,11 @@ const cell = (page: Page, address: string) => page.locator(`[data-address="${add
 
 test('a page that goes away in the middle of typing gives the work back, once', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
-  const table = {
-    name: 'budget.tsv',
-    mimeType: 'text/tab-separated-values',
-    buffer: Buffer.from('Item\tCost\nPaper\t4\nInk\t9\n'),
-  }
+  // The same file, last changed at the same moment, each time.
+  const folder = await mkdtemp(join(tmpdir(), 'vornhall-kept-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const table = join(folder, 'budget.tsv')
+  await writeFile(table, 'Item\tCost\nPaper\t4\nInk\t9\n')
   const open = () => page.locator('input[type=file]').first().setInputFiles(table)
   await open()
   await cell(page, 'B3').click()

@@ -445,6 +445,15 @@ test('restored work counts as unsaved, although it has the revision of the file 
   expect([questions.length, activeTab(workspace)?.fileName]).toEqual([1, 'a.txt'])
 })
 
+test('the draft of restored work is known to be in no file', async () => {
+  const { workspace, openText } = setUp()
+  const { editor } = await openText('a.txt', 'one')
+  const isDraft = () => workspace.state.records.map((record) => record.isDraft)
+  await vi.waitFor(async () => expect([await drafts(), isDraft()]).toEqual([{ 'a.txt': 'one' }, [false]]))
+  editor.restore('two')
+  await vi.waitFor(async () => expect([await drafts(), isDraft()]).toEqual([{ 'a.txt': 'two' }, [true]]))
+})
+
 test.each([
   ['keeps', false, 'two'],
   ['gives up', true, 'one'],

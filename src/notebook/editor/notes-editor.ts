@@ -98,7 +98,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     fileName: () => fileName.value,
     source: settings.source,
     // On phones the workspace keeps drafts.
-    isEnabled: () => !isCompact() && !isReadonly(),
+    use: () => !isReadonly() && (isCompact() ? 'offered' : true),
     whenPenRests,
     changeAge: texts.changeAge,
     report: settings.reportRecovery,

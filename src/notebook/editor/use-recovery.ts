@@ -1,5 +1,5 @@
 import { readSourceBytes } from '@/core/host'
-import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
+import { createPersistenceWorkspace, type PersistenceWorkspace, type RecoveryUse } from '@/ui/versions'
 import { createNotebook, readNotebookArchive } from '../model'
 import { NotesKernelSession } from '../session'
 import { elementIdsOf, withWritten } from './page-commands'
@@ -9,7 +9,7 @@ interface RecoveryOptions {
   fileName(): string
   /** What the notebook was opened from. */
   source(): unknown
-  isEnabled(): boolean
+  use(): RecoveryUse
   /** Resolves when nothing is being drawn: copying a full notebook takes longer than a frame. */
   whenPenRests(): Promise<void>
   /** How long ago somebody made the change that comes now, in milliseconds. */
@@ -22,7 +22,7 @@ interface RecoveryOptions {
  */
 export function useNotebookRecovery(
   notebook: OpenNotebook,
-  { fileName, source, isEnabled, whenPenRests, changeAge, report }: RecoveryOptions,
+  { fileName, source, use, whenPenRests, changeAge, report }: RecoveryOptions,
 ): PersistenceWorkspace {
   const { session } = notebook
   let opened: { readonly session: NotesKernelSession; readonly elementIds: ReadonlySet<string> } | undefined
@@ -58,7 +58,7 @@ export function useNotebookRecovery(
     },
     versionAdapter: () => undefined,
     recoveryStore: () => undefined,
-    recoveryEnabled: isEnabled,
+    recoveryEnabled: use,
     fileName,
     source,
     onError: report,

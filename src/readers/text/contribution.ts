@@ -1,4 +1,5 @@
 import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
+import { recoveryUseOf } from '@/ui/versions'
 import { isLargeTextSource, TEXT_FORMAT_MANIFEST, textFormatPlugin } from './format'
 import OfficeTextEditor from './OfficeTextEditor.vue'
 import PagedTextViewer from './PagedTextViewer.vue'
@@ -12,9 +13,13 @@ export const textContribution: FormatContribution = {
   createBinding(context) {
     const { source, fileName, ribbonMode } = context
     if (isLargeTextSource(source)) return { component: PagedTextViewer, props: { source, fileName } }
-    // Phones keep drafts of everything.
-    const recoveryEnabled = context.role === 'editor' && ribbonMode === 'desktop'
-    const props = { source, fileName, readonly: isRead(context), ribbonMode, recoveryEnabled }
+    const props = {
+      source,
+      fileName,
+      readonly: isRead(context),
+      ribbonMode,
+      recoveryEnabled: recoveryUseOf(context),
+    }
     return { component: OfficeTextEditor, props }
   },
   adaptExposed(exposed, context) {

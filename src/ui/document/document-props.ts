@@ -5,6 +5,7 @@ import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { HostRibbon } from '@/ui/ribbon'
 import type { EditorCommandRegistry } from '@/ui/tools'
+import type { RecoveryUse } from '@/ui/versions'
 import type { DocumentAuthor } from './author'
 
 /** What every editor takes from its host; `documentDefaults` stand in for what isn't given. */
@@ -22,8 +23,8 @@ export interface DocumentProps extends EditorLocaleProps, HostRibbon {
   versionAdapter?: VersionAdapter
   /** False switches recovery off; without a store of the host's own, the browser's database is used. */
   recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
-  /** Keeps a snapshot of unsaved work in the browser. */
-  recoveryEnabled?: boolean
+  /** Keeps a snapshot of unsaved work in the browser. "offered" only offers what was kept before. */
+  recoveryEnabled?: RecoveryUse
   recoveryDebounceMs?: number
   recoveryMaxAgeMs?: number
   recoveryMaxBytes?: number

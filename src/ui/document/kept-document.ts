@@ -95,7 +95,9 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     artifact,
     versionAdapter: () => props.versionAdapter,
     recoveryStore: () => props.recoveryStore,
-    recoveryEnabled: () => props.recoveryEnabled === true && props.readonly !== true,
+    // Documents open for reading where the host keeps each change.
+    recoveryEnabled: () =>
+      props.recoveryEnabled === 'offered' ? 'offered' : props.recoveryEnabled === true && props.readonly !== true,
     recovery: {
       debounceMs: props.recoveryDebounceMs,
       maxAgeMs: props.recoveryMaxAgeMs,

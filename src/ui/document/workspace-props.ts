@@ -1,4 +1,5 @@
 import type { EditorBindingContext } from '@/core/artifacts'
+import { recoveryUseOf } from '@/ui/versions'
 import type { DocumentProps } from './document-props'
 import { wasShown } from './open-document'
 
@@ -21,8 +22,7 @@ export function workspaceProps({
     headerMode,
     ribbonMode,
     readonly: readonly || role === 'viewer',
-    // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
-    recoveryEnabled: role === 'editor' && ribbonMode === 'desktop',
+    recoveryEnabled: recoveryUseOf({ role, ribbonMode }),
     aiAutoScroll: false,
     commands: true,
     ...(isUnsaved && { isUnsaved }),

@@ -3,6 +3,11 @@ export { default as VersionConflictDialog } from './VersionConflictDialog.vue'
 export { default as WorkspaceVersions } from './WorkspaceVersions.vue'
 export { default as VersionHistoryPanel } from './VersionHistoryPanel.vue'
 export { default as EditorPersistenceDialogs } from './EditorPersistenceDialogs.vue'
-export { createPersistenceWorkspace } from './persistence-workspace'
-export type { NewerVersion, PersistenceWorkspace, PersistenceWorkspaceOptions } from './persistence-workspace'
+export { createPersistenceWorkspace, recoveryUseOf } from './persistence-workspace'
+export type {
+  NewerVersion,
+  PersistenceWorkspace,
+  PersistenceWorkspaceOptions,
+  RecoveryUse,
+} from './persistence-workspace'
 export { useTextRecovery } from './text-recovery'

@@ -5,7 +5,7 @@ import { chooseKeptWork, contentTag, type DocumentVersion, RecoveryStore, type V
 import { provideShownDocument } from '@/ui/base'
 import '../controls/dialog/DialogPanel.vue'
 import EditorPersistenceDialogs from './EditorPersistenceDialogs.vue'
-import { createPersistenceWorkspace } from './persistence-workspace'
+import { createPersistenceWorkspace, type RecoveryUse } from './persistence-workspace'
 
 let last = 0
 
@@ -13,7 +13,7 @@ let last = 0
 function windows(versionAdapter?: VersionAdapter) {
   const store = new RecoveryStore({ databaseName: `persistence-test-${++last}` })
   const documentId = `book-${last}.xlsx`
-  const isEnabled = ref(true)
+  const isEnabled = ref<RecoveryUse>(true)
   return {
     store,
     isEnabled,
@@ -138,6 +138,26 @@ test('work is kept from when the editor has to keep it, which may be after the d
   await window.crash()
   const next = await open()
   expect([await next.offered(), next.workspace.isRecoveryForeign.value]).toEqual(['changed', false])
+})
+
+test('where the host keeps each change, earlier work is offered, and no more is kept until the editor has to', async () => {
+  const { open, isEnabled, store } = windows()
+  const first = await open()
+  await first.type('half a sentence')
+  await first.crash()
+  isEnabled.value = 'offered'
+  const { editor, workspace, offered, type } = await open()
+  expect(await offered()).toBe('half a sentence')
+  await workspace.restoreRecovery()
+  expect(editor.text).toBe('half a sentence')
+  // The host has it.
+  await workspace.confirmSaved()
+  workspace.documentChanged()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(await store.get(`book-${last}.xlsx`, 'xlsx')).toBeUndefined()
+  isEnabled.value = true
+  await vi.waitFor(async () => expect(await store.get(`book-${last}.xlsx`, 'xlsx')).toBeDefined())
+  await type('a sentence')
 })
 
 test('what is done after older work was discarded is offered, too', async () => {
@@ -286,14 +306,15 @@ test('work that was chosen from what a crash left comes back without a question'
 test.each([
   ['is shared by now', 'as saved'],
   ['somebody has begun to work in', 'new work'],
-])('kept work comes back beside a document that %s', async (_, text) => {
+  ['has gone on elsewhere', 'as saved', 'a newer state'],
+])('kept work comes back beside a document that %s', async (state, text, source = 'a file') => {
   const { open } = windows()
   const first = await open()
   await first.type('half a sentence')
   await first.crash()
-  const { editor, workspace, offered, type } = await open()
-  if (text === editor.text) editor.isShared = true
-  else await type(text)
+  const { editor, workspace, offered, type } = await open(source)
+  editor.isShared = state === 'is shared by now'
+  if (text !== editor.text) await type(text)
   await workspace.restoreRecovery()
   expect([editor.text, await editor.copies[0]?.text(), await offered()]).toEqual([text, 'half a sentence', undefined])
   expect((await open()).editor.text).toBe('half a sentence')

@@ -1,4 +1,5 @@
 import { computed, getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef, watch } from 'vue'
+import type { EditorBindingContext } from '@/core/artifacts'
 import {
   chooseKeptWork,
   contentTag,
@@ -17,13 +18,20 @@ import {
 import { failureText, holdKeys, useEditorI18n } from '@/ui/base'
 import { versionTexts } from './texts'
 
+/** "offered" where a host keeps each change itself, as a phone's workspace does: only what was kept before is offered then. */
+export type RecoveryUse = boolean | 'offered'
+
+/** What an editor in a workspace does about unsaved work. */
+export const recoveryUseOf = ({ role, ribbonMode }: Pick<EditorBindingContext, 'role' | 'ribbonMode'>): RecoveryUse =>
+  role === 'editor' && (ribbonMode === 'desktop' || 'offered')
+
 export interface PersistenceWorkspaceOptions {
   readonly artifact: PersistenceArtifact
   readonly versionAdapter: () => VersionAdapter | undefined
   /** False switches recovery off; without a store of the host's own, the browser's database is used. */
   readonly recoveryStore: () => RecoveryControllerOptions['store'] | boolean | undefined
   /** May change while the document is open, as where a phone's layout, whose workspace keeps drafts, becomes a wide one. */
-  readonly recoveryEnabled: () => boolean
+  readonly recoveryEnabled: () => RecoveryUse
   readonly recovery?: Pick<RecoveryControllerOptions, 'debounceMs' | 'maxAgeMs' | 'maxBytes'>
   readonly fileName: () => string
   /** What the document was opened from. With a file or bytes, kept work knows whether it belongs to them. */
@@ -33,7 +41,8 @@ export interface PersistenceWorkspaceOptions {
   readonly isShared?: () => boolean
   /**
    * Whether `onOpenCopy` can show kept work now. It comes beside documents that are shared or were changed since they were
-   * opened; without this it takes their place, and what was changed is kept and offered in its turn.
+   * opened, and beside those that it doesn't belong to; without this it takes their place, and what was changed is kept
+   * and offered in its turn.
    */
   readonly canOpenBeside?: () => boolean
   /** Shows a file as a document of its own. */
@@ -168,12 +177,13 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
 
   const given = options.recoveryStore()
   const store = typeof given === 'object' ? given : (browserStore ??= new RecoveryStore())
-  const isWanted = () => given !== false && options.recoveryEnabled()
+  const isWanted = () => given !== false && options.recoveryEnabled() !== false
+  const isKeeping = () => given !== false && options.recoveryEnabled() === true
   const recovery = new RecoveryController({
     ...options.recovery,
     artifact: Object.create(artifact, {
       documentId: { get: () => own?.documentId ?? artifact.documentId },
-      dirty: { get: () => isWanted() && artifact.dirty },
+      dirty: { get: () => isKeeping() && artifact.dirty },
     }),
     store,
     enabled: false,
@@ -336,6 +346,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   watch(isWanted, (wanted) => {
     if (wanted && isOpened && !own && offered.length === 0 && !isLooking.value) beginKeeping().catch(options.onError)
   })
+  watch(isKeeping, (keeping) => keeping && recovery.schedule())
 
   function documentChanged(age?: number) {
     if (!isWanted()) return
@@ -362,10 +373,16 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     return record && { ...own, record }
   }
 
+  const isRecoveryForeign = computed(() => {
+    const { etag, draftEtag } = recoveryRecord.value ?? {}
+    return etag !== undefined && content !== undefined && etag !== content && draftEtag !== content
+  })
+
   async function restoreRecovery(): Promise<void> {
     const { value: record } = recoveryRecord
     if (!record) return
-    const isTaken = options.isShared?.() || (hasNewWork && !isChosen.value)
+    const isOther = isRecoveryForeign.value && content !== NEW
+    const isTaken = options.isShared?.() || (!isChosen.value && (hasNewWork || isOther))
     if (isTaken && options.canOpenBeside?.()) {
       goOn()
       chooseKeptWork(record, options.fileName())
@@ -491,10 +508,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     versionError,
     recoveryRecord,
     isAsking: computed(() => recoveryRecord.value !== undefined && !isChosen.value),
-    isRecoveryForeign: computed(() => {
-      const { etag, draftEtag } = recoveryRecord.value ?? {}
-      return etag !== undefined && content !== undefined && etag !== content && draftEtag !== content
-    }),
+    isRecoveryForeign,
     isRecoveryReplaced: isReplaced,
     isUndecided: computed(() => isLooking.value || recoveryRecord.value !== undefined),
     recoveryError,

@@ -1,12 +1,12 @@
 import { canOpenBeside, requestFileDelivery } from '@/core/host'
-import { createPersistenceWorkspace, type PersistenceWorkspace } from './persistence-workspace'
+import { createPersistenceWorkspace, type PersistenceWorkspace, type RecoveryUse } from './persistence-workspace'
 
 export interface TextRecoveryOptions {
   readonly format: string
   readonly fileName: () => string
   /** What the text was opened from. */
   readonly source: () => unknown
-  readonly isEnabled: () => boolean
+  readonly use: () => RecoveryUse
   readonly revision: () => number
   readonly isDirty: () => boolean
   readonly text: () => string
@@ -34,7 +34,7 @@ export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorksp
     },
     versionAdapter: () => undefined,
     recoveryStore: () => undefined,
-    recoveryEnabled: options.isEnabled,
+    recoveryEnabled: options.use,
     fileName: options.fileName,
     source: options.source,
     onError: options.onError,

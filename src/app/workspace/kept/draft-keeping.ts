@@ -34,6 +34,8 @@ export function watchRevisions(workspace: Workspace, tab: DocumentTab): void {
     if (dirty && !tab.dirty && tab.revision === String(revision)) {
       tab.autosaveRevision = undefined
       tab.savedRevision = undefined
+      tab.sourceSavedRevision = undefined
+      tab.loaded = true
     }
     tab.dirty = dirty
     tab.revision = String(revision)
