@@ -59,17 +59,36 @@ export function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean 
   )
 }
 
-export function withLayoutOf<T extends VsdxElement>(element: T, lawful: VsdxElement): T {
-  // Lines find their way between the shapes that they hold on to.
-  if (element.kind === 'connector') return element
+const PLACE = ['x', 'y', 'width', 'height'] as const
+const LINE_LAYOUT = [...PLACE, 'path', 'routePoints', 'textBox'] as const
+
+/** How an element was, and how the formulas had it then. */
+interface Before {
+  readonly element: VsdxElement
+  readonly lawful: VsdxElement
+}
+
+/** Lines find their way between the shapes that they hold on to; others may be ornaments that formulas place. */
+const isPlacedLine = ({ element, lawful }: Before): boolean =>
+  element.kind === 'connector' &&
+  element.edgeKind === 'line' &&
+  lawful.kind === 'connector' &&
+  PLACE.every((name) => Math.abs(element[name] - lawful[name]) < NEAR)
+
+/** Without `before` lines stay as they are. */
+export function withLayoutOf<T extends VsdxElement>(element: T, lawful: VsdxElement, before?: Before): T {
+  const isLine = element.kind === 'connector'
+  if (isLine && !(before && isPlacedLine(before))) return element
   const next: Record<string, unknown> = { ...element }
-  for (const name of LAID_OUT) {
+  for (const name of isLine ? LINE_LAYOUT : LAID_OUT) {
     const value = (lawful as unknown as Record<string, unknown>)[name]
     if (value === undefined) delete next[name]
     else next[name] = value
   }
-  const others = membersOf(lawful)
-  const members = membersOf(element)?.map((member, i) => withLayoutOf(member, others![i]!))
+  const [others, were, known] = [lawful, before?.element, before?.lawful].map((one) => one && membersOf(one))
+  const members = membersOf(element)?.map((member, i) =>
+    withLayoutOf(member, others![i]!, were?.[i] && known?.[i] && { element: were[i], lawful: known[i] }),
+  )
   return { ...next, ...(members && { children: members }) } as unknown as T
 }
 
@@ -89,5 +108,5 @@ export function resizedByFormulas(
   if (!lawful) return after
   const { x, y, width, height } = after
   const isFitting = [lawful.width - width, lawful.height - height].every((gap) => Math.abs(roundLength(gap)) < 0.01)
-  return isFitting ? { ...withLayoutOf(after, lawful), x, y, width, height } : after
+  return isFitting ? { ...withLayoutOf(after, lawful, { element: before, lawful: known }), x, y, width, height } : after
 }

@@ -257,12 +257,17 @@ export class ShapeCells {
 
   /** `next` is this shape as it will be; its context learns what becomes of the members. */
   private layOutMembers(next: ShapeCells, context: CellsContext): void {
+    // Where a member stands may follow from a later one, which has its new place only then.
+    for (let round = 0; round < 2; round++) this.layOutInOrder(next, context)
+  }
+
+  private layOutInOrder(next: ShapeCells, context: CellsContext): void {
     context.shapes.set(this.id, next)
     const ratio = (side: 'Width' | 'Height') => (next.number(side) ?? 0) / (this.number(side) || 1) || 1
     const ratios = { Width: ratio('Width'), Height: ratio('Height') }
     for (const { id } of this.sheet.shapes) {
       const member = this.context.shapes.get(id)
-      member?.layOutMembers(member.inResizedGroup(ratios, next, context), context)
+      member?.layOutInOrder(member.inResizedGroup(ratios, next, context), context)
     }
   }
 
@@ -433,6 +438,10 @@ export class ShapeCells {
     const cells = new Map(Array.from(sheet.cells, ([name, cell]) => [name, derived(cell, '', '', name)] as const))
     const known = { ...size, ...(placed && { PinX: placed.number('PinX') ?? 0, PinY: placed.number('PinY') ?? 0 }) }
     for (const [name, value] of Object.entries(known)) cells.set(name, { value: String(value), formula: undefined })
+    for (const name of LINE_ENDS) {
+      const value = placed?.numberAt('', '', name)
+      if (value !== undefined) cells.set(name, { value: String(value), formula: undefined })
+    }
     const next = new ShapeCells({ ...sheet, cells, sections }, this.master, parent, context)
     next.computes = true
     return next
@@ -547,7 +556,18 @@ function valueOf(value: string | undefined, name: string): FormulaValue {
 }
 
 /** Along which side of its group a member's place and size are measured. */
-const PLACES = { PinX: 'Width', PinY: 'Height', Width: 'Width', Height: 'Height' } as const
+const PLACES = {
+  PinX: 'Width',
+  PinY: 'Height',
+  Width: 'Width',
+  Height: 'Height',
+  BeginX: 'Width',
+  BeginY: 'Height',
+  EndX: 'Width',
+  EndY: 'Height',
+} as const
+
+const LINE_ENDS = ['BeginX', 'BeginY', 'EndX', 'EndY'] as const
 
 /** Which side of the shape a cell is measured along. */
 function axisOf(name: string, isRow: boolean): 'Width' | 'Height' | undefined {
