@@ -74,7 +74,9 @@ export function columnsWithWords(
 ): readonly number[] {
   const columns = widths.map((width) => ({ width: `${width}pt` }))
   const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map((cell) => ({ ...cell, width: undefined })) }))
-  const { columnWidths } = resolveTableGeometry({ ...table, columns, rows }, pointsToPx(sum(widths)), styles)
+  // Without a width, the table would be as wide as its texts.
+  const asked = { ...table, width: `${sum(widths)}pt`, columns, rows }
+  const { columnWidths } = resolveTableGeometry(asked, pointsToPx(sum(widths)), styles)
   return columnWidths.map((width) => Math.round(width * 15) / 20)
 }
 

@@ -6,7 +6,7 @@ import { cellMarginPx } from './cell-margins'
 import { tableColumnWidths } from './column-widths'
 import { distributeByContentBounds, fitWidthsToMinimums } from './fit-widths'
 import { floatingTable } from './floating-table'
-import { resolveTableGeometry } from './geometry'
+import { columnsWithWords, resolveTableGeometry } from './geometry'
 
 const cell = (id: string, more: Partial<TableCell> = {}): TableCell => ({
   id,
@@ -125,6 +125,10 @@ test('tables grow for their longest words as far as the text reaches, and short 
   expect(since! + long!).toBeGreaterThan(200)
   expect(widths('Responsibilities'.repeat(9))).toEqual([since, 600 - since!])
   expect(widths('Responsibilities', 'fixed')).toEqual([67, 67])
+})
+
+test('columns that are dragged stand where they are put, in a table that says no width, too', () => {
+  expect(columnsWithWords(tableOf(['90pt', '60pt'], { autoFit: 'content' }), [40, 110], [])).toEqual([40, 110])
 })
 
 test('borders in CSS', () => {
