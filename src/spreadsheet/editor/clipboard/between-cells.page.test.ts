@@ -107,6 +107,28 @@ test('rows of a filtered list are hidden, and go to another sheet, without those
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test.each([
+  ['below', [2, 4, 5], 'A2:Z4', 'A6'],
+  ['above', [2, 3, 5], 'A3:Z5', 'A2'],
+])('cut rows of a filtered list go %s others without those between them', async (_, values, source, target) => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  session.apply({
+    actions: [
+      { type: 'range.setCells', sheet: 'sheet-1', range: 'A4:A5', cells: [[{ value: 4 }], [{ value: 5 }]] },
+      { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:C5', column: 0, criteria: { values } },
+    ],
+  })
+  await select(source)
+  await userEvent.keyboard('{Control>}x{/Control}')
+  await select(target)
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}')
+  await page.getByRole('menuitem', { name: 'Insert cut rows' }).click()
+  await expect.poll(() => contents('A1', 'A2', 'A3', 'A4', 'A5')).toEqual([1, 3, 5, 2, 4])
+  session.undo()
+  expect(contents('A1', 'A2', 'A3', 'A4', 'A5')).toEqual([1, 2, 3, 4, 5])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('a copied row of cells fills as many rows as are chosen in its first column', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   await select('A3:C3')

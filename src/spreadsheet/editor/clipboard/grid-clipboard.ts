@@ -77,7 +77,7 @@ import { type ParsedCellInput, pastedInputReader } from '../formula/cell-input'
 import { withCodes } from '../formula/codes'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
 import type { SelectedObjects } from '../grid/objects/selected-object'
-import { countOf } from '../grid/headers/dimension-ranges'
+import { buildMoveActions, countOf, withoutRows } from '../grid/headers/dimension-ranges'
 import { pictureSize } from '../commands/picture-commands'
 import type { StepOptions, WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
@@ -1337,9 +1337,14 @@ export function useGridClipboard(
         await workbook.run([room, move], () => selectLines(axis, index, count))
         return
       }
-      const destination = index > end[axis] ? index - count : Math.min(index, start[axis])
-      const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
-      await workbook.run([action as SpreadsheetAction], () => selectLines(axis, destination, count))
+      if (index >= start[axis] && index <= end[axis]) {
+        selectLines(axis, start[axis], count)
+        return
+      }
+      const hidden = axis === 'row' ? session.value!.view.getFilteredOutRows(waiting.sheetId) : []
+      const lines = withoutRows([{ index: start[axis], count }], hidden)
+      const move = buildMoveActions(axis, sheet.value.id, lines, index)
+      await workbook.run(move.actions, () => selectLines(axis, move.first, move.count))
     },
     async drop(range, target, isCopied) {
       const { id: sheetId } = sheet.value

@@ -3,6 +3,7 @@ import {
   buildAutoFitActions,
   buildDimensionDeleteActions,
   buildDimensionSizeActions,
+  buildMoveActions,
   buildOutlineGroupActions,
   buildVisibilityActions,
   countOf,
@@ -212,21 +213,16 @@ export function useSheetCommands(
     },
     async moveBy(axis, step) {
       const { start, end } = selection.range.value
-      const count = end[axis] - start[axis] + 1
       // Past the next one that is seen.
-      const hidden = new Set(axis === 'row' ? filteredOut() : [])
+      const rows = axis === 'row' ? filteredOut() : []
+      const hidden = new Set(rows)
       let next = step < 0 ? start[axis] - 1 : end[axis] + 1
       while (hidden.has(next)) next += step
-      const destination = step < 0 ? next : next - count + 1
-      if (destination < 0 || destination > countOf(sheet.value, axis) - count) return
-      const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
-      const moved = {
-        start: { ...start, [axis]: destination },
-        end: { ...end, [axis]: destination + count - 1 },
-      }
-      await workbook.run([action as SpreadsheetAction], () =>
-        selection.selectRanges([formatRangeAddress(moved)], moved.start),
-      )
+      if (next < 0 || next >= countOf(sheet.value, axis)) return
+      const lines = withoutRows([{ index: start[axis], count: end[axis] - start[axis] + 1 }], rows)
+      const { actions, first, count } = buildMoveActions(axis, sheet.value.id, lines, step < 0 ? next : next + 1)
+      const moved = { start: { ...start, [axis]: first }, end: { ...end, [axis]: first + count - 1 } }
+      await workbook.run(actions, () => selection.selectRanges([formatRangeAddress(moved)], moved.start))
     },
     async askSize(axis) {
       const intervals = shownTargets(axis)

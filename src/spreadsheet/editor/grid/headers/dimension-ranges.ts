@@ -80,6 +80,19 @@ const each = (
 export const buildDimensionDeleteActions = (axis: Axis, sheet: string, intervals: readonly DimensionInterval[]) =>
   each(intervals.toReversed(), (interval) => ({ type: `${axis}.delete`, sheet, ...interval }))
 
+/** Brings lines together, in their order, before another one that is none of them. `first` is where they then begin. */
+export function buildMoveActions(axis: Axis, sheet: string, intervals: readonly DimensionInterval[], before: number) {
+  const isDown = intervals.some(({ index }) => index < before)
+  let moved = 0
+  const actions = each(intervals, ({ index, count }) => {
+    // Those that went down have left their places above, the others take up theirs.
+    const [from, destination] = isDown ? [index - moved, before - count] : [index, before + moved]
+    moved += count
+    return { type: `${axis}.move`, sheet, index: from, count, destination }
+  })
+  return { actions, first: isDown ? before - moved : before, count: moved }
+}
+
 export const buildAutoFitActions = (axis: Axis, sheet: string, intervals: readonly DimensionInterval[]) =>
   each(intervals, (interval) => ({ type: `${axis}.autofit`, sheet, ...interval }))
 
