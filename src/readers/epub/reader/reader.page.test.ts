@@ -121,6 +121,16 @@ test('a page that is turned while the window grows is the next one', async () =>
   await vi.waitFor(() => expect(status()).toBe(wide.replace('Page 1 ', 'Page 2 ')))
 })
 
+test('columns fit the page, also when a picture arrives right after its width has changed', async () => {
+  const { element } = await opened(bookNamed('One'))
+  const { contentDocument: page } = element.querySelector('iframe')!
+  element.style.right = '140px'
+  page!.body.append(page!.createElement('img'))
+  page!.querySelector('img')!.dispatchEvent(new Event('load'))
+  const width = element.querySelector('.vornix-epub-viewport')!.clientWidth
+  await vi.waitFor(() => expect(page!.documentElement.offsetWidth).toBe(width))
+})
+
 test('whoever begins to scroll after turning pages keeps the place', async () => {
   const { reader } = await opened(bookNamed('One'))
   press('ArrowRight')

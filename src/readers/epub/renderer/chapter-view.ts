@@ -71,6 +71,8 @@ function fillPage(page: Document, chapter: Document, language: string): void {
 /** The reader's own styles, after those of the book. */
 export function applyReaderStyles({ document }: EpubChapterView, css: string): void {
   const style = document.getElementById(styleId) ?? document.createElement('style')
+  // Else the browser would lay out the whole chapter anew.
+  if (style.textContent === css) return
   style.id = styleId
   style.textContent = css
   document.head.append(style)

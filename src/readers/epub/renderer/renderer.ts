@@ -220,7 +220,8 @@ export class EpubRenderer {
   private async load(indexes: readonly number[], isLatest: () => boolean): Promise<boolean> {
     const loading = indexes.map(async (index) => {
       const view = await createChapterView(this.viewport, { book: this.book, index }, this.resources)
-      this.measure()
+      // What is still shown keeps the size that it was laid out for.
+      if (!this.first) this.measure()
       applyReaderStyles(view, this.styles())
       attachFrameInput(view, this.input)
       await settleChapter(view)
@@ -268,6 +269,8 @@ export class EpubRenderer {
 
   private layOut(): void {
     this.measure()
+    // Columns are made for one size and one choice of letters, which may have changed while a chapter was on its way.
+    for (const view of this.current) applyReaderStyles(view, this.styles())
     if (this.isFixed) this.layOutFixed()
     else this.layOutFlowing()
   }
@@ -472,8 +475,6 @@ export class EpubRenderer {
     const point = this.place ?? this.capturePoint()
     const found = this.shownSearchHit
     const { chapterFraction = 0 } = this.location ?? {}
-    this.measure()
-    for (const each of this.current) applyReaderStyles(each, this.styles())
     this.layOut()
     if (!this.isFixed) {
       const fraction = Math.max(0, chapterFraction - 1 / this.pages)
@@ -676,9 +677,10 @@ export class EpubRenderer {
     if (this.isHidden) return this.forgetSize()
     const point = this.place ?? this.capturePoint()
     const found = this.shownSearchHit
-    const before = `${this.pages} ${view.frame.style.height}`
+    const extent = () => `${view.frame.style.width} ${view.frame.style.height}`
+    const before = extent()
     this.layOut()
-    if (before === `${this.pages} ${view.frame.style.height}`) return
+    if (before === extent()) return
     if (point) this.goTo({ index: view.index, point })
     this.report(this.keepInSight(found) ?? point)
   }
