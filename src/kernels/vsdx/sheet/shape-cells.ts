@@ -29,6 +29,9 @@ const ROW_SECTIONS: Readonly<Record<string, string>> = {
 
 const TEXT_SIZE = /\bTEXT(?:WIDTH|HEIGHT)\(/
 
+/** Layouts in which a formula asked for a shape that had no new place yet. */
+const asksForFormer = new WeakSet<CellsContext>()
+
 const MOST_STEPS = 64
 let steps = 0
 
@@ -257,8 +260,9 @@ export class ShapeCells {
 
   /** `next` is this shape as it will be; its context learns what becomes of the members. */
   private layOutMembers(next: ShapeCells, context: CellsContext): void {
-    // Where a member stands may follow from a later one, which has its new place only then.
-    for (let round = 0; round < 2; round++) this.layOutInOrder(next, context)
+    this.layOutInOrder(next, context)
+    // Where a member stands may follow from a later one, which has its new place only now.
+    if (asksForFormer.has(context)) this.layOutInOrder(next, context)
   }
 
   private layOutInOrder(next: ShapeCells, context: CellsContext): void {
@@ -479,7 +483,9 @@ export class ShapeCells {
         const [sheet, cell] = name.includes('!') ? name.split('!') : ['', name]
         if (!sheet) return this.referenced(cell!)
         if (sheet === 'ThePage') return this.pageCell(cell!)
-        return this.named(sheet, isInherited).referenced(cell!)
+        const shape = this.named(sheet, isInherited)
+        if (shape.context !== this.context) asksForFormer.add(this.context)
+        return shape.referenced(cell!)
       },
     }
   }
