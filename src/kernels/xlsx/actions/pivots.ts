@@ -21,11 +21,21 @@ import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource, sourceArea } from '../pivots/pivot-source'
 import { sharingSlicers } from '../pivots/shared-slicers'
 import { type NewNames, newNameOf, renamedColumns, withNewNames } from '../pivots/renamed-columns'
-import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
+import {
+  type Area,
+  contains,
+  encloses,
+  intersection,
+  LAST_COLUMN,
+  LAST_ROW,
+  type Sheet,
+  type WorkbookContent,
+} from '../store'
 import { fitColumns } from './autofit'
 import { dropLooseSlicers } from './follow-change'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { CHART_GROUND, findObject, freeAnchor, topLayer } from './objects'
+import { withRanges } from './rules'
 import { moveCells } from './structure'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
@@ -438,6 +448,7 @@ function build(
     writeCell(context, sheet, row, left + 1, choice)
   })
   for (const area of areas) workbook.dirty.addArea(sheet.key, area)
+  if (isKept && output0) followRules(context, sheet, output0, output, layout)
   const list = sheet.settings.pivotTables
   const isKnown = list.some(({ id }) => id === next.id)
   context.set(sheet, { pivotTables: isKnown ? list.map((one) => (one.id === next.id ? next : one)) : [...list, next] })
@@ -467,6 +478,32 @@ function looksByPart({ cells }: Sheet, output: Area, layout: PivotLayout): (row:
   const rowOf = placeOf(layout.lines, layout.headerRows, styles.length)
   const columnOf = placeOf(layout.columns, layout.labelColumns, width)
   return (row, column) => styles[rowOf(row)]?.[columnOf(column)] ?? 0
+}
+
+/** Colours by rule, too, stay with the totals, and those that go up to the last item take in new ones. */
+function followRules(context: ActionContext, sheet: Sheet, before: Area, after: Area, layout: PivotLayout): void {
+  if (before.top !== after.top || before.left !== after.left) return
+  const placeOf = (lines: readonly { readonly kind: string }[], old: number, next: number) => {
+    const lastItem = old - (lines.length - 1 - lines.findLastIndex(({ kind }) => kind !== 'grand'))
+    return (first: number, last: number) =>
+      [first > lastItem ? first + next - old : first, last >= lastItem ? last + next - old : last] as const
+  }
+  const rowsOf = placeOf(layout.lines, before.bottom, after.bottom)
+  const columnsOf = placeOf(layout.columns, before.right, after.right)
+  const rules = sheet.settings.conditionalFormatting.map((rule) => {
+    const ranges = rule.ranges.map((range) => {
+      const area = parseArea(range)
+      if (!area || !encloses(before, area)) return range
+      const [top, bottom] = rowsOf(area.top, area.bottom)
+      const [left, right] = columnsOf(area.left, area.right)
+      // Its items may all be gone for now.
+      return top > bottom || left > right ? range : areaName({ top, left, bottom, right })
+    })
+    return ranges.every((range, at) => range === rule.ranges[at]) ? rule : withRanges(context, rule, sheet.key, ranges)
+  })
+  if (rules.some((rule, at) => rule !== sheet.settings.conditionalFormatting[at])) {
+    context.set(sheet, { conditionalFormatting: rules })
+  }
 }
 
 /**

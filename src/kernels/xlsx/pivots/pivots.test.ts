@@ -163,7 +163,13 @@ test('the looks of a pivot table stay with its totals, however many items it has
   const bold = { font: { bold: true } }
   const isBold = (address: string) => !!workbook.introduce().model.worksheets[0]!.cells[address]?.style?.font?.bold
   const last = output(workbook).length
-  change(workbook, { type: 'range.format', sheet, range: `F${last}:G${last}`, style: bold })
+  const rule = { type: 'cellIs', operator: 'greaterThan', formula1: '5', style: { fill: '#FF0000' } } as const
+  const coloured = () => workbook.introduce().model.worksheets[0]!.conditionalFormatting.map(({ ranges }) => ranges)
+  change(
+    workbook,
+    { type: 'range.format', sheet, range: `F${last}:G${last}`, style: bold },
+    { type: 'conditionalFormatting.add', sheet, ranges: [`G2:G${last - 1}`], rule },
+  )
   change(
     workbook,
     { type: 'cell.set', sheet, address: 'A3', cell: { value: 'North' } },
@@ -171,12 +177,14 @@ test('the looks of a pivot table stay with its totals, however many items it has
   )
   expect(output(workbook)).toHaveLength(last - 1)
   expect([isBold(`F${last - 2}`), isBold(`F${last - 1}`), isBold(`F${last}`)]).toEqual([false, true, false])
+  expect(coloured()).toEqual([[`G2:G${last - 2}`]])
   change(
     workbook,
     { type: 'cell.set', sheet, address: 'A3', cell: { value: 'West' } },
     { type: 'pivot.refresh', pivotTable: workbook.introduce().model.worksheets[0]!.pivotTables[0]!.id },
   )
   expect([isBold(`F${last - 1}`), isBold(`F${last}`)]).toEqual([false, true])
+  expect(coloured()).toEqual([[`G2:G${last - 1}`]])
 })
 
 test('a new pivot table is as wide as its texts', () => {
