@@ -210,6 +210,22 @@ test.each<[string, DocxCommand, from: readonly [number, number], to: readonly [n
   expect(editor.getSelection()).toMatchObject({ anchor: at('p2', to[0]), focus: at('p2', to[1]) })
 })
 
+test.each([
+  ['covers', 'They wear covers, which one lends', 'From May they all wear canvas covers, which one dries', 'covers'],
+  ['winter', 'In winter they wear covers', 'From November on, in winter, they wear wool', 'winter'],
+  ['winter', 'In winter they wear covers', 'In May they wear covers', 'May'],
+])('"%s" stays selected when an application words its sentence anew', async (word, old, replacement, expected) => {
+  const start = old.indexOf(word)
+  for (const ends of [[start, start + word.length] as const, [start + word.length, start] as const]) {
+    const editor = await openTexts([old])
+    editor.execute({ type: 'selection.set', selection: { anchor: at('p1', ends[0]), focus: at('p1', ends[1]) } })
+    editor.execute({ type: 'text.replaceAll', query: old, replacement }, { source: 'ai' })
+    const { anchor, focus } = editor.getSelection()!
+    const [from, to] = [anchor.offset, focus.offset].toSorted((one, other) => one - other)
+    expect([textsOf(editor)[0]!.slice(from, to), anchor.offset < focus.offset]).toEqual([expected, ends[0] < ends[1]])
+  }
+})
+
 test('who types in a paragraph that an application takes apart and joins again stays at the same letters', async () => {
   const editor = await openTexts(['One', 'Two three', 'Four'])
   const textBefore = () => {

@@ -46,11 +46,33 @@ export function survivingSelection(
     const offset = Math.min(place, inlineLength(paragraph.children))
     return offset === position.offset ? position : { ...position, offset }
   }
-  const [anchor, focus] = [move(selection.anchor), move(selection.focus)]
+  const moved = [move(selection.anchor), move(selection.focus)] as const
+  const [anchor, focus] = (followsText && isRange && onSameWords(selection, moved, before, after)) || moved
   if (!anchor || !focus) return null
   // Where a chosen table stood, one writes on.
   const isGone = selection.kind === 'table' && !findBlock(after, selection.anchor.blockId)
   return selectionSnapshot(after, isGone ? { kind: 'text', anchor, focus } : { ...selection, anchor, focus })
+}
+
+type Ends = readonly [anchor: WordPosition | undefined, focus: WordPosition | undefined]
+
+/**
+ * Where selected words stand in a paragraph that was written anew. Letter by letter, their ends may have come to letters
+ * beside them that are the same.
+ */
+function onSameWords(selection: WordSelection, [anchor, focus]: Ends, before: WordDocument, after: WordDocument) {
+  const [old, now] = [findParagraph(before, selection.anchor.blockId), anchor && findParagraph(after, anchor.blockId)]
+  if (!old || !now || !focus || focus.blockId !== now.id) return undefined
+  const isBackwards = selection.anchor.offset > selection.focus.offset
+  const inOrder = (ends: readonly [WordPosition, WordPosition]) =>
+    (isBackwards ? ends.toReversed() : ends).map(({ offset }) => offset) as [number, number]
+  const words = paragraphText(old).slice(...inOrder([selection.anchor, selection.focus]))
+  const text = paragraphText(now)
+  const [start, end] = inOrder([anchor, focus])
+  const place = start < end ? text.indexOf(words, Math.max(0, start - words.length + 1)) : -1
+  if (place < 0 || place >= end || text.slice(start, end) === words) return undefined
+  const ends = [place, place + words.length].map((offset) => ({ blockId: now.id, offset }))
+  return (isBackwards ? ends.toReversed() : ends) as [WordPosition, WordPosition]
 }
 
 /** As many letters before a caret tell that a person can go on there. */
