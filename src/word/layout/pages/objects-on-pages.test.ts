@@ -163,7 +163,7 @@ test.each([
 test.each([
   ['hangs into the lower margin', 60, [undefined]],
   ['would leave the paper: it ends with it', 90, [320]],
-  ['has no room left when the text above makes way for it', 200, []],
+  ['is higher than the paper below it: it ends with the text, for which that above makes way', 200, [150]],
 ])('the next paragraph stays on its page with a picture that %s', (_, heightPx, tops) => {
   const lineHeightRule = { rule: 'exact', pt: 15 } as const
   const format = { spaceAfterPt: 0 }

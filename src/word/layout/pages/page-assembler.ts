@@ -460,7 +460,10 @@ export class PageAssembler {
     // Objects move with text that makes way for them: after a while they stay, and only text moves.
     const staying = repeats > 0 ? found : together
     const here = new Map(objects.map(({ nodeId, column }) => [nodeId, column]))
-    const places = staying.flatMap(({ nodeId, pageTop }) => {
+    // A picture keeps its caption.
+    const isStaying = (one: (typeof objects)[number]) =>
+      repeats > 0 && staying.some(({ column, text }) => column === one.column && text === one.text)
+    const places = [...staying, ...objects.filter(isStaying)].flatMap(({ nodeId, pageTop }) => {
       const column = here.get(nodeId)
       const isKnown = column === undefined || pinned.get(nodeId)?.column === column
       return isKnown ? [] : [[nodeId, { column, pageTop }] as const]
@@ -493,23 +496,43 @@ export class PageAssembler {
   private lacksRoomForObjects({ exclusions }: ParagraphBox, top: number): boolean {
     const lowest = Math.max(0, ...exclusions.map(({ bottom }) => bottom))
     const height = this.columnHeight() - this.flow.notes.height
-    const isAboveMargin = !this.trial && this.flow.notes.height === 0
-    const end = isAboveMargin ? this.geometry(this.pageSection()).pageHeight - this.bodyTop() : height
-    return top + lowest > end + FIT_TOLERANCE && lowest <= (this.trial ? height : this.mostHeight())
+    return top + lowest > this.objectsEnd() + FIT_TOLERANCE && lowest <= (this.trial ? height : this.mostHeight())
   }
 
-  /** Where a paragraph's objects stand if they are moved up together until they end with the paper, before a new page. */
+  /** How far down objects beside the text may reach: to the edge of the paper, or to the notes. */
+  private objectsEnd(): number {
+    const { notes } = this.flow
+    if (this.trial || notes.height > 0) return this.columnHeight() - notes.height
+    return this.geometry(this.pageSection()).pageHeight - this.bodyTop()
+  }
+
+  /** Where a paragraph's objects stand if they are moved up together until they end there, before a new page. */
   private raisedObjects(
     piece: LayoutPiece<ParagraphBlock>,
     top: number,
   ): readonly (readonly [nodeId: string, pageTop: number])[] {
-    const { column, notes, exclusions, bandTop } = this.flow
-    if (this.trial || notes.height > 0 || column + 1 < this.geometry().columnCount) return []
+    const { column, exclusions, bandTop, reaching } = this.flow
+    if (this.trial || column + 1 < this.geometry().columnCount) return []
     const boxes = this.objectsOf(piece, top).filter(({ isOnPage }) => !isOnPage)
     const lowest = Math.max(...boxes.map(({ bottom }) => bottom))
-    const by = this.bodyTop() + top + lowest - this.geometry(this.pageSection()).pageHeight
+    const least = top + lowest - this.objectsEnd()
+    // Where the text above makes way for them, they needn't lie on the footer.
+    const isBesideText = boxes.every((box) => box.top >= least)
+    const notes = this.notesFor(piece, top) ?? this.flow.notes
+    const by = isBesideText ? least : top + lowest - (this.columnHeight() - notes.height)
     const width = this.columnWidth()
-    const around = movedExclusions(exclusions, by - top)
+    // The text above may have made way for them already.
+    const own = overhangIn(
+      reaching.filter(({ nodeId }) => boxes.some((box) => box.nodeId === nodeId)),
+      this.column(),
+      0,
+    )
+    const isOwn = ({ side, bottom, width }: Exclusion) =>
+      own.some((one) => one.side === side && Math.abs(one.bottom - bottom) < 1 && Math.abs(one.width - width) < 1)
+    const around = movedExclusions(
+      exclusions.filter((one) => !isOwn(one)),
+      by - top,
+    )
     const isFree = boxes.every(
       (box) =>
         box.allowsOverlap &&
