@@ -62,7 +62,7 @@ type Ends = readonly [anchor: WordPosition | undefined, focus: WordPosition | un
  */
 function onSameWords(selection: WordSelection, [anchor, focus]: Ends, before: WordDocument, after: WordDocument) {
   const [old, now] = [findParagraph(before, selection.anchor.blockId), anchor && findParagraph(after, anchor.blockId)]
-  if (!old || !now || !focus || focus.blockId !== now.id) return undefined
+  if (!old || !now || !anchor || !focus || focus.blockId !== now.id) return undefined
   const isBackwards = selection.anchor.offset > selection.focus.offset
   const inOrder = (ends: readonly [WordPosition, WordPosition]) =>
     (isBackwards ? ends.toReversed() : ends).map(({ offset }) => offset) as [number, number]
