@@ -35,7 +35,7 @@ export type { RibbonMode } from './ribbon-mode'
 export { announce } from './announcement'
 export { until } from './until'
 export { whenShown } from './when-shown'
-export { fetchedAhead, fetchPartsAhead, lazyPart } from './lazy-part'
+export { fetchedAhead, fetchPartsAhead, isPartComing, lazyPart } from './lazy-part'
 export {
   focusWhenThere,
   holdComposed,

@@ -34,6 +34,10 @@ export function fetchedAhead<Load extends () => Promise<unknown>>(load: Load): L
   return load
 }
 
+let coming = 0
+/** Whether the code of something that is drawn is still on its way. */
+export const isPartComing = (): boolean => coming > 0
+
 /**
  * A component whose code is loaded when it is first drawn. What couldn't be fetched without a connection is fetched
  * again, and drawn if it is still wanted, as soon as there is one: by `fetchAgain`, where `load` does more than that.
@@ -46,11 +50,14 @@ export function lazyPart<Part extends Component>(
   fetchedAhead(fetchAgain)
   const attempt = ref(0)
   const Loading = defineAsyncComponent(async () => {
+    coming++
     try {
       return (await load()) as Component
     } catch (error) {
       void connectionFor(fetchAgain).then(() => attempt.value++)
       throw error
+    } finally {
+      coming--
     }
   })
   const part: FunctionalComponent = (_, { attrs, slots }) => h(Loading, { ...attrs, key: attempt.value }, slots)

@@ -2,12 +2,13 @@ import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { type Component, defineComponent, h, nextTick, ref } from 'vue'
-import { useRibbonMode } from '@/ui/base'
+import { lazyPart, useRibbonMode } from '@/ui/base'
 import '../base/tooltip/TooltipBubble.vue'
 import { useContextMenuFocus } from './context-menu-focus'
 import ContextMenuPanel from './ContextMenuPanel.vue'
 import DropdownMenu from './DropdownMenu.vue'
 import './MenuSheetDialog.vue'
+import { keepKeysForMenu } from './early-keys'
 import { cloneElementPreview } from './layout-clone'
 import type { MenuItem } from './menu-item'
 import UiContextMenu from './UiContextMenu.vue'
@@ -87,6 +88,37 @@ test('letters typed before a menu has the keyboard are for the menu', async () =
   await vi.waitFor(() => expect(menu.emitted('select')).toEqual([[{ id: 'other', label: 'Other size' }]]))
   expect(behind.value).toBe('')
   behind.remove()
+})
+
+test('letters wait as long as the code of a menu takes to load, unless somebody presses elsewhere meanwhile', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const late = document.body.appendChild(document.createElement('div'))
+  late.setAttribute('role', 'menu')
+  late.tabIndex = -1
+  const heard: string[] = []
+  late.addEventListener('keydown', ({ key }) => heard.push(key))
+  let arrive!: (part: Component) => void
+  mount(lazyPart(() => new Promise<Component>((resolve) => (arrive = resolve))))
+  field.focus()
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const close = vi.fn()
+    keepKeysForMenu(close)
+    await userEvent.keyboard('lost')
+    document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    expect(close).toHaveBeenCalledOnce()
+    keepKeysForMenu(close)
+    await userEvent.keyboard('bo')
+    vi.advanceTimersByTime(120_000)
+  } finally {
+    vi.useRealTimers()
+  }
+  arrive(() => null)
+  late.focus()
+  await vi.waitFor(() => expect(heard).toEqual(['b', 'o']))
+  expect(field.value).toBe('')
+  for (const one of [field, late]) one.remove()
 })
 
 test.each([
