@@ -93,8 +93,9 @@ function columnResizeCommands(
   const table = findTable(document, tableId)
   const widths = table?.columns?.map(({ width }) => (twipsOf(width) ?? 0) / 20) ?? []
   const rest = (widths[columnIndex] ?? 0) + (widths[columnIndex + 1] ?? 0) - widthPt
-  // The table grows where the next column has no more to give.
-  if (!table || rest < LEAST_WIDTH || widths.includes(0)) return [resize(widthPt, columnIndex)]
+  // The table gets another width by its last column, and grows where the next column has no more to give.
+  const isLast = columnIndex === widths.length - 1
+  if (!table || isLast || rest < LEAST_WIDTH || widths.includes(0)) return [resize(widthPt, columnIndex)]
   const shown = columnsWithWords(table, widths.with(columnIndex, widthPt).with(columnIndex + 1, rest), document.styles)
   if (shown[columnIndex + 1]! - rest < 0.5) return [resize(widthPt, columnIndex)]
   return shown.slice(0, -1).map(resize)

@@ -79,6 +79,14 @@ test('who fills in the table of a protected form has no handles in the way', asy
   expect(document.querySelector('.qrn-kit-docx-word-table-controls')).toBeNull()
 })
 
+function pull(edge: Element, by: number) {
+  const { x, y } = edge.getBoundingClientRect()
+  const point = { clientX: x + 1, clientY: y + 5, button: 0, pointerId: 1, bubbles: true }
+  edge.dispatchEvent(new PointerEvent('pointerdown', point))
+  for (const type of ['pointermove', 'pointerup'])
+    window.dispatchEvent(new PointerEvent(type, { ...point, clientX: point.clientX + by }))
+}
+
 test('columns are saved as wide as they are shown when one is dragged over the words of the next', async () => {
   const cell = (text: string) =>
     `<w:tc><w:tcPr><w:tcW w:w="1800" w:type="dxa"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
@@ -93,11 +101,7 @@ test('columns are saved as wide as they are shown when one is dragged over the w
   const edge = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-table-controls__column-edge')!
   await expect.poll(edge).not.toBeNull()
   const [before] = shown()
-  const at = edge().getBoundingClientRect()
-  const point = { clientX: at.x + 1, clientY: at.y + 5, button: 0, pointerId: 1, bubbles: true }
-  edge().dispatchEvent(new PointerEvent('pointerdown', point))
-  for (const type of ['pointermove', 'pointerup'])
-    window.dispatchEvent(new PointerEvent(type, { ...point, clientX: point.clientX + 90 }))
+  pull(edge(), 90)
   await expect.poll(() => shown()[0]).toBeGreaterThan(before! + 20)
   const saved = () =>
     (editor.getDocument().blocks[0] as TableBlock).columns!.map(({ width }) => parseFloat(String(width)) / 0.75)
@@ -122,13 +126,12 @@ test('a column that was dragged can be dragged on, in a table far from the caret
   await expect.poll(edge).not.toBeNull()
   const [{ scrollTop }, before, beside] = [root, cell().offsetWidth, fromCell()]
   for (const width of [before + 40, before + 60]) {
-    const { x, y } = edge().getBoundingClientRect()
-    const point = { clientX: x + 1, clientY: y + 5, button: 0, pointerId: 1, bubbles: true }
-    edge().dispatchEvent(new PointerEvent('pointerdown', point))
-    for (const type of ['pointermove', 'pointerup'])
-      window.dispatchEvent(new PointerEvent(type, { ...point, clientX: point.clientX + width - cell().offsetWidth }))
+    pull(edge(), width - cell().offsetWidth)
     await expect.poll(() => Math.abs(cell().offsetWidth - width)).toBeLessThan(3)
     await expect.poll(fromCell).toBeCloseTo(beside, 0)
   }
   expect(root.scrollTop).toBe(scrollTop)
+  const { offsetWidth } = cell().closest('table')!
+  pull([...document.querySelectorAll('.qrn-kit-docx-word-table-controls__column-edge')].at(-1)!, -50)
+  await expect.poll(() => Math.abs(offsetWidth - 50 - cell().closest('table')!.offsetWidth)).toBeLessThan(3)
 })
