@@ -93,12 +93,18 @@ function columnResizeCommands(
   const table = findTable(document, tableId)
   const widths = table?.columns?.map(({ width }) => (twipsOf(width) ?? 0) / 20) ?? []
   const rest = (widths[columnIndex] ?? 0) + (widths[columnIndex + 1] ?? 0) - widthPt
-  // The table gets another width by its last column, and grows where the next column has no more to give.
+  // The table grows where the next column has no more to give.
   const isLast = columnIndex === widths.length - 1
-  if (!table || isLast || rest < LEAST_WIDTH || widths.includes(0)) return [resize(widthPt, columnIndex)]
-  const shown = columnsWithWords(table, widths.with(columnIndex, widthPt).with(columnIndex + 1, rest), document.styles)
-  if (shown[columnIndex + 1]! - rest < 0.5) return [resize(widthPt, columnIndex)]
-  return shown.slice(0, -1).map(resize)
+  if (!table || (!isLast && rest < LEAST_WIDTH) || widths.includes(0)) return [resize(widthPt, columnIndex)]
+  const asked = isLast
+    ? widths.with(columnIndex, Math.max(LEAST_WIDTH, widthPt))
+    : widths.with(columnIndex, widthPt).with(columnIndex + 1, rest)
+  const shown = columnsWithWords(table, asked, document.styles)
+  const giving = isLast ? columnIndex : columnIndex + 1
+  if (shown[giving]! - asked[giving]! < 0.5) return [resize(widthPt, columnIndex)]
+  // The last column alone makes the whole table narrower.
+  const whole = isLast ? [resize(widthPt, columnIndex)] : []
+  return [...whole, ...shown.slice(0, -1).map(resize)]
 }
 
 function formatCommand(

@@ -105,7 +105,13 @@ test('columns are saved as wide as they are shown when one is dragged over the w
   await expect.poll(() => shown()[0]).toBeGreaterThan(before! + 20)
   const saved = () =>
     (editor.getDocument().blocks[0] as TableBlock).columns!.map(({ width }) => parseFloat(String(width)) / 0.75)
-  for (const [index, width] of saved().entries()) expect(Math.abs(width - shown()[index]!)).toBeLessThan(3)
+  const difference = () => Math.max(...saved().map((width, index) => Math.abs(width - shown()[index]!)))
+  expect(difference()).toBeLessThan(3)
+  // The whole table gets too narrow for its last word.
+  const [, , , last] = shown()
+  pull([...document.querySelectorAll('.qrn-kit-docx-word-table-controls__column-edge')].at(-1)!, -100)
+  await expect.poll(() => shown()[3]).toBeLessThan(last! - 20)
+  await expect.poll(difference).toBeLessThan(3)
 })
 
 test('a column that was dragged can be dragged on, in a table far from the caret', async () => {
