@@ -72,6 +72,20 @@ test('letters choose in a list of a form, and are no text of their own', async (
   await expect.poll(() => blockPlainText(other.getDocument().blocks[0]!)).toBe('Crew, her')
 })
 
+test('letters find the first entry that begins with them, and Tab takes it along', async () => {
+  const items = ['Barrel organ', 'Book organ', 'Barrel piano'].map(
+    (name) => `<w:listItem w:displayText="${name}" w:value="${name}"/>`,
+  )
+  const list = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dropDownList>${items.join('')}</w:dropDownList></w:sdtPr>`
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  const body = `<w:p>${list}<w:sdtContent>${prompt}</w:sdtContent></w:sdt><w:r><w:t>:</w:t></w:r>${control(prompt)}</w:p>`
+  const editor = await openEditor({ body, settings })
+  await page.getByText('Click to enter text.').first().click()
+  await expect.element(page.getByRole('button', { name: 'Choose an entry' })).toBeInTheDocument()
+  await userEvent.keyboard('ba{Tab}Anna')
+  await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Barrel organ:Anna')
+})
+
 test('Tab leads from an open list to the next field, and takes along only what one went to', async () => {
   const items = ['Motor boat', 'Houseboat'].map((name) => `<w:listItem w:displayText="${name}" w:value="${name}"/>`)
   const list = `<w:sdt><w:sdtPr><w:dropDownList>${items.join('')}</w:dropDownList></w:sdtPr>`
