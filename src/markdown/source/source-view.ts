@@ -104,7 +104,11 @@ function languageOf(language: SourceLanguage): Extension {
     EditorView.inputHandler.of(takeSteps),
     Prec.highest(
       keymap.of([
-        { key: 'Enter', run: (view) => readToCaret(view) || takeSteps(view) || leaveList(view) || leaveQuote(view) },
+        {
+          key: 'Enter',
+          run: (view) =>
+            readToCaret(view) || takeSteps(view) || leaveList(view) || leaveQuote(view) || leaveIndentedText(view),
+        },
       ]),
     ),
   ]
@@ -163,11 +167,33 @@ function leaveQuote({ state, dispatch }: EditorView): boolean {
   return true
 }
 
-function fencedCodeAt(state: EditorState, place: number) {
-  let code = syntaxTree(state).resolveInner(place, -1)
-  while (code.name !== 'FencedCode' && code.parent) code = code.parent
-  return code.name === 'FencedCode' ? code : undefined
+const keepsItsIndent = /^(?:ListItem|FencedCode|CodeBlock|HTMLBlock)$/
+
+/** Below an empty line, text that is as far in as the lines above would be code. */
+function leaveIndentedText({ state, dispatch }: EditorView): boolean {
+  const { head, empty } = state.selection.main
+  const line = state.doc.lineAt(head)
+  if (state.readOnly || !empty || !/^[ \t]+$/.test(line.text.slice(0, head - line.from))) return false
+  let above = line
+  while (above.number > 1 && (above === line || !above.text.trim())) above = state.doc.line(above.number - 1)
+  if ([above, line].some(({ to }) => blockAt(state, to, keepsItsIndent))) return false
+  const { from } = line
+  dispatch({
+    changes: { from, to: head, insert: state.lineBreak },
+    selection: { anchor: from + 1 },
+    scrollIntoView: true,
+    userEvent: 'input',
+  })
+  return true
 }
+
+function blockAt(state: EditorState, place: number, names: RegExp) {
+  let block = syntaxTree(state).resolveInner(place, -1)
+  while (!names.test(block.name) && block.parent) block = block.parent
+  return names.test(block.name) ? block : undefined
+}
+
+const fencedCodeAt = (state: EditorState, place: number) => blockAt(state, place, /^FencedCode$/)
 
 /** On a busy machine the text may not have been read as far as the caret, whose line gets its depth and marks from that. */
 function readToCaret(view: EditorView): false {

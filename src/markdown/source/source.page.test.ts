@@ -155,6 +155,18 @@ describe('typing', () => {
   })
 
   it.each([
+    ['$$\n    a\n    $$', '$$\n    a\n    $$\n\nb'],
+    ['- a\n\n  c', '- a\n\n  c\n\n  b'],
+    ['    a', '    a\n\n    b'],
+    ['```\n    a', '```\n    a\n\n    b'],
+  ])('only lists and code stay indented below an empty line: %j', async (source, expected) => {
+    const { select, type, text } = open(source)
+    select(source.length)
+    await type('{Enter}{Enter}b')
+    expect(text()).toBe(expected)
+  })
+
+  it.each([
     ['- a\n- ', '- a\n  - b'],
     ['1. a\n2. ', '1. a\n   1. b'],
     ['1. a\n   1. c\n\n2. ', '1. a\n   1. c\n\n   2. b'],
