@@ -140,9 +140,10 @@ function typeOver(edit: DocumentEdit, at: WordPosition, text: string, around: Ar
 /** A list's number looks as the end of its paragraph: where that changes with the text, it is part of the same change. */
 function markFormatChange(
   edit: DocumentEdit,
-  { id: blockId, children, __paragraphMarkFormat: before = {}, markFormatRevision: known }: ParagraphBlock,
+  paragraph: ParagraphBlock,
   next: TextFormat,
 ): ParagraphBlock['markFormatRevision'] {
+  const { id: blockId, children, __paragraphMarkFormat: before = {}, markFormatRevision: known } = paragraph
   if (known) return isSameFormat(next, known.previousFormat ?? {}) ? undefined : known
   if (isSameFormat(next, before)) return undefined
   const { actor: author, date } = edit.settings
@@ -151,8 +152,8 @@ function markFormatChange(
     const isOwn = node.type === 'revision' && node.changeType === 'format' && node.author === author
     if (isOwn && node.date === date) id ??= node.revisionId
   })
-  // Of some paragraphs nothing but the end is chosen.
-  if (edit.isTracked) id ??= edit.revisionId('format', { blockId, paragraphFormat: true })
+  // Of some paragraphs nothing but the end is chosen. One's own new end had no look before.
+  if (edit.isTracked && !edit.isOwnEnd(paragraph)) id ??= edit.revisionId('format', { blockId, paragraphFormat: true })
   return id === undefined ? undefined : { id, author, date, previousFormat: before }
 }
 

@@ -311,6 +311,17 @@ test.each([
   }
 })
 
+test("the look of a clause of one's own that is new is no change of its own", () => {
+  const kernel = openDocument(body('abc'))
+  const tracked = (command: DocxCommand) => run(kernel, command, { intents: [{ tracked: true }] })
+  const at = { blockId: kernel.document.blocks[0]!.id, offset: 0 }
+  tracked({ type: 'text.insert', at, text: 'New\n' })
+  const known = kernel.document.revisions
+  tracked({ type: 'text.format', range: range(kernel, 0, 0, 0, 3), format: { bold: true } })
+  expect(kernel.document.blocks[0]).toHaveProperty('__paragraphMarkFormat', { bold: true })
+  expect(kernel.document.revisions).toHaveLength(known.length)
+})
+
 test('a new clause that is joined to the one before it can be saved', () => {
   const kernel = openDocument(body('One', 'two'))
   const type = (command: DocxCommand, second: number) =>
