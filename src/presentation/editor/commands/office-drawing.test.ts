@@ -113,6 +113,10 @@ test('a drawing leaves the title of a slide seen', () => {
   const pasted = (height: number) => pastedDrawing(drawing({ ...from, height }), slideId, size, [title])[0]
   expect(pasted(50)).toMatchObject({ elements: [{ y: 20, height: 50 }], offsetY: 80 })
   expect(pasted(920)).toMatchObject({ elements: [{ height: 440 }] })
+  // Off the lower edge, too, where it would have ended without the title.
+  const [tall] = pastedDrawing(drawing({ ...from, height: size.height - from.y }, to), slideId, size, [title])
+  const { elements, offsetY } = tall as { elements: (typeof from)[]; offsetY: number }
+  expect(elements[0]!.y + offsetY + elements[0]!.height).toBeCloseTo(size.height - 24)
 })
 
 test('several shapes that are pasted again don’t cover the first ones', () => {

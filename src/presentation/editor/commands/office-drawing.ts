@@ -662,9 +662,10 @@ export function pastedDrawing(
   const { x: left = 0, y: top = 0, width: across = 0, height: down = 0 } = drawnBounds(parts) ?? {}
   // Objects in a text or on a sheet have no place that a slide could keep.
   const hasPlace = source !== 'docx' && source !== 'xlsx'
-  const fits = hasPlace && left >= 0 && top >= 0 && left + across <= slide.width && top + down <= slide.height
   const ends = others.filter(({ placeholder }) => placeholder?.type === 'title').map((one) => one.y + one.height)
   const titleEnd = Math.max(0, ...ends.filter((end) => end < slide.height * 0.35))
+  const end = Math.max(top, titleEnd) + down
+  const fits = hasPlace && left >= 0 && top >= 0 && left + across <= slide.width && end <= slide.height
   // Drawings come from larger sheets than slides are. A single picture may fill the slide.
   const margin = fits || parts.length < 2 ? 0 : STEP
   const room = { width: slide.width - 2 * margin, height: slide.height - margin - Math.max(titleEnd, margin) }
