@@ -1434,7 +1434,7 @@ test('in the view without pages, one stands at the same line after looks at anot
   for (let step = 0; step < 4; step++) {
     root.scrollTop += 1000
     // What comes into sight is laid out first.
-    for (let height = 0; height !== root.scrollHeight; await wait(100)) height = root.scrollHeight
+    for (let height = 0; height !== root.scrollHeight; await wait(400)) height = root.scrollHeight
   }
   const top = (block: Element | null) => (block?.getBoundingClientRect().top ?? 0) - root.getBoundingClientRect().top
   const read = [...host.querySelectorAll<HTMLElement>('[data-word-block-id]')].find((block) => top(block) >= 0)!
