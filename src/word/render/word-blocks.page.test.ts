@@ -353,6 +353,15 @@ test('paragraphs whose letters are moved towards each other keep their distance'
   expect(element.getBoundingClientRect().height).toBeCloseTo(planned, 0)
 })
 
+test('in Arabic text, the number of a note follows the Latin name that it belongs to', () => {
+  const note = { id: 'note', type: 'footnoteReference' as const, footnoteId: 'n' }
+  const said = paragraph('a', 'مخبز Pellow.', { rightToLeft: true })
+  const { element } = mountBlocks([{ ...said, children: [...said.children, note] }], {
+    noteLabels: new Map([['n', '1']]),
+  })
+  expect(boxOf(element, '1').right).toBeLessThanOrEqual(boxOf(element, 'Pellow').left)
+})
+
 test('a page number stays on its line in columns of any width', async () => {
   const tabStops = [{ positionPt: 468, alignment: 'right' as const }]
   const children = [

@@ -75,6 +75,16 @@ describe('tables', () => {
     expect(turned).toEqual({ ...fragmentAsOfficeTable(fragment(table)), isRightToLeft: true })
   })
 
+  it.each([
+    [{ rightToLeft: true }, 'right'],
+    [{ rightToLeft: true, alignment: 'center' }, 'center'],
+    [{}, undefined],
+  ] as const)('tell the side at which a number stands, formatted %j', (format, side) => {
+    const cells = [{ id: 'c', blocks: [{ ...createParagraph('p', '12'), format }] }]
+    const payload = fragmentAsOfficeTable(fragment({ id: 't', type: 'table', rows: [{ id: 'r', cells }] }))!
+    expect(payload.rows[0]![0]!.format!.horizontalAlign).toBe(side)
+  })
+
   it('tell the lines that their table draws', () => {
     const lined = { ...table, borders: { insideV: { style: 'single', color: '0000ff' } } }
     const [row] = fragmentAsOfficeTable(fragment(lined))!.rows

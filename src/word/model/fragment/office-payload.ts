@@ -253,6 +253,9 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[], styled: Sty
   })
   const marks = lines.map(({ text }, index) => text.slice(0, text.length - blockPlainText(cell.blocks[index]!).length))
   const richText = portableRuns(cell, marks, styled.format)
+  const { alignment, rightToLeft } = first?.format ?? {}
+  // Numbers alone don't tell others that they stand in Arabic text.
+  const usualSide = rightToLeft && !alignment ? 'right' : undefined
   return {
     text: lines.map(({ text }) => text).join('\n'),
     ...cellItems(lines),
@@ -262,7 +265,7 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[], styled: Sty
     format: {
       ...portableText(mergeFormats(styled.format, format)),
       fill: colorCss(cell.shading) ?? styled.ground,
-      horizontalAlign: ALIGNMENTS[paragraphs[0]?.format.alignment as keyof typeof ALIGNMENTS],
+      horizontalAlign: ALIGNMENTS[alignment as keyof typeof ALIGNMENTS] ?? usualSide,
       verticalAlign: verticalAlign[cell.verticalAlign as keyof typeof verticalAlign],
       borders: cell.borders && portableBorders(cell.borders),
     },
