@@ -1,5 +1,15 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import { type DocxCommand, parseSeqInstruction, walkInlineNodes, withBoxedCaptions } from '@/word/model'
+import {
+  type DocxCommand,
+  findInlineNode,
+  inlineLength,
+  OBJECT_CHARACTER,
+  paragraphText,
+  parseSeqInstruction,
+  walkInlineNodes,
+  withBoxedCaptions,
+  type WordDocument,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { nextCaptionNumber } from './caption-number'
 import {
@@ -52,6 +62,24 @@ export function splitCaptionText(typed: string): Pick<DocxCommand<'caption.inser
   const [pattern, textSeparator] = SEPARATORS.find(([one]) => one.test(typed)) ?? ([/^\s+/, 'space'] as const)
   const text = typed.replace(pattern, '').trim()
   return { textSeparator, ...(text ? { text } : {}) }
+}
+
+/** Puts a picture at the beginning or end of a text into a paragraph of its own, so that its caption stands right beside it. */
+export function splitFromText(
+  document: WordDocument,
+  objectId: string,
+  position: CaptionDraft['position'],
+): DocxCommand<'paragraph.split'> | undefined {
+  const found = findInlineNode(document, objectId)
+  if (!found || ('wrap' in found.node && (found.node.wrap ?? 'inline') !== 'inline')) return undefined
+  const { id: blockId, children } = found.paragraph
+  const isBelow = position === 'below'
+  if (children.at(isBelow ? 0 : -1)?.id !== objectId) return undefined
+  const offset = isBelow ? 1 : inlineLength(children) - 1
+  const text = paragraphText(found.paragraph)
+  const beside =
+    (isBelow ? text.slice(offset).trimStart()[0] : text.slice(0, offset).trimEnd().at(-1)) ?? OBJECT_CHARACTER
+  return beside === OBJECT_CHARACTER ? undefined : { type: 'paragraph.split', at: { blockId, offset } }
 }
 
 export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
@@ -111,13 +139,15 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
       captionDialogOpen.value = true
     },
     insertCaption() {
-      const id = chosenObject() ?? target()
+      const objectId = chosenObject()
+      const id = objectId ?? target()
       if (id === undefined) return
       const { label, text, position, excludeLabel } = captionDraft.value
+      const split = objectId && splitFromText(editor.snapshot.value.document, objectId, position)
       const { format, includeChapter, chapterLevel, separator } = numberingOf(label)
       // The caret leaves the table for the caption.
       lastLabels[editor.selectedTable.value ? 'table' : 'other'] = label
-      editor.applyChange({
+      const caption: DocxCommand = {
         type: 'caption.insert',
         target: id,
         label,
@@ -126,7 +156,8 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
         ...(excludeLabel ? { excludeLabel } : {}),
         ...(format !== 'arabic' && { numberFormat: format }),
         ...(includeChapter && { chapterLevel, separator }),
-      })
+      }
+      editor.applyChanges(split ? [split, caption] : [caption])
       captionDialogOpen.value = false
       editor.focusDocument()
     },

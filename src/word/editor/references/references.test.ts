@@ -13,7 +13,7 @@ import { occurrenceEnds } from './authorities'
 import { isLinkTarget } from './bookmarks'
 import { nextCaptionNumber } from './caption-number'
 import { USUAL_NUMBERING } from './caption-preferences'
-import { splitCaptionText } from './captions'
+import { splitCaptionText, splitFromText } from './captions'
 import { shownFirst, useDocxCrossReferences } from './cross-references'
 import { isOutdated } from './list-descriptions'
 
@@ -57,6 +57,26 @@ test.each([
   const numbering = { ...USUAL_NUMBERING, format, includeChapter }
   expect(nextCaptionNumber(document, { id, position }, 'Figure', numbering)).toBe(number)
 })
+
+test.each([
+  ['before a text', 'P Text', 'below', 1],
+  ['behind a text', 'Text P', 'above', 5],
+  ['before a text, which goes on below its caption', 'P Text', 'above', undefined],
+  ['in a text', 'Text P text', 'below', undefined],
+  ['before another one', 'PO Text', 'below', undefined],
+  ['alone', 'P ', 'below', undefined],
+] as const)(
+  'a picture %s gets a paragraph of its own for its caption only where it needs one',
+  (_, text, position, offset) => {
+    const children = text.split(/([PO])/).flatMap((part) => {
+      if (part === 'P' || part === 'O') return [{ id: part, type: 'inlinePicture' }]
+      return part ? [{ id: `t${part}`, type: 'text', text: part }] : []
+    })
+    const blocks = [{ id: 'a', type: 'paragraph', format: {}, children }]
+    const split = splitFromText({ styles: [], blocks } as unknown as WordDocument, 'P', position)
+    expect(split?.at.offset).toBe(offset)
+  },
+)
 
 test.each([
   ['：Ships', { textSeparator: 'colon', text: 'Ships' }],
