@@ -35,3 +35,7 @@ export function seenFrame(element: VsdxElement): Frame {
 /** The box in which people see it, turned ones with all their corners. */
 export const seenBounds = (element: VsdxElement): Box =>
   element.kind === 'connector' ? elementBounds(element) : outerBox(seenFrame(element))
+
+/** The box in which people see all of them. */
+export const seenBoundsOf = (elements: readonly VsdxElement[]): Box | undefined =>
+  selectionBounds(elements.map(seenBounds))

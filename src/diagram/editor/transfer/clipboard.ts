@@ -36,13 +36,14 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
-import { inReadingOrder, selectionBounds } from '@/graphics/shapes'
+import { inReadingOrder } from '@/graphics/shapes'
 import {
   beneathShapes,
   isList,
   isArrangement,
   membersOfList,
   type Point,
+  seenBoundsOf,
   shiftElement,
   type VsdxAction,
   type VsdxElement,
@@ -179,7 +180,7 @@ interface Home {
 
 /** The place with which all of them lie on the page. */
 function keptOn(page: PageSize, elements: readonly VsdxElement[], at: PastePlace): PastePlace {
-  const { width = 0, height = 0 } = selectionBounds(elements) ?? {}
+  const { width = 0, height = 0 } = seenBoundsOf(elements) ?? {}
   const share = at.isCorner ? 0 : 0.5
   const kept = (place: number, size: number, side: number) =>
     Math.max(EDGE + size * share, Math.min(side - EDGE - size * (1 - share), place))
@@ -288,7 +289,7 @@ export function useDrawingClipboard(
     // What was pasted right before may have come in only now.
     const page = editor.page.value!
     const middle = keptOn(page, elements, at ?? editor.stage.visibleMiddle())
-    const bounds = at ? undefined : selectionBounds(elements)
+    const bounds = at ? undefined : seenBoundsOf(elements)
     if (!bounds) return middle
     const there = { ...bounds, x: middle.x - bounds.width / 2, y: middle.y - bounds.height / 2 }
     const moved = elements.map((one) => shiftElement(one, there.x - bounds.x, there.y - bounds.y))
@@ -307,7 +308,7 @@ export function useDrawingClipboard(
   ): readonly string[] {
     const { value: page } = editor.page
     if (!page || editor.isReadOnly.value) return []
-    const bounds = selectionBounds(elements)
+    const bounds = seenBoundsOf(elements)
     const share = at?.isCorner ? 0 : 0.5
     const [offsetX, offsetY] =
       at && bounds ? [at.x - bounds.x - bounds.width * share, at.y - bounds.y - bounds.height * share] : [step, step]
@@ -348,7 +349,7 @@ export function useDrawingClipboard(
     const from = payload === own && !isHere ? home : undefined
     const elements = from ? copied.map((one) => shiftElement(one, -from.way.x, -from.way.y)) : copied
     const step = freeStep(elements)
-    const bounds = step === 0 && selectionBounds(elements)
+    const bounds = step === 0 && seenBoundsOf(elements)
     if (at || !bounds || !page) return place(elements, at, step)
     const { x, y, isTooLarge = false } = wayOntoPage(bounds, page, drawing)
     const there = { ...bounds, x: bounds.x + x, y: bounds.y + y }

@@ -1,16 +1,10 @@
 import { OFFICE_TABLE_VERSION, type OfficeTableCell, type OfficeTablePayload } from '@/graphics/payloads'
-import {
-  type DrawingElement,
-  formatPathData,
-  parsePathData,
-  scaleWithText,
-  selectionBounds,
-  transformPath,
-} from '@/graphics/shapes'
+import { type DrawingElement, formatPathData, parsePathData, scaleWithText, transformPath } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
 import { colorOfWords, convertMetafileImages, darkenLetters, takePicturesOut, writeOutPage } from '@/ui/canvas'
 import {
+  seenBoundsOf,
   shiftElement,
   VSDX_TEXT_MARGINS,
   type VsdxConnector,
@@ -168,7 +162,7 @@ export type PageSize = Pick<VsdxPage, 'width' | 'height'>
 
 /** Slides are wider than most pages: what comes from them is made as small as the page asks, with its letters. */
 export function fittedOn({ width, height }: PageSize, elements: readonly VsdxElement[]): readonly VsdxElement[] {
-  const bounds = selectionBounds(elements)
+  const bounds = seenBoundsOf(elements)
   if (!bounds) return elements
   const factor = Math.min(1, (width - 2 * EDGE) / bounds.width, (height - 2 * EDGE) / bounds.height)
   if (factor >= 1) return elements
@@ -190,7 +184,7 @@ export function fittedOn({ width, height }: PageSize, elements: readonly VsdxEle
 export function belowOneAnother(parts: readonly (readonly VsdxElement[])[]): VsdxElement[] {
   let [top, before] = [0, 0]
   return parts.flatMap((elements, part) => {
-    const bounds = selectionBounds(elements)
+    const bounds = seenBoundsOf(elements)
     if (!bounds) return []
     // Parts don't know one another's names and numbers, by which lines hold on to their boxes.
     const counted = (name: 'sourceShapeId' | 'fromShapeId' | 'toShapeId', element: VsdxElement) => {

@@ -44,3 +44,8 @@ test('a straight line stays between its boxes when the page asks for smaller one
   const line = { kind: 'connector', x: 100, y: 0, width: 0, height: 320, path: 'M 100 0 L 100 320' } as VsdxElement
   expect(fittedOn({ width: 400, height: 200 }, [line])).toMatchObject([{ x: 50, height: 160, path: 'M 50 0 L 50 160' }])
 })
+
+test('turned shapes take the room in which they are seen', () => {
+  const turned = { kind: 'shape', x: 350, y: -300, width: 100, height: 800, rotation: 90 } as VsdxElement
+  expect(fittedOn({ width: 440, height: 400 }, [turned])).toMatchObject([{ width: 50, height: 400 }])
+})
