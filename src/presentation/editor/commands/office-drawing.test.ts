@@ -115,7 +115,7 @@ test('a drawing leaves the title of a slide seen', () => {
   expect(pasted(920)).toMatchObject({ elements: [{ height: 440 }] })
   // Off the lower edge, too, where it would have ended without the title.
   const [tall] = pastedDrawing(drawing({ ...from, height: size.height - from.y }, to), slideId, size, [title])
-  const { elements, offsetY } = tall as { elements: (typeof from)[]; offsetY: number }
+  const { elements, offsetY } = tall as unknown as { elements: (typeof from)[]; offsetY: number }
   expect(elements[0]!.y + offsetY + elements[0]!.height).toBeCloseTo(size.height - 24)
 })
 
