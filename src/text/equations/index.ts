@@ -46,7 +46,7 @@ export {
   parseMathLinear,
 } from './linear-parser'
 export { serializeMathLinear } from './linear-writer'
-export { mathWrittenLine } from './written-line'
+export { mathWrittenLine, writtenScript } from './written-line'
 export {
   cloneMathAst,
   createMathId,

@@ -9,13 +9,18 @@ const LOWERED = signs('0123456789+-−=()', '₀₁₂₃₄₅₆₇₈₉₊�
 const asOne = (text: string): string =>
   /^(?:[\p{L}\p{N}.,]*|[^()]|\([^()]*\)|\[[^[\]]*\])$/u.test(text) ? text : `(${text})`
 
-function script(text: string, sign: '^' | '_'): string {
-  const table = sign === '^' ? RAISED : LOWERED
+/** Letters that stand raised or lowered by themselves; nothing where not all have such a sign. */
+function shifted(text: string, signs: ReadonlyMap<string, string>): string | undefined {
   const letters = Array.from(text)
-  return letters.every((letter) => table.has(letter))
-    ? letters.map((letter) => table.get(letter)).join('')
-    : `${sign}${asOne(text)}`
+  return letters.every((letter) => signs.has(letter)) ? letters.map((letter) => signs.get(letter)).join('') : undefined
 }
+
+const script = (text: string, sign: '^' | '_'): string =>
+  shifted(text, sign === '^' ? RAISED : LOWERED) ?? `${sign}${asOne(text)}`
+
+/** Raised and lowered digits for texts that know no such look: without them, 10² would be 102. */
+export const writtenScript = (text: string, position: 'superscript' | 'subscript' | undefined): string =>
+  (position && shifted(text, position === 'superscript' ? RAISED : LOWERED)) ?? text
 
 /** Signs over letters, by those that stand alone. */
 const OVER_LETTERS = signs('˙¨˜', '\u0307\u0308\u0303')

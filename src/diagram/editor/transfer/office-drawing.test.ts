@@ -71,6 +71,14 @@ test('words below a shape go to other editors as a box below it, those inside st
   expect(words).toMatchObject({ text: 'Ann', x: 72, width: 96, y: 110, height: 20, fill: 'none' })
 })
 
+test('raised and lowered digits are written out for others, which can’t move them', () => {
+  const textRuns = [{ text: 'H' }, { text: '2', format: { position: 'subscript' } }, { text: 'O' }]
+  const box = { id: 'a', sourceShapeId: 1, kind: 'shape', x: 0, y: 0, width: 90, height: 60, zIndex: 1 }
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [] }
+  const { elements } = officeDrawingOf([{ ...box, text: 'H2O', textRuns } as unknown as VsdxElement], page)
+  expect(elements).toMatchObject([{ text: 'H₂O' }])
+})
+
 test('what only other editors know of an element is left out, so that drawings take it; links stay', async () => {
   const box = { x: 0, y: 0, width: 100, height: 50 }
   const picture = { ...box, id: 'a', kind: 'image', src: 'data:image/png;base64,AA==', shapeType: 'ellipse' } as const

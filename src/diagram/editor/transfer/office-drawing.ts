@@ -22,7 +22,9 @@ import {
   type VsdxElement,
   type VsdxPage,
   type VsdxShape,
+  type VsdxTextFormat,
 } from '../../model'
+import { writtenScript } from '@/text/equations'
 import { vsdxTextBounds } from '../../render'
 import { withWoundHoles } from './wound-holes'
 
@@ -35,8 +37,21 @@ export function officeDrawingOf(elements: readonly VsdxElement[], page: VsdxPage
     canvasWidthPx: page.width,
     canvasHeightPx: page.height,
     // Members of groups count their places within these.
-    elements: elements.flatMap((element) => portable(element, elements)).map((one, zIndex) => ({ ...one, zIndex })),
+    elements: elements
+      .flatMap((element) => portable(element, elements))
+      .map((one, zIndex) => ({ ...withWrittenScripts(one), zIndex })),
   }
+}
+
+/** Shapes of other editors have no raised letters. */
+function withWrittenScripts(element: DrawingElement): DrawingElement {
+  const { textRuns = [] } = element
+  const written = textRuns.map((run) => ({
+    ...run,
+    text: writtenScript(run.text, (run.format as VsdxTextFormat | undefined)?.position),
+  }))
+  const isChanged = written.some(({ text }, index) => text !== textRuns[index]!.text)
+  return isChanged ? { ...element, text: written.map(({ text }) => text).join(''), textRuns: written } : element
 }
 
 /** Lines of other programs have no text: a label stands in a box of its own, as high and wide as its lines. */

@@ -139,6 +139,12 @@ test('empty lines with room around them are as high elsewhere', () => {
   expect(heightOfGap({ runs: [] })).toBe(undefined)
 })
 
+test('raised and lowered digits are written out for others, which can’t move them', () => {
+  const runs = [{ text: 'CO' }, { text: '2', baseline: -25 }, { text: ', 14 m' }, { text: '2', baseline: 30 }]
+  const text = { ...box, id: '2', type: 'text', paragraphs: [{ runs }] }
+  expect(officeDrawingOf([text as never], size)!.elements).toMatchObject([{ text: 'CO₂, 14 m²' }])
+})
+
 test('a table among shapes comes as boxes, one alone goes as a table', () => {
   const deck = Deck.create()
   deck.run(

@@ -1,4 +1,4 @@
-import { mathAstTextFallback, type MathAst, mathWrittenLine, normalizeMathAst } from '@/text/equations'
+import { mathAstTextFallback, type MathAst, mathWrittenLine, normalizeMathAst, writtenScript } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxTextElement } from '../../model'
 import type { TextPoint, TextRange } from './text-dom'
 
@@ -8,9 +8,14 @@ export const equationRun = (typed: MathAst, display: boolean): PptxRun => {
   return { text: plainText, math: { plainText, tree, display } }
 }
 
-/** The text of runs for places that hold no equations. */
+/** The text of runs for places that hold no equations and no raised letters. */
 export const writtenText = (runs: readonly PptxRun[]): string =>
-  runs.map(({ text, math }) => (math?.tree ? mathWrittenLine(math.tree) : text)).join('')
+  runs
+    .map(({ text, math, baseline = 0 }) => {
+      if (math?.tree) return mathWrittenLine(math.tree)
+      return baseline ? writtenScript(text, baseline > 0 ? 'superscript' : 'subscript') : text
+    })
+    .join('')
 
 /** The equation that the caret touches; without a caret, the first of the text. */
 export function equationAt(

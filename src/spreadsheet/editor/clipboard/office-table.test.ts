@@ -54,6 +54,14 @@ test('a linked cell that underlines some words hands on the link with these alon
   expect(shown!.richText!.map(({ hyperlink }) => hyperlink)).toEqual([undefined, 'https://example.org/a'])
 })
 
+test('raised digits are written out for others, which can’t raise them', () => {
+  const richText = [{ text: '4 × 10' }, { text: '7', font: { verticalAlign: 'superscript' } }] as const
+  const range = { start: { row: 0, column: 0 }, end: { row: 0, column: 0 } }
+  const sheet = { ...createWorksheetState('Sheet'), cells: cellRecords({ A1: { value: '4 × 107', richText } }) }
+  const [[shown] = []] = createOfficeTable(sheet, range, [['4 × 107']]).rows
+  expect(shown).toMatchObject({ text: '4 × 10⁷', value: '4 × 10⁷', richText: [{}, { text: '⁷' }] })
+})
+
 test('links of words in other tables become those of their cells', () => {
   const hyperlink = 'https://example.org/a'
   const { value, ...linked } = cellFromOfficeTable({

@@ -5,6 +5,7 @@ import {
   type OfficeTablePayload,
   portableLink,
 } from '@/graphics/payloads'
+import { writtenScript } from '@/text/equations'
 import {
   type WorkbookState,
   type CellBorder,
@@ -100,11 +101,15 @@ function formatsOnce(): FormatOf {
   }
 }
 
-function tableCell(cell: CellRecord, text: string, formatOf: FormatOf): OfficeTableCell {
-  const value = plainCellValue(cell)
+function tableCell(cell: CellRecord, shown: string, formatOf: FormatOf): OfficeTableCell {
+  // Cells of other editors get no raised letters.
+  const written = cell.richText?.map((run) => ({ ...run, text: writtenScript(run.text, run.font?.verticalAlign) }))
+  const text = written?.map((run) => run.text).join('') ?? shown
+  const given = plainCellValue(cell)
+  const value = written && typeof given === 'string' ? text : given
   const kind = typeof value as 'string' | 'number' | 'boolean'
   const hyperlink = portableLink(cell.hyperlink?.target)
-  const runs = cell.richText ?? (hyperlink ? [{ text, font: cell.style?.font }] : undefined)
+  const runs = written ?? (hyperlink ? [{ text, font: cell.style?.font }] : undefined)
   // The link is the whole cell's, but its words can say which of them are meant.
   const hasLinkedWords = runs?.some(({ font }) => font?.underline)
   return present({

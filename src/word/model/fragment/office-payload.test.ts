@@ -70,6 +70,13 @@ describe('tables', () => {
     })
   })
 
+  it('write raised digits out, which cells of others can’t raise', () => {
+    const raised: InlineNode = { id: 'r', type: 'text', text: '7', format: { superscript: true } }
+    const cell = { id: 'a', blocks: [{ ...createParagraph('p'), children: [text('4 × 10'), raised] }] }
+    const { rows } = fragmentAsOfficeTable(fragment({ ...table, rows: [{ id: 'r', cells: [cell] }] }))!
+    expect(rows[0]![0]!.text).toBe('4 × 10⁷')
+  })
+
   it('say that their columns run from the right', () => {
     const turned = fragmentAsOfficeTable(fragment({ ...table, style: { direction: 'rtl' } }))!
     expect(turned).toEqual({ ...fragmentAsOfficeTable(fragment(table)), isRightToLeft: true })

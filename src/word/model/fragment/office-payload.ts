@@ -34,6 +34,7 @@ import type { ClipboardFragment } from './fragment'
 import { withHeldEnds } from './held-ends'
 import { pastedElement } from './pasted-element'
 import { markOf, portableElement } from './portable-element'
+import { withWrittenScripts } from './written-notes'
 
 /*
  * The portable records in which editors of the suite hand tables, pictures and drawings to each other. Each travels as
@@ -139,7 +140,7 @@ export function fragmentAsOfficeTable({
   styles = [],
   tableStyles = [],
 }: ClipboardFragment): PortableTable | undefined {
-  const tables = blocks.filter((block) => block.type === 'table')
+  const tables = withWrittenScripts(blocks).filter((block) => block.type === 'table')
   const hasText = blocks.some((block) => block.type !== 'table' && blockPlainText(block).trim())
   const [table] = tables
   if (tables.length !== 1 || !table || hasText || holdsPictures(table)) return undefined

@@ -17,6 +17,7 @@ import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { WordStyle } from '../records/style'
 import { linkTargetOf } from '../render/html'
 import { blockPlainText, inlinePlainText } from '../text/text'
+import { withWrittenScripts } from './written-notes'
 
 function textFormatOf(format: TextFormat): DrawingTextFormat {
   const { fontFamily, fontSizePt, bold, italic, underline, strikethrough } = format
@@ -53,7 +54,7 @@ const PLAIN: DrawingTextFormat = { bold: false, italic: false, underline: 'none'
 /** The text of a box as canvases draw it, each paragraph a line. The marks of lists become letters. */
 function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], own: DrawingTextFormat) {
   const numbers: number[] = []
-  return blocks.flatMap((block, index): DrawingTextRun[] => {
+  return withWrittenScripts(blocks).flatMap((block, index): DrawingTextRun[] => {
     const start = index > 0 ? '\n' : ''
     if (block.type !== 'paragraph') return [{ text: start + blockPlainText(block), format: own }]
     const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, block)

@@ -1,11 +1,18 @@
+import { writtenScript } from '@/text/equations'
 import type { WordBlock } from '../records/block'
 import type { InlineNode } from '../records/inline'
 import { mapInlineNodes } from '../text/map-nodes'
 import { createParagraph } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 
-/** Raised digits, which plain texts have, too. */
-const raised = (number: number) => String(number).replaceAll(/\d/g, (digit) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!)
+/** For cells and shapes of other editors, which get no raised letters: 10² would be 102 there. */
+export const withWrittenScripts = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
+  mapInlineNodes(blocks, (node) => {
+    if (node.type !== 'text') return node
+    const { superscript, subscript } = node.format
+    const text = writtenScript(node.text, superscript ? 'superscript' : subscript ? 'subscript' : undefined)
+    return text === node.text ? node : { ...node, text }
+  })
 
 /** A fragment for programs that have no notes: numbers stand in their places, and what they say below the text. */
 export function withWrittenNotes<Fragment extends ClipboardFragment>(fragment: Fragment): Fragment {
@@ -17,7 +24,7 @@ export function withWrittenNotes<Fragment extends ClipboardFragment>(fragment: F
     const id = node.type === 'footnoteReference' ? node.footnoteId : node.type === 'endnoteReference' && node.endnoteId
     const note = id ? said.get(id) : undefined
     if (!note) return node
-    const mark = note.customMark ?? raised(below.length + 1)
+    const mark = note.customMark ?? writtenScript(`${below.length + 1}`, 'superscript')
     below.push(createParagraph(`${node.id}-note`, `${mark} ${note.text.trim()}`))
     return { id: node.id, type: 'text', text: mark, format: {} }
   })
