@@ -168,6 +168,21 @@ test('the ruler stays over a page that comments push aside, and a deletion that 
   await expect.poll(marked).toEqual(['and quay'])
 })
 
+test('pages with comments stay in the middle while a footnote is written', async () => {
+  const editor = await openEditor(body('The harbour'), { comments: true })
+  await page.getByText('The harbour').first().dblClick()
+  await editor.addComment('Which one?')
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Footnote' }).click()
+  await expect.element(page.getByRole('group', { name: 'Footnote' })).toBeVisible()
+  await page.viewport(1040, 900)
+  const middle = () => {
+    const { left, right } = document.querySelector('.qrn-kit-docx-word-page')!.getBoundingClientRect()
+    return (left + right) / 2
+  }
+  await expect.poll(middle).toBeCloseTo(520, -1)
+})
+
 test('a comment has the colour of its author, who shares it with nobody else', async () => {
   await page.viewport(1440, 900)
   const host = document.body.appendChild(document.createElement('div'))
