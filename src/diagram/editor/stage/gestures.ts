@@ -361,7 +361,7 @@ export function useStageGestures(
         const rules = { keepsAspect: now.shiftKey !== keepsByItself, isCentred: now.ctrlKey || now.metaKey }
         let next = resizeFrame(whole, direction, point.x - start.x, point.y - start.y, rules)
         guides.value = {}
-        const isFree = !rules.isCentred && whole.rotation % 360 === 0 && !(rules.keepsAspect && direction.length === 2)
+        const isFree = !rules.isCentred && whole.rotation % 360 === 0
         if (view.snapAndGlue.value && !now.altKey && isFree) {
           const snap = snapResize({
             bounds: next,
@@ -371,6 +371,7 @@ export function useStageGestures(
             canvasWidth,
             canvasHeight,
             snapEnabled: true,
+            keepsAspect: rules.keepsAspect,
           })
           next = { ...snap.bounds, rotation: whole.rotation }
           if (view.showGuides.value) guides.value = resizeGuides(snap, next, direction)

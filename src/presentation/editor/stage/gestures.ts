@@ -378,12 +378,10 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
             canvasWidth,
             canvasHeight,
             snapEnabled: true,
+            keepsAspect,
           })
-          const isCorner = direction.length === 2
-          if (!(keepsAspect && isCorner)) {
-            next = { ...snap.bounds, rotation: whole.rotation }
-            guides.value = resizeGuides(snap, next, direction)
-          }
+          next = { ...snap.bounds, rotation: whole.rotation }
+          guides.value = resizeGuides(snap, next, direction)
         }
         frames.value = new Map(
           elements.map((element, index) => {

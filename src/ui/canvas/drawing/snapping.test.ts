@@ -116,6 +116,15 @@ test('from the left the right edge stays, and nothing gets thinner than a unit',
   expect(resize(box(197, 100, 3.5, 50), 'w', line)).toEqual({ bounds: box(197, 100, 3.5, 50) })
 })
 
+test.each<[string, Box, HandleDirection, Box]>([
+  ['both lines where both fit', box(800, 400, 196, 98), 'se', box(800, 400, 200, 100)],
+  ['the only line', box(4, 102, 796, 398), 'nw', box(0, 100, 800, 400)],
+  ['the nearer line', box(400, 403, 99, 594), 'se', box(400, 403, 100, 600)],
+])('a box that keeps its proportions finds %s at a corner', (_, bounds, direction, expected) => {
+  const snap = snapResize({ ...canvas, bounds, direction, elements: [], movingIds: new Set(), keepsAspect: true })
+  for (const key of ['x', 'y', 'width', 'height'] as const) expect(snap.bounds[key]).toBeCloseTo(expected[key])
+})
+
 test.each<['width' | 'height', HandleDirection, number[]]>([
   ['width', 'ne', [100, 0, 200, 0]],
   ['width', 'se', [100, 50, 200, 50]],

@@ -1,4 +1,4 @@
-import { elementBounds } from '@/graphics/shapes'
+import { elementBounds, resizeKeepingAspect } from '@/graphics/shapes'
 import type { Box, DrawingElement, HandleDirection } from '@/graphics/shapes'
 
 /*
@@ -362,6 +362,8 @@ export interface ResizeSnap {
 
 export interface SnapResizeOptions extends Omit<SnapMoveOptions, 'dx' | 'dy'> {
   readonly direction: HandleDirection
+  /** At a corner, the nearer of both sides decides, and the other follows. */
+  readonly keepsAspect?: boolean
 }
 
 /** The box that a resized one really gets. */
@@ -373,6 +375,7 @@ export function snapResize({
   canvasWidth,
   canvasHeight,
   snapEnabled,
+  keepsAspect,
 }: SnapResizeOptions): ResizeSnap {
   if (!snapEnabled) return { bounds }
   const others = elements.filter(({ id, hidden }) => !movingIds.has(id) && !hidden)
@@ -380,8 +383,14 @@ export function snapResize({
   const sizes = boxes.filter((_, index) => others[index]!.kind !== 'connector')
   const x = resizeAxis(bounds, 'x', direction, snapLines(boxes, canvasWidth, 'x'), sizes)
   const y = resizeAxis(x.bounds, 'y', direction, snapLines(boxes, canvasHeight, 'y'), sizes)
+  const inProportion = () => {
+    const side = (y.distance ?? Infinity) < (x.distance ?? Infinity) ? 'height' : 'width'
+    const factor = y.bounds[side] / bounds[side]
+    const size = { width: bounds.width * factor, height: bounds.height * factor }
+    return resizeKeepingAspect(bounds, { ...bounds, ...size }, direction)
+  }
   return {
-    bounds: y.bounds,
+    bounds: keepsAspect && direction.length === 2 ? inProportion() : y.bounds,
     ...(x.line !== undefined && { vertical: x.line }),
     ...(y.line !== undefined && { horizontal: y.line }),
     ...(x.match && { widthMatch: x.match }),
@@ -395,7 +404,7 @@ function resizeAxis(
   direction: HandleDirection,
   lines: readonly number[],
   sizes: readonly Box[],
-): { readonly bounds: Box; readonly line?: number; readonly match?: Box } {
+): { readonly bounds: Box; readonly line?: number; readonly match?: Box; readonly distance?: number } {
   const size = SIZE[axis]
   const movesStart = direction.includes(axis === 'x' ? 'w' : 'n')
   if (!movesStart && !direction.includes(axis === 'x' ? 'e' : 's')) return { bounds }
@@ -410,7 +419,8 @@ function resizeAxis(
   if (newLength < 1) return { bounds }
   const start = movesStart ? bounds[axis] + winner.distance : bounds[axis]
   const snapped = { ...bounds, [axis]: start, [size]: newLength }
-  return isMatch ? { bounds: snapped, match: match.candidate } : { bounds: snapped, line: line!.candidate }
+  const distance = Math.abs(winner.distance)
+  return { bounds: snapped, distance, ...(isMatch ? { match: match.candidate } : { line: line!.candidate }) }
 }
 
 function nearest<Candidate>(candidates: readonly Candidate[], distanceOf: (candidate: Candidate) => number) {
