@@ -1155,6 +1155,22 @@ it.each([
   document.close()
 })
 
+it('a file that ends with a line break goes on doing so when somebody left the source behind it', async () => {
+  let source = 'one two\n'
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    caret: source.length,
+    onView() {},
+    onEdit: ({ start, end, text }) => (source = source.slice(0, start) + text + source.slice(end)),
+  })
+  document.write([{ type: 'paragraph.split', at: document.placeAt(3)! }])
+  expect(source).toBe('one\n\n two\n')
+  document.step('undo')
+  expect(source).toBe('one two\n')
+  document.close()
+})
+
 it('begins tables on the side where their words begin', () => {
   const tables = ['يوم', 'Day'].map(
     (day) => project(`| ${day} | £ |\n| --- | --- |\n| 1 | 2 |`).blocks[0] as TableBlock,

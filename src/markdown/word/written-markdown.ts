@@ -184,7 +184,10 @@ export class WrittenMarkdown {
       const ids = new Set(written.map(({ block }) => block.id))
       const gaps = this.gapsOf(first, end + 1, (id) => !ids.has(id))
       const lost = gaps.filter((gap) => !heldIn(gap) || !written.some((entry) => entry.gap.includes(heldIn(gap))))
-      rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost, !next.text) }
+      const previous = written.at(-1) ?? old[first - 1]
+      // The line break that ends the file stands before an empty last line.
+      const isEnd = !next.text && !rest[1] && !!previous && !lost.some(heldIn)
+      rest[0] = { ...next, gap: isEnd ? next.gap : this.gapBetween(previous, next.block, lost, !next.text) }
     }
     const kept = old.slice(0, first)
     const start = this.head.length + lengthOf(kept)
