@@ -299,6 +299,15 @@ export function useDrawingClipboard(
     return { x: there.x + step, y: there.y + step, isCorner: true }
   }
 
+  /** The middle of the page, or beside it where something stands there. */
+  function freeMiddle(box: VsdxElement): Point {
+    const page = editor.page.value!
+    const [x, y] = [(page.width - box.width) / 2, (page.height - box.height) / 2].map((side) => Math.max(EDGE, side))
+    const there = { x: x!, y: y!, width: box.width, height: box.height }
+    const free = uncoveringPlace([{ ...box, ...there }], there, page)
+    return free.y + box.height <= page.height ? free : there
+  }
+
   /** Moved by the step, or where the pointer asked for them. `growsPage`: it makes room for them. */
   function place(
     elements: readonly VsdxElement[],
@@ -402,7 +411,8 @@ export function useDrawingClipboard(
     pastedText = text
     const isShort = text.length < 400 && text.split('\n').length < 9
     if (text.trim() && isShort && !isPart) {
-      const id = editor.insertTextBox({ text, ...(textRuns && { textRuns }), ...(at && { x: at.x, y: at.y }) })
+      const { x, y } = at ?? freeMiddle(textBoxOf(text, textRuns, 220))
+      const id = editor.insertTextBox({ text, ...(textRuns && { textRuns }), x, y })
       return id === undefined ? [] : [id]
     }
     const parts = [
