@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { textColumnWidth } from '@/word/layout'
 import {
   type DocxCommand,
   findInlineNode,
@@ -6,6 +7,7 @@ import {
   OBJECT_CHARACTER,
   paragraphText,
   parseSeqInstruction,
+  type PictureNode,
   walkInlineNodes,
   withBoxedCaptions,
   type WordDocument,
@@ -64,14 +66,22 @@ export function splitCaptionText(typed: string): Pick<DocxCommand<'caption.inser
   return { textSeparator, ...(text ? { text } : {}) }
 }
 
-/** Puts a picture at the beginning or end of a text into a paragraph of its own, so that its caption stands right beside it. */
+/** How much of its column a picture takes at least whose text begins below it. */
+const WHOLE_LINE = 0.8
+
+/**
+ * Puts a picture at the beginning or end of a text into a paragraph of its own, so that its caption stands right beside
+ * it. A narrow one stays: text may run round it soon, and takes its caption along.
+ */
 export function splitFromText(
   document: WordDocument,
   objectId: string,
   position: CaptionDraft['position'],
+  columnWidth: number,
 ): DocxCommand<'paragraph.split'> | undefined {
   const found = findInlineNode(document, objectId)
-  if (!found || ('wrap' in found.node && (found.node.wrap ?? 'inline') !== 'inline')) return undefined
+  const { wrap = 'inline', widthPx = 0 } = (found?.node ?? {}) as Partial<PictureNode>
+  if (!found || wrap !== 'inline' || widthPx < columnWidth * WHOLE_LINE) return undefined
   const { id: blockId, children } = found.paragraph
   const isBelow = position === 'below'
   if (children.at(isBelow ? 0 : -1)?.id !== objectId) return undefined
@@ -143,7 +153,8 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
       const id = objectId ?? target()
       if (id === undefined) return
       const { label, text, position, excludeLabel } = captionDraft.value
-      const split = objectId && splitFromText(editor.snapshot.value.document, objectId, position)
+      const columnWidth = textColumnWidth(editor.activeSection.value)
+      const split = objectId && splitFromText(editor.snapshot.value.document, objectId, position, columnWidth)
       const { format, includeChapter, chapterLevel, separator } = numberingOf(label)
       // The caret leaves the table for the caption.
       lastLabels[editor.selectedTable.value ? 'table' : 'other'] = label

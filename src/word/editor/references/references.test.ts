@@ -65,15 +65,18 @@ test.each([
   ['in a text', 'Text P text', 'below', undefined],
   ['before another one', 'PO Text', 'below', undefined],
   ['alone', 'P ', 'below', undefined],
+  ['that is narrow, before a text', 'p Text', 'below', undefined],
 ] as const)(
   'a picture %s gets a paragraph of its own for its caption only where it needs one',
   (_, text, position, offset) => {
-    const children = text.split(/([PO])/).flatMap((part) => {
-      if (part === 'P' || part === 'O') return [{ id: part, type: 'inlinePicture' }]
-      return part ? [{ id: `t${part}`, type: 'text', text: part }] : []
+    const children = text.split(/([POp])/).map((part) => {
+      const isPicture = /^[POp]$/.test(part)
+      return isPicture
+        ? { id: part, type: 'inlinePicture', widthPx: part === 'p' ? 100 : 300 }
+        : { type: 'text', text: part }
     })
-    const blocks = [{ id: 'a', type: 'paragraph', format: {}, children }]
-    const split = splitFromText({ styles: [], blocks } as unknown as WordDocument, 'P', position)
+    const blocks = [{ id: 'a', type: 'paragraph', format: {}, children: children.filter(({ text }) => text !== '') }]
+    const split = splitFromText({ styles: [], blocks } as unknown as WordDocument, text.match(/p/i)![0], position, 300)
     expect(split?.at.offset).toBe(offset)
   },
 )
