@@ -20,6 +20,11 @@ test.each([
   expect(rooms.map(({ room, place: taken }) => `${taken ? `${taken.placeholderId}: ` : ''}${room.x}`)).toEqual(expected)
 })
 
+test('pictures in several rows leave no row nearly empty', () => {
+  const rooms = roomsForPictures([], 5, { x: 0, y: 0, width: 600, height: 250 })
+  expect(rooms.filter(({ room }) => room.y === 0)).toHaveLength(3)
+})
+
 test.each([
   ['the selected one first', ['title', 'obj', 'obj'], 2, [2, 1]],
   ['those made for it before one for text', ['body', 'obj'], 0, [1]],

@@ -138,8 +138,8 @@ function fitted(room: Box, own: Pick<Box, 'width' | 'height'>, most = Infinity):
 
 /** Rooms for several pictures, in rows that fit their area. */
 function sideBySide({ x, y, width, height }: Box, count: number): Box[] {
-  const columns = Math.min(count, Math.ceil(Math.sqrt((count * width) / height)))
-  const rows = Math.ceil(count / columns)
+  const rows = Math.ceil(count / Math.min(count, Math.ceil(Math.sqrt((count * width) / height))))
+  const columns = Math.ceil(count / rows)
   const gap = count > 1 ? 16 : 0
   const cell = { width: (width - gap * (columns - 1)) / columns, height: (height - gap * (rows - 1)) / rows }
   return Array.from({ length: count }, (_, index) => ({
