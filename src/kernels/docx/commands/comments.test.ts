@@ -58,6 +58,19 @@ test('answers are resolved by themselves, and keep that in the file', () => {
   }
 })
 
+test('a thread and an answer of a saved file leave no place in the text when they are deleted', () => {
+  const kernel = openDocument(body('One two'))
+  const commentId = add(kernel, 0, 0, 0, 3)
+  run(kernel, { type: 'comment.reply', commentId, text: 'Because.' })
+  const [again, other] = [new WordKernel(), new WordKernel()]
+  for (const one of [again, other]) one.open(kernel.save())
+  const [thread] = again.document.comments
+  run(again, { type: 'comment.delete', commentId: thread!.replies![0]!.id })
+  expect([...collectCommentAnchors(again.document.blocks).keys()]).toEqual([thread!.id])
+  run(other, { type: 'comment.deleteAll' })
+  expect([anchored(other), other.document.comments]).toEqual([[], []])
+})
+
 test.each([' ', 'a\nb', 'a'.repeat(257), '\ud800', 7])('%j is no id of another system', (externalId) => {
   const kernel = openDocument(body('One'))
   const command = { type: 'comment.add', range: range(kernel, 0, 0, 0, 3), text: 'Why?', externalId } as DocxCommand

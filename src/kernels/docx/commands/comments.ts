@@ -76,8 +76,16 @@ function replaceMessage(edit: DocumentEdit, { thread, message }: FoundMessage, n
   replaceThread(edit, { ...thread, replies })
 }
 
-/** Removes threads with their places in the text. */
-function removeThreads(edit: DocumentEdit, ids: ReadonlySet<string>): void {
+/** Removes threads with their places in the text, and those that files give their answers. */
+function removeThreads(edit: DocumentEdit, threads: readonly WordComment[]): void {
+  removePlaces(edit, new Set(threads.flatMap(({ id, replies = [] }) => [id, ...replies.map((reply) => reply.id)])))
+  edit.set(
+    'comments',
+    edit.get('comments').filter(({ id }) => !threads.some((thread) => thread.id === id)),
+  )
+}
+
+function removePlaces(edit: DocumentEdit, ids: ReadonlySet<string>): void {
   const anchors = collectCommentAnchors(edit.document.blocks)
   const { selection } = edit
   const isGone = (node: InlineNode) => node.type === 'commentAnchor' && ids.has(node.commentId)
@@ -122,10 +130,6 @@ function removeThreads(edit: DocumentEdit, ids: ReadonlySet<string>): void {
   }
   for (const id of ids) edit.affected.add(id)
   edit.selection = selection
-  edit.set(
-    'comments',
-    edit.get('comments').filter((thread) => !ids.has(thread.id)),
-  )
 }
 
 const wholeParagraphs = ({ anchor, focus }: TextRange): TextRange => ({
@@ -208,8 +212,8 @@ export const commentCommands = {
   'comment.delete'(edit, { commentId }) {
     edit.isTracked = false
     const { thread, message } = findMessage(edit, commentId)
-    if (message === thread) return removeThreads(edit, new Set([commentId]))
-    edit.affected.add(commentId)
+    if (message === thread) return removeThreads(edit, [thread])
+    removePlaces(edit, new Set([commentId]))
     const replies = thread.replies!.filter((reply) => reply !== message)
     const { replies: _, ...rest } = thread
     replaceThread(edit, replies.length > 0 ? { ...rest, replies } : rest)
@@ -224,7 +228,7 @@ export const commentCommands = {
           (!authors || authors.includes(thread.author)) &&
           (resolved === undefined || Boolean(thread.resolved) === resolved),
       )
-    removeThreads(edit, new Set(meant.map(({ id }) => id)))
+    removeThreads(edit, meant)
   },
 
   'comment.replaceAnchoredContent'(edit, { commentId, expectedText, text }) {
