@@ -418,6 +418,27 @@ test('the cells that were selected are selected again', () => {
   expect(selection).toEqual({ sheetId: sheet, range: 'B2:C3', ranges: ['D1', 'B2:C3'], activeCell: 'B3' })
 })
 
+test('only the sheet that is shown stays selected, since others change all selected sheets as one', () => {
+  const view = '<sheetViews><sheetView tabSelected="1" workbookViewId="0"/></sheetViews>'
+  const others = ['xl/worksheets/sheet2.xml', 'xl/worksheets/sheet3.xml']
+  const select = (text: string) =>
+    text.replace(/<sheetViews>.*<\/sheetViews>/, '').replace('<sheetFormatPr', `${view}$&`)
+  const bytes = fileOf(workbookOf(cells, { Second: { A1: 1 }, Third: { A1: 1 } }), {
+    [SHEET]: select,
+    [others[0]!]: select,
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const selected = () => {
+    const entries = readZip(workbook.save())
+    return [SHEET, ...others].filter((path) => partOf(entries, path).includes('tabSelected="1"'))
+  }
+  expect(selected()).toEqual([SHEET, others[0]])
+  change(workbook, { type: 'sheet.activate', sheet: 'sheet-2' })
+  expect(selected()).toEqual([others[0]])
+  change(workbook, { type: 'cell.set', sheet, address: 'A1', cell: { value: 'x' } })
+  expect(selected()).toEqual([others[0]])
+})
+
 test('relationships in another encoding don’t keep anything from being added', () => {
   const own = workbookOf(cells)
   change(own, { type: 'chart.create', sheet, range: 'A1:B3' })

@@ -59,7 +59,6 @@ export interface SheetElementContext {
   readonly prefix: string
   readonly sheet: Sheet
   readonly before: Sheet
-  readonly isActive: boolean
   readonly rowFormats: RowFormatTable
   /** Pixels of a digit in the default font. */
   readonly digitWidth: number

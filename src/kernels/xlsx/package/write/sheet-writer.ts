@@ -20,7 +20,6 @@ export interface SheetWriting {
   readonly editor: PackageEditor
   readonly source: SheetSource
   readonly sheet: Sheet
-  readonly isActive: boolean
   readonly rowFormats: RowFormatTable
   readonly rows: SheetDataWriter
   readonly styles: FileIndices
@@ -35,10 +34,10 @@ export interface SheetWriting {
  * has it.
  */
 export function writeSheetPart(writing: SheetWriting): DeflatedPiece[] {
-  const { editor, source, sheet, rows, styles, isActive, rowFormats, digitWidth } = writing
+  const { editor, source, sheet, rows, styles, rowFormats, digitWidth } = writing
   const { text, prefix, sheet: before } = source
   const root = parseXmlTree(text)
-  const context: SheetElementContext = { text, root, prefix, sheet, before, isActive, rowFormats, digitWidth }
+  const context: SheetElementContext = { text, root, prefix, sheet, before, rowFormats, digitWidth }
   const tag = prefix && `${prefix}:`
   const replaced = new Map<string, string>(writing.elements)
   for (const [name, write] of Object.entries(sheetElementWriters)) {

@@ -46,6 +46,25 @@ export interface WorkbookPartWriting {
   readonly pivotCaches?: string
 }
 
+/** Whether the file lists these sheets, in their order and with their names. Those of a damaged file may lead nowhere. */
+const listsSheets = (fileSheets: readonly FileSheet[], before: WorkbookContent, content: WorkbookContent): boolean => {
+  const sheetKey = ({ key, name, settings }: Sheet) => `${key} ${name} ${settings.visibility}`
+  return (
+    fileSheets.every(({ key, path }) => key !== undefined || path !== undefined) &&
+    before.sheets.length === content.sheets.length &&
+    content.sheets.every(({ key }) => fileSheets.some((one) => one.key === key)) &&
+    content.sheets.every((sheet, index) => sheetKey(sheet) === sheetKey(before.sheets[index]!))
+  )
+}
+
+/** Whether the file has to say anew which sheet is shown. */
+export const showsSheetAnew = ({
+  fileSheets,
+  before,
+  content,
+}: Pick<WorkbookPartWriting, 'fileSheets' | 'before' | 'content'>): boolean =>
+  content.activeSheet !== before.activeSheet || !listsSheets(fileSheets, before, content)
+
 /** The workbook part with what changed in it; the very same text when nothing did. */
 export function writeWorkbookPart({
   text,
@@ -68,15 +87,9 @@ export function writeWorkbookPart({
     workbook.setMarkup(name, xml, WORKBOOK_ORDER)
   }
 
-  // Sheets of a damaged file may lead nowhere.
   const found = fileSheets.filter(({ key, path }) => key !== undefined || path !== undefined)
   const order = orderSheets(content.sheets, found)
-  const sheetKey = ({ key, name, settings }: Sheet) => `${key} ${name} ${settings.visibility}`
-  const isSameList =
-    found.length === fileSheets.length &&
-    before.sheets.length === content.sheets.length &&
-    content.sheets.every(({ key }) => fileSheets.some((one) => one.key === key)) &&
-    content.sheets.every((sheet, index) => sheetKey(sheet) === sheetKey(before.sheets[index]!))
+  const isSameList = listsSheets(fileSheets, before, content)
   if (!isSameList) {
     const nodes = childrenOf(childOf(root, 'sheets'), 'sheet')
     const items = order.map((one) => {
@@ -97,7 +110,7 @@ export function writeWorkbookPart({
     put('sheets', `<${tag}sheets>${items.join('')}</${tag}sheets>`)
   }
 
-  if (content.activeSheet !== before.activeSheet || !isSameList) {
+  if (showsSheetAnew({ fileSheets, before, content })) {
     const index = order.findIndex((one) => typeof one !== 'string' && one.key === content.activeSheet)
     const views = childOf(root, 'bookViews')
     const view = sourceElement(text, childOf(views, 'workbookView'), 'workbookView', prefix)

@@ -39,11 +39,15 @@ import {
   writeThemePart,
 } from './side-parts'
 import { writeTables } from './table-writer'
-import { writeWorkbookPart } from './workbook-part'
+import { showsSheetAnew, writeWorkbookPart } from './workbook-part'
 import type { SourcePackage } from '../read/workbook-reader'
 import { childOf, childrenOf, MAIN_NAMESPACE, parseXmlTree } from '../xml-tree'
 
 const SHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml'
+
+/** A sheet's part that is no longer selected: other programs change all selected sheets as one. */
+const withoutSelection = (text: string): string =>
+  text.replace(/(<(?:[\w.-]+:)?sheetView(?=\s)[^>]*?)\stabSelected\s*=\s*(["'])(?:1|true)\2/g, '$1')
 
 export interface SaveOptions {
   /** Modification time of changed entries and of the document; undefined for saves that are equal on every machine. */
@@ -88,24 +92,36 @@ export class WorkbookWriter {
     const patches: CellStyle[] = []
     const volatile = once(() => this.engine.volatileCells())
     const paths = new Map([...source.sources].map(([key, { path }]) => [key, path]))
+    const showsAnew = showsSheetAnew({ fileSheets: source.sheets, before: source.content, content })
+    const deselected = (key: number | undefined, text: string) =>
+      showsAnew && key !== content.activeSheet ? withoutSelection(text) : text
     for (const sheet of content.sheets) {
       const old = source.sources.get(sheet.key)
-      if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
+      if (old && this.isAsInFile(old.sheet, sheet, volatile)) {
+        const isLeft = deselected(sheet.key, old.text) !== old.text
+        if (isLeft) editor.write(old.path, withoutSelection(editor.text(old.path)!))
+        continue
+      }
       const made = old ?? this.createSheet(editor, sheet, relationships)
       const { rowFormats } = this.workbook
       const geometry = writtenGeometry(this.workbook, sheet, made.text)
-      const sheetSource = { ...made, text: moveControls(editor, made, sheet, geometry) }
+      const text = deselected(sheet.key, moveControls(editor, made, sheet, geometry))
+      const sheetSource = { ...made, text }
       paths.set(sheet.key, sheetSource.path)
-      const isActive = content.activeSheet === sheet.key
       const { rows, styles, digitWidth } = this
       const elements = this.writeObjects(editor, sheet, sheetSource, patches)
-      const writing = { editor, source: sheetSource, sheet, isActive, rowFormats, rows, styles, digitWidth, elements }
+      const writing = { editor, source: sheetSource, sheet, rowFormats, rows, styles, digitWidth, elements }
       editor.write(sheetSource.path, writeSheetPart(writing))
     }
     for (const { key, relationship, path } of source.sheets) {
       if (key === undefined || content.sheets.some((sheet) => sheet.key === key)) continue
       editor.unrelate(source.path, relationship)
       if (path) editor.removeWhole(path)
+    }
+    for (const { key, path } of source.sheets) {
+      // Sheets that are one chart.
+      const text = key === undefined && path && showsAnew ? sideText(editor, path) : undefined
+      if (text && deselected(key, text) !== text) editor.write(path!, deselected(key, text))
     }
     const pivots = writePivots({
       editor,
@@ -191,7 +207,6 @@ export class WorkbookWriter {
       prefix,
       sheet,
       before,
-      isActive: false,
       rowFormats: workbook.rowFormats,
       digitWidth: this.digitWidth,
     }
