@@ -23,7 +23,15 @@ it.each([
   ['\\genfrac{[}{]}{0pt}{}{n}{k}', '\\left[\\begin{matrix}n \\\\ k\\end{matrix}\\right]'],
   ['a,\\textellipsis,b', 'a,\\ldots,b'],
   ['a\\pmod{n}\\not=b', 'a\\ (\\text{mod }n)\\neq b'],
+  ['\\sum _{i=1} ^n x ^2', '\\sum_{i=1}^{n} x^{2}'],
+  ['\\int\\limits_0^1 x+A\\limits_b', '\\int\\limits_{0}^{1} x+A_{b}'],
+  ['\\max_x f+\\operatorname*{argmin}_y g', '\\max_{x}{f}+\\operatorname{argmin}_{y}{g}'],
 ])('%s is read as %s', (source, read) => expect(convertFormula(source, false)?.source).toBe(read))
+
+it('on a line of its own, what "max" and its like are taken over stands below them', () => {
+  const read = convertFormula('\\max_x f+\\operatorname*{argmin}_y g', true)?.source
+  expect(read).toBe('\\max\\limits_{x}{f}+\\operatorname{argmin}\\limits_{y}{g}')
+})
 
 it('shows a formula, and its source when it can not be read', () => {
   expect(renderMath('x<1', true)).toMatch(

@@ -17,7 +17,7 @@ export interface ConvertedFormula {
 
 /** Nothing when the formula can't be read: half of one would say something else. */
 export function convertFormula(source: string, isDisplay: boolean): ConvertedFormula | undefined {
-  const { root, errors } = parseMathLinear({ text: plainLatex(source), syntax: 'latex' })
+  const { root, errors } = parseMathLinear({ text: plainLatex(source, isDisplay), syntax: 'latex' })
   if (errors.length) return undefined
   const ast = isDisplay ? { ...root, display: true } : root
   const written = serializeMathLinear(root, 'latex')

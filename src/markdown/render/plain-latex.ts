@@ -51,7 +51,6 @@ const commands: Record<string, string> = {
   bmod: '\\text{ mod }',
   textstyle: '',
   scriptstyle: '',
-  limits: '',
   nolimits: '',
   nonumber: '',
   notag: '',
@@ -63,6 +62,11 @@ for (const name of functionNames.split(' ')) commands[name] = `\\operatorname{${
 for (const size of ['big', 'Big', 'bigg', 'Bigg']) {
   for (const side of ['', 'l', 'r', 'm']) Object.assign(commands, { [size + side]: '' })
 }
+
+/** Signs and words that may have limits below and above them. Only some words have theirs there by themselves. */
+const limitsOf =
+  /(\\(?:operatorname|mathop)\{[^{}]*\}|\\(?:sum|(?:co)?prod|i{0,3}nt|oint|lim|big[a-z]+)(?![A-Za-z]))?\s*\\limits(?![A-Za-z])\s*/g
+const limitWords = /(\\operatorname\{(?:max|min|sup|inf|lim sup|lim inf|det|gcd|Pr)\})(?=_)/g
 
 /** A slash is just that sign, not a fraction; in words it stands as it is. */
 const slash = /(\\(?:text\w*|mbox|operatorname)\{[^{}]*\}|\\(?:left|right|middle)\s*\/|\\\/)|\//g
@@ -111,9 +115,13 @@ function pairBars(source: string): string {
 }
 
 /** LaTeX as people write it for the web, in the commands that the equations of documents know. */
-export function plainLatex(source: string): string {
+export function plainLatex(source: string, isDisplay: boolean): string {
+  const limits = isDisplay ? '\\limits' : ''
   return pairBars(
     source
+      // Blanks before a script say nothing.
+      .replaceAll(/(?<!\\)\s+(?=[_^])/g, '')
+      .replaceAll(/\\operatorname\*\s*(\{[^{}]*\})/g, `\\operatorname$1${limits}`)
       .replaceAll(generalFraction, writeFraction)
       .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
       // An empty group in front only keeps a number away from the dollar sign.
@@ -135,6 +143,8 @@ export function plainLatex(source: string): string {
         const plain = commands[name]!
         // A letter after the command must not become part of its new name.
         return /\\[A-Za-z]+$/.test(plain) ? `${plain} ` : plain
-      }),
+      })
+      .replaceAll(limitWords, `$1${limits}`)
+      .replaceAll(limitsOf, (_, owner = '') => owner && `${owner}\\limits`),
   )
 }

@@ -43,6 +43,7 @@ test.each([
   ['\\int_a^b f(x)', 'nary{∫,subSup}(subArgument(a) superArgument(b) base(f)) delimiter{(,)}(base(x))'],
   ['\\hat x\\underline{y}', 'accent{\u0302}(base(x)) bar{bottom}(base(row(y)))'],
   ['\\sin^2 x', 'function(functionName(superscript(base(sin) superArgument(2))) base(x))'],
+  ['(\\ln\\sum_i a)', 'delimiter{(,)}(base(function(functionName(ln) base(nary{∑}(subArgument(i) base(a))))))'],
   ['{}_6^{14}C', 'preSubSuper(subArgument(6) superArgument(14) base(C))'],
   ['\\mathbb{R}', 'row(ℝ)'],
   ['\\begin{matrix}a&b\\\\c&\\end{matrix}', 'matrix(matrixRow(base(a) base(b)) matrixRow(base(c) base(□)))'],

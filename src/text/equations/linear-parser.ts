@@ -291,8 +291,17 @@ export class LinearMathParser {
     const functionName = this.parseScripts(word, hasLimits)
     // An empty argument would be shown as a box that waits for a sign.
     if (!needsArgument && this.isOperandMissing()) return functionName
-    const base = slot('base', this.parseArgument(`${name} argument`))
+    const argument = this.parseArgument(`${name} argument`)
+    const base = slot('base', argument.kind === 'nary' ? this.completeNary(argument) : argument)
     return createMathNode('function', [createMathNode('functionName', [functionName]), base])
+  }
+
+  /** A sum that a function is applied to has its limits and its operand itself. */
+  private completeNary(sign: MathNode): MathNode {
+    const node = this.parseScripts(sign)
+    this.skipWhitespace()
+    const closing = ([')', ']', '\\right'] as const).find((one) => this.isAt(one))
+    return this.parseOperand(node, closing)
   }
 
   private skipCommand(name: string): boolean {
