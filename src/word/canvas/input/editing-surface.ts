@@ -212,7 +212,10 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       return
     }
     const range = editingRange()
-    if (range && !isLocked()) typing[action](ports.chosenParagraph.struck(document, range), unit)
+    if (!range || isLocked()) return
+    const whole = ports.chosenParagraph.struckAtTable(document, range)
+    if (whole) write(whole)
+    else typing[action](ports.chosenParagraph.struck(document, range), unit)
   }
 
   /** Letters with keys of their own have opened its text before. */

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { blockPlainText, createBlankDocument, createParagraph, type InlineNode, type WordDocument } from '@/word/model'
+import {
+  blockPlainText,
+  createBlankDocument,
+  createParagraph,
+  type InlineNode,
+  type TableBlock,
+  type WordDocument,
+} from '@/word/model'
 import { createChosenParagraph } from './chosen-paragraph'
 
 const document = { ...createBlankDocument('Steps'), blocks: ['a', 'b'].map((id) => createParagraph(id, 'step')) }
@@ -41,6 +48,23 @@ test('keys strike it with its end where changes are tracked, unless all of it is
     { blockId: 'b', offset: 0 },
     { blockId: 'a', offset: 4 },
   ])
+})
+
+test('before a table it is struck and cut whole where changes are tracked', () => {
+  const table: TableBlock = { id: 't', type: 'table', rows: [] }
+  const tracked = { ...document, blocks: [document.blocks[0]!, table], trackChanges: true }
+  const paragraph = createChosenParagraph()
+  const commands = () => [
+    paragraph.struckAtTable(tracked, selection('a', 0, 4)),
+    paragraph.removal(tracked, selection('a', 0, 4)),
+  ]
+  expect(commands()[0]).toBeUndefined()
+  paragraph.note('a')
+  const whole = [
+    { type: 'paragraph.delete', blockIds: ['a'] },
+    { type: 'selection.set', selection: selection('a', 0, 0) },
+  ]
+  expect(commands()).toEqual([whole, whole])
 })
 
 test('several paragraphs are struck and cut with their last end where changes are tracked', () => {

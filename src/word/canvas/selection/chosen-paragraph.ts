@@ -10,6 +10,7 @@ import {
   locateBlock,
   objectsBeside,
   orderSelection,
+  type ParagraphBlock,
   pastObjects,
   textRemoval,
   type TextRange,
@@ -30,6 +31,8 @@ export interface ChosenParagraph {
    * would be left once the deletion is accepted. New text goes at once, and leaves its line for other words.
    */
   struck(document: WordDocument, selection: TextRange): TextRange
+  /** Marks a paragraph before a table as deleted whole: no selection reaches its end. Nothing where `struck` does. */
+  struckAtTable(document: WordDocument, selection: WordSelection): readonly DocxCommand[] | undefined
   /** What moves with a selection. */
   fragment(document: WordDocument, selection: WordSelection): ClipboardFragment | undefined
   /** What is copied of a selection: not the objects beside the text that stay where it is cut. */
@@ -59,7 +62,7 @@ export function createChosenParagraph(isAll: (range: TextRange) => boolean = () 
     const next = place!.blocks[place!.index + 1]
     const start = { blockId: chosen, offset: 0 }
     const end = next?.type === 'paragraph' ? { blockId: next.id, offset: 0 } : { blockId: chosen, offset: length }
-    return { blocks: place!.blocks, start, end }
+    return { blocks: place!.blocks, paragraph, next, start, end }
   }
   function withEnd(document: WordDocument, selection: WordSelection): WordSelection {
     const place = placeIn(document, selection)
@@ -76,17 +79,27 @@ export function createChosenParagraph(isAll: (range: TextRange) => boolean = () 
     if (!captured || !isAlone) return captured
     return { ...captured, blocks: [...captured.blocks, createParagraph(`${chosen}-clipboard-after`)], hasEnd: true }
   }
+  const isNew = (node: InlineNode) => node.type === 'revision' && node.changeType === 'insert'
+  /** Whether a paragraph that is struck with its end is still seen, and nothing beside its text would go as well. */
+  const isStruckWhole = (paragraph: ParagraphBlock | undefined) =>
+    !!paragraph?.children.some((node) => inlineNodeLength(node) > 0 && !isNew(node)) &&
+    objectsBeside(paragraph).length === 0
+  function struckAtTable(document: WordDocument, selection: WordSelection): readonly DocxCommand[] | undefined {
+    const place = tracksChanges(document) ? placeIn(document, selection) : undefined
+    if (place?.next?.type !== 'table' || !isStruckWhole(place.paragraph)) return undefined
+    const { start, paragraph } = place
+    const caret = { type: 'selection.set', selection: { anchor: start, focus: start } } as const
+    return [{ type: 'paragraph.delete', blockIds: [paragraph.id] }, caret]
+  }
   return {
     note: (blockId) => void (chosen = blockId),
+    struckAtTable,
     withEnd,
     struck(document, selection) {
       if (!tracksChanges(document)) return selection
       const { anchor, focus } = selection
       const { blockId } = anchor.blockId === focus.blockId ? anchor : orderSelection(document, selection).end
-      const last = findParagraph(document, blockId)
-      const isNew = (node: InlineNode) => node.type === 'revision' && node.changeType === 'insert'
-      const staysSeen = last?.children.some((node) => inlineNodeLength(node) > 0 && !isNew(node))
-      if (!staysSeen || objectsBeside(last!).length > 0) return selection
+      if (!isStruckWhole(findParagraph(document, blockId))) return selection
       return withLastEnd(document, withEnd(document, selection))
     },
     fragment,
@@ -96,6 +109,8 @@ export function createChosenParagraph(isAll: (range: TextRange) => boolean = () 
       return fragment(document, { ...selection, ...range }, staying)
     },
     removal(document, selection) {
+      const whole = struckAtTable(document, selection)
+      if (whole) return whole
       const { anchor, focus } = withEnd(document, selection)
       const given = { anchor, focus }
       const range = isTextSelection(selection) && tracksChanges(document) ? withLastEnd(document, given) : given
