@@ -62,9 +62,10 @@ const edgesOf = ({ x, y, width, height }: Box) => ({ left: x, top: y, right: x +
 
 const areaOf = ({ width, height }: Box) => width * height
 
+/** But for what rounding moved. */
 function isInside(inner: Box, outer: Box): boolean {
   const [a, b] = [edgesOf(inner), edgesOf(outer)]
-  return a.left >= b.left && a.top >= b.top && a.right <= b.right && a.bottom <= b.bottom
+  return Math.max(b.left - a.left, b.top - a.top, a.right - b.right, a.bottom - b.bottom) < 0.01
 }
 
 export function safeAreaRect(

@@ -44,6 +44,17 @@ test('boxes between title and footer keep their places, and so does a photo that
   expect(found.filter(({ kind }) => kind === 'outOfBounds')).toEqual([])
 })
 
+test.each<[name: string, photo: Partial<Record<'x' | 'y' | 'width' | 'height', number>>]>([
+  ['almost all of the slide', { x: 1, y: 0.57, width: -2, height: -1.12 }],
+  ['all of it, but for rounding', { y: 0.005 }],
+])('a photo that covers %s is no fault', (_, { x = 0, y = 0, width = 0, height = 0 }) => {
+  const deck = Deck.create()
+  const { slideSize: size } = deck.model
+  const box = { x, y, width: size.width + width, height: size.height + height }
+  deck.run({ type: 'addShape', slideId, shapeType: 'rect', ...box })
+  expect(layoutIssues(deck.model).filter(({ kind }) => /^out/.test(kind))).toEqual([])
+})
+
 test('larger letters beside small ones keep their size', () => {
   const deck = Deck.create()
   const values = [['Impact'], ['1']]

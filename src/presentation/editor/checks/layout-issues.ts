@@ -34,6 +34,12 @@ function coversSlide({ left = 0, right = 0, top = 0, bottom = 0, canvasWidth = 0
   )
 }
 
+/** Whether something is small enough for where it should stand. */
+function hasRoom({ left = 0, right = 0, top = 0, bottom = 0, canvasWidth = 0, canvasHeight = 0, ...safe }: Metrics) {
+  const { safeLeft = 0, safeRight = canvasWidth, safeTop = 0, safeBottom = canvasHeight } = safe
+  return right - left <= safeRight - safeLeft && bottom - top <= safeBottom - safeTop
+}
+
 /** What a designer would mend on the slides, without what looks like that on purpose. */
 export function layoutIssues(
   deck: PptxDocument,
@@ -54,12 +60,16 @@ export function layoutIssues(
     // Captions lie on pictures on purpose; texts on texts don't.
     (kind === 'overlap' && !elementIds.every((id) => texts.has(id))) ||
     (kind === 'outOfBounds' && !elementIds.some((id) => texts.has(id)) && coversSlide(metrics)) ||
+    // So do photos that fill the slide, or one side of it, from edge to edge.
+    (kind === 'outsideSafeArea' && !elementIds.some((id) => texts.has(id)) && !hasRoom(metrics)) ||
     // What stands between title and footer is no column with them.
     (kind === 'unevenSpacing' && elementIds.some((id) => footers.has(id) || titles.has(id)))
   return inspectDeckLayout(deck, options, measure)
     .slides.flatMap(({ issues }) => issues.filter((one) => !isMeant(one)))
     .map((one) => ({
       ...one,
+      // No other place would do.
+      suggestion: 'left' in one.metrics && !hasRoom(one.metrics) ? undefined : one.suggestion,
       isTaste:
         one.kind === 'outsideSafeArea' ||
         one.kind === 'misalignedEdge' ||
