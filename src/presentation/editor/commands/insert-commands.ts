@@ -5,6 +5,7 @@ import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { selectOnceAdded } from '@/ui/canvas'
 import { followGoingOn, type ReadingPictures, type TextsAtWork } from '@/ui/document'
+import { transformImage } from '@/ui/tools'
 import {
   besideOthers,
   type EditorAction,
@@ -114,6 +115,18 @@ export async function pictureFill(file: Blob): Promise<(frame: Pick<Box, 'width'
     // It reaches beyond its frame, which other programs know better than cropped fills.
     return { type: 'image', image: { src, fillRect: { left: x!, right: x!, top: y!, bottom: y! } } }
   }
+}
+
+/** A picture as the background of slides, cut to their proportions: some programs squeeze what is larger into them. */
+export async function backgroundPicture(file: Blob, slide: Pick<Box, 'width' | 'height'>): Promise<PptxFill> {
+  const picture = await uprightPicture(file)
+  const { width, height } = (await pictureSize(picture)) ?? slide
+  const aspectRatio = slide.width / slide.height
+  const isCut = Math.abs(width / height / aspectRatio - 1) > 0.005 && !picture.type.startsWith('image/svg')
+  // More pixels than any screen has; what can't be cut stays as it is.
+  const options = { crop: { aspectRatio }, maxDimension: 6000, maxSourcePixels: Infinity }
+  const cut = isCut ? await transformImage(picture, options).catch(() => undefined) : undefined
+  return (await pictureFill(cut?.blob ?? picture))(slide)
 }
 
 async function readPictures(files: readonly Blob[]) {
