@@ -103,6 +103,18 @@ function lineOf({ style, richText }: ReturnType<CellBlock['look']>): number {
   return Math.min(HIGHEST_ROW, Math.ceil(((size * 4) / 3) * 1.22 + 2))
 }
 
+const IDEOGRAPHS = String.raw`\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}`
+const OPENING = String.raw`\p{Ps}\p{Pi}`
+const CLOSING = String.raw`\p{Pe}\p{Pf}、。，．：；！？ー`
+const HAS_IDEOGRAPHS = new RegExp(`[${IDEOGRAPHS}]`, 'u')
+const PARTS = new RegExp(
+  `[${OPENING}]*(?:[${IDEOGRAPHS}]|[^${IDEOGRAPHS}${OPENING}${CLOSING}]+)[${CLOSING}]*|[${OPENING}${CLOSING}]+`,
+  'gu',
+)
+
+/** What stays together in a text without blanks: a word, or an ideograph with the marks that belong to it. */
+const unbrokenParts = (text: string): readonly string[] => (HAS_IDEOGRAPHS.test(text) ? text.match(PARTS)! : [text])
+
 /** Pixels that a cell's text takes when it is wrapped at a width. */
 export function measureWrappedCellHeight(cell: CellRecord, width: number, theme: WorkbookTheme): number {
   const runs: readonly { readonly text: string; readonly font?: CellFont }[] = cell.richText?.length
@@ -131,16 +143,22 @@ export function measureWrappedCellHeight(cell: CellRecord, width: number, theme:
         continue
       }
       const wide = measureCellText(piece, font)
-      const isBlank = !piece.trim()
-      if (!isBlank && used > 0 && used + wide > width) breakLine(runHeight)
-      if (isBlank || wide <= width) {
+      if (!piece.trim() || used + wide <= width) {
         used += wide
         continue
       }
-      for (const character of piece) {
-        const one = measureCellText(character, font)
-        if (used > 0 && used + one > width) breakLine(lineHeight)
-        used += one
+      for (const part of unbrokenParts(piece)) {
+        const own = part === piece ? wide : measureCellText(part, font)
+        if (used > 0 && used + own > width) breakLine(runHeight)
+        if (own <= width) {
+          used += own
+          continue
+        }
+        for (const character of part) {
+          const one = measureCellText(character, font)
+          if (used > 0 && used + one > width) breakLine(lineHeight)
+          used += one
+        }
       }
     }
   }

@@ -207,6 +207,16 @@ test('wrapped parts of a text are measured in their own fonts, in lines as high 
   expect([...measuredFonts].filter((font) => font.includes('Courier New'))).toHaveLength(1)
 })
 
+test.each([
+  ['a word goes to the next line whole', 'of seafarers', 2],
+  ['ideographs fill the line behind a blank', '中文 一二三四五六七八', 2],
+  ['words between them stay whole', '一二三 四OpenChain五', 2],
+])('lines of a wrapped text: %s', (_, value, lines) => {
+  const cell: CellRecord = { value, style: { wrapText: true, font: { size: 12 } } }
+  const { theme } = present({}).frame.workbook
+  expect(measureWrappedCellHeight(cell, 100, theme)).toBe(Math.ceil(lines * 17.6 + 5))
+})
+
 test('cells show their formatted texts; empty ones are not drawn', () => {
   const money: CellRecord = { value: 1234.5, style: { numberFormat: '#,##0.00;[Red]-#,##0.00' } }
   const { row } = present({ A1: 'text', C1: money, D1: '=1/0', E1: true, A2: '12' })
