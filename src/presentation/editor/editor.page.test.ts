@@ -10,6 +10,7 @@ import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
 import { paragraphText, type PptxElement, type PptxSlide, type PptxTableElement } from '../model'
 import { DECK_COMMANDS } from './commands'
+import { pictureSize } from './commands/insert-commands'
 import { drawnRowHeights } from './commands/office-drawing'
 import type { PresentationEditor } from './editor-context'
 import PptxEditor from './PptxEditor.vue'
@@ -1061,18 +1062,20 @@ test('a photo behind a slide covers it in its own proportions, and stays when al
   const canvas = new OffscreenCanvas(40, 40)
   canvas.getContext('2d')!.fillRect(0, 0, 40, 40)
   const photo = new File([await canvas.convertToBlob()], 'sea.png', { type: 'image/png' })
-  const fill = () => wrapper.vm.getDocument()!.slides[0]!.backgroundFill
+  const size = async () => {
+    const address = wrapper.vm.getDocument()!.slides[0]!.backgroundFill?.image?.src
+    return address && pictureSize(await (await fetch(address)).blob())
+  }
   await page.getByRole('application').click({ button: 'right', position: { x: 400, y: 20 } })
   await page.getByRole('menuitem', { name: 'Format background and size…' }).click()
   await expect.element(page.getByText('Picture…')).toBeVisible()
   await userEvent.upload(document.querySelector('[data-inspector-section="slide"] input[type=file]')!, photo)
-  const fillRect = { top: expect.closeTo(-0.38889), bottom: expect.closeTo(-0.38889) }
-  await expect.poll(fill).toMatchObject({ type: 'image', image: { fillRect } })
+  await expect.poll(size).toEqual({ width: 40, height: 23 })
   await page.getByRole('tab', { name: 'Design' }).click()
   await button('Slide style').click()
   await page.getByRole('menuitem', { name: 'Sand', exact: true }).first().click()
   await expect.poll(() => wrapper.vm.getDocument()!.slides[1]!.inheritedBackground).toBe('#FAF3E7')
-  expect(fill()).toMatchObject({ type: 'image', image: { fillRect } })
+  expect(await size()).toEqual({ width: 40, height: 23 })
 })
 
 test('a plain line that Tab made a point is plain again after Shift+Tab', async () => {
@@ -1268,6 +1271,15 @@ test('text with a table between it comes as a text and a table, also where the c
   const tables = elements().filter(({ type }) => type === 'table')
   expect(tables[1]!.y).toBeGreaterThan(tables[0]!.y + tables[0]!.height)
   expect(new Set(tables.map(({ y }) => y)).size).toBe(5)
+})
+
+test('the name of a table that is pasted with it stands above it', async () => {
+  const table = '<table><tr><td>Pier</td><td>12</td></tr></table>'
+  const { elements } = await pasteIntoEmptyText('text/html', `<h2>Piers</h2>${table}`)
+  await expect.poll(elements).toMatchObject([{}, { type: 'text' }, { type: 'table' }])
+  const [, name, below] = elements()
+  expect(below).toMatchObject({ x: name!.x, width: name!.width })
+  expect(below!.y).toBeGreaterThan(name!.y)
 })
 
 test('a long text with many tables and pictures comes without one touching another', async () => {
