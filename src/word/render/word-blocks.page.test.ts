@@ -264,6 +264,22 @@ test.each([
   expect(boxOf(element, 'first').top - element.getBoundingClientRect().top).toBeLessThan(10)
 })
 
+test.each([
+  [90, false],
+  [90, true],
+  [480, false],
+  [480, true],
+])(
+  'an object stands %i px from the left of its column, whose indented text runs from the right: %s',
+  (at, rightToLeft) => {
+    const place = { wrap: 'square', horizontalPosition: { relativeTo: 'column', offsetPx: at } } as const
+    const picture = { id: 'x', type: 'inlinePicture', src: '', widthPx: 80, heightPx: 40, ...place } as const
+    const item = paragraph('item', 'باب', { rightToLeft, leftIndentPt: 36, rightIndentPt: 18 })
+    const { element } = mountBlocks([{ ...item, children: [picture, ...item.children] }])
+    expect(element.querySelector('[data-word-node-id="x"]')!.getBoundingClientRect().left).toBeCloseTo(at, 0)
+  },
+)
+
 test('text makes way for wide objects that stand at different heights of both sides', () => {
   const beside = [
     { side: 'right', width: 400, top: 0, bottom: 40 },

@@ -14,7 +14,15 @@ import { keepsWordsWhole } from '../rules/line-units'
 import { isJustified } from '../rules/punctuation'
 import { flattenMeasurePieces, inlineOffsetText, loneBreaks } from '../rules/offset-text'
 import { layoutSettings } from '../settings'
-import { type LineRoom, mirroredExclusions, nextFreeHeight, ownExclusions, partsBeside, takenAt } from './exclusions'
+import {
+  type LineRoom,
+  mirroredExclusions,
+  nextFreeHeight,
+  ownExclusions,
+  partsBeside,
+  takenAt,
+  textSides,
+} from './exclusions'
 import { type InlineObject, inlineObjects } from './inline-objects'
 import { LineBreaker, type RangeMeasure, type TextLine } from './line-breaker'
 import { type LineHeight, LineHeights } from './line-heights'
@@ -86,7 +94,13 @@ export function planParagraph(
 
   const own =
     objects.length > 0
-      ? ownExclusions(paragraph, width, { left, right, above: pointsToPx(format.spaceBeforePt) }, view, hasBothSides)
+      ? ownExclusions(
+          paragraph,
+          width,
+          { ...textSides(format), above: pointsToPx(format.spaceBeforePt) },
+          view,
+          hasBothSides,
+        )
       : []
   const physical = own.length > 0 ? [...exclusions, ...own] : exclusions
   const around = format.rightToLeft ? mirroredExclusions(physical, width) : physical

@@ -17,11 +17,11 @@ import { wordProperties } from '../marks'
 
 export type PlacedObject = (PictureNode | ShapeNode | DrawingNode) & ObjectKeys
 
-/** The column that an object's paragraph stands in, and the paragraph's indents in it. Pixels. */
+/** The column that an object's paragraph stands in, and how far the text stands from its left and right edge. Pixels. */
 export interface ObjectColumn {
   readonly widthPx: number
-  readonly indentPx: number
-  readonly endIndentPx: number
+  readonly leftPx: number
+  readonly rightPx: number
   /** Between the paragraph's top, from which its objects' heights count, and its text. */
   readonly spaceAbovePx: number
   /** Its text stands at both sides of objects. */
@@ -104,7 +104,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     return {
       ...stacked,
       float: 'left',
-      'margin-left': px(start - column.indentPx),
+      'margin-left': px(start - column.leftPx),
       'margin-right': px(column.widthPx - start - width),
       'margin-top': px(below),
       'margin-bottom': px(bottom),
@@ -117,20 +117,20 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       display: 'block',
       // Else its frame would be as wide as the text.
       width: px(width),
-      'margin-left': px(start - column.indentPx),
+      'margin-left': px(start - column.leftPx),
       'margin-top': px(top + below),
       'margin-bottom': px(bottom),
     }
   }
-  const room = { left: column.indentPx, right: column.endIndentPx, above: column.spaceAbovePx }
+  const room = { left: column.leftPx, right: column.rightPx, above: column.spaceAbovePx }
   const exclusion = floatExclusion(node, column.widthPx, room, column.hasBothSides)
   if (exclusion?.side === 'middle') {
-    const place = { 'margin-left': px(start - column.indentPx), 'margin-top': px(below) }
+    const place = { 'margin-left': px(start - column.leftPx), 'margin-top': px(below) }
     return { position: 'absolute', display: 'block', 'z-index': stackingOf(node), ...place }
   }
   // The text stands where it has more room between its indents.
   const after = column.widthPx - start - width
-  const hasMoreAfter = start - column.indentPx <= after - column.endIndentPx
+  const hasMoreAfter = start - column.leftPx <= after - column.rightPx
   const isLeft = node.wrapText === 'right' || (node.wrapText !== 'left' && hasMoreAfter)
   // Text that would have too little room stands below it.
   const isFull = exclusion?.width === column.widthPx
@@ -142,8 +142,8 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     'shape-outside': outlineBelow(free, column),
     'margin-top': px(below),
     'margin-bottom': px(bottom + turnedReach(node).y),
-    'margin-left': px(isLeft || isFull ? start - column.indentPx : left + reach.left),
-    'margin-right': px(isLeft && !isFull ? right + reach.right : after),
+    'margin-left': px(isLeft || isFull ? start - column.leftPx : left + reach.left),
+    'margin-right': px(isLeft && !isFull ? right + reach.right : after - column.rightPx),
   }
 }
 
@@ -167,7 +167,7 @@ function horizontal(position: ObjectPosition | undefined, width: number, column:
       return at(`(${PAGE_WIDTH} - ${RIGHT})`, '0px')
     default: {
       const start = share === undefined ? offsetPx : share * (column.widthPx - width)
-      return { 'margin-left': px(start - column.indentPx) }
+      return { 'margin-left': px(start - column.leftPx) }
     }
   }
 }
