@@ -151,6 +151,8 @@ let copied: Copied | undefined
 
 /** How high the rows of a new table are. */
 const ROW_HEIGHT = 38
+/** Of a heading of usual size. */
+const NAME_HEIGHT = 60
 /** The rows of several tables on one slide, and how large their letters are: lower ones where it is too low for them. */
 const ROWS = [
   { row: ROW_HEIGHT, letters: 1 },
@@ -860,15 +862,19 @@ export function useDeckClipboard(
       const { value: target } = selection.table
       const { value: cells } = selection.cells
       if ((!target || !cells) && (objects || around?.text || around?.pictures || tables.length > 1)) {
-        // Text on the left, tables on the right, objects and pictures below them.
+        // Text on the left, tables on the right, objects and pictures below them. The name of a table stands above it.
         const size = deck.document.value!.slideSize
-        const [margin, width] = [size.width / 20, size.width * 0.425]
-        const rows = tables.reduce((sum, one) => sum + one.length + 1, 0)
+        const margin = size.width / 20
+        const isName =
+          tables.length === 1 && !objects && !around?.pictures && /^.{1,50}$/.test(around?.text.trim() ?? '')
+        const width = isName ? size.width - 2 * margin : size.width * 0.425
+        const named = isName ? NAME_HEIGHT : 0
+        const rows = tables.reduce((sum, one) => sum + one.length + 1, isName ? 1 : 0)
         const lines = Math.max(rows, around?.text.split('\n').length ?? 0)
         const below = objects || around?.pictures ? undefined : belowOthers(ROW_HEIGHT * lines)
         const present = selection.slide.value!.elements.filter((one) => !isEmptyPlace(one))
         const aside = besideOthers(present, { x: margin, y: below ?? belowTitle(), width })
-        const start = aside.y
+        const start = aside.y + named
         const x = around?.text ? aside.x + size.width - 2 * margin - width : aside.x
         const whole = size.height - start - margin
         const hasMore = objects !== undefined || around?.pictures !== undefined
@@ -887,7 +893,7 @@ export function useDeckClipboard(
         const isAlone = !around?.text && !tables.length
         const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
         return insert.add([
-          ...(around?.text ? textActions(slideId, around, { x: aside.x, y: start, width }) : []),
+          ...(around?.text ? textActions(slideId, around, { x: aside.x, y: aside.y, width }) : []),
           ...shown.flatMap((one, index): readonly EditorAction[] => {
             const y = start + (last && whole - last) + total(heights.slice(0, index))
             const box = { x, y, width, height: row * one.length }
@@ -898,7 +904,7 @@ export function useDeckClipboard(
             top: start + above + (objects ? room : 0),
             below: last,
           })),
-          ...clearingFrom(slideId, start),
+          ...clearingFrom(slideId, aside.y),
         ])
       }
       if (first?.length) return pasteCells(first)
