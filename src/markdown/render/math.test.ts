@@ -25,6 +25,12 @@ it.each([
   ['a\\pmod{n}\\not=b', 'a\\ (\\text{mod }n)\\neq b'],
   ['\\sum _{i=1} ^n x ^2', '\\sum_{i=1}^{n} x^{2}'],
   ['\\int\\limits_0^1 x+A\\limits_b', '\\int\\limits_{0}^{1} x+A_{b}'],
+  ['\\Delta\\!x\\Longrightarrow\\mathbf{K}\\mathrel{=}{\\rm d}y', '\\Delta x⟹\\mathbf{K}=\\mathrm{d}y'],
+  ['\\begin{matrix}1&&3\\\\ \\end{matrix}', '\\begin{matrix}1 & \\text{ } & 3\\end{matrix}'],
+  ['\\lVert\\theta\\rVert_2+|\\|a\\||', '\\left\\|\\theta\\right\\|_{2}+\\left|\\left\\|a\\right\\|\\right|'],
+  ['\\sum_{\\substack{i<n\\\\j}} a', '\\sum_{\\begin{matrix}i<n \\\\ j\\end{matrix}} a'],
+  ['\\underbrace{a+b}_{\\text{load}}', '\\underset{\\text{load}}{\\underbrace{a+b}}'],
+  ['A\\xrightarrow[g]{f}B\\not\\in C', 'A\\overset{f}{→}B\\notin C'],
   ['\\max_x f+\\operatorname*{argmin}_y g', '\\max_{x}{f}+\\operatorname{argmin}_{y}{g}'],
 ])('%s is read as %s', (source, read) => expect(convertFormula(source, false)?.source).toBe(read))
 

@@ -8,9 +8,10 @@ const fences: Readonly<Record<string, readonly [string, string]>> = {
   vmatrix: ['\\left|', '\\right|'],
   Vmatrix: ['\\left‖', '\\right‖'],
   cases: ['\\left\\{', '\\right.'],
+  dcases: ['\\left\\{', '\\right.'],
 }
 
-const lines = new Set(['align', 'alignat', 'eqnarray', 'gather', 'gathered', 'multline', 'split'])
+const lines = new Set(['align', 'alignat', 'eqnarray', 'equation', 'gather', 'gathered', 'multline', 'split'])
 
 /** What only changes looks, or is another word for a command that every equation editor knows. */
 const commands: Record<string, string> = {
@@ -54,7 +55,23 @@ const commands: Record<string, string> = {
   nolimits: '',
   nonumber: '',
   notag: '',
+  mbox: '\\text',
+  hbox: '\\text',
+  mathscr: '\\mathcal',
+  pmb: '\\boldsymbol',
+  overrightarrow: '\\vec',
+  widetilde: '\\tilde',
 }
+for (const name of 'mathrel mathbin mathopen mathclose mathord mathpunct mathstrut smash'.split(' '))
+  commands[name] = ''
+const furtherSigns =
+  'Longrightarrow ⟹ Longleftarrow ⟸ Longleftrightarrow ⟺ longleftarrow ⟵ longleftrightarrow ⟷ longmapsto ⟼ ' +
+  'hookrightarrow ↪ hookleftarrow ↩ rightharpoonup ⇀ rightleftharpoons ⇌ leadsto ⇝ Uparrow ⇑ Downarrow ⇓ ' +
+  'updownarrow ↕ nearrow ↗ searrow ↘ swarrow ↙ nwarrow ↖ doteq ≐ triangleq ≜ coloneqq ≔ nmid ∤ sqsubseteq ⊑ ' +
+  'smallsetminus ∖ complement ∁ diamond ⋄ Box □ blacksquare ■ checkmark ✓ varpi ϖ imath ı jmath ȷ wp ℘ ' +
+  'lbrack [ rbrack ] S § pounds £ yen ¥ copyright © ddagger ‡'
+const pairs = furtherSigns.split(' ')
+for (const [index, name] of pairs.entries()) if (index % 2 === 0) commands[name] = pairs[index + 1]!
 /** They may stand alone, as in "v_{\\max}". */
 const functionNames =
   'sin cos tan cot sec csc arcsin arccos arctan sinh cosh tanh coth log ln lg exp max min sup inf arg det dim ker deg gcd hom Pr'
@@ -79,6 +96,12 @@ const generalFraction = new RegExp(
   'g',
 )
 
+const stacked = new RegExp(String.raw`\\substack\s*${group}`, 'g')
+const namedArrow = new RegExp(String.raw`\\x(left|right)arrow\s*(?:\[[^\]]*\])?\s*${group}`, 'g')
+/** What is written at a brace stands at its middle. */
+const bracedWords = new RegExp(String.raw`(\\(under|over)brace\s*${group})\s*[_^]\s*${group}`, 'g')
+const denied: Readonly<Record<string, string>> = { '=': '\\neq ', '\\equiv': '≢', '\\in': '\\notin ', '\\subset': '⊄' }
+
 function writeFraction(_: string, left: string, right: string, line: string, __: string, top: string, below: string) {
   const hasLine = !/^0(?![.\d])/.test(line.trim())
   if (!hasLine && left === '(' && right === ')') return `\\binom{${top}}{${below}}`
@@ -88,17 +111,23 @@ function writeFraction(_: string, left: string, right: string, line: string, __:
 
 const signs = /\\(?:text\w*|mbox|operatorname)\{[^{}]*\}|\\(?:left|right|middle)\s*(?:\\?[^])|\\(?:[A-Za-z]+|[^])|[^]/gu
 
-/** Two bars are fences around what stands between them; other programs take bars by themselves for "or". */
+/** Two bars, or two double ones, are fences around what stands between them; a bar by itself is taken for "or". */
 function pairBars(source: string): string {
   const found = source.match(signs) ?? []
   const around: number[][] = []
   let bars: number[] = []
   const end = () => {
-    for (const [index, at] of bars.entries()) found[at] = bars.length % 2 ? '∣' : index % 2 ? '\\right|' : '\\left|'
+    for (const bar of ['|', '‖']) {
+      const own = bars.filter((at) => found[at] === bar)
+      const alone = bar === '|' ? '∣' : bar
+      for (const [index, at] of own.entries()) {
+        found[at] = own.length % 2 ? alone : `${index % 2 ? '\\right' : '\\left'}${bar}`
+      }
+    }
     bars = []
   }
   for (const [index, sign] of found.entries()) {
-    if (sign === '|') bars.push(index)
+    if (sign === '|' || sign === '‖') bars.push(index)
     else if (/^(?:[([{]|\\\{|\\left.*|\\begin)$/u.test(sign)) {
       around.push(bars)
       bars = []
@@ -119,8 +148,15 @@ export function plainLatex(source: string, isDisplay: boolean): string {
   const limits = isDisplay ? '\\limits' : ''
   return pairBars(
     source
-      // Blanks before a script say nothing.
-      .replaceAll(/(?<!\\)\s+(?=[_^])/g, '')
+      .replaceAll(/\\(?:vphantom|label|(?:text)?color)\s*\{[^{}]*\}/g, ' ')
+      .replaceAll(/\\[hm]space\*?\{[^{}]*\}/g, '\\ ')
+      .replaceAll(/\{\\(rm|bf|it|cal)\b\s*([^{}]*)\}/g, '\\math$1{$2}')
+      .replaceAll(stacked, '\\begin{matrix}$1\\end{matrix}')
+      .replaceAll(
+        bracedWords,
+        (_, brace: string, side: string, __, words: string) => `\\${side}set{${words}}{${brace}}`,
+      )
+      .replaceAll(namedArrow, (_, way: string, name: string) => `\\overset{${name}}{${way === 'left' ? '←' : '→'}}`)
       .replaceAll(/\\operatorname\*\s*(\{[^{}]*\})/g, `\\operatorname$1${limits}`)
       .replaceAll(generalFraction, writeFraction)
       .replaceAll(slash, (sign, other?: string) => (other === undefined ? '{/}' : sign))
@@ -137,13 +173,21 @@ export function plainLatex(source: string, isDisplay: boolean): string {
       .replaceAll(/\\([dtc]?frac)\s*(\d)\s*(\d)/g, '\\$1{$2}{$3}')
       .replaceAll(/\\pmod\{([^{}]*)\}/g, '\\ (\\text{mod }$1)')
       .replaceAll(/\\tag\{([^{}]*)\}/g, '\\ \\ (\\text{$1})')
-      .replaceAll(/\\not\s*(?:=|\\equiv\b)/g, (sign) => (sign.endsWith('=') ? '\\neq ' : '≢'))
+      .replaceAll(/\\not\s*(=|\\equiv\b|\\in\b|\\subset\b)/g, (_, sign: string) => denied[sign]!)
+      // The last line may end like the others.
+      .replaceAll(/\\\\\s*(?=\\end\{)/g, '')
       .replaceAll(/\\([A-Za-z]+|[^A-Za-z])/g, (whole, name: string) => {
         if (!Object.hasOwn(commands, name)) return whole
         const plain = commands[name]!
-        // A letter after the command must not become part of its new name.
-        return /\\[A-Za-z]+$/.test(plain) ? `${plain} ` : plain
+        // A letter after the command must not become part of its new name, or of the one before.
+        return !plain || /\\[A-Za-z]+$/.test(plain) ? `${plain} ` : plain
       })
+      // An empty cell would be shown as a box that waits for a sign.
+      .replaceAll(/(?<=\\begin\{matrix\})(?:(?!\\begin|\\end)[^])+(?=\\end)/g, (cells) =>
+        cells.replaceAll(/(?<=^|&|\\\\)\s*(?=&|\\\\|$)/g, '\\text{ }'),
+      )
+      // Blanks before a script say nothing.
+      .replaceAll(/(?<!\\)\s+(?=[_^])/g, '')
       .replaceAll(limitWords, `$1${limits}`)
       .replaceAll(limitsOf, (_, owner = '') => owner && `${owner}\\limits`),
   )

@@ -37,6 +37,8 @@ test.each([
     '<mtable><mtr><mtd><mrow><mo>=</mo></mrow><mtext>a</mtext><mi></mi></mtd></mtr></mtable>',
   ],
   ['\\mathrm x', '<mrow><mi mathvariant="normal">x</mi></mrow>'],
+  ['\\mathbf x', '<mrow style="font-weight:bold"><mi mathvariant="normal">x</mi></mrow>'],
+  ['\\boldsymbol x', '<mrow style="font-weight:bold"><mi>x</mi></mrow>'],
   ['<', '<mrow><mo>&lt;</mo></mrow>'],
   ['x\\ln x', `${x}${space}${ln}`],
   ['+\\ln x', `<mrow><mo form="prefix">+</mo></mrow>${ln}`],

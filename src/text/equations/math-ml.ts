@@ -1,6 +1,6 @@
 import { escapeXml10Attribute } from '@/ooxml'
 import { mathLines } from './line-breaks'
-import { type MathAst, type MathNode, mathSlot, type MathSlotKind } from './math-ast'
+import { isBoldStyle, isItalicStyle, type MathAst, type MathNode, mathSlot, type MathSlotKind } from './math-ast'
 
 export const MATHML_NAMESPACE = 'http://www.w3.org/1998/Math/MathML'
 
@@ -237,11 +237,13 @@ function renderRun(
   isBehindTerm = false,
   isBeforeTerm = false,
 ): string {
-  const { text = '', props = {} } = run
-  const attributes = options.runAttributes?.(run, path) ?? {}
+  const { text = '', props = {}, style = {} } = run
+  const isBold = isBoldStyle(style)
+  const attributes = { ...(isBold && { style: 'font-weight:bold' }), ...options.runAttributes?.(run, path) }
   if (props.placeholder && !text) return mathMlTag('mtext', '□', { ...attributes, class: options.placeholderClass })
   if (props.normalText) return mathMlTag('mtext', escapeMathXml(text), attributes)
-  const upright = props.mathStyle === 'p' ? { mathvariant: 'normal' } : {}
+  const isUpright = props.mathStyle === 'p' || (isBold && !isItalicStyle(style))
+  const upright = isUpright ? { mathvariant: 'normal' } : {}
   /** Alone in its row a sign would join terms, at the start of a longer row it would belong to one. */
   const formOf = (sign: string, index: number) => {
     const [before, after] = [text.slice(0, index), text.slice(index + sign.length)]
