@@ -56,7 +56,7 @@ export function paragraphDraftOf(format: SelectionFormat, unit: IndentUnit = 'pt
     leftIndent: shown(format.leftIndentPt),
     rightIndent: shown(format.rightIndentPt),
     firstLineIndent: shown(characters || firstLineIndentPt),
-    alignment: format.alignment ?? 'left',
+    alignment: format.alignment ?? (format.rightToLeft ? 'right' : 'left'),
     border: format.borderPreset ?? 'none',
     shading: colorCss(format.shading) ?? '#FFFFFF',
     keepWithNext: format.keepWithNext === true,
