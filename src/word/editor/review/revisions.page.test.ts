@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openDocument } from '@/kernels/docx/document.fixture'
-import type { TableBlock } from '@/word/model'
+import { blockPlainText, type TableBlock } from '@/word/model'
 import DocxEditor from '../DocxEditor.vue'
 
 const [del, ins] = ['del', 'ins'].map((kind) => (content: string) => `<w:${kind} w:author="Bob">${content}</w:${kind}>`)
@@ -209,4 +209,15 @@ test('changes are printed as they are shown', async () => {
   await page.getByText('No markup').click()
   await editor.vm.print()
   await expect.poll(() => printed.mock.lastCall).toEqual(['quayside'])
+})
+
+test('what is typed while a password is worked out goes into the text behind', async () => {
+  const editor = await openEditor('<w:p><w:r><w:t>Anna</w:t></w:r></w:p>')
+  await page.getByText('Anna').click()
+  await userEvent.keyboard('{End}')
+  await page.getByRole('button', { name: 'Whose changes are tracked' }).click()
+  await page.getByRole('menuitem', { name: 'Lock tracking' }).click()
+  await expect.element(page.getByLabelText('Password')).toHaveFocus()
+  await userEvent.keyboard('mars{Tab}mars{Enter}belle')
+  await expect.poll(() => blockPlainText(editor.vm.getDocument().blocks[0]!)).toBe('Annabelle')
 })
