@@ -149,6 +149,21 @@ test('a new shape lies above those that stand where it is put', async () => {
   await expect.poll(names).toEqual(['Box', 'Ellipse'])
 })
 
+test('a new shape in front of others stays within the text, also at the end of a line', async () => {
+  const free = shape.replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>').replace('>left<', '>right<')
+  await openEditor(free.replace('<w:p>', '<w:p><w:pPr><w:jc w:val="right"/></w:pPr>'))
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click({ position: { x: 10, y: 80 } })
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Shapes' }).click()
+  await page.getByText('Ellipse', { exact: true }).click()
+  const frames = () => [...document.querySelectorAll('.qrn-kit-docx-word-inline--drawing')]
+  const rightOf = (element: Element | null) => element!.getBoundingClientRect().right
+  await expect.poll(() => frames().length).toBe(2)
+  const text = document.querySelector('.qrn-kit-docx-word-paragraph')
+  await expect.poll(() => Math.max(...frames().map(rightOf)) - rightOf(text)).toBeLessThan(2)
+})
+
 test('a shape beside text is dragged without being chosen first, and goes on by the arrow keys', async () => {
   await openEditor(shape)
   await expect.poll(frame).not.toBeNull()

@@ -88,11 +88,15 @@ export function placeOfNewShape(
   )
   if (!isHidden) return { wrap: 'inline' }
   const step = COPY_OFFSET * scale
+  // At a line's end it would stand beside the text, or beyond the paper.
+  const text = paragraph.getBoundingClientRect()
+  const left = Math.max(text.left, Math.min(caret.left, text.right - widthPx * scale))
+  const top = Math.min(caret.top, page.getBoundingClientRect().bottom - heightPx * scale)
   const isTaken = (by: number) =>
-    before.some((box) => Math.abs(box.left - caret.left - by) < step && Math.abs(box.top - caret.top - by) < step)
+    before.some((box) => Math.abs(box.left - left - by) < step && Math.abs(box.top - top - by) < step)
   let by = 0
   while (isTaken(by)) by += step
-  return { wrap: 'inFrontText', ...placeIn(paragraph, page, { left: caret.left + by, top: caret.top + by }) }
+  return { wrap: 'inFrontText', ...placeIn(paragraph, page, { left: left + by, top: top + by }) }
 }
 
 /** Another wrap for the selected objects. One that leaves its line stays where it was. */
