@@ -33,7 +33,7 @@ export interface SelectedObjects {
   readonly clicked: ComputedRef<ClickedObject | undefined>
   /** The clicked chart, else the first that draws the active cell. */
   readonly chart: ComputedRef<ChartRecord | undefined>
-  /** The clicked drawing, else the first that begins at the active cell. */
+  /** The clicked drawing, else the first that begins at the active cell and is seen. */
   readonly drawing: ComputedRef<DrawingRecord | undefined>
   readonly table: ComputedRef<TableRecord | undefined>
   readonly pivotTable: ComputedRef<PivotTableRecord | undefined>
@@ -120,7 +120,7 @@ export function useSelectedObjects(
     const { drawings } = sheet.value
     if (clickedId.value) return clickedOf(drawings)
     const { row, column } = selection.active.value
-    return drawings.find(({ anchor }) => anchor.row === row && anchor.column === column)
+    return drawings.find(({ anchor, hidden }) => !hidden && anchor.row === row && anchor.column === column)
   })
   const chart = computed(() => {
     const { charts } = sheet.value
