@@ -66,3 +66,11 @@ test('what the system keeps from a page comes from the page of the copy', async 
   expect(write).not.toHaveBeenCalled()
   expect(custom).toEqual({ 'a/ship': '3' })
 })
+
+test('a letter in which a copy was pasted is more than that copy', async () => {
+  const html = '<div data-vornhall-copy="8">ship</div>'
+  const copy = { plainText: 'ship', html, customFormats: [{ mime: 'a/ship', payload: '1' }] }
+  writeClipboardContentToTransfer(new DataTransfer(), copy)
+  const letter = { plainText: 'Our ship', html: `Our ${html}`, custom: {}, images: [], readStatus: 'success' as const }
+  expect(await withLostFormats(letter, ['a/ship'])).toEqual({ ...letter, html: 'Our <div>ship</div>' })
+})

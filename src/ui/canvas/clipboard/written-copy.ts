@@ -17,10 +17,15 @@ const markOf = (html = ''): string | undefined => /\sdata-[\w-]+(?:="[^"]*")?/.e
 
 interface Message {
   readonly asked?: string
+  /** The text beside it. */
+  readonly text?: string
   readonly found?: string
   /** Absent in an answer: they follow. */
   readonly formats?: readonly CustomFormat[]
 }
+
+/** Systems write line ends and blanks in their own way. */
+const sameText = (text: string) => text.replaceAll(/\s+/g, ' ').trim()
 
 export const isLastCopy = (content: ClipboardContent): boolean => written === content
 
@@ -29,8 +34,8 @@ export function rememberCopy(content: ClipboardContent): void {
   if (answering || typeof document === 'undefined') return
   const channel = new BroadcastChannel(CHANNEL)
   answering = channel
-  channel.addEventListener('message', ({ data: { asked } }: MessageEvent<Message>) => {
-    if (asked === undefined || asked !== markOf(written?.html)) return
+  channel.addEventListener('message', ({ data: { asked, text } }: MessageEvent<Message>) => {
+    if (asked === undefined || asked !== markOf(written?.html) || text !== sameText(written!.plainText)) return
     // Formats that are still to be written take longer than an answer may.
     if (written!.laterFormats) channel.postMessage({ found: asked } satisfies Message)
     channel.postMessage({ found: asked, formats: allFormatsOf(written!) } satisfies Message)
@@ -38,6 +43,9 @@ export function rememberCopy(content: ClipboardContent): void {
 }
 
 /**
+ * Other programs keep the mark of what is pasted there: a letter with a table that was copied here holds more than that,
+ * or other words by now, and is read as it is.
+ *
  * Browsers keep the custom formats of copy events from commands that paste, and those of commands that copy from paste
  * events. The page that has made the copy still knows them.
  */
@@ -46,19 +54,20 @@ export async function withLostFormats(
   mimeTypes: readonly string[],
 ): Promise<ClipboardReadResult> {
   const mark = markOf(written?.html)
-  const sameText = (text: string) => text.replaceAll('\r\n', '\n')
-  if (mark && found.html.includes(mark) && sameText(found.plainText) === sameText(written!.plainText)) {
+  const isFromHere = mark !== undefined && found.html.includes(mark)
+  if (isFromHere && sameText(found.plainText) === sameText(written!.plainText)) {
     const known = withFormats(found, customFormatsOf(written!), mimeTypes)
     return written!.laterFormats
       ? { ...known, custom: withLater(known.custom, written!.laterFormats, mimeTypes) }
       : known
   }
   const foreign = /\sdata-vornhall-copy="[^"]*"/.exec(found.html)?.[0]
+  if (isFromHere && foreign === mark) return { ...found, html: found.html.replaceAll(mark, '') }
   const isWhole = !foreign || Object.keys(found.custom).length > 0
-  return isWhole ? found : withFormats(found, await formatsOfOtherPage(foreign), mimeTypes)
+  return isWhole ? found : withFormats(found, await formatsOfOtherPage(foreign, found.plainText), mimeTypes)
 }
 
-function formatsOfOtherPage(mark: string): Promise<readonly CustomFormat[]> {
+function formatsOfOtherPage(mark: string, text: string): Promise<readonly CustomFormat[]> {
   return new Promise((resolve) => {
     const channel = new BroadcastChannel(CHANNEL)
     const end = (answer: readonly CustomFormat[]) => {
@@ -72,7 +81,7 @@ function formatsOfOtherPage(mark: string): Promise<readonly CustomFormat[]> {
       clearTimeout(waiting)
       waiting = setTimeout(() => end([]), WRITING)
     })
-    channel.postMessage({ asked: mark } satisfies Message)
+    channel.postMessage({ asked: mark, text: sameText(text) } satisfies Message)
   })
 }
 
