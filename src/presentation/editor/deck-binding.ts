@@ -205,7 +205,11 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
   })
   const showMedia = () => void (parts.value &&= new PartCache(parts.value.source))
   const attempt = (change: (live: PptxKernelSession) => PptxSessionChange | undefined) =>
-    opening.attempt(() => change(session.value!))
+    opening.attempt(() => {
+      // What had to be written before this belongs to the step before.
+      ownSteps++
+      return change(session.value!)
+    })
 
   return {
     ...opening,
@@ -221,18 +225,11 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
       const actions = given.filter((action) => !('elementIds' in action && action.elementIds?.length === 0))
       const actorId = options.actorId()
       if (!actions.length) return undefined
-      ownSteps++
       const facts = { continuesStep, ...(actorId && { actorId }), ...(mentions && { mentions }) }
       return attempt((live) => applyEditorActions(live, withFittedMoves(live, actions), facts))
     },
-    undo() {
-      ownSteps++
-      return attempt((live) => live.undo(options.actorId()))
-    },
-    redo() {
-      ownSteps++
-      return attempt((live) => live.redo(options.actorId()))
-    },
+    undo: () => attempt((live) => live.undo(options.actorId())),
+    redo: () => attempt((live) => live.redo(options.actorId())),
     ownSteps: () => ownSteps,
   }
 }
