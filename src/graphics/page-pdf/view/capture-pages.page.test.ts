@@ -214,6 +214,14 @@ it('draws the lines and the large signs of formulas', async () => {
   expect(texts[3]!.grown!.height).toBeGreaterThan(10)
 })
 
+it('leaves signs that could grow on the line of their formula', async () => {
+  const items = await itemsOf(
+    '<math style="font:24px DejaVu Math TeX Gyre"><mi>x</mi><mo>⟹</mo><mo>⌊</mo><mi>y</mi><mo>⌋</mo></math>',
+  )
+  const lines = items.flatMap((item) => (item.kind === 'text' && !item.grown ? [item.baseline] : []))
+  expect(Math.max(...lines) - Math.min(...lines)).toBeLessThan(1.5)
+})
+
 it('draws the bar between the halves of a large fraction, whatever settings its letters have', async () => {
   const items = await itemsOf(
     '<div style="font-size:48px;font-kerning:none;font-feature-settings:\'liga\' 0"><math display="block"><mfrac><mi>a</mi><mn>2</mn></mfrac></math></div>',

@@ -1,6 +1,7 @@
 import type { PageItem, TextItem } from '../plan'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
+import { boxOfText } from './ranges'
 import { faceOf } from './text'
 
 /** How thick the lines of formulas are, and how far those of roots lie above what is below, in font sizes. */
@@ -116,7 +117,10 @@ function signItem(text: string, box: DOMRect, facts: ElementFacts, space: PageSp
   }
 }
 
-/** A bracket, sum or brace that is larger than its letter; nothing for signs as they stand in the font. */
+/**
+ * A bracket, sum or brace that is larger than its letter, or one that could be and whose letter the browser therefore
+ * places elsewhere than it draws it. Nothing for other signs.
+ */
 export function captureGrownSign(node: Text, facts: ElementFacts, space: PageSpace): TextItem | undefined {
   const element = node.parentElement as Element | null
   const text = node.data.trim()
@@ -135,5 +139,11 @@ export function captureGrownSign(node: Text, facts: ElementFacts, space: PageSpa
   context.font = `${size}px ${facts.style.fontFamily}`
   const { actualBoundingBoxAscent: up, actualBoundingBoxDescent: down } = context.measureText(text)
   // The browser counts whole pixels.
-  return rect.height / facts.zoom > Math.ceil(up) + Math.ceil(down) + 1 ? signItem(text, rect, facts, space) : undefined
+  if (rect.height / facts.zoom > Math.ceil(up) + Math.ceil(down) + 1) return signItem(text, rect, facts, space)
+  const range = boxOfText(node, 0, node.length)
+  const line = rect.bottom - down * facts.zoom
+  if (Math.abs(range.top + range.height * faceOf(facts.style, false).ascent - line) < 2 * facts.zoom) return undefined
+  const above = new DOMRect(range.left, rect.top, range.width, line - rect.top)
+  const { grown: _, ...item } = signItem(text, above, facts, space)
+  return item
 }
