@@ -52,7 +52,7 @@ test.each<[name: string, photo: Partial<Record<'x' | 'y' | 'width' | 'height', n
   const { slideSize: size } = deck.model
   const box = { x, y, width: size.width + width, height: size.height + height }
   deck.run({ type: 'addShape', slideId, shapeType: 'rect', ...box })
-  expect(layoutIssues(deck.model).filter(({ kind }) => /^out/.test(kind))).toEqual([])
+  expect(layoutIssues(deck.model).filter(({ kind }) => kind.startsWith('out'))).toEqual([])
 })
 
 test('larger letters beside small ones keep their size', () => {
