@@ -118,6 +118,18 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     onLoaded: () => options.onLoaded(session.value!),
   })
 
+  /** What has to be written before a step belongs to the one before. What is refused is no step. */
+  const count = <Done>(change: () => Done) =>
+    attempt(() => {
+      ownSteps++
+      try {
+        return change()
+      } catch (error) {
+        ownSteps--
+        throw error
+      }
+    })
+
   return {
     ...opening,
     session,
@@ -129,21 +141,10 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     run(actions, step) {
       const actorId = options.actorId()
       if (!actions.length) return undefined
-      ownSteps++
-      const done = attempt(() =>
-        session.value!.transact(actions, { ...step, source: 'user', ...(actorId && { actorId }) }),
-      )
-      if (!done) ownSteps--
-      return done
+      return count(() => session.value!.transact(actions, { ...step, source: 'user', ...(actorId && { actorId }) }))
     },
-    undo() {
-      ownSteps++
-      attempt(() => session.value!.undo())
-    },
-    redo() {
-      ownSteps++
-      attempt(() => session.value!.redo())
-    },
+    undo: () => void count(() => session.value!.undo()),
+    redo: () => void count(() => session.value!.redo()),
     ownSteps: () => ownSteps,
   }
 }

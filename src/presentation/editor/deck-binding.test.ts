@@ -14,7 +14,7 @@ test('one undo takes back a word whose end is written only then', async () => {
   const deck = scope.run(() =>
     useDeckBinding({
       isReadOnly: () => false,
-      fileName: nothing,
+      fileName: () => 'a.pptx',
       kernelModuleUrl: nothing,
       collaborationState: nothing,
       actorId: nothing,
