@@ -232,6 +232,8 @@ test('ink may begin beside the sheet, and what stays there isn’t kept', async 
   await page.getByRole('menuitem', { name: 'Add sheet' }).click()
   await page.getByText('2 of 2').waitFor()
   const { width } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  // Selected texts around the sheet aren't what the pen drags.
+  await page.evaluate(() => getSelection()!.selectAllChildren(document.body))
   await drag(page, [6, 200], [width / 2 + 30, 200])
   await expect.poll(() => inkAt(page, width / 2, 200)).toBe(true)
   await drag(page, [6, 200], [6, 300])

@@ -296,15 +296,21 @@ export class InkInput {
       return
     }
     if (gesture?.pointer !== pointerId) return
-    if (this.closing && Math.hypot(clientX - this.closing.clientX, clientY - this.closing.clientY) > HOLD_REACH) {
+    const samples = event.getCoalescedEvents?.() ?? []
+    for (const sample of samples.length ? samples : [event]) {
+      this.leavePress(sample)
+      this.follow(gesture, sample)
+    }
+    view.request()
+  }
+
+  /** Ink is more than a tap as soon as it has left where it began, also if all of a loop arrives at once. */
+  private leavePress({ clientX, clientY }: PointerEvent): void {
+    const { closing, holdPlace } = this
+    if (closing && Math.hypot(clientX - closing.clientX, clientY - closing.clientY) > HOLD_REACH) {
       this.closing = undefined
     }
-    if (this.holdPlace && Math.hypot(clientX - this.holdPlace.x, clientY - this.holdPlace.y) > HOLD_REACH) {
-      this.disarmHold()
-    }
-    const samples = event.getCoalescedEvents?.() ?? []
-    for (const sample of samples.length ? samples : [event]) this.follow(gesture, sample)
-    view.request()
+    if (holdPlace && Math.hypot(clientX - holdPlace.x, clientY - holdPlace.y) > HOLD_REACH) this.disarmHold()
   }
 
   private follow(gesture: Gesture, event: PointerEvent): void {
