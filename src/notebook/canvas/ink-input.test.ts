@@ -40,7 +40,7 @@ test('a small loop that a busy machine hears of late and at once is ink, and a p
   })
   const written = (way: readonly (readonly [number, number])[]) => {
     const events: unknown[] = []
-    const emit = (event: string) => events.push(event)
+    const emit = (...event: unknown[]) => events.push(event[0])
     const input = new InkInput(settings as unknown as NoteCanvasSettings, view as unknown as NoteView, emit, () => null)
     input.down(at(50, 50) as unknown as PointerEvent)
     vi.advanceTimersByTime(1000)
