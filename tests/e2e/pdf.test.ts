@@ -253,7 +253,14 @@ test('on a phone, what was typed into a form stays when a note is written and ta
 
   await page.getByRole('button', { name: 'Marks and notes' }).click()
   await page.getByRole('textbox', { name: 'Text of the note' }).fill('Checked')
-  // It goes where the page was tapped.
+  // It goes where the page was tapped, also onto a field.
+  const target = page.locator('.qrn-kit-pdf-viewer__target')
+  const distance = async () => {
+    const [place, box] = [await target.boundingBox(), await field.boundingBox()]
+    return Math.abs(place!.x - box!.x - box!.width / 2)
+  }
+  await field.click()
+  await expect.poll(distance).toBeLessThan(5)
   const sheetOnScreen = page.getByRole('region', { name: 'Page 1' })
   await sheetOnScreen.click({ position: { x: 280, y: 250 } })
   await page.getByRole('button', { name: 'Note', exact: true }).click()
