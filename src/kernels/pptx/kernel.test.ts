@@ -1429,6 +1429,31 @@ test('behind a link that fills a cell, and in its place once it is gone, letters
   }
 })
 
+test('a link keeps the underline that was taken from it away, also where it is typed anew', () => {
+  const made = Deck.create()
+  const { id: slideId, elements } = made.model.slides[0]!
+  const letters = (startOffset: number, endOffset: number) =>
+    ({
+      type: 'updateTextRangeStyle',
+      slideId,
+      elementId: elements[0]!.id,
+      ranges: [{ paragraphIndex: 0, startOffset, endOffset }],
+    }) as const
+  const link = { hyperlink: 'https://example.com/' }
+  const runs = (deck: Deck) => (deck.model.slides[0]!.elements[0] as PptxTextElement).paragraphs[0]!.runs
+  made.run(
+    { type: 'rewriteSlideText', slideId, elementId: elements[0]!.id, text: 'Map' },
+    { ...letters(0, 2), ...link },
+    { ...letters(0, 2), underline: false },
+    { ...letters(2, 3), ...link, underline: false },
+  )
+  for (const deck of [made, made.saved()]) {
+    expect(runs(deck)).toMatchObject([{ ...link, text: 'Map', underline: false }])
+  }
+  made.run({ ...letters(0, 3), hyperlink: null })
+  expect(runs(made)[0]).not.toHaveProperty('underline')
+})
+
 test('what is typed in place of a link or behind it has the colour that its letters were given', () => {
   const made = Deck.create()
   const { id: slideId, elements } = made.model.slides[0]!

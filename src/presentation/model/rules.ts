@@ -2,7 +2,7 @@ import type { EditorAction } from './actions'
 import type { PptxDocument } from './deck'
 import type { PptxElement, PptxLockKind, PptxLockName, PptxTextElement } from './element'
 import type { PptxLayout, PptxSlide } from './slide'
-import type { PptxParagraph, PptxTextBody } from './text'
+import type { PptxLinks, PptxParagraph, PptxTextBody } from './text'
 import type { PptxTheme } from './theme'
 
 /** Shapes of layout or master that show through: not part of the slide itself. */
@@ -134,6 +134,10 @@ export const canChangeShapeType = (element: PptxElement): boolean =>
   RESHAPEABLE.has(element.type) && !isInheritedProjection(element) && !isConnector(element)
 
 export const paragraphText = ({ runs }: Pick<PptxParagraph, 'runs'>): string => runs.map(({ text }) => text).join('')
+
+/** Whether a click on the letters leads somewhere. They have an underline then, unless they say otherwise. */
+export const isLinked = ({ hyperlink, hyperlinkAction }: PptxLinks): boolean =>
+  (hyperlink ?? hyperlinkAction) !== undefined
 
 export const isTitle = ({ placeholder }: PptxElement): boolean =>
   placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'

@@ -11,6 +11,7 @@ import {
   type PptxRunStyle,
   type PptxTextAlign,
   type PptxTextElement,
+  isLinked,
   lineReductionAt,
   paragraphText,
 } from '@/presentation/model'
@@ -52,7 +53,7 @@ function withEastAsianFont(fields: Fields, usual: PptxRunStyle): Fields {
 function withLinkLook(fields: Fields, before: PptxRunStyle, usual: PptxRunStyle): Fields {
   if (!('hyperlink' in fields) && !('hyperlinkAction' in fields)) return fields
   const isLink = Boolean(fields.hyperlink ?? fields.hyperlinkAction)
-  const wasLink = before.hyperlink !== undefined || before.hyperlinkAction !== undefined
+  const wasLink = isLinked(before)
   const nameOf = (style: PptxRunStyle) => style.themeRefs?.color ?? style.color
   if (isLink && !wasLink) {
     const isOwn = before.color !== undefined && nameOf(before) !== nameOf(usual)
@@ -67,7 +68,7 @@ function withLinkLook(fields: Fields, before: PptxRunStyle, usual: PptxRunStyle)
           underline: null,
           underlineStyle: null,
         }
-      : {}
+      : before.underline === false && { underline: null }
   return { ...look, hyperlinkAction: null, hyperlinkTooltip: null, ...fields }
 }
 
@@ -88,8 +89,11 @@ export function styledRun<T extends PptxRunStyle>(
   if (outline && !outline.color) wanted.outline = { ...outline, color: run.outline?.color ?? run.color ?? '#000000' }
   // One colour takes the place of a gradient.
   if (wanted.color && !('fillGradient' in wanted)) wanted.fillGradient = null
+  const hasNoLine = wanted.underline === false
   for (const [name, value] of Object.entries(wanted)) if (value === false || value === 'none') wanted[name] = null
-  return withFields(run, wanted, deck.theme)
+  const styled = withFields(run, wanted, deck.theme)
+  // Links have an underline unless they say otherwise.
+  return hasNoLine && isLinked(styled) ? { ...styled, underline: false } : styled
 }
 
 const styledParagraph = (

@@ -1,4 +1,10 @@
-import type { PptxLetterPaint, PptxLinks, PptxRunStyle, PptxTextOutline } from '@/presentation/model'
+import {
+  isLinked,
+  type PptxLetterPaint,
+  type PptxLinks,
+  type PptxRunStyle,
+  type PptxTextOutline,
+} from '@/presentation/model'
 import { wantedFillOf } from '@/graphics/colour'
 import { declaredPrefixes } from '@/ooxml'
 import { readEffects } from '../drawing/effects'
@@ -210,14 +216,16 @@ function readOutline(element: XmlElement, scope: Scope): PptxTextOutline | undef
 }
 
 const OFF: ReadonlySet<unknown> = new Set([undefined, false, 0, 'none', ''])
+
 const shown = new WeakMap<PptxRunStyle, PptxRunStyle>()
 
-/** The style without what is switched off: the form in which records hold it. */
+/** The style without what is switched off: the form in which records hold it. Links tell that they have no underline. */
 export function shownStyle(style: PptxRunStyle): PptxRunStyle {
   let found = shown.get(style)
   if (found) return found
   const kept: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(style)) if (!OFF.has(value)) kept[field] = value
+  if (style.underline === false && isLinked(style)) kept.underline = false
   found = Object.freeze(kept) as PptxRunStyle
   shown.set(style, found)
   return found

@@ -1,7 +1,7 @@
 import { declaredPrefixes, tag } from '@/ooxml'
 import { keepWantedFill } from '@/graphics/colour'
 import { isEqual } from '@/schema'
-import type { PptxLetterPaint, PptxLinks, PptxRunStyle } from '@/presentation/model'
+import { isLinked, type PptxLetterPaint, type PptxLinks, type PptxRunStyle } from '@/presentation/model'
 import { RUN_ATTRIBUTES, writtenUnderline } from '../text/run-attributes'
 import { readLinks, readRunStyle, shownStyle } from '../text/run-style'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
@@ -86,10 +86,11 @@ export function writeRunStyle(
     else if (value === undefined) node.set(attribute, off || undefined)
     else node.set(attribute, write(value as never))
   }
-  if (now.underline !== wanted.underline || now.underlineStyle !== wanted.underlineStyle) {
+  const isUnderlinedLink = isLinked(wanted) && wanted.underline === undefined
+  if (isUnderlinedLink) node.set('u', undefined)
+  else if (now.underline !== wanted.underline || now.underlineStyle !== wanted.underlineStyle) {
     const isInherited = below.underline === wanted.underline && below.underlineStyle === wanted.underlineStyle
-    const isLink = wanted.hyperlink !== undefined || wanted.hyperlinkAction !== undefined
-    if (isInherited && !isLink) node.set('u', undefined)
+    if (isInherited && !isLinked(wanted)) node.set('u', undefined)
     else node.set('u', wanted.underline ? writtenUnderline(wanted.underlineStyle) : 'none')
   }
   writeRunFill(node, wanted, now, below)
@@ -138,7 +139,7 @@ function writeRunFill(node: EditableElement, wanted: PptxRunStyle, now: PptxRunS
     one.color === wanted.color &&
     refOf(one, 'color') === refOf(wanted, 'color') &&
     isEqual(one.fillGradient, wanted.fillGradient)
-  const isLink = wanted.hyperlink !== undefined || wanted.hyperlinkAction !== undefined
+  const isLink = isLinked(wanted)
   if (isSame(now)) {
     const { unlinkedColor: color } = wanted
     if (!isLink || color === undefined || color === now.unlinkedColor) return

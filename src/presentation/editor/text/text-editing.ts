@@ -14,7 +14,14 @@ import { splitGraphemes, unspacedWordAt } from '@/text/scripts'
 import { followSelection, selectAnew, textPlaceAt } from '@/ui/base'
 import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
-import { type EditorAction, paragraphText, type PptxParagraph, type PptxRun, type PptxRunStyle } from '../../model'
+import {
+  type EditorAction,
+  isLinked,
+  paragraphText,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxRunStyle,
+} from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import {
@@ -99,8 +106,6 @@ export interface TextEditing {
 export const STEP_PAUSE = 700
 
 const textsOfWhole = (text: string): string[] => text.split('\n').map((line) => line.replaceAll('\v', '\n'))
-
-const isLinked = ({ hyperlink, hyperlinkAction }: PptxRunStyle) => (hyperlink ?? hyperlinkAction) !== undefined
 
 export interface Stretch {
   readonly paragraphIndex: number
