@@ -222,13 +222,15 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     stayAtCaret() {
       const [{ selection, view }, element, pages] = [props, root(), host()]
       if (view !== 'web' || !selection || !element || !pages) return
-      let left: number | undefined
+      let left: { readonly top: number; readonly height: number } | undefined
       settle(() => {
-        // A search leads to the part of a picture that has the word, far from the caret beside it.
-        const isElsewhere = left !== undefined && Math.abs(element.scrollTop - left) >= 1
+        const { scrollTop, scrollHeight } = element
+        // A search leads to the part of a picture that has the word, far from the caret beside it. Browsers scroll, too, but
+        // no farther than parts have grown or shrunk.
+        const isElsewhere = left && Math.abs(scrollTop - left.top) >= 1 + Math.abs(scrollHeight - left.height)
         if (props.selection !== selection || isElsewhere) return endSettling()
         scrollCaretIntoView(element, pages, selection)
-        left = element.scrollTop
+        left = { top: element.scrollTop, height: element.scrollHeight }
       })
     },
     /** People have scrolled. */
