@@ -496,7 +496,7 @@ function followRules(context: ActionContext, sheet: Sheet, before: Area, after: 
       if (!area || !encloses(before, area)) return range
       const [top, bottom] = rowsOf(area.top, area.bottom)
       const [left, right] = columnsOf(area.left, area.right)
-      // Its items may all be gone for now.
+      // A rule whose items are all filtered out keeps its place until they come back.
       return top > bottom || left > right ? range : areaName({ top, left, bottom, right })
     })
     return ranges.every((range, at) => range === rule.ranges[at]) ? rule : withRanges(context, rule, sheet.key, ranges)
