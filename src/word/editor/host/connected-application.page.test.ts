@@ -32,10 +32,15 @@ test('a host decides what a connected application may do, and people see what it
     permissions: { aiAction: ({ type }: { readonly type: string }) => type !== 'paragraph.delete' },
     limits: { maxAiInsertedTextLength: 20 },
   })
-  const answer = await run({ type: 'text.find', query: 'harbour' } as never)
-  const { blockId } = answer.values![0].matches[0]
+  const find = () => run({ type: 'text.find', query: 'harbour' } as never)
+  const { blockId } = (await find()).values![0].matches[0]
   await expect.element(page.getByText('AI has read the document')).toBeVisible()
-  await expect.element(page.getByText('The harbour')).toBeInViewport()
+  const showFound = async () => {
+    await find()
+    await expect.element(page.getByText('The harbour'), { timeout: 2000 }).toBeInViewport()
+  }
+  // Nothing is shown below the hands of somebody who types: the tests before this one may have just done so.
+  await vi.waitFor(showFound, { timeout: 60_000 })
 
   await expect(run({ type: 'paragraph.delete', blockIds: [blockId] } as never)).rejects.toThrow('denied')
   const insert = (text: string) => run({ type: 'text.insert', at: { blockId, offset: 0 }, text } as never)
