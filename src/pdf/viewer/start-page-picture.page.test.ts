@@ -2,7 +2,7 @@ import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
 import { openPdfDocument } from '../document/open-document'
 import { createPdfEditingModel } from '../editing/model'
-import { drawFormForPicture } from './form-picture'
+import { drawForPicture } from './start-page-picture'
 
 test('the picture of a form shows what was filled in', async () => {
   const file = await PDFDocument.create()
@@ -14,7 +14,7 @@ test('the picture of a form shows what was filled in', async () => {
   const pages = document.body.appendChild(document.createElement('div'))
 
   const hasInk = async () => {
-    const end = drawFormForPicture(pages, pdf, model)
+    const end = drawForPicture(pages, pdf, model)
     const canvas = document.querySelector<HTMLCanvasElement>('[data-preview="page"]')!
     await expect.poll(() => canvas.dataset.rendered).toBe('true')
     const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)

@@ -6,10 +6,10 @@ import type { PdfEditingModel } from '../editing/model'
 const pictureWidth = 480
 
 /**
- * Draws a form's first page unseen for the start page's picture: on the page itself, what was filled in stands in
- * controls above the drawing. The answer ends that.
+ * Draws the first page unseen for the start page's picture: it isn't drawn while others are read, and what was filled into
+ * a form stands in controls above the drawing. The answer ends that.
  */
-export function drawFormForPicture(pages: Element, pdf: PdfViewerDocument, model: PdfEditingModel): () => void {
+export function drawForPicture(pages: Element, pdf: PdfViewerDocument, model?: PdfEditingModel): () => void {
   const canvas = document.createElement('canvas')
   for (const [name, value] of Object.entries(previewMarks.page)) canvas.setAttribute(name, value)
   const unseen = document.createElement('div')
@@ -18,13 +18,13 @@ export function drawFormForPicture(pages: Element, pdf: PdfViewerDocument, model
   unseen.append(canvas)
   // The first page of an editor is taken.
   pages.before(unseen)
-  drawFilledPage(canvas, pdf, model).catch((error: unknown) => console.warn('No picture of this form', error))
+  drawFilledPage(canvas, pdf, model).catch((error: unknown) => console.warn('No picture of this document', error))
   return () => unseen.remove()
 }
 
-async function drawFilledPage(canvas: HTMLCanvasElement, pdf: PdfViewerDocument, model: PdfEditingModel) {
+async function drawFilledPage(canvas: HTMLCanvasElement, pdf: PdfViewerDocument, model?: PdfEditingModel) {
   const { password } = pdf
-  const filled = model.isFilled.value
+  const filled = model?.isFilled.value
     ? await openPdfDocument(await model.bytes(), password === undefined ? {} : { password })
     : undefined
   try {
