@@ -1,14 +1,11 @@
 import { computed, nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { useFindReplace } from '@/ui/tools'
 import { createFindHighlighter, previewTextSelector, revealRenderedMatch } from '../find/find-highlighter'
-import { createMarkdownFindSource, findRanges, type MarkdownMatch, withMarks } from '../find/find-source'
-import { countLineBreaks, lineOffset, type MarkdownAction, type SourceRange } from '../model'
+import { createMarkdownFindSource, type MarkdownMatch, withMarks } from '../find/find-source'
+import { countLineBreaks, findRanges, lineOffset, type MarkdownAction, type SourceRange } from '../model'
 import type { MarkdownEditing } from './use-editing'
 import type { MarkdownDocumentState } from './use-markdown-document'
 import type { MarkdownPanes } from './use-panes'
-
-/** Beyond that, finding the heading above the caret would slow down typing. */
-const maxFollowedLength = 200_000
 
 /** A heading so many lines below the upper edge is read already. */
 const belowEdge = 2
@@ -27,8 +24,7 @@ export function useNavigation(
   /** Where the caret of the page is in the source. */
   const pageCaret = shallowRef<number>()
   function followPage() {
-    const isShort = (structure.value?.source.length ?? 0) <= maxFollowedLength
-    pageCaret.value = isShort ? wordView.value?.sourceOffset() : undefined
+    pageCaret.value = wordView.value?.sourceOffset()
   }
   // Pasted text before the caret comes into the source after the caret has moved.
   watch(structure, followPage)
@@ -45,10 +41,10 @@ export function useNavigation(
   watch(mode, followPreview, { flush: 'post' })
   const activeHeading = computed(() => {
     if (mode.value === 'preview') return headings.value.findLast(({ line }) => line <= readLine.value)?.id
-    const { source = '' } = structure.value ?? {}
-    if (source.length > maxFollowedLength) return undefined
     const caret = (showsWord.value ? pageCaret.value : undefined) ?? selection.value.start
-    const caretLine = 1 + countLineBreaks(source, Math.min(caret, source.length))
+    const section = structure.value?.structure.sections.findLast(({ start }) => start <= caret)
+    if (!section) return undefined
+    const caretLine = section.line + countLineBreaks(structure.value!.source.slice(section.start, caret))
     return headings.value.findLast(({ line }) => line <= caretLine)?.id
   })
   function goToHeading(id: string) {

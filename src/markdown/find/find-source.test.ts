@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { findRanges } from '../model'
 import { withMarks } from './find-source'
 
 it.each([
@@ -12,4 +13,10 @@ it.each([
   const start = content.indexOf('sea')
   const range = withMarks(content, { start, end: start + 3 })
   expect(content.slice(range.start, range.end)).toBe(removed)
+})
+
+it('finds no words in what the letters of a picture happen to spell', () => {
+  const picture = `![pond](data:image/png;base64,${'iVBOR'.repeat(50)}poNd${'AAAA'.repeat(50)})`
+  const starts = findRanges(`Pond ${picture} pond`, 'pond').map(({ start }) => start)
+  expect(starts).toEqual([0, 7, picture.length + 6])
 })

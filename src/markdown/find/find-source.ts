@@ -1,6 +1,6 @@
-import { editorFindExpression, editorFindSnippet } from '@/core/ai'
+import { editorFindSnippet } from '@/core/ai'
 import type { EditorFindSource } from '@/ui/tools'
-import type { MarkdownSnapshot, SourceRange } from '../model'
+import { findRanges, type MarkdownSnapshot, type SourceRange } from '../model'
 
 export interface MarkdownMatch {
   readonly id: string
@@ -25,13 +25,6 @@ export function withMarks(content: string, { start, end }: SourceRange): SourceR
   const isAround = length > 0 && content.startsWith(content.slice(start - length, start), end)
   return isAround ? { start: start - length, end: end + length } : { start, end }
 }
-
-/** Where a text holds a query, which is taken literally. */
-export const findRanges = (text: string, query: string): SourceRange[] =>
-  Array.from(text.matchAll(editorFindExpression(query)), ({ 0: words, index }) => ({
-    start: index,
-    end: index + words.length,
-  }))
 
 /** The source text as the find box searches it. */
 export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSource<MarkdownMatch> {

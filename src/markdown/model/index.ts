@@ -68,6 +68,7 @@ export {
   type MarkdownSection,
   type MarkdownStructure,
 } from './structure'
+export { findRanges, longData } from './occurrences'
 export { placeOfStep, smallestChange } from './text-difference'
 export {
   attributesAtEnd,

@@ -1,5 +1,4 @@
 import {
-  editorFindExpression,
   editorFindLimit,
   editorFindMatchSnippet,
   editorFindOffset,
@@ -17,6 +16,7 @@ import {
 } from './commands'
 import { invalidArgument, MarkdownEditorError } from './error'
 import type { MarkdownHeading } from './headings'
+import { findRanges } from './occurrences'
 import { clampRange, requireRange, type MarkdownSelection, type SourceRange } from './source-range'
 import { extractMarkdownHeadings } from './structure'
 
@@ -185,20 +185,15 @@ export interface MarkdownFindResult {
 
 /** One page of the places where a text holds a query, which is taken literally. */
 export function findMarkdownText(text: string, query: string, options: MarkdownFindOptions = {}): MarkdownFindResult {
-  const expression = editorFindExpression(query, { matchCase: options.matchCase === true })
-  const limit = editorFindLimit(options.limit)
+  const found = findRanges(text, query, { matchCase: options.matchCase === true })
   const from = editorFindOffset(options.from)
-  const matches: MarkdownFindMatch[] = []
-  let total = 0
-  for (const match of text.matchAll(expression)) {
-    if (total++ < from || matches.length === limit) continue
-    const range = { start: match.index, end: match.index + match[0].length }
-    const preview = options.preview === true && {
+  const matches = found.slice(from, from + editorFindLimit(options.limit)).map((range): MarkdownFindMatch => ({
+    ...range,
+    ...(options.preview === true && {
       preview: editorFindMatchSnippet(editorFindSnippet(text, range.start, range.end)),
-    }
-    matches.push({ ...range, ...preview })
-  }
-  return { matches, total, ...continuation(from + matches.length, total) }
+    }),
+  }))
+  return { matches, total: found.length, ...continuation(from + matches.length, found.length) }
 }
 
 function continuation(next: number, total: number) {

@@ -1,8 +1,8 @@
 import { type EditorState, type Extension, type Range, StateField } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemirror/view'
+import { longData } from '../model'
 
-/** A picture within the text: the letters behind the comma say nothing to people, and fill hundreds of rows. */
-const LONG_DATA = /\bdata:[\w+./-]*(?:;[\w=.-]+)*,([\w+/=%-]{200,})/g
+/** Shorter lines hold no long data. */
 const SHORTEST_LINE = 200
 
 class Ellipsis extends WidgetType {
@@ -22,10 +22,7 @@ function dataIn({ doc }: EditorState, from: number, to: number): Range<Decoratio
   let at = doc.lineAt(from).from
   for (const text of doc.iterLines(doc.lineAt(from).number, doc.lineAt(to).number + 1)) {
     if (text.length >= SHORTEST_LINE) {
-      for (const match of text.matchAll(LONG_DATA)) {
-        const end = at + match.index + match[0].length
-        found.push(hidden.range(end - match[1]!.length, end))
-      }
+      for (const { start, end } of longData(text)) found.push(hidden.range(at + start, at + end))
     }
     at += text.length + 1
   }
@@ -49,5 +46,8 @@ const shortened = StateField.define<DecorationSet>({
   ],
 })
 
-/** Shows the long data of pictures as one sign that the caret steps over. They stay in the text, also when it is copied. */
+/**
+ * Shows the long data of pictures, which would fill hundreds of rows, as one sign that the caret steps over. They stay in
+ * the text, also when it is copied.
+ */
 export const shortData: Extension = shortened
