@@ -62,3 +62,74 @@ test('a small loop that a busy machine hears of late and at once is ink, and a p
     ]),
   ]).toEqual([true, false])
 })
+
+test('a hand that slips a little as it lies down moves and zooms nothing, fingers take the page all their way', () => {
+  const page = createNotebookPage({ width: 600, height: 800 })
+  const settings = { page, tool: 'pen', zoom: 1, selected: [] }
+  const surface = { setPointerCapture() {} }
+  const touch = (pointerId: number, [clientX, clientY]: readonly [number, number]) =>
+    ({ pointerId, pointerType: 'touch', button: 0, buttons: 1, clientX, clientY, currentTarget: surface }) as unknown
+  const moved = (...fingers: readonly (readonly (readonly [number, number])[])[]) => {
+    const calls: unknown[] = []
+    const view = {
+      isBoard: { value: true },
+      toPage: (point: object) => point,
+      hold() {},
+      release() {},
+      pan: ({ x, y }: { x: number; y: number }) => calls.push([x, y]),
+      zoomAt: (zoom: number) => calls.push(zoom),
+    }
+    const input = new InkInput(
+      settings as never,
+      view as unknown as NoteView,
+      () => {},
+      () => null,
+    )
+    for (const [id, [start]] of fingers.entries()) input.down(touch(id, start!) as PointerEvent)
+    for (const step of fingers[0]!.keys()) {
+      if (step) for (const [id, way] of fingers.entries()) input.move(touch(id, way[step]!) as PointerEvent)
+    }
+    return calls
+  }
+  expect({
+    palm: moved([
+      [50, 50],
+      [54, 53],
+      [57, 56],
+    ]),
+    palmAndFinger: moved(
+      [
+        [50, 50],
+        [53, 52],
+      ],
+      [
+        [90, 130],
+        [96, 135],
+      ],
+    ),
+    finger: moved([
+      [50, 50],
+      [54, 50],
+      [70, 50],
+      [71, 50],
+    ]),
+    pinch: moved(
+      [
+        [0, 0],
+        [0, 0],
+      ],
+      [
+        [100, 0],
+        [200, 0],
+      ],
+    ),
+  }).toEqual({
+    palm: [],
+    palmAndFinger: [],
+    finger: [
+      [-20, 0],
+      [-1, 0],
+    ],
+    pinch: [2],
+  })
+})

@@ -48,8 +48,18 @@ interface Pointer {
   readonly type: string
 }
 
+/** A finger that moves the view, from where the view has followed it. */
+interface Pan {
+  readonly pointer: number
+  x: number
+  y: number
+  hasLeft: boolean
+}
+
 interface Pinch {
   readonly ids: readonly [number, number]
+  readonly from: readonly [Point, Point]
+  hasLeft: boolean
   readonly distance: number
   readonly zoom: number
   readonly world: Point
@@ -64,8 +74,8 @@ const NOTHING: ReadonlySet<string> = new Set()
 const HOLD_TIME = 650
 /** Pixels that a resting pointer may tremble. */
 const HOLD_REACH = 5
-/** Pixels that a finger may slip during a tap. */
-const TAP_REACH = 10
+/** Pixels that a finger may slip during a tap, and a hand that lies down to write. */
+const SLIP = 10
 /** Pixels by which an arrow's end may miss a shape. */
 const AIM = 16
 const ERASER_BUTTON = 32
@@ -73,6 +83,7 @@ const ERASER_BUTTON = 32
 const isDrawing = (kind: string): kind is DrawingKind =>
   ['pen', 'highlighter', 'line', 'rectangle', 'ellipse'].includes(kind)
 const isShape = (kind: string) => ['line', 'rectangle', 'ellipse'].includes(kind)
+const isSlip = (from: Point, to: Point) => Math.hypot(to.x - from.x, to.y - from.y) <= SLIP
 
 /**
  * Turns what pens, fingers and mice do on a page into gestures, one at a time, and reports each when it ends. A finger
@@ -85,7 +96,7 @@ export class InkInput {
   hover: Point | undefined
   private readonly pointers = new Map<number, Pointer>()
   private pinch: Pinch | undefined
-  private pan: number | undefined
+  private pan: Pan | undefined
   private holdTimer: ReturnType<typeof setTimeout> | undefined
   private holdPlace: Point | undefined
   /** The quick tools are open, and the pointer is still where it went down. */
@@ -93,7 +104,7 @@ export class InkInput {
   /** A press that closed a panel, until it goes anywhere. */
   private closing: PointerEvent | undefined
   /** Where a finger pressed to write a text, until it moves the view instead. */
-  private textTap: (Point & { readonly pointer: number; readonly at: Point }) | undefined
+  private textTap: { readonly pointer: number; readonly at: Point } | undefined
 
   constructor(
     private readonly settings: Readonly<NoteCanvasSettings>,
@@ -150,10 +161,10 @@ export class InkInput {
     }
     const tool: NoteTool = isEraserEnd ? 'eraser' : settings.tool
     const isFingerText = pointerType === 'touch' && tool === 'text' && !settings.readonly
-    if (isFingerText) this.textTap = { x: clientX, y: clientY, pointer: pointerId, at: this.pointOf(event) }
+    if (isFingerText) this.textTap = { pointer: pointerId, at: this.pointOf(event) }
     const isFingerPan = isFingerText || (pointerType === 'touch' && !settings.fingerDraw)
     if (settings.readonly || tool === 'hand' || isFingerPan || event.button === 1) {
-      this.pan = pointerId
+      this.pan = { pointer: pointerId, x: clientX, y: clientY, hasLeft: pointerType !== 'touch' }
       view.hold()
       return
     }
@@ -270,7 +281,7 @@ export class InkInput {
   }
 
   move(event: PointerEvent): void {
-    const { settings, view, gesture } = this
+    const { settings, view, gesture, pan } = this
     const { pointerId, clientX, clientY } = event
     const pointer = this.pointers.get(pointerId)
     if (!pointer) {
@@ -279,18 +290,17 @@ export class InkInput {
       view.request()
       return
     }
-    const before = { x: pointer.x, y: pointer.y }
     pointer.x = clientX
     pointer.y = clientY
     if (this.pinch && this.touches().length > 1) {
       this.movePinch()
       return
     }
-    if (this.pan === pointerId) {
-      const { textTap } = this
-      if (textTap && Math.hypot(clientX - textTap.x, clientY - textTap.y) <= TAP_REACH) return
+    if (pan?.pointer === pointerId) {
+      if (!pan.hasLeft && isSlip(pan, pointer)) return
       this.textTap = undefined
-      const way = { x: before.x - clientX, y: before.y - clientY }
+      const way = { x: pan.x - clientX, y: pan.y - clientY }
+      Object.assign(pan, { x: clientX, y: clientY, hasLeft: true })
       if (view.isBoard.value) view.pan(way)
       else this.viewport()?.scrollBy(way.x, way.y)
       return
@@ -535,13 +545,15 @@ export class InkInput {
 
   private lift(pointerId: number): void {
     this.pointers.delete(pointerId)
-    if (this.pan === pointerId) this.endPan()
-    if (!this.pinch) return
+    if (this.pan?.pointer === pointerId) this.endPan()
+    const { pinch } = this
+    if (!pinch) return
     const [rest, another] = this.touches()
     if (another) return
     this.pinch = undefined
     if (rest) {
-      this.pan = rest[0]
+      const [pointer, { x, y }] = rest
+      this.pan = { pointer, x, y, hasLeft: pinch.hasLeft }
       this.view.hold()
     }
     this.view.release()
@@ -558,6 +570,8 @@ export class InkInput {
     if (!this.pinch) this.view.hold()
     this.pinch = {
       ids: [first, second],
+      from: [{ ...a }, { ...b }],
+      hasLeft: this.pinch?.hasLeft ?? false,
       distance: Math.max(12, Math.hypot(a.x - b.x, a.y - b.y)),
       zoom: this.settings.zoom,
       world: this.view.toPage({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }),
@@ -565,12 +579,15 @@ export class InkInput {
   }
 
   private movePinch(): void {
-    const { ids, distance, zoom, world } = this.pinch!
+    const pinch = this.pinch!
+    const { ids, from, distance, zoom, world } = pinch
     const [a, b] = ids.map((id) => this.pointers.get(id))
     if (!a || !b) {
       this.startPinch()
       return
     }
+    if (!pinch.hasLeft && isSlip(from[0], a) && isSlip(from[1], b)) return
+    pinch.hasLeft = true
     const factor = Math.max(1, Math.hypot(a.x - b.x, a.y - b.y)) / distance
     this.view.zoomAt(zoom * factor, { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, world)
   }
