@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { diagramLines, diagramWordAt, lettersToType } from './diagram-lines'
+import { diagramLineAt, diagramLines, diagramWordAt, lettersToType } from './diagram-lines'
 
 test.each([
   ['Not', 'Not'],
@@ -40,6 +40,19 @@ test('each line of a shape belongs to its own node, also where every line was la
     const found = diagramLines({ points: texts, nodes, connections }, drawn)
     expect(found.map(({ node }) => node.id)).toEqual(['0', '1', '2'])
   }
+})
+
+test('a press on a shape beside its words, which are drawn in a shape of their own, finds their line', () => {
+  const nodes = [{ id: 'garden', text: 'Garden' }]
+  const connections = [{ type: 'presOf', sourceId: 'garden', targetId: 'box', targetOrder: 0 }]
+  const shape = (inset: number, inner: string) =>
+    `<div class="qrn-kit-pptx-part" data-diagram-shape-id="box" style="position: fixed; inset: ${inset}px">${inner}</div>`
+  const drawn = document.createElement('div')
+  drawn.innerHTML = shape(0, '') + shape(20, '<p>Garden</p>')
+  document.body.append(drawn)
+  const found = diagramLineAt({ points: ['Garden'], nodes, connections }, drawn, { clientX: 5, clientY: 5 })
+  expect(found?.line?.textContent).toBe('Garden')
+  drawn.remove()
 })
 
 test('letters look as they are drawn while somebody types in their line, which broke at a space', () => {

@@ -128,7 +128,8 @@ export function diagramLineAt(
   const line = under.map((node) => node.closest('p')).find(Boolean)
   const all = diagramLines(diagram, drawn)
   const own = all.filter((one) => shape && isLike(one.shape, shape))
-  if (own.length || !shape) return own.find((one) => one.line === line) ?? nearestLine(own, clientY)
+  // Where shape and words are drawn apart, the shape has no line of its own.
+  if (own.length || !shape) return own.find((one) => line && one.line === line) ?? nearestLine(own, clientY)
   const around = shape.getBoundingClientRect()
   const inside = all.filter((one) => isWithin(one.shape.getBoundingClientRect(), around))
   // Behind the words of several shapes lies what belongs to none of them.
