@@ -184,7 +184,10 @@ export function appendPieChart(
     const chord = sweep > Math.PI ? across : Math.min(across, 2.1 * own.radius * (Math.sqrt(1 - y * y) - Math.abs(x)))
     const widthOf = (lines: readonly string[]) => Math.max(...lines.map(widthOfText))
     const thickness = own.radius - own.hole
-    const within = inLines(written, isRing ? Math.max(thickness, widthOf(written.split(/\s+/))) : chord, 3, widthOfText)
+    const longest = widthOf(written.split(/\s+/))
+    // In a broad slice a label may be as high as it is wide.
+    const rows = sweep > 1.2 ? Math.max(3, Math.floor((0.6 * own.radius) / size)) : 3
+    const within = inLines(written, isRing ? Math.max(thickness, longest) : chord, rows, widthOfText)
     const isInside =
       isRing || (!isThin && (widthOf(within) < chord || (sweep > Math.PI && widthOf(within) < 1.6 * chord)))
     // A long name has more room near the middle of the pie.
@@ -192,7 +195,7 @@ export function appendPieChart(
     const distance = isRing ? (own.hole / own.radius + 1) / 2 : isLong ? 0.35 : 0.62
     const outside = besideSlice(at(own, isThin ? 1.2 : 1.08, middle), middle)
     const room = isInside ? chord : outside.anchor === 'end' ? outside.x - leftEdge - 1 : rightEdge - outside.x - 1
-    const lines = isInside ? within : inLines(written, room, 5, widthOfText)
+    const lines = isInside ? within : inLines(written, Math.max(room, longest), 5, widthOfText)
     const [text, width] = [lines.join('\n'), widthOf(lines)]
     // More lines begin further out, so that none lies over the pie.
     const lift = (Math.sin(middle) * (lines.length - 1) * size) / 2

@@ -205,6 +205,16 @@ test('a number that is wider than its slice where it would stand is beside the p
   expect(texts(inside)).toEqual(['1045', '1210', '1580', '1655', '1020'])
 })
 
+test('a long name with its share runs on more lines in a broad slice, and keeps its size', () => {
+  const known = series([47, 84], { categories: ['Contains Known Vulnerabilities', 'None'] })
+  const textStyle = { fontFamily: 'Calibri', fontSize: 12 }
+  const dataLabels = { showCategoryName: true, showPercent: true, separator: '\n', textStyle }
+  const node = draw({ type: 'pieChart', dataLabels, series: [known] }, { width: 392, height: 364 })
+  const [label] = withClass(node, 'chart-data-label')
+  expect(label!.getAttribute('text-anchor')).toBe('middle')
+  expect(texts(Array.from(label!.children))).toEqual(['Contains', 'Known', 'Vulnerabilities', '35.9%'])
+})
+
 test('a legend beside a pie has room for its longest name, wherever it stands', () => {
   const names = ['Amir Haddad', 'Beth Stone', 'Carlos Ruiz', 'Dana Weiss', 'Eli Okafor', 'Maria Fernanda Lindqvist']
   const slices = series([1, 2, 3, 4, 5, 6], { categories: names })
