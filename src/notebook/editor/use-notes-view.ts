@@ -15,11 +15,13 @@ interface ViewSettings {
 /** Height at the foot of a page that the tray would cover. */
 const TRAY_ROOM = 72
 
+/** A pen has come near a notebook: the next one that is opened knows it before a hand lies down there. */
+const hasPen = ref(false)
+
 /** How near the page is, how it is turned, and the helps for drawing on it. */
 export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly, isCompact }: ViewSettings) {
   const zoom = ref(1)
   const rotation = ref(0)
-  const hasPen = ref(false)
   const fingerChoice = ref<boolean>()
   /** Until somebody decides, fingers draw where no pen does; beside one they move the page, and a resting hand is none. */
   const fingerDraw = computed({
