@@ -26,6 +26,7 @@ import {
 } from '@/word/model'
 import { writeMath } from '../model'
 import { moveItems, outerLevelOf } from './list-items'
+import { pasteIntoTable } from './pasted-cells'
 import {
   cellFormat,
   codeFont,
@@ -318,7 +319,9 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
       if (pair.some((paragraph) => paragraph?.sourceType === 'markdown:frontmatter')) return []
     }
     const kept = linesInCode(document, command) ?? filterMarkdownCanvasCommand(command)
-    return Array.isArray(kept) ? kept : kept ? [kept] : []
+    if (!kept || Array.isArray(kept)) return kept ?? []
+    const isFragment = kept.type === 'fragment.insert' && command.type === 'fragment.insert'
+    return (isFragment && pasteIntoTable(document, kept, command.fragment.part)) || [kept]
   })
 }
 

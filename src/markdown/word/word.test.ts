@@ -595,6 +595,46 @@ it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   document.close()
 })
 
+it.each<[string, string, 'rows' | 'columns' | 'cells' | undefined, string]>([
+  ['cells', '| 1 | 2 |\n| -: | -: |', 'cells', '| a | b |\n| --- | :---: |\n| 1 | 2 |\n'],
+  [
+    'cells for which there is no room yet',
+    '| 1 | 2 | 3 |\n| - | - | - |\n| 4 | 5 | 6 |',
+    undefined,
+    '| a | b |  |\n| --- | :---: | :---: |\n| 1 | 2 | 3 |\n| 4 | 5 | 6 |\n',
+  ],
+  ['a row', '| 1 | 2 |\n| - | - |', 'rows', '| a | b |\n| --- | :---: |\n| 1 | 2 |\n| c | d |\n'],
+  ['a column', '| 1 |\n| -: |\n| 2 |', 'columns', '| 1 | a | b |\n| ---: | --- | :---: |\n| 2 | c | d |\n'],
+  [
+    'a much wider table',
+    '| 1 | 2 | 3 | 4 | 5 |\n| --- | --- | --- | --- | --- |',
+    undefined,
+    '| a | b |\n| --- | :---: |\n| c | d |\n\n| 1 | 2 | 3 | 4 | 5 |\n| --- | --- | --- | --- | --- |\n',
+  ],
+  [
+    'a text with a table',
+    'x\n\n| 1 |\n| --- |',
+    undefined,
+    '| a | b |\n| --- | :---: |\n| c | d |\n\nx\n\n| 1 |\n| --- |\n',
+  ],
+  [
+    'a diagram',
+    '```mermaid\ngraph LR\nA-->B\n```',
+    undefined,
+    '| a | b |\n| --- | :---: |\n| c | d |\n\n```mermaid\ngraph LR\nA-->B\n```\n',
+  ],
+])('%s pasted into a table stay in the source', async (_, pasted, part, expected) => {
+  const { document, blocks, source } = await openToType('| a | b |\n| --- | :---: |\n| c | d |\n')
+  const at = { blockId: (blocks()[0] as TableBlock).rows[1]!.cells[0]!.blocks[0]!.id, offset: 0 }
+  const given = projectMarkdownToWord(pasted).document.blocks
+  const own = JSON.parse(JSON.stringify(given).replaceAll('"id":"', '"id":"pasted-')) as WordBlock[]
+  document.write([{ type: 'fragment.insert', at, fragment: { version: 1, blocks: own, ...(part && { part }) } }])
+  expect(source()).toBe(expected)
+  document.step('undo')
+  expect(source()).toBe('| a | b |\n| --- | :---: |\n| c | d |\n')
+  document.close()
+})
+
 it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   ['a table', (document) => document.insertBlock('table'), '| new |  |  |'],
   ['a code block', (document) => document.insertBlock('code'), '```\nnew\n```'],
