@@ -1,4 +1,13 @@
-import { type Box, elementBounds, frameOf, outerBox, parsePathData, pathBounds, type Point } from '@/graphics/shapes'
+import {
+  type Box,
+  elementBounds,
+  frameOf,
+  outerBox,
+  parsePathData,
+  pathBounds,
+  type Point,
+  selectionBounds,
+} from '@/graphics/shapes'
 import type { VsdxElement } from './element'
 import { movingElements } from './element-sets'
 import { mountedIn } from './held-places'
@@ -44,13 +53,8 @@ export function isDivider(element: VsdxElement): boolean {
   return paths.length > 0 && paths.every(({ d, noFill }) => noFill && isStraight(d))
 }
 
-/**
- * The element as it comes onto a page: new lanes, frames and dividers lie on the others and on what is behind them all, but
- * beneath the shapes and lines, which they would hide or run through.
- */
-export function beneathShapes<T extends VsdxElement>(elements: readonly VsdxElement[], element: T): T {
-  if (!isFloor(element) && !isDivider(element)) return element
-  const box = boxOf(element)
+/** How far up the floor of a page reaches at a place: lanes, frames and what is behind them all. */
+function groundAt(elements: readonly VsdxElement[], box: Box): number {
   const isBehind = (one: VsdxElement) => isFloor(one) || (one.kind !== 'connector' && isInside(box, boxOf(one)))
   const near = elements.filter((one) => isTouching(boxOf(one), box))
   const highest = (some: readonly VsdxElement[]) => Math.max(-1, ...some.map((one) => one.zIndex))
@@ -58,7 +62,41 @@ export function beneathShapes<T extends VsdxElement>(elements: readonly VsdxElem
   // Lanes elsewhere may lie above what this one would hide.
   const hidden = near.filter((one) => one.zIndex > ground).map((one) => one.zIndex)
   const limit = Math.min(...hidden)
-  return { ...element, zIndex: highest(elements.filter((one) => isBehind(one) && one.zIndex < limit)) }
+  return highest(elements.filter((one) => isBehind(one) && one.zIndex < limit))
+}
+
+/**
+ * The element as it comes onto a page: new lanes, frames and dividers lie on the others and on what is behind them all, but
+ * beneath the shapes and lines, which they would hide or run through.
+ */
+export function beneathShapes<T extends VsdxElement>(elements: readonly VsdxElement[], element: T): T {
+  if (!isFloor(element) && !isDivider(element)) return element
+  return { ...element, zIndex: groundAt(elements, boxOf(element)) }
+}
+
+/**
+ * Copies as they come onto a page together. Lanes with shapes of their own lie on those that stand there already, such as
+ * their originals; else beneath the lines that run through.
+ */
+export function copiesBeneathShapes<T extends VsdxElement>(
+  elements: readonly VsdxElement[],
+  copies: readonly T[],
+): readonly T[] {
+  if (!isArrangement(copies)) return copies.map((copy) => beneathShapes(elements, copy))
+  const isStep = (one: VsdxElement) => one.kind !== 'connector' && !isFloor(one) && !isDivider(one)
+  const floors = copies.filter(isFloor).map(boxOf)
+  const isCovered = (one: VsdxElement) => {
+    const { x, y, width, height } = boxOf(one)
+    const middle = { x: x + width / 2, y: y + height / 2, width: 0, height: 0 }
+    return floors.some((floor) => isInside(middle, floor) && width * height < floor.width * floor.height)
+  }
+  const place = selectionBounds(floors)
+  if (!place || elements.some((one) => isStep(one) && isCovered(one))) return copies
+  const zIndex = groundAt(elements, place)
+  const first = copies.findIndex(isStep)
+  // Lines that were drawn upon steps stay there.
+  const isLow = (copy: T, index: number) => isFloor(copy) || (index < first && isDivider(copy))
+  return copies.map((copy, index) => (isLow(copy, index) ? { ...copy, zIndex } : copy))
 }
 
 /** Where the name of a lane or container stands on the page. */
@@ -169,7 +207,7 @@ export function standingOn(elements: readonly VsdxElement[], containers: readonl
  * Whether some of the elements stand on others of them. Copied together they keep their order, as do the dividers and
  * empty lanes among them.
  */
-export const isArrangement = (elements: readonly VsdxElement[]): boolean =>
+const isArrangement = (elements: readonly VsdxElement[]): boolean =>
   elements.some((element) => isContainer(element) && standingOn(elements, [element]).length > 0)
 
 /** What a list consists of, from top to bottom. */

@@ -33,7 +33,7 @@ export {
 } from './connector-route'
 export {
   beneathShapes,
-  isArrangement,
+  copiesBeneathShapes,
   boxOf,
   containerOf,
   isContainer,

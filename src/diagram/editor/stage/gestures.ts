@@ -47,9 +47,11 @@ import { heightAtWidth } from '../new-elements'
 import { type ConnectorEnd, endNear, facing, glueChanges } from './connector-ends'
 import { type HangingLines, hangingLines, kinksIn, wayIntoLine } from './kinks'
 import {
+  laneCopyActions,
   laneJoinActions,
   laneOrderActions,
   laneWithContents,
+  phaseWay,
   roomAround,
   snapPartners,
   withLaneContents,
@@ -277,6 +279,7 @@ export function useStageGestures(
       }
       return plan!(moving())
     }
+    const phase = phaseWay(current(), chosen)
     let joins: readonly JoiningLine[] | undefined
     const isAlongLines = ({ x, y }: Point, { altKey }: PointerEvent): boolean => {
       if (altKey || !view.snapAndGlue.value) return false
@@ -293,8 +296,9 @@ export function useStageGestures(
           )
         }
         const raw = { x: point.x - start.x, y: point.y - start.y }
-        const isAcross = Math.abs(raw.x) > Math.abs(raw.y)
-        const isStraight = now.shiftKey || isAlongLines(raw, now)
+        const isInLanes = phase && !now.altKey && Math.abs(phase.isAcross ? raw.y : raw.x) < phase.reach
+        const isAcross = isInLanes ? phase.isAcross : Math.abs(raw.x) > Math.abs(raw.y)
+        const isStraight = now.shiftKey || isInLanes || isAlongLines(raw, now)
         const straight = !isStraight ? raw : isAcross ? { x: raw.x, y: 0 } : { x: 0, y: raw.y }
         way = snapMove(references(isCopying(now)), bounds, straight, now, isStraight)
         if (isCopying(now) && view.snapAndGlue.value && !now.altKey && chosen.length === 1 && !isFloor(chosen[0]!)) {
@@ -311,13 +315,19 @@ export function useStageGestures(
         if (!canMove || (!way.x && !way.y)) return
         way = fromNow(way)
         const atPlace = () => elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
+        const lane = laneWithContents(current(), chosen)
         if (isCopying(last)) {
+          const beside = lane && laneCopyActions(current(), lane, view.autoSizePage.value, way)
+          if (beside) {
+            const copies = editor.run(beside)
+            if (copies) selection.select(copies.createdIds, { single: true })
+            return
+          }
           const copying = { type: 'elements.duplicate', pageId, elementIds, offsetX: way.x, offsetY: way.y } as const
           const copies = commit([copying], atPlace(), true)
           if (copies) selection.select(copies.createdIds, { single: true })
           return
         }
-        const lane = laneWithContents(current(), chosen)
         const order =
           lane &&
           (laneOrderActions(current(), lane, way) ?? laneJoinActions(current(), lane, way, view.autoSizePage.value))

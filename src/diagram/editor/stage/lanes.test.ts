@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { beneathShapes, isOnLaneFloor, rowAt, type VsdxElement } from '../../model'
+import { beneathShapes, copiesBeneathShapes, isOnLaneFloor, rowAt, type VsdxElement } from '../../model'
 import {
   laneBefore,
   laneBeneath,
@@ -10,6 +10,8 @@ import {
   laneJoinActions,
   laneOrderActions,
   laneWithContents,
+  phaseCopyActions,
+  phaseWay,
   roomAround,
   rowCopyActions,
   rowGrowthActions,
@@ -180,10 +182,17 @@ test.each([
       { elementIds: direction === 'down' ? ['c', 'on c'] : ['b', 'c', 'on b', 'on c'], dy: 100 },
     ])
     expect(laneJoinActions(page, elements[1]!, { x: 0, y: 30 }, false)).toBeUndefined()
+    const copied = { elementIds: ['b', 'on b'], offsetX: 0 }
     expect(laneCopyActions(page, elements[1]!, false)).toMatchObject([
-      { elementIds: ['b', 'on b'], offsetX: 0, offsetY: 100 },
       { elementIds: ['c', 'on c'], dy: 100 },
+      { ...copied, offsetY: 100 },
     ])
+    // Led upwards, it makes room for its copy.
+    expect(laneCopyActions(page, elements[1]!, false, { x: 9, y: direction === 'down' ? 90 : -30 })).toMatchObject(
+      direction === 'down'
+        ? [{ elementIds: ['c', 'on c'] }, { ...copied, offsetY: 100 }]
+        : [{ elementIds: ['b', 'c', 'on b', 'on c'] }, { ...copied, offsetY: -100 }],
+    )
     expect(laneBeneath(page, dropped)).toEqual({ lane: elements[1], direction })
     expect(laneBeneath(page, { ...dropped, y: 300 })).toEqual({ lane: elements[2], direction: 'down' })
     expect(laneBeneath(page, { ...dropped, y: 310 })).toBeUndefined()
@@ -231,6 +240,19 @@ test('a new lane lies on other lanes and on what is behind it, beneath shapes an
   const paths = [{ d: 'M 4 0 V 300', noFill: true }]
   const divider = { ...at(shape('divider', 'Separator', 60, 0, 8, 300), 3), geometry: { width: 8, height: 300, paths } }
   expect(beneathShapes([backdrop, other, step], divider).zIndex).toBe(1)
+})
+
+test('a lane that is copied with its steps lies beneath the lines that run through, but not beneath other steps', () => {
+  const at = (element: VsdxElement, zIndex: number) => ({ ...element, zIndex })
+  const line = at({ ...shape('line', '', 60, 0, 0, 400), kind: 'connector' } as VsdxElement, 1)
+  const elements = [at(shape('other', 'Swimlane', 10, 10, 480, 100), 0), line]
+  const copies = [at(shape('lane', 'Swimlane', 10, 110, 480, 100), 9), at(shape('step', 'rect', 100, 130, 80, 60), 9)]
+  const heights = (...more: readonly VsdxElement[]) =>
+    copiesBeneathShapes([...elements, ...more], copies).map(({ zIndex }) => zIndex)
+  expect(heights()).toEqual([0, 9])
+  // One that reaches in from above.
+  expect(heights(at(shape('above', 'rect', 300, 60, 80, 60), 2))).toEqual([0, 9])
+  expect(heights(at(shape('original', 'rect', 110, 140, 80, 60), 2))).toEqual([9, 9])
 })
 
 test('the others make room for a lane that is resized, with what stands on them, and stay as long as it is', () => {
@@ -302,6 +324,9 @@ test('a line between phases stays in all the lanes that it goes through, whateve
   const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
   expect(throughLanes(page, line('new', 60, 30))).toEqual({ y: 0, height: 200 })
   expect(throughLanes(page, line('new', 260, 30))).toBeUndefined()
+  expect(phaseWay(page, [elements[2]!])).toEqual({ isAcross: true, reach: 105 })
+  expect([[elements[3]!], [a], elements].some((moved) => phaseWay(page, moved))).toBe(false)
+  expect(phaseCopyActions(page, elements[2]!)).toMatchObject([{ elementIds: ['all'], offsetX: 16, offsetY: 0 }])
   expect(laneOrderActions(page, a, { x: 0, y: 100 })).toMatchObject([
     { elementIds: ['b', 'on b'], dy: -100 },
     { elementIds: ['a'], dy: 100 },

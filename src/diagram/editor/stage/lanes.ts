@@ -158,16 +158,40 @@ function dividersThrough(
   }
 }
 
-/** How long a line between phases gets that comes onto a lane: it goes through all that lie side by side there. */
-export function throughLanes(page: VsdxPage, line: VsdxElement): Partial<LaneBox> | undefined {
+/** The lanes that lie side by side where a line between phases is. */
+function lanesAround({ elements }: VsdxPage, line: VsdxElement): readonly Slot[] | undefined {
   const middle = { x: line.x + line.width / 2, y: line.y + line.height / 2, width: 0, height: 0 }
   const isBeneath = (one: VsdxElement) => isSwimlane(one) && isLane(one) && isTouching(boxOf(one), middle)
-  const lane = isDivider(line) ? page.elements.find(isBeneath) : undefined
-  if (!lane) return undefined
-  const isUpright = line.height > line.width
-  const slots = neighboursOf(page.elements, lane, isUpright)
+  const lane = isDivider(line) ? elements.find(isBeneath) : undefined
+  return lane && neighboursOf(elements, lane, isUpright(line))
+}
+const isUpright = ({ width, height }: VsdxElement) => height > width
+
+/** How long a line between phases gets that comes onto a lane: it goes through all that lie side by side there. */
+export function throughLanes(page: VsdxPage, line: VsdxElement): Partial<LaneBox> | undefined {
+  const slots = lanesAround(page, line)
+  if (!slots) return undefined
   const [start, length] = [slots[0]!.start, slots.at(-1)!.end - slots[0]!.start]
-  return isUpright ? { y: start, height: length } : { x: start, width: length }
+  return isUpright(line) ? { y: start, height: length } : { x: start, width: length }
+}
+
+/** How a line is moved that goes through all the lanes: it stays in them, unless it is led farther out than `reach`. */
+export function phaseWay(
+  page: VsdxPage,
+  [line, another]: readonly VsdxElement[],
+): { readonly isAcross: boolean; readonly reach: number } | undefined {
+  const slots = line && !another ? lanesAround(page, line) : undefined
+  if (!slots || !dividersThrough(page, slots, isUpright(line!)).elementIds.includes(line!.id)) return undefined
+  return { isAcross: isUpright(line!), reach: Math.max(line!.width, line!.height) / 2 }
+}
+
+const COPY_STEP = 16
+
+/** The copy of a line between phases beside it, in the same lanes. Nothing for anything else. */
+export function phaseCopyActions(page: VsdxPage, line: VsdxElement): VsdxAction[] | undefined {
+  const way = phaseWay(page, [line])
+  const [offsetX, offsetY] = way?.isAcross ? [COPY_STEP, 0] : [0, COPY_STEP]
+  return way && [{ type: 'elements.duplicate', pageId: page.id, elementIds: [line.id], offsetX, offsetY }]
 }
 
 type LaneBox = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
@@ -367,6 +391,12 @@ export function laneBeneath(
 export const laneBesideDropped = (page: Pick<VsdxPage, 'elements'>, added: VsdxElement) =>
   laneBeneath(page, added, Math.min(added.width, added.height) / 3)
 
+/** The chosen lane, if one like it may follow there. */
+export function followedLane(added: VsdxElement, [only, another]: readonly VsdxElement[]): VsdxElement | undefined {
+  const isFollowed = only && !another && isSwimlane(added) && isSwimlane(only) && !only.rotation && !only.locked
+  return isFollowed && laneBand(only)?.axis === laneBand(added)?.axis ? only : undefined
+}
+
 /** The same for one that gets no place: it follows the chosen lane, or the last one of those upon which it would be put. */
 export function laneBefore(
   page: Pick<VsdxPage, 'elements'>,
@@ -375,9 +405,8 @@ export function laneBefore(
 ): Pick<NewLane, 'lane' | 'direction'> | undefined {
   const isAcross = laneBand(added)?.axis === 'x'
   const direction = isAcross ? 'down' : 'right'
-  const [only, another] = chosen
-  const isFollowed = only && !another && isSwimlane(added) && isSwimlane(only) && !only.rotation && !only.locked
-  if (isFollowed && laneBand(only)?.axis === laneBand(added)?.axis) return { lane: only, direction }
+  const followed = followedLane(added, chosen)
+  if (followed) return { lane: followed, direction }
   const beneath = laneBeneath(page, added)
   return beneath && { lane: neighboursOf(page.elements, beneath.lane, isAcross).at(-1)!.lane, direction }
 }
@@ -447,16 +476,65 @@ export function laneRemovalActions(page: VsdxPage, gone: readonly VsdxElement[])
   return isAnyLeft ? [...moves, ...dividersThrough(left, slots, isBelow).actions(0, -room)] : []
 }
 
-/** The copy of a swimlane right after it, with all that stands on it. Nothing for anything else. */
-export function laneCopyActions(page: VsdxPage, lane: VsdxElement, growsPage: boolean): VsdxAction[] | undefined {
-  const band = laneBand(lane)
-  if (!isSwimlane(lane) || lane.rotation || !band) return undefined
-  const { x, y, moves, farthest } = roomBeside(page, lane, band.axis === 'x' ? 'down' : 'right', lane)
+/** A place among lanes for one that is copied there with all that stands on it. */
+export interface LanePlace extends Point {
+  /** Makes room, and comes before the copy. */
+  readonly actions: readonly VsdxAction[]
+  /** How long the copy gets, where it is shorter than the others. */
+  readonly changes?: Partial<LaneBox>
+}
+
+/**
+ * Right after the given lane, else between those upon which the copy would lie, where it begins. Nothing for what isn't a
+ * swimlane, nor where no others are.
+ */
+export function placeForLaneCopy(
+  page: VsdxPage,
+  copy: VsdxElement,
+  growsPage: boolean,
+  followed?: VsdxElement,
+): LanePlace | undefined {
+  const band = laneBand(copy)
+  if (!band || !isSwimlane(copy) || copy.rotation) return undefined
+  const [start, length, size] =
+    band.axis === 'x' ? (['y', 'width', 'height'] as const) : (['x', 'height', 'width'] as const)
+  const [before, after] = band.axis === 'x' ? (['up', 'down'] as const) : (['left', 'right'] as const)
+  const lane = followed ?? laneBeneath(page, copy)?.lane
+  if (!lane) return undefined
+  const isBefore = !followed && copy[start] < lane[start] + lane[size] / 2
+  const { x, y, moves, farthest } = roomBeside(page, lane, isBefore ? before : after, copy)
+  const by = copy[length] - lane[length]
+  return {
+    x,
+    y,
+    actions: [
+      ...moves,
+      ...((by > 0 && longerLaneActions(page, lane, by)) || []),
+      ...(growsPage ? growthActions(page, [{ ...farthest, [length]: Math.max(copy[length], lane[length]) }]) : []),
+    ],
+    ...(by < 0 && { changes: { [length]: lane[length] } }),
+  }
+}
+
+/** The copy of a swimlane with all that stands on it: right after it, or where `way` leads among lanes. Nothing for anything else. */
+export function laneCopyActions(
+  page: VsdxPage,
+  lane: VsdxElement,
+  growsPage: boolean,
+  way?: Point,
+): VsdxAction[] | undefined {
+  const copy = way ? { ...lane, x: lane.x + way.x, y: lane.y + way.y } : lane
+  const place = placeForLaneCopy(page, copy, growsPage, way ? undefined : lane)
+  if (!place) return undefined
   const elementIds = withContents(page.elements, [lane]).map(({ id }) => id)
+  // It may have made room itself.
+  const moved = place.actions.flatMap((one) =>
+    one.type === 'elements.move' && one.elementIds.includes(lane.id) ? [one] : [],
+  )
+  const [x, y] = [moved.reduce((sum, { dx }) => sum + dx, lane.x), moved.reduce((sum, { dy }) => sum + dy, lane.y)]
   return [
-    { type: 'elements.duplicate', pageId: page.id, elementIds, offsetX: x - lane.x, offsetY: y - lane.y },
-    ...moves,
-    ...(growsPage ? growthActions(page, [farthest]) : []),
+    ...place.actions,
+    { type: 'elements.duplicate', pageId: page.id, elementIds, offsetX: place.x - x, offsetY: place.y - y },
   ]
 }
 

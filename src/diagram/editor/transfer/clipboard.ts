@@ -38,9 +38,8 @@ import {
 } from '@/ui/canvas'
 import { inReadingOrder } from '@/graphics/shapes'
 import {
-  beneathShapes,
+  copiesBeneathShapes,
   isList,
-  isArrangement,
   membersOfList,
   type Point,
   seenBoundsOf,
@@ -48,6 +47,7 @@ import {
   type VsdxAction,
   type VsdxElement,
   type VsdxImage,
+  type VsdxPage,
   withContents,
   withListMembers,
 } from '../../model'
@@ -56,7 +56,14 @@ import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import { uncoveringPlace } from '../commands/free-place'
 import type { DiagramEditor } from '../editor-context'
 import { textOf } from '../element-text'
-import { laneRemovalActions, rowRemovalActions } from '../stage/lanes'
+import {
+  followedLane,
+  laneRemovalActions,
+  laneWithContents,
+  phaseWay,
+  placeForLaneCopy,
+  rowRemovalActions,
+} from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 import {
@@ -319,8 +326,14 @@ export function useDrawingClipboard(
     if (!page || editor.isReadOnly.value) return []
     const bounds = seenBoundsOf(elements)
     const share = at?.isCorner ? 0 : 0.5
-    const [offsetX, offsetY] =
-      at && bounds ? [at.x - bounds.x - bounds.width * share, at.y - bounds.y - bounds.height * share] : [step, step]
+    const phase = phaseWay(page, elements)
+    const way =
+      at && bounds
+        ? { x: at.x - bounds.x - bounds.width * share, y: at.y - bounds.y - bounds.height * share }
+        : { x: phase?.isAcross === false ? 0 : step, y: phase?.isAcross ? 0 : step }
+    const lane = laneWithContents({ elements }, elements)
+    const room = lane && placeOfLane(page, shiftElement(lane, way.x, way.y), at)
+    const [offsetX, offsetY] = room ? [room.x - lane.x, room.y - lane.y] : [way.x, way.y]
     const groups = new Set(editor.pages.value.flatMap((one) => one.elements.flatMap(({ groupId }) => groupId ?? [])))
     const copies = prepareVsdxCopiedElements(elements, {
       offsetX,
@@ -334,16 +347,34 @@ export function useDrawingClipboard(
         return `group-${number}`
       },
     })
-    const isArranged = isArrangement(copies)
-    const additions = copies.map((copy): VsdxAction => {
-      const element = isArranged ? copy : beneathShapes(page.elements, copy)
-      return { type: 'element.add', pageId: page.id, element }
-    })
-    const done = editor.run([...additions, ...(growsPage ? growthActions(page, copies) : [])])
+    const { id: pageId } = page
+    const gone = new Set(room?.actions.flatMap((one) => (one.type === 'elements.move' ? one.elementIds : [])))
+    const present = page.elements.filter(({ id }) => !gone.has(id))
+    const additions = copiesBeneathShapes(present, copies).map((element): VsdxAction => ({
+      type: 'element.add',
+      pageId,
+      element,
+    }))
+    const laneId = room && copies[elements.indexOf(lane!)]!.id
+    const done = editor.run([
+      ...(room?.actions ?? []),
+      ...additions,
+      ...(room?.changes
+        ? [{ type: 'element.update', pageId, elementId: laneId!, changes: room.changes } as const]
+        : []),
+      ...(growsPage && !room ? growthActions(page, copies) : []),
+    ])
     if (!done || done.noop) return []
     const members = new Set(copies.filter(isList).flatMap((list) => membersOfList(copies, list).map(({ id }) => id)))
-    editor.selection.select(done.createdIds.filter((id) => !members.has(id)))
+    editor.selection.select(laneId ? [laneId] : done.createdIds.filter((id) => !members.has(id)))
     return done.createdIds
+  }
+
+  /** Among the lanes of the page, for one that is pasted there: right after the chosen one, or where somebody points. */
+  function placeOfLane(page: VsdxPage, lane: VsdxElement, at: PastePlace | undefined) {
+    const isPointed = at !== undefined && !at.isCorner
+    const followed = isPointed ? undefined : followedLane(lane, editor.selection.elements.value)
+    return placeForLaneCopy(page, lane, editor.view.autoSizePage.value, followed)
   }
 
   function placeOwn(
@@ -365,7 +396,9 @@ export function useDrawingClipboard(
     const canGrow = editor.view.autoSizePage.value
     const isBack = page.id === from?.pageId
     const moved = elements.map((one) => shiftElement(one, x, y))
-    const free = isBack || isTooLarge ? there : uncoveringPlace(moved, there, page)
+    const lane = laneWithContents({ elements: moved }, moved)
+    const isAmongLanes = lane !== undefined && placeOfLane(page, lane, at) !== undefined
+    const free = isBack || isTooLarge || isAmongLanes ? there : uncoveringPlace(moved, there, page)
     const isBeyond = free.y + bounds.height > page.height && free.y > there.y
     const corner = isBeyond && !canGrow ? there : free
     const ids = place(elements, { x: corner.x, y: corner.y, isCorner: true }, step, (isTooLarge || isBeyond) && canGrow)

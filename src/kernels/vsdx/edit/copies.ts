@@ -1,8 +1,7 @@
 import {
-  beneathShapes,
   type CarriedGroup,
+  copiesBeneathShapes,
   gluedShape,
-  isArrangement,
   movingElements,
   type VsdxActionOf,
   type VsdxConnector,
@@ -83,8 +82,6 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
     return carried ?? draft.newIdentity()
   }
   const copied = new Map<number, number>()
-  const { elements } = page
-  const isArranged = isArrangement(sources)
   const copies = sources.map((source, index): VsdxElement => {
     const identity = identityOf(index)
     copied.set(source.sourceShapeId, identity.sourceShapeId)
@@ -97,11 +94,9 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
       ...(groupId !== undefined && { groupId: groupOf(groupId) }),
       ...(comments && { comments: comments.map((comment) => draft.newComment(comment)) }),
     } as VsdxElement
-    const placed = shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY)
-    // With shapes of its own a lane lies on those of its original.
-    return isArranged ? placed : beneathShapes(elements, placed)
+    return shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY)
   })
-  for (const copy of copies) {
+  for (const copy of copiesBeneathShapes(page.elements, copies)) {
     draft.noteNumbers(copy)
     page.add(withConnectors(copy, (connector) => regluedTo(connector, copied)))
   }
