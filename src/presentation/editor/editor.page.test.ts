@@ -1194,6 +1194,30 @@ test('after a show the keys are at the slide that it ended with', async () => {
     .toBe(wrapper.vm.getDocument()!.slides[0]!.id)
 })
 
+test('a photo that is dropped on a slide comes where it was dropped, as far as the slide goes', async () => {
+  const { wrapper } = await open()
+  const canvas = new OffscreenCanvas(60, 40)
+  canvas.getContext('2d')!.fillRect(0, 0, 60, 40)
+  const photo = new File([await canvas.convertToBlob()], 'sea.png', { type: 'image/png' })
+  const sheet = document.querySelector('.qrn-kit-pptx-stage__sheet')!
+  const { left, top, width, height } = sheet.getBoundingClientRect()
+  const { slideSize } = wrapper.vm.getDocument()!
+  const places = () =>
+    wrapper.vm
+      .getDocument()!
+      .slides[0]!.elements.filter(({ type }) => type === 'image')
+      .map(({ x, y, width: w, height: h }) => [(x + w / 2) / slideSize.width, y + h].map((value) => +value.toFixed(2)))
+  for (const [count, down] of [0.75, 1].entries()) {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(photo)
+    const at = { clientX: left + width * 0.25, clientY: top + height * down - 1 }
+    sheet.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true, ...at }))
+    await expect.poll(() => places().length).toBe(count + 1)
+  }
+  expect(places().map(([x]) => x)).toEqual([0.25, 0.25])
+  expect(places()[1]![1]).toBe(slideSize.height)
+})
+
 /** On a new slide, whose title is written already, with the keys `next` behind that. */
 async function pasteBelowTitle(type: string, content: string, next: string) {
   const { wrapper } = await open()

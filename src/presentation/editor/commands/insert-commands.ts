@@ -49,8 +49,8 @@ export interface InsertCommands {
   /** What was drawn with a tool; without a box it gets its usual size at the place. */
   draw(tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point): void
   drawLine(tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd): void
-  /** As large as they are, or as fits the slide. Empty placeholders take one each. */
-  pictures(files: readonly Blob[]): Promise<void>
+  /** As large as they are, or as fits the slide. Empty placeholders take one each; without them, a single one comes where it was dropped. */
+  pictures(files: readonly Blob[], droppedAt?: Point): Promise<void>
   media(file: File): Promise<void>
   table(rows: number, columns: number): void
   chart(type: string): void
@@ -203,6 +203,13 @@ export function belowHeading(area: Box, { elements }: Pick<PptxSlide, 'elements'
   return { ...area, y: end, height: area.y + area.height - end }
 }
 
+/** A box with its middle at a place, moved as far as the slide holds it. */
+function around({ x, y }: Point, box: Box, slide: { readonly width: number; readonly height: number }): Box {
+  const start = (middle: number, length: number, room: number) =>
+    Math.max(0, Math.min(middle - length / 2, room - length))
+  return { ...box, x: start(x, box.width, slide.width), y: start(y, box.height, slide.height) }
+}
+
 export function useInsertCommands(
   deck: DeckBinding,
   selection: DeckSelection,
@@ -332,7 +339,7 @@ export function useInsertCommands(
       const head = { type: 'updateElementStyle', slideId: id, elementIds: [lineId], lineTailEnd: 'triangle' } as const
       add([line, ...(hasArrow ? [head] : [])])
     },
-    async pictures(files) {
+    async pictures(files, droppedAt) {
       const { value: session } = deck.session
       const id = slideId()
       const size = deck.document.value?.slideSize
@@ -360,7 +367,11 @@ export function useInsertCommands(
           type: 'addImage',
           slideId: id,
           src,
-          ...(isInPlace ? box : besideOthers(slide.elements, box)),
+          ...(isInPlace
+            ? box
+            : droppedAt && files.length === 1
+              ? around(droppedAt, box, size)
+              : besideOthers(slide.elements, box)),
           ...(place && { id: elementId, placeholderId: place.placeholderId }),
           ...(name && { name }),
         })

@@ -3,7 +3,7 @@ import type { PresentationEditor } from '../editor-context'
 
 /** What the page tells of copying, pasting and dropping, anywhere in the editor. */
 export function useTransferEvents(
-  { deck, slides, arrange, insert, clipboard, text }: PresentationEditor,
+  { deck, slides, arrange, insert, clipboard, text, view }: PresentationEditor,
   isInRail: (target: Element) => boolean,
 ) {
   const subjectOf = ({ target }: Event) => {
@@ -33,7 +33,8 @@ export function useTransferEvents(
       if (!pictures.length || !deck.isEditable.value) return
       event.preventDefault()
       event.stopPropagation()
-      await insert.pictures(pictures)
+      const isOnStage = event.target instanceof Node && !!view.scroller.value?.contains(event.target)
+      await insert.pictures(pictures, isOnStage ? view.toSlide(event) : undefined)
     },
   }
 }
