@@ -1571,6 +1571,35 @@ test('places of a layout that nobody moves still come from the master', () => {
   expect(places(markup()) - places(before)).toBeLessThanOrEqual(1)
 })
 
+test('what lies over the places of a layout stays there when they are moved', () => {
+  const made = Deck.create().saved()
+  const { id, path = id } = made.model.layouts!.find(({ type }) => type === 'obj')!
+  const band =
+    '<p:sp><p:nvSpPr><p:cNvPr id="90" name="Band"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm>' +
+    '<a:off x="0" y="0"/><a:ext cx="900000" cy="90000"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr></p:sp>'
+  const deck = made.rewritten({ [path]: (text) => text.replace('</p:spTree>', `${band}</p:spTree>`) })
+  const layout = () => deck.model.layouts!.find((one) => (one.path ?? one.id) === path)!
+  const names = () => layout().elements.map(({ name }) => name)
+  const before = names()
+  expect(before.at(-1)).toBe('Band')
+  const placeholders = layout().placeholders!.map(({ phType, idx, x, y, width, height }) => ({
+    phType,
+    x: x + 8,
+    y,
+    width,
+    height,
+    ...(idx !== undefined && { idx }),
+  }))
+  deck.run({ type: 'updateSlideLayout', layoutId: layout().id, placeholders })
+  expect(names()).toEqual(before)
+  expect(
+    deck
+      .saved()
+      .model.layouts!.find((one) => (one.path ?? one.id) === path)!
+      .elements.map(({ name }) => name),
+  ).toEqual(before)
+})
+
 test.each([
   ['Box 12', 'Box 13'],
   ['Box 11', 'Box 12'],

@@ -241,11 +241,7 @@ export const deckActions: ActionTable = {
     }
     if (placeholders) {
       let number = Math.max(1, ...layout.elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0)))
-      const kept = placeholders.map((place): PptxElement => {
-        const old = layout.elements.find(
-          ({ placeholder }) => placeholder?.type === place.phType && placeholder.idx === place.idx,
-        )
-        if (!old) return layoutElement(edit, layout, place, ++number)
+      const changed = (old: PptxElement, place: (typeof placeholders)[number]): PptxElement => {
         const { x = old.x, y = old.y, width = old.width, height = old.height, name: title = old.name, prompt } = place
         const moved = { ...old, x, y, width, height, ...(title !== undefined && { name: title }) }
         const asks =
@@ -262,13 +258,17 @@ export const deckActions: ActionTable = {
           placeholder: { ...moved.placeholder!, hasCustomPrompt: true },
           paragraphs: plainParagraphs(prompt, style, format),
         }
-      })
-      const others = layout.elements.filter(({ placeholder }) => !placeholder)
-      next = {
-        ...next,
-        elements: [...others, ...kept],
-        placeholders: kept.flatMap(layoutPlaceholder),
       }
+      const isPlace = ({ placeholder }: PptxElement, { phType, idx }: (typeof placeholders)[number]) =>
+        placeholder?.type === phType && placeholder.idx === idx
+      // What lies over or under what stays as it was; new places come to the front.
+      const kept = layout.elements.flatMap((one) => {
+        const place = placeholders.find((wanted) => isPlace(one, wanted))
+        return place ? [changed(one, place)] : one.placeholder ? [] : [one]
+      })
+      const added = placeholders.filter((place) => !layout.elements.some((one) => isPlace(one, place)))
+      const elements = [...kept, ...added.map((place) => layoutElement(edit, layout, place, ++number))]
+      next = { ...next, elements, placeholders: elements.flatMap(layoutPlaceholder) }
     }
     const patch = Object.fromEntries(
       (Object.keys(next) as (keyof PptxLayout)[])
