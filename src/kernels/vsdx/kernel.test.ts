@@ -814,6 +814,23 @@ test.each([
   expect(lineOf(drawing.page, 'second')).toMatchObject({ x: left, y: top })
 })
 
+test('a straight line leaves a shape beside an arriving one rather than run through the shape', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId, element })
+  const places = [100, 100, 300, 20, 300, 140, 100, 400]
+  for (const id of [1, 2, 3, 4]) {
+    const [x, y] = places.slice(2 * id - 2)
+    const look = { kind: 'shape', shapeType: 'rect', width: 100, height: 100, zIndex: 0 }
+    add({ ...look, id: `box-${id}`, sourceShapeId: -id, x, y })
+  }
+  const line = { ...LINK, connectorType: 'straight', path: '' }
+  add({ ...line, id: 'arriving', sourceShapeId: -5, fromShapeId: -2, toShapeId: -1 })
+  add({ ...line, id: 'below', sourceShapeId: -6, fromShapeId: -1, toShapeId: -4 })
+  add({ ...line, id: 'leaving', sourceShapeId: -7, fromShapeId: -1, toShapeId: -3 })
+  expect(lineOf(drawing.page, 'leaving')).toMatchObject({ x: 200, y: 150, width: 100, height: 40 })
+})
+
 test('connectors leave a wave downwards, not sideways through the shape', () => {
   const drawing = open(...TWO_BOXES)
   const wave = 'M 0 0 H 100 V 80 C 70 50 40 130 0 90 Z'
@@ -1926,9 +1943,17 @@ test('a title as wide as its text in the file grows with it, held where the file
 
 test('an ornament at the end of a title goes on standing there when the title is typed anew, in the file too', () => {
   const size = 'Width=1|GUARD(TEXTWIDTH(TheText,100)) Height=0.25|GUARD(TEXTHEIGHT(TheText,100))'
-  const title = shape({ id: 2, cells: `PinX=1 PinY=1 ${size} LocPinX=0 LocPinY=0`, content: '<Text>Our trials</Text>' })
+  const title = shape({
+    id: 2,
+    cells: `PinX=1|GUARD(1) PinY=1 ${size} LocPinX=0 LocPinY=0`,
+    content: '<Text>Our trials</Text>',
+  })
   const place = 'PinX=2|GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width)) PinY=1'
-  const ornament = shape({ id: 3, cells: `${place} Width=1 Height=1 LocPinX=0.5 LocPinY=0.5`, content: RECTANGLE })
+  const ornament = shape({
+    id: 3,
+    cells: `${place} Width=1|GUARD(1) Height=1|GUARD(1) LocPinX=0.5 LocPinY=0.5`,
+    content: RECTANGLE,
+  })
   const group = { ID: 1, Type: 'Group' }
   const frame = cells('PinX=4 PinY=5 Width=8 Height=4 LocPinX=4 LocPinY=2')
   const drawing = open(tag('Shape', group, `${frame}${tag('Shapes', {}, ornament + title)}`))
@@ -1946,6 +1971,13 @@ test('an ornament at the end of a title goes on standing there when the title is
     expect(moved!.x - before!.x).toBeCloseTo(longer!.width - 96, 1)
   }
   expect(pageText(drawing)).toContain('F="GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width))"')
+  // In a frame of another size, too.
+  const [{ x: end }, { width }] = members(drawing) as [VsdxShape, VsdxShape]
+  const resize = (width: number) =>
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width } })
+  resize(1000)
+  for (const one of [drawing, drawing.reopened()]) expect(members(one)).toMatchObject([{ x: end }, { width }])
+  resize(768)
   type('Our trials')
   expect(members(drawing)[0]).toMatchObject({ x: before!.x })
 })

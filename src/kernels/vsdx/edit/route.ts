@@ -81,7 +81,7 @@ function attach(
   towards: Point,
   known: Point | undefined,
   isTaken: IsTaken,
-  arrives = false,
+  traits: EndTraits = {},
 ): End {
   const isFixed = (position ?? index ?? site) !== undefined
   const shape = isFixed || held.rotation ? held : heldPart(held)
@@ -92,7 +92,7 @@ function attach(
   const place =
     fixed ??
     (known && outlineAt(shape, known)) ??
-    facingSide(shape, turn(towards, middle, -rotation), isTaken, namedSide(held), arrives)
+    facingSide(shape, turn(towards, middle, -rotation), isTaken, namedSide(held), traits)
   const point = pointOn(shape, place)
   const edge = edgeAt(shape, point)
   const on = edge === shape ? place : positionOn(edge, point)
@@ -130,6 +130,12 @@ const SLANTED = 0.4
 
 const ORIGIN: Point = { x: 0, y: 0 }
 
+interface EndTraits {
+  /** At this end, rather than leaving there. */
+  readonly arrives?: boolean
+  readonly isStraight?: boolean
+}
+
 /**
  * The side that faces the place, or one beside it if another line leaves there, or if the line would run through the
  * shape's name and the place lies beyond that one, too.
@@ -139,7 +145,7 @@ function facingSide(
   towards: Point,
   isTaken: IsTaken,
   named: number | undefined,
-  arrives: boolean,
+  { arrives = false, isStraight = false }: EndTraits,
 ): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
@@ -156,8 +162,11 @@ function facingSide(
   const mayBranch = isAhead && shape.kind === 'shape' && !/decision|diamond/i.test(shape.shapeType)
   // Better beside another line than away from the place and back, but not against one that leaves there.
   const isAway = !arrives && (isBeside ? Math.abs(dy) > Math.abs(shape.height) : Math.abs(dx) > Math.abs(shape.width))
+  // A straight line would run through its own shape from a side that is turned away.
+  const isTurnedTo = (side: number) =>
+    side % 2 ? Math.abs(dx) * 2 > wide && dx > 0 === (side === 1) : Math.abs(dy) * 2 > high && dy > 0 === (side === 2)
   const free = [first, next, ...(isAway ? [] : [(next + 2) % 4])].find(
-    (side) => !isTaken(pointOn(shape, placeAt(side)), side === first && mayBranch),
+    (side) => (!isStraight || isTurnedTo(side)) && !isTaken(pointOn(shape, placeAt(side)), side === first && mayBranch),
   )
   // Better beside another line than through the name.
   return placeAt(free === undefined || free === named ? first : free)
@@ -251,6 +260,7 @@ export function routeConnector(
   const oldEnd = { x: connector.x + connector.width, y: connector.y + connector.height }
   const isHeldAlike = before.fromShapeId === connector.fromShapeId && before.toShapeId === connector.toShapeId
   const way = isHeldAlike && connector.connectorType === 'elbow' ? cornersOf(before.path) : []
+  const isStraight = connector.connectorType === 'straight'
   const [isStartTaken, isEndTaken] = [isSharedBy(connector, 'from', around), isSharedBy(connector, 'to', around)]
   const start = from
     ? attach(
@@ -263,6 +273,7 @@ export function routeConnector(
         to ? middleOf(to) : oldEnd,
         to && keptSide(from, to, way, isStartTaken),
         isStartTaken,
+        { isStraight },
       )
     : { point: oldStart }
   const end = to
@@ -276,7 +287,7 @@ export function routeConnector(
         from ? middleOf(from) : oldStart,
         from && keptSide(to, from, way.toReversed(), isEndTaken),
         isEndTaken,
-        true,
+        { arrives: true, isStraight },
       )
     : { point: oldEnd }
   const placed = withEnds(connector, start.point, end.point)
@@ -293,7 +304,7 @@ export function routeConnector(
     if (!from || !to) return undefined
     const [first, last] = [
       attach(from, {}, middleOf(to), fromSide, isStartTaken),
-      attach(to, {}, middleOf(from), toSide, isEndTaken, true),
+      attach(to, {}, middleOf(from), toSide, isEndTaken, { arrives: true }),
     ]
     if (isStartTaken(first.point, mayBranch) || isEndTaken(last.point)) return undefined
     return newRoute(withEnds(connector, first.point, last.point), before, first, last, around)

@@ -1,4 +1,13 @@
-import { roundLength, shiftElement, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
+import {
+  formatPathData,
+  parsePathData,
+  roundLength,
+  shiftElement,
+  transformPath,
+  type VsdxElement,
+  vsdxLooksEqual,
+  type VsdxShape,
+} from '@/diagram/model'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { DrawingFile } from './drawing'
 import { cellsWithText } from './fitted-text'
@@ -19,13 +28,31 @@ function withTextsOf(cells: ShapeCells, read: VsdxElement, now: VsdxElement): Sh
   return cellsWithText(cells, read, now) ?? cells
 }
 
+/** The group with its titles as wide as they are since their words were typed anew. */
+function withTitlesOf(cells: ShapeCells, read: VsdxElement, now: VsdxShape, scale: number): ShapeCells {
+  const widths = new Map<number, number>()
+  for (const [i, { sourceShapeId: id, width }] of (membersOf(read) ?? []).entries()) {
+    const present = now.children?.[i]
+    const isTyped = present?.sourceShapeId === id && Math.abs(present.width - width) >= NEAR
+    if (isTyped && cells.context.shapes.get(id)?.isSizedToText('Width')) widths.set(id, present.width / scale)
+  }
+  return widths.size ? cells.withTitleWidths(widths) : cells
+}
+
 /** The shape as the file's own formulas lay it out in that size; nothing where they can't be asked. */
-function layOut(drawing: DrawingFile, page: ReadPage, number: number, size: VsdxShape): VsdxShape | undefined {
+function layOut(
+  drawing: DrawingFile,
+  page: ReadPage,
+  number: number,
+  size: VsdxShape,
+  /** Has the titles as wide as their words are. */
+  worded = size,
+): VsdxShape | undefined {
   const cells = page.cells.get(number)
   const read = page.page.elements.find(({ sourceShapeId }) => sourceShapeId === number)
   if (!cells || !read) return undefined
   const scale = Math.abs(page.frame.scaleX)
-  const sized = cells.withMembersResized(size.width / scale, size.height / scale)
+  const sized = withTitlesOf(cells, read, worded, scale).withMembersResized(size.width / scale, size.height / scale)
   return shapeOfCells(drawing, page, withTextsOf(sized, read, size), size)
 }
 
@@ -46,14 +73,27 @@ const membersOf = (element: VsdxElement) => (element.kind === 'image' ? undefine
 /** Pixels. Files keep values that their programs computed a little otherwise. */
 const NEAR = 0.5
 
+/** The outline in the size of its shape, into which it is stretched where people see it. */
+function withOwnOutline(element: VsdxElement): VsdxElement {
+  if (element.kind !== 'shape' || !element.geometry) return element
+  const { width, height, geometry } = element
+  const [wide, high] = [width / (geometry.width || width || 1), height / (geometry.height || height || 1)]
+  if (wide === 1 && high === 1) return element
+  const paths = geometry.paths.map((path) => ({
+    ...path,
+    d: formatPathData(transformPath(parsePathData(path.d), [wide, 0, 0, high, 0, 0])),
+  }))
+  return { ...element, geometry: { ...geometry, width, height, paths } }
+}
+
 /** Whether the element stands as the formulas have it. */
 export function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean {
   if (element.kind === 'connector') return lawful.kind === 'connector'
-  const [one, other] = [element as unknown as Record<string, unknown>, lawful as unknown as Record<string, unknown>]
+  const [one, other] = [element, lawful].map(withOwnOutline) as unknown as readonly Readonly<Record<string, unknown>>[]
   const [members = [], others = []] = [membersOf(element), membersOf(lawful)]
   return (
     element.kind === lawful.kind &&
-    LAID_OUT.every((name) => vsdxLooksEqual(one[name], other[name], NEAR)) &&
+    LAID_OUT.every((name) => vsdxLooksEqual(one![name], other![name], NEAR)) &&
     members.length === others.length &&
     members.every((member, i) => member.sourceShapeId === others[i]!.sourceShapeId && isLaidOutAs(member, others[i]!))
   )
@@ -104,7 +144,7 @@ export function resizedByFormulas(
 ): VsdxShape {
   const known = layOut(drawing, page, before.sourceShapeId, before)
   if (!known || !isLaidOutAs(before, known)) return after
-  const lawful = layOut(drawing, page, before.sourceShapeId, after)
+  const lawful = layOut(drawing, page, before.sourceShapeId, after, before)
   if (!lawful) return after
   const { x, y, width, height } = after
   const isFitting = [lawful.width - width, lawful.height - height].every((gap) => Math.abs(roundLength(gap)) < 0.01)

@@ -335,6 +335,32 @@ export class ShapeCells {
     return places
   }
 
+  /** This group with the titles in it so wide, by the members' numbers, and with the ornaments at their ends; inches. */
+  withTitleWidths(widths: ReadonlyMap<number, number>): ShapeCells {
+    const context = { ...this.context, shapes: new Map(this.context.shapes) }
+    const group = new ShapeCells(this.sheet, this.master, this.parent, context)
+    context.shapes.set(this.id, group)
+    /** The formulas stay, so that the group can be laid out in another size. */
+    const put = (member: ShapeCells, values: Readonly<Record<string, number>>, derived = member) => {
+      const cells = new Map(derived.sheet.cells)
+      for (const [name, value] of Object.entries(values)) {
+        cells.set(name, { value: String(value), formula: member.sheet.cells.get(name)?.formula ?? 'Inh' })
+      }
+      const next = new ShapeCells({ ...derived.sheet, cells }, member.master, group, context)
+      next.computes = derived.computesOmitted()
+      context.shapes.set(member.id, next)
+    }
+    for (const [id, width] of widths) {
+      const title = this.context.shapes.get(id)!
+      const size = { Width: width, Height: title.number('Height') ?? 0 }
+      put(title, size, title.computedAnew(size, group, context))
+    }
+    for (const [id, place] of this.placesByWidths(widths)) {
+      if (!widths.has(id)) put(this.context.shapes.get(id)!, { PinX: place })
+    }
+    return group
+  }
+
   /** The same with another text, of this size; nothing where no formula fits the text's box to that. */
   withTextSize(text: TextSize): ShapeCells | undefined {
     const cells = new Map(this.sheet.cells)
