@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
-import type { VsdxShape } from '../model'
-import { heightAtWidth, heightForText, TEXT_BOX } from './new-elements'
+import type { VsdxAction, VsdxShape } from '../model'
+import type { DrawingBinding } from './drawing-binding'
+import type { DrawingSelection } from './drawing-selection'
+import { heightAtWidth, heightForText, TEXT_BOX, useNewElements } from './new-elements'
 
 const title = 'How we lend musical instruments'
 const box: VsdxShape = {
@@ -23,4 +25,33 @@ test.each([
   const shape = { ...box, height: heightForText(box), ...more }
   const height = heightAtWidth(shape, 400)
   expect(height !== undefined && height < shape.height).toBe(isFitted)
+})
+
+test('a text box whose beginning somebody points to stays on the page, one that was drawn lies as it was', () => {
+  const page = { id: 0, name: '', width: 800, height: 600, elements: [] }
+  const made: VsdxShape[] = []
+  const drawing = {
+    session: { value: { nextSourceShapeId: () => -1, sharedElementId: () => 'box' } },
+    isEditable: { value: true },
+    run([action]: readonly VsdxAction[]) {
+      if (action?.type === 'text-box.insert') made.push(action.textBox)
+      return { createdIds: ['box'] }
+    },
+  } as unknown as DrawingBinding
+  const selection = { page: { value: page }, select() {} } as unknown as DrawingSelection
+  const { insertTextBox } = useNewElements(drawing, selection)
+  for (const place of [
+    { x: 40, y: 590 },
+    { x: 790, y: 40 },
+    { x: 40, y: 590, width: 300 },
+    { x: 40, y: 700 },
+  ]) {
+    insertTextBox({ ...place, text: '' })
+  }
+  expect(made.map(({ x, y }) => [x, y])).toEqual([
+    [40, 544],
+    [580, 40],
+    [40, 590],
+    [40, 700],
+  ])
 })

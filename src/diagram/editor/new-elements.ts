@@ -122,8 +122,13 @@ export function useNewElements(
         ...(textRuns && { textRuns }),
         zIndex: page.elements.reduce((highest, { zIndex }) => Math.max(highest, zIndex + 1), 0),
       })
+      const needed = heightForText(textBox)
+      // Near the edge of the page somebody has pointed to its beginning, not drawn it.
+      const kept = (start: number, size: number, side: number) =>
+        place.width !== undefined || start > side ? start : Math.min(start, Math.max(0, side - size))
+      const corner = { x: kept(x, width, page.width), y: kept(y, needed, page.height) }
       const done = run([
-        { type: 'text-box.insert', pageId: page.id, textBox: { ...textBox, height: heightForText(textBox) } },
+        { type: 'text-box.insert', pageId: page.id, textBox: { ...textBox, ...corner, height: needed } },
       ])
       if (!done || done.noop) return undefined
       selection.select(done.createdIds)
