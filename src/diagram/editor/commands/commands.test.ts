@@ -246,6 +246,17 @@ test.each([
 })
 
 test.each([
+  ['as all of them do', ['#000000', '#000000'], '#000000'],
+  ['as its shape does, where one is marked', ['#000000', '#ff0000'], '#2255aa'],
+])('a first connector between boxes with others looks %s', (_, strokes, colour) => {
+  const [source, other] = [1, 2].map((sourceShapeId) => shape(0, 0, 100, 60, { stroke: '#2255aa', sourceShapeId }))
+  const lines = strokes.map((stroke) => ({ kind: 'connector', fromShapeId: 2, stroke }) as VsdxElement)
+  const drawn = { x: 100, y: 30, width: 80, height: 0, fromElementId: source!.id }
+  const page = pageOf([source!, other!, ...lines])
+  expect(connectorFromGesture(page, drawn, { id: 'a', sourceShapeId: -1 }).stroke).toBe(colour)
+})
+
+test.each([
   [{ x: 0.5, y: 0.5 }, 0],
   [{ x: 0.9, y: 0.5 }, 1],
   [{ x: 0.1, y: 0.5 }, 3],

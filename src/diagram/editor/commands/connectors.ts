@@ -1,4 +1,5 @@
 import {
+  gluedShape,
   type Point,
   type VsdxArrow,
   type VsdxConnector,
@@ -137,7 +138,8 @@ function labelLookFrom(
 }
 
 /**
- * Lines look like another one at the shape that they begin at; the first there has the shape's colour, if it shows one.
+ * Lines look like another one at the shape that they begin at. The first there looks as all lines do at shapes with the same
+ * outline, else it has the shape's colour, if it shows one.
  * `member` is the part of a plan that is meant, whose lines are among the members.
  */
 export function lineLookFrom(
@@ -152,11 +154,21 @@ export function lineLookFrom(
   const isHeld = holdsOne(elements.some(holdsOne(source)) ? source : owner)
   const label = labelLookFrom(elements, source, isHeld)
   const isShown = (stroke: string | undefined) => stroke !== undefined && stroke !== 'none' && stroke !== 'transparent'
-  const isAlike = (one: VsdxElement): one is VsdxConnector =>
-    one.kind === 'connector' && one.edgeKind !== 'line' && isShown(one.stroke) && isHeld(one)
-  const other = elements.findLast(isAlike)
-  if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth, ...label }
   const { stroke } = asSeen(source)
+  const lines = elements.filter(
+    (one) => one.kind === 'connector' && one.edgeKind !== 'line' && isShown(one.stroke),
+  ) as readonly VsdxConnector[]
+  const hasAlike = ({ fromShapeId, toShapeId }: VsdxConnector) =>
+    [fromShapeId, toShapeId].some((id) => {
+      const held = gluedShape(elements, id)
+      return held && asSeen(held).stroke === stroke
+    })
+  const usual = () => {
+    const [first, another, ...others] = lines.filter(hasAlike)
+    return another && [another, ...others].every((one) => one.stroke === first!.stroke) ? first : undefined
+  }
+  const other = lines.findLast(isHeld) ?? usual()
+  if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth, ...label }
   // Devices and people are often drawn with white lines between their parts.
   return { ...LINE, ...(isShown(stroke) && !isPaperWhite(stroke!) && { stroke }), ...label }
 }

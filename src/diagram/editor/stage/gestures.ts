@@ -58,6 +58,7 @@ import {
 } from './lanes'
 import { roomForMoved } from './moving-room'
 import { scrollAlong } from './page-growth'
+import { rowMoveActions } from './row-moves'
 import { joiningLines, passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
 
@@ -328,9 +329,10 @@ export function useStageGestures(
           if (copies) selection.select(copies.createdIds, { single: true })
           return
         }
+        const grows = view.autoSizePage.value
         const order =
-          lane &&
-          (laneOrderActions(current(), lane, way) ?? laneJoinActions(current(), lane, way, view.autoSizePage.value))
+          (lane && (laneOrderActions(current(), lane, way) ?? laneJoinActions(current(), lane, way, grows))) ??
+          (chosen.length === 1 ? rowMoveActions(current(), chosen[0]!, way, grows) : undefined)
         if (order) {
           const ways = new Map(
             order.flatMap((one) =>

@@ -89,7 +89,7 @@ test('what a class consists of stays as wide as it', () => {
 
 test('a class makes room for the copy of an attribute and for a longer one, and closes where one goes', () => {
   const list = { ...shape('class', 'Class', 20, 20, 100, 90), semanticRole: 'list' } as VsdxElement
-  const row = (id: string, y: number) => shape(id, 'rect', 20, y, 100, 20)
+  const row = (id: string, y: number) => shape(id, 'rect', 24, y, 92, 20)
   const elements = [list, row('a', 50), row('b', 70), row('c', 90), shape('apart', 'rect', 20, 150, 100, 20)]
   const page = { id: 0, name: '', width: 500, height: 500, elements }
   expect(rowCopyActions(page, elements[2]!, false)).toMatchObject([

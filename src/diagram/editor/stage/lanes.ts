@@ -261,10 +261,11 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
   }
 }
 
-/** Members of a list that are as wide as it, from top to bottom. */
-const rowsOf = (elements: readonly VsdxElement[], list: VsdxElement): readonly VsdxElement[] =>
+/** Members of a list that reach from one of its sides to the other, or to equal margins there, from top to bottom. */
+export const rowsOf = (elements: readonly VsdxElement[], list: VsdxElement): readonly VsdxElement[] =>
   membersOfList(elements, list).filter(
-    (member) => !member.rotation && isNear(member.x, list.x) && isNear(member.width, list.width),
+    ({ rotation, x, width }) =>
+      !rotation && isNear(x - list.x, list.x + list.width - x - width) && width > list.width * 0.8,
   )
 
 /** They stay as wide as the list. */
@@ -276,7 +277,10 @@ function widthOfMembers({ id: pageId, elements }: VsdxPage, list: VsdxElement): 
     actions([next]) {
       const { x, width } = next!
       if (x === list.x && width === list.width) return []
-      return members.map(({ id }) => ({ type: 'element.update', pageId, elementId: id, changes: { x, width } }))
+      return members.map((one) => {
+        const changes = { x: x + one.x - list.x, width: width + one.width - list.width }
+        return { type: 'element.update', pageId, elementId: one.id, changes }
+      })
     },
   }
 }

@@ -1,0 +1,82 @@
+import {
+  containerOf,
+  isList,
+  membersOfList,
+  type Point,
+  type VsdxAction,
+  type VsdxElement,
+  type VsdxPage,
+} from '../../model'
+import { rowsOf, withLaneContents } from './lanes'
+import { growthActions } from './page-growth'
+
+/** Pixels by which things that stand on each other may be apart. */
+const NEAR = 2
+
+const middleOf = ({ y, height }: VsdxElement): number => y + height / 2
+
+/** The class among whose attributes an element lies. */
+function listAround(elements: readonly VsdxElement[], row: VsdxElement): VsdxElement | undefined {
+  const list = containerOf([...elements, row], row)
+  const hasRows = list && isList(list) && !list.rotation && !list.locked && rowsOf(elements, list).length > 0
+  return hasRows ? list : undefined
+}
+
+/**
+ * An attribute that is dragged takes its place among the others of its class, or goes over to another class, which makes
+ * room. What it leaves closes up. Nothing for anything else.
+ */
+export function rowMoveActions(
+  page: VsdxPage,
+  row: VsdxElement,
+  way: Point,
+  growsPage: boolean,
+): VsdxAction[] | undefined {
+  if (!page.elements.some(isList)) return undefined
+  const { id: pageId } = page
+  const elements = page.elements.filter((one) => one !== row)
+  const holder = containerOf(page.elements, row)
+  const from = holder && isList(holder) && rowsOf(page.elements, holder).includes(row) ? holder : undefined
+  const moved = { ...row, x: row.x + way.x, y: row.y + way.y }
+  const to = listAround(elements, moved)
+  const rows = to ? rowsOf(elements, to) : []
+  const isAlike = (one: VsdxElement) =>
+    Math.abs(one.width - row.width) <= NEAR && Math.abs(one.height - row.height) <= NEAR
+  if (from ? from.rotation : !rows.some(isAlike)) return undefined
+
+  const shifts = new Map<VsdxElement, number>()
+  const heights = new Map<VsdxElement, number>()
+  const makeRoom = (list: VsdxElement, edge: number, by: number) => {
+    heights.set(list, (heights.get(list) ?? list.height) + by)
+    for (const one of membersOfList(elements, list)) {
+      if (one.y > edge - NEAR) shifts.set(one, (shifts.get(one) ?? 0) + by)
+    }
+  }
+  if (from) makeRoom(from, row.y + row.height, -row.height)
+  const above = rows.findLast((one) => middleOf(one) < middleOf(moved))
+  const next = above ?? rows[0]
+  const edge = next && next.y + (above ? next.height : 0)
+  const place = next ? { x: next.x, y: edge! + (shifts.get(next) ?? 0) } : moved
+  if (to) makeRoom(to, edge!, row.height)
+
+  const move = (one: VsdxElement, dx: number, dy: number): VsdxAction[] => {
+    const elementIds = withLaneContents(page, [one]).map(({ id }) => id)
+    return dx || dy ? [{ type: 'elements.move', pageId, elementIds, dx, dy }] : []
+  }
+  const update = (elementId: string, changes: Partial<VsdxElement>): VsdxAction => {
+    return { type: 'element.update', pageId, elementId, changes }
+  }
+  return [
+    ...Array.from(shifts).flatMap(([one, dy]) => move(one, 0, dy)),
+    ...move(row, place.x - row.x, place.y - row.y),
+    ...Array.from(heights).flatMap(([{ id, height }, next]) => (next === height ? [] : update(id, { height: next }))),
+    // Until now it may have lain beneath that class.
+    ...(to && to !== from
+      ? [
+          update(row.id, { width: next!.width }),
+          { type: 'elements.arrange', pageId, elementIds: [row.id], mode: 'bringToFront' } as const,
+        ]
+      : []),
+    ...(growsPage ? growthActions(page, [to ? { ...to, height: heights.get(to)! } : moved]) : []),
+  ]
+}
