@@ -112,7 +112,7 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
   await page.getByRole('tab', { name: 'Insert' }).click()
   await button('Table').click()
   await page.getByLabelText('2 × 2 table', { exact: true }).click()
-  await userEvent.keyboard('Shi{Tab}Crew{Tab}Id{ArrowUp}p{ArrowDown}a{Escape}')
+  await userEvent.keyboard('Shi{Tab}Crew{Tab}Id{Shift>}{Home}{/Shift}{ArrowUp}p{ArrowDown}a{Escape}')
   const texts = () =>
     tables().map((rows) => rows.flatMap(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join())))
   await expect.poll(texts).toEqual([['Ship', 'Crew', 'Ida', '']])

@@ -89,7 +89,7 @@ export interface TextEditing {
   selectedParagraphs(): readonly PptxParagraph[]
   /** Selects from the caret to a place on the screen. */
   extendTo(place: { readonly clientX: number; readonly clientY: number }): void
-  /** True while the caret stands in the first (-1) or last (1) line of the text. */
+  /** True while the caret, or the end of what is selected, stands in the first (-1) or last (1) line of the text. */
   isInEndLine(end: 1 | -1): boolean
   /** The word that was pressed, or the one at the caret, unless letters are selected already. */
   selectWord(pressed?: { readonly clientX: number; readonly clientY: number }): void
@@ -768,13 +768,12 @@ export function useTextEditing(
     },
     isInEndLine(end) {
       const now = host && selectedRange(host)
-      if (!host || !now || !isCollapsed(now)) return false
+      if (!host || !now) return false
       const texts = readParagraphs(host)
       const last = end > 0 ? endOf(texts, texts.length - 1) : { paragraph: 0, offset: 0 }
-      if (isCollapsed({ from: now.from, to: last })) return true
-      const [caret, other] = [now.from, last].map((at) =>
-        rangeInPage(host!, { from: at, to: at }).getBoundingClientRect(),
-      )
+      const from = end > 0 ? now.to : now.from
+      if (isCollapsed({ from, to: last })) return true
+      const [caret, other] = [from, last].map((at) => rangeInPage(host!, { from: at, to: at }).getBoundingClientRect())
       // Lines without letters have no box.
       const height = Math.min(caret!.height, other!.height)
       return height > 0 && Math.abs(caret!.bottom - other!.bottom) < height / 2
