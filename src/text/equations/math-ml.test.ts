@@ -29,7 +29,7 @@ test.each([
   ['\\begin{aligned}x\\\\x\\end{aligned}', `<mtable><mtr><mtd>${x}</mtd></mtr><mtr><mtd>${x}</mtd></mtr></mtable>`],
   [
     '\\begin{aligned}x&x\\\\x\\end{aligned}',
-    `<mtable><mtr><mtd style="text-align:right;padding-right:0">${x}</mtd><mtd style="text-align:left;padding-left:0">${x}</mtd></mtr><mtr><mtd columnspan="2">${x}</mtd></mtr></mtable>`,
+    `<mtable><mtr><mtd style="text-align:right;text-align:-webkit-right;padding-right:0">${x}</mtd><mtd style="text-align:left;padding-left:0">${x}</mtd></mtr><mtr><mtd columnspan="2">${x}</mtd></mtr></mtable>`,
   ],
   ['\\text{a b}', '<mtext>a b</mtext>'],
   [

@@ -183,6 +183,9 @@ const TALL = ['fraction', 'nary', 'matrix', 'equationArray', 'limitLower', 'limi
 /** Whether brackets around it must grow. */
 const isTall = ({ kind, children }: MathNode): boolean => TALL.includes(kind) || children.some(isTall)
 
+/** Chromium takes the parts of a formula for blocks, which the first doesn't move. Others don't know the second. */
+const ON_THE_RIGHT = 'text-align:right;text-align:-webkit-right'
+
 /** The signs "&" of the lines don't show: the first one of each line stands under that of the others, and so on. */
 function renderLines(array: MathNode, path: readonly string[], options: MathMlOptions): string {
   const lines = array.children.map((line) => splitAtAlignment(line.children))
@@ -195,7 +198,7 @@ function renderLines(array: MathNode, path: readonly string[], options: MathMlOp
       const content = renderNodes(nodes, linePath, options, column > 0) + room
       if (columns === 1) return mathMlTag('mtd', content)
       if (cells.length === 1) return mathMlTag('mtd', content, { columnspan: columns })
-      const style = column % 2 ? 'text-align:left;padding-left:0' : 'text-align:right;padding-right:0'
+      const style = column % 2 ? 'text-align:left;padding-left:0' : `${ON_THE_RIGHT};padding-right:0`
       return mathMlTag('mtd', content, { style })
     })
   })
