@@ -16,19 +16,20 @@ import { chartFamily, is3DChart, readPlotFacts } from '../kinds'
 import { accentsOf, drawingColor, drawingGradient, lineColor, type SchemeColors, usualLetters } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
-import type {
-  RenderAxis,
-  RenderBarShape,
-  RenderChart,
-  RenderDataLabels,
-  RenderErrorBars,
-  RenderLabelSettings,
-  RenderLayout,
-  RenderLine,
-  RenderMarker,
-  RenderPrint,
-  RenderSeries,
-  RenderTextStyle,
+import {
+  LABEL_FIELDS,
+  type RenderAxis,
+  type RenderBarShape,
+  type RenderChart,
+  type RenderDataLabels,
+  type RenderErrorBars,
+  type RenderLabelSettings,
+  type RenderLayout,
+  type RenderLine,
+  type RenderMarker,
+  type RenderPrint,
+  type RenderSeries,
+  type RenderTextStyle,
 } from './render-chart'
 
 const valueOf = (parent: XmlElement | undefined, name: string) => attributeOf(childOf(parent, name), 'val')
@@ -76,7 +77,10 @@ export function readRenderChart(
         numberFormat,
         valueAxisId: valueAxisOf(plot),
         chartType: isCombination ? kindOf(plot) : undefined,
-        dataLabels: asValues(read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls')), numberFormat),
+        dataLabels: asValues(
+          read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls'), labelCells(node)),
+          numberFormat,
+        ),
       })
     }),
   )
@@ -278,15 +282,22 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
       line: border?.color === 'none' ? undefined : border,
       textStyle: textStyle(childOf(node, 'txPr')),
       deleted: flagOf(node, 'delete') || undefined,
-      text: chartText(childOf(node, 'tx') && node),
     })
   }
-  const dataLabels = (node: XmlElement | undefined): RenderDataLabels | undefined => {
+  /** `cells` are texts beside the values, which labels may show. */
+  const dataLabels = (node: XmlElement | undefined, cells: readonly string[] = []): RenderDataLabels | undefined => {
     if (!node) return undefined
-    const overrides = childrenOf(node, 'dLbl').map((label) => ({
-      index: numberOf(label, 'idx') ?? -1,
-      ...labelSettings(label),
-    }))
+    const overrides = childrenOf(node, 'dLbl').map((label) => {
+      const index = numberOf(label, 'idx') ?? -1
+      const written = childOf(label, 'tx')
+      return present({
+        index,
+        ...labelSettings(label),
+        // A label that was written by hand looks as it was written, in what it says of its own.
+        textStyle: { ...textStyle(childOf(node, 'txPr')), ...ownTextStyle(childOf(label, 'txPr') ?? written) },
+        text: written && labelText(label, cells[index]),
+      })
+    })
     const leader = childOf(childOf(node, 'leaderLines'), 'spPr')
     return present({
       ...labelSettings(node),
@@ -298,6 +309,31 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
   const gradient = (shape: XmlElement | undefined) => drawingGradient(shape, schemeColors)
   return { color, gradient, line, axisLine, textStyle, titleStyle, marker, dataLabels }
 }
+
+/** What somebody has written on a label. Fields such as the point's value stand there as "[VALUE]". */
+function labelText(label: XmlElement, cell: string | undefined): string | undefined {
+  const lines = descendantsOf(label, 'a:p').map((paragraph) =>
+    childrenOf(paragraph).map((part) => {
+      const type = localName(part) === 'fld' ? attributeOf(part, 'type') : undefined
+      if (type === 'CELLRANGE' && cell !== undefined) return cell
+      const field = LABEL_FIELDS.find((one) => one === type)
+      return field ? `[${field}]` : (childOf(part, 'a:t')?.text ?? '')
+    }),
+  )
+  return (
+    lines
+      .map((parts) => parts.join(''))
+      .join('\n')
+      .trim() || chartText(label)
+  )
+}
+
+/** The texts of the cells that were chosen for a series' labels. */
+const labelCells = (series: XmlElement): string[] =>
+  childrenOf(childOf(series, 'extLst'))
+    .flatMap((extension) => childrenOf(extension))
+    .filter((one) => localName(one) === 'datalabelsRange')
+    .flatMap(cachedTexts)
 
 const BAR_SHAPES: readonly RenderBarShape[] = ['box', 'cylinder', 'cone', 'coneToMax', 'pyramid', 'pyramidToMax']
 const barShapeOf = (node: XmlElement | undefined): RenderBarShape | undefined =>

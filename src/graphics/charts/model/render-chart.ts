@@ -188,6 +188,18 @@ export interface RenderTextStyle {
   readonly italic?: boolean
 }
 
+/** What a label that was written by hand may say of its point: "[VALUE]" and so on in its text. */
+export const LABEL_FIELDS = [
+  'VALUE',
+  'XVALUE',
+  'YVALUE',
+  'PERCENTAGE',
+  'CATEGORYNAME',
+  'SERIESNAME',
+  'BUBBLESIZE',
+] as const
+export type LabelField = (typeof LABEL_FIELDS)[number]
+
 export interface RenderLabelSettings {
   readonly showValue?: boolean
   readonly showCategoryName?: boolean
@@ -206,6 +218,7 @@ export interface RenderLabelSettings {
   readonly leaderLine?: RenderLine
   readonly leaderLineColor?: string
   readonly deleted?: boolean
+  /** Written by hand, with `LABEL_FIELDS` in brackets. */
   readonly text?: string
 }
 

@@ -1,4 +1,11 @@
-import type { RenderDataLabels, RenderLabelSettings, RenderSeries, RenderTextStyle } from '../model/render-chart'
+import {
+  LABEL_FIELDS,
+  type LabelField,
+  type RenderDataLabels,
+  type RenderLabelSettings,
+  type RenderSeries,
+  type RenderTextStyle,
+} from '../model/render-chart'
 import { formatChartPercent, formatChartValue } from '../value-formats'
 import { defined } from './series-styles'
 import { clamped, factOf, numberFact, rounded, setAttributes } from './svg'
@@ -47,16 +54,29 @@ export function chartDataLabelText(
   if (!labels) return undefined
   const settings: RenderLabelSettings = applyDataLabelOverride(labels, point)
   if (settings.deleted) return undefined
-  if (settings.text !== undefined) return settings.text
-  const size = series.bubbleSizes?.[point]
-  const total = settings.showPercent ? (given ?? chartPositiveTotal(series.values)) : 0
+  const formatted = (number: number | null | undefined) =>
+    isFiniteValue(number) && formatChartValue(number, settings.numberFormat)
+  const says: Readonly<Record<LabelField, () => string | false | undefined>> = {
+    VALUE: () => formatted(value),
+    YVALUE: () => formatted(value),
+    XVALUE: () => formatted(series.xValues?.[point]) || series.categories?.[point],
+    PERCENTAGE: () => {
+      const total = given ?? chartPositiveTotal(series.values)
+      return total > 0 && formatChartPercent((value / total) * 100)
+    },
+    CATEGORYNAME: () => series.categories?.[point],
+    SERIESNAME: () => series.name,
+    BUBBLESIZE: () => formatted(series.bubbleSizes?.[point]),
+  }
+  if (settings.text !== undefined)
+    return LABEL_FIELDS.reduce((text, field) => text.replaceAll(`[${field}]`, () => says[field]() || ''), settings.text)
   const parts = [
     settings.showLegendKey && '■',
-    settings.showSeriesName && series.name,
-    settings.showCategoryName && series.categories?.[point],
-    settings.showValue && formatChartValue(value, settings.numberFormat),
-    settings.showBubbleSize && isFiniteValue(size) && formatChartValue(size, settings.numberFormat),
-    settings.showPercent && total > 0 && formatChartPercent((value / total) * 100),
+    settings.showSeriesName && says.SERIESNAME(),
+    settings.showCategoryName && says.CATEGORYNAME(),
+    settings.showValue && says.VALUE(),
+    settings.showBubbleSize && says.BUBBLESIZE(),
+    settings.showPercent && says.PERCENTAGE(),
   ].filter((part) => typeof part === 'string' && part !== '')
   return parts.length > 0 ? parts.join(settings.separator ?? ' ') : undefined
 }

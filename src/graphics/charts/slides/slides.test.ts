@@ -215,6 +215,16 @@ test('a long name with its share runs on more lines in a broad slice, and keeps 
   expect(texts(Array.from(label!.children))).toEqual(['Contains', 'Known', 'Vulnerabilities', '35.9%'])
 })
 
+test('labels written by hand follow the values', () => {
+  const overrides = [
+    { index: 1, text: '[CATEGORYNAME]: [VALUE] of 12,\n[PERCENTAGE]' },
+    { index: 0, text: '[sic]' },
+  ]
+  const doors = series([3, 9], { categories: ['Front', 'Cellar'] })
+  const node = draw({ type: 'pieChart', dataLabels: { showValue: true, overrides }, series: [doors] })
+  expect(texts(withClass(node, 'chart-data-label'))).toEqual(['[sic]', 'Cellar: 9 of 12,75%'])
+})
+
 test('a legend beside a pie has room for its longest name, wherever it stands', () => {
   const names = ['Amir Haddad', 'Beth Stone', 'Carlos Ruiz', 'Dana Weiss', 'Eli Okafor', 'Maria Fernanda Lindqvist']
   const slices = series([1, 2, 3, 4, 5, 6], { categories: names })
