@@ -90,6 +90,15 @@ test.each<[name: string, paragraph: string, offset: number, expected: string[]]>
   expect(blocks.map((block) => (block.type === 'sectionBreak' ? '|' : blockPlainText(block)))).toEqual(expected)
 })
 
+/** Each section as the number of its columns and its texts. */
+function inColumns(controller: Awaited<ReturnType<typeof openTexts>>): string {
+  const { blocks, sections } = controller.getSnapshot().document
+  const shown = blocks.map((block) =>
+    block.type === 'sectionBreak' ? `| ${block.section.columnCount ?? 1}` : blockPlainText(block),
+  )
+  return [sections[0]!.columnCount ?? 1, ...shown].join(' ')
+}
+
 test.each<[name: string, from: string, to: string, expected: string]>([
   ['in the middle', 'p2', 'p3', '1 One | 2 Two Three | 1 Four'],
   ['at the start', 'p1', 'p2', '2 One Two | 1 Three Four'],
@@ -102,14 +111,26 @@ test.each<[name: string, from: string, to: string, expected: string]>([
   const selection = { anchor: at(to, to === 'p5' ? 0 : 2), focus: at(from, 2) }
   const { document } = controller.getSnapshot()
   controller.transact(columnCommands(document, selection, document.sections[0]!, 2))
-  const { blocks, sections } = controller.getSnapshot().document
-  const shown = blocks.map((block) =>
-    block.type === 'sectionBreak' ? `| ${block.section.columnCount ?? 1}` : blockPlainText(block),
-  )
-  expect([sections[0]!.columnCount ?? 1, ...shown].join(' ')).toBe(expected)
+  const { sections } = controller.getSnapshot().document
+  expect(inColumns(controller)).toBe(expected)
   expect(sections.slice(1).every(({ sectionType }) => sectionType === 'continuous')).toBe(true)
   controller.undo()
   expect(controller.getSnapshot().document.sections).toHaveLength(1)
+})
+
+test.each<[name: string, count: number, expected: string]>([
+  ['columns hold all that is selected, also where some of it had columns', 2, '1 One | 2 Two Three Four | 1 Five'],
+  ['what had columns is one column again with the text around it', 1, '1 One | 1 Two Three Four | 1 Five'],
+])('%s', async (_name, count, expected) => {
+  const controller = await openTexts(['One', 'Two', 'Three', 'Four', 'Five'])
+  const choose = (from: string, to: string, columns: number) => {
+    const { document } = controller.getSnapshot()
+    const selection = { anchor: at(to, 2), focus: at(from, 0) }
+    controller.transact(columnCommands(document, selection, document.sections[0]!, columns))
+  }
+  choose('p3', 'p3', 3)
+  choose('p2', 'p4', count)
+  expect(inColumns(controller)).toBe(expected)
 })
 
 const A4 = { pageSize: { width: 794, height: 1123 } }

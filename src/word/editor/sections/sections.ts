@@ -14,6 +14,7 @@ import {
   type ParagraphBlock,
   resolveHeaderFooterVariant,
   splittingOffset,
+  stableStringify,
   type WordBlock,
   type WordDocument,
   type WordPosition,
@@ -149,6 +150,39 @@ export function pageBreakAt(document: WordDocument, caret: WordPosition, breakTy
   ]
 }
 
+/** Whether a section goes on like the one before but for its columns, as text does that was put into some. */
+function differsInColumns(sections: readonly WordSection[], index: number): boolean {
+  const [before, section] = [sections[index - 1], sections[index]]
+  if (!before || !section || !beginsWithinPage(section, before)) return false
+  const isLinked = (kind: 'header' | 'footer') =>
+    resolveHeaderFooterVariant(sections, index, kind, 'default').linkedToPrevious
+  return (
+    stableStringify(section.pageMargins) === stableStringify(before.pageMargins) &&
+    isLinked('header') &&
+    isLinked('footer')
+  )
+}
+
+/** Lets the selected text go on through sections that columns had made of it. `isSplit`: it doesn't begin with its section. */
+function joinedSections(document: WordDocument, start: number, end: number, isSplit: boolean): DocxCommand[] {
+  const { blocks, sections } = document
+  return blocks.slice(start, end + 1).flatMap((block, offset): DocxCommand[] => {
+    if (block.type !== 'sectionBreak') return []
+    const index = sections.findIndex(({ id }) => id === block.section.id)
+    const isFirst = !blocks.slice(start, start + offset).some(({ type }) => type === 'sectionBreak')
+    // It would begin within the page, too.
+    const beginsPage =
+      index > 1 && !(isFirst && isSplit) && !beginsWithinPage(sections[index - 1]!, sections[index - 2]!)
+    if (beginsPage || !differsInColumns(sections, index)) return []
+    const carrier = blocks[start + offset - 1]
+    const isUnseen = carrier?.type === 'paragraph' && carrier.sectionBreakCarrier === true
+    return [
+      { type: 'break.delete', breakId: block.id },
+      ...(isUnseen ? [{ type: 'paragraph.delete', blockIds: [carrier.id] } as const] : []),
+    ]
+  })
+}
+
 /**
  * Puts the selected paragraphs into columns, in a section of their own on the same page; without such a selection, the
  * whole section.
@@ -156,12 +190,16 @@ export function pageBreakAt(document: WordDocument, caret: WordPosition, breakTy
 export function columnCommands(
   document: WordDocument,
   selection: WordSelection | null | undefined,
-  { id: sectionId, columnCount, columnTracks }: WordSection,
+  active: WordSection,
   count: number,
 ): DocxCommand[] {
-  const format = (columns: SectionPatch): DocxCommand => ({ type: 'section.format', sectionId, format: columns })
-  const all = format({ columnCount: count, columnTracks: null })
-  const { blocks } = document
+  const format = (sectionId: string, columns: SectionPatch): DocxCommand => ({
+    type: 'section.format',
+    sectionId,
+    format: columns,
+  })
+  const inColumns = ({ id }: WordSection) => format(id, { columnCount: count, columnTracks: null })
+  const { blocks, sections } = document
   const placeOf = ({ blockId }: WordPosition) => blocks.indexOf(findTopLevelBlock(document, blockId)!)
   const ends = selection ? [selection.anchor, selection.focus].toSorted((a, b) => placeOf(a) - placeOf(b)) : []
   const [first = -1, behind = -1] = ends.map(placeOf)
@@ -175,11 +213,15 @@ export function columnCommands(
   const last = endsBefore ? behind - 1 : behind
   const isText = selection && (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
   const isInTable = first === last && blocks[first]?.type !== 'paragraph'
-  const isWithin = first >= 0 && !blocks.slice(first, last + 1).some(({ type }) => type === 'sectionBreak')
-  if (!isText || isInTable || !isWithin) return [all]
+  if (!isText || isInTable || first < 0) return [inColumns(active)]
   const [start, textEnd] = wholeLists(blocks, first, last)
+  const begunBefore = blocks.slice(0, start).findLast((block) => block.type === 'sectionBreak')
+  const begun = blocks.slice(start, textEnd + 1).filter((block) => block.type === 'sectionBreak')
+  const recordOf = (id: string | undefined) => sections.find((section) => section.id === id)
+  const own = recordOf(begunBefore?.section.id) ?? sections[0] ?? active
+  const all = [own, ...begun.flatMap(({ section }) => recordOf(section.id) ?? [])].map(inColumns)
   const isEverything = start === 0 && (textEnd === blocks.length - 1 || behind === blocks.length - 1)
-  if (isEverything) return [all]
+  if (isEverything) return all
   // Nobody sees the empty last line: what is written or put there belongs to the text that is one column again.
   const end = count === 1 && isEmptyLastLine(textEnd + 1) ? textEnd + 1 : textEnd
   const next = blocks[end + 1]
@@ -190,13 +232,14 @@ export function columnCommands(
     afterBlockId: blocks[at]!.id,
     sectionType: 'continuous',
   })
+  const isSplit = !edge(blocks[start - 1])
+  const { columnCount = null, columnTracks = null } = own
   // Each new section begins with the columns of the one before it.
   return [
     ...(edge(next) && isEvened ? [] : [beginAfter(end)]),
-    all,
-    ...(edge(blocks[start - 1])
-      ? []
-      : [beginAfter(start - 1), format({ columnCount: columnCount ?? null, columnTracks: columnTracks ?? null })]),
+    ...all,
+    ...(isSplit ? [beginAfter(start - 1), format(own.id, { columnCount, columnTracks })] : []),
+    ...joinedSections(document, start, end, isSplit),
     { type: 'selection.set', selection },
   ]
 }
