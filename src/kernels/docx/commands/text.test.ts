@@ -115,6 +115,13 @@ describe('a command', () => {
   })
 })
 
+test('the empty line below a line across the page is taken away, not the line', () => {
+  const kernel = openDocument(body('One', ''))
+  run(kernel, { type: 'horizontalLine.insert', afterBlockId: ids(kernel)[0]! })
+  run(kernel, { type: 'paragraph.merge', firstBlockId: ids(kernel)[1]!, secondBlockId: ids(kernel)[2]! })
+  expect(kernel.document.blocks.map((block) => '__paragraphBorders' in block)).toEqual([false, true])
+})
+
 test.each<[name: string, properties: string, tracked: boolean, expected: string]>([
   ['goes on at its end', '<w:text/>', false, 'Ann, Bo'],
   ['stays in it when changes are tracked', '', true, 'Ann, Bo'],

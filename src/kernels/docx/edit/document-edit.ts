@@ -1027,7 +1027,9 @@ export class DocumentEdit {
     const { id: secondId } = second
     const length = inlineLength(first.children)
     // Objects beside the text don't make a line of their own.
-    const isEmpty = isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
+    // Who takes away the empty line below a line that is drawn across keeps that.
+    const isDrawn = !!first.__paragraphBorders?.length && isEmptyInlines(second.children)
+    const isEmpty = !isDrawn && isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
     const { markRevision: end, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
     const children = [...first.children, ...second.children].filter(
       (node, _index, all) => node.type !== 'text' || node.text !== '' || all.length === 1,
