@@ -295,7 +295,9 @@ export function createDocxEditorController(
       const step = editor.applyChange({ type } as DocxCommand)
       const { document, selection } = snapshot.value
       const isGone = region && editor.openText(document) === 'gone'
-      const isElsewhere = textNow() === before && editor.editedShape.value && selection?.kind !== 'object'
+      const shapeId = editor.editedShape.value?.nodeId
+      const isOnShape = shapeId !== undefined && selection?.kind === 'object' && selection.objectIds?.includes(shapeId)
+      const isElsewhere = textNow() === before && shapeId !== undefined && !isOnShape
       if (isGone || isElsewhere) {
         // The person goes on where the step was.
         editor.textRegion.value = undefined

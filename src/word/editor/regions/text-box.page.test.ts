@@ -78,6 +78,25 @@ test('three quick presses take a paragraph of a text box, also while its letters
   expect([...met].filter((name) => name.includes('shape-text'))).toEqual([])
 })
 
+test('who goes back to what was typed in another text box is there, and no longer in the one that was open', async () => {
+  const editor = await openEditor(box + box.replace('Inside', 'Second').replace('id="1"', 'id="2"'))
+  const written = () =>
+    editor.getDocument().blocks.map((one) => {
+      const drawing = (one as ParagraphBlock).children.find((node) => node.type === 'inlineDrawing')
+      return (drawing as DrawingNode | undefined)?.elements[0]!.text
+    })
+  for (const text of ['Inside', 'Second']) {
+    const letters = page.getByLabelText('Document text').getByText(text).first()
+    await letters.click({ force: true, position: { x: 1, y: 6 } })
+    await userEvent.keyboard('x')
+    await expect.poll(() => written().includes(`x${text}`)).toBe(true)
+  }
+  await userEvent.keyboard('{Control>}zz{/Control}')
+  await expect.poll(written).toEqual(['Inside', 'Second'])
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(written).toEqual([undefined, 'Second'])
+})
+
 test('links are made, and taken away again, in the text box that is typed in', async () => {
   const editor = await openEditor(box)
   const kinds = () => {
