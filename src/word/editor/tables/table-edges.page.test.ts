@@ -141,3 +141,22 @@ test('a column that was dragged can be dragged on, in a table far from the caret
   pull([...document.querySelectorAll('.qrn-kit-docx-word-table-controls__column-edge')].at(-1)!, -50)
   await expect.poll(() => Math.abs(offsetWidth - 50 - cell().closest('table')!.offsetWidth)).toBeLessThan(3)
 })
+
+test('an object that fills its cell has its handles over the edges of the table', async () => {
+  const box =
+    '<w:r><w:drawing><wp:inline><wp:extent cx="1000000" cy="600000"/><wp:docPr id="1" name="Box"/><a:graphic><a:graphicData ' +
+    'uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="0" y="0"/>' +
+    '<a:ext cx="1000000" cy="600000"/></a:xfrm><a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></wps:spPr>' +
+    '<wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>'
+  await openEditor(table.replace('<w:r><w:t>SHOW</w:t></w:r>', box))
+  const find = (selector: string) => document.querySelector<HTMLElement>(`.qrn-kit-docx-word-page ${selector}`)!
+  await expect.poll(() => find('td .qrn-kit-docx-word-inline--drawing')).not.toBeNull()
+  await userEvent.click(find('td .qrn-kit-docx-word-inline--drawing'), { force: true })
+  await expect.poll(() => find('.qrn-kit-docx-word-table-controls__row-edge')).not.toBeNull()
+  const handles = ['n', 'e', 'ne'].map((side) => find(`.qrn-kit-docx-word-picture-handle.is-${side}`))
+  const met = handles.map((handle) => {
+    const { left, top, width, height } = handle.getBoundingClientRect()
+    return document.elementFromPoint(left + width / 2, top + height / 2)
+  })
+  expect(met).toEqual(handles)
+})
