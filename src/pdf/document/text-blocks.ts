@@ -115,6 +115,9 @@ export function withoutOverprint<Item extends PdfTextItem>(items: readonly Item[
   })
 }
 
+/** Words that stand further away, by shares of the page's width, belong to another column. */
+const farthestBeside = 0.25
+
 /** Where the letters stand, by shares of the page's height, that are as high on the page as this place and nearest to it. */
 export function baselineAt(
   { blocks, height }: { readonly blocks: readonly PdfTextBlock[]; readonly height: number },
@@ -125,7 +128,7 @@ export function baselineAt(
     .flatMap(({ spans }) => spans)
     .filter(({ bbox, baseline }) => baseline.dx > 0.99 && place.y >= bbox.y && place.y <= bbox.y + bbox.height)
   const [nearest] = beside.toSorted((one, other) => distance(one) - distance(other))
-  return nearest && nearest.baseline.y / height
+  return nearest && distance(nearest) <= farthestBeside ? nearest.baseline.y / height : undefined
 }
 
 /** Where the words begin that stand before a place on its line, such as what a field asks for. */

@@ -56,6 +56,7 @@ it.each([
 it.each([
   ['beside a word', 0.4, 0.24, 0.3],
   ['beside the nearer of two', 0.7, 0.24, 0.28],
+  ['in other columns', 0.5, 0.24, undefined],
   ['below them', 0.4, 0.4, undefined],
 ])('tells where letters stand %s', (_name, x, y, expected) => {
   const blocks = groupPdfTextBlocks([item('Name', 0, 70, 40, true), item('Town', 160, 72)], page)
