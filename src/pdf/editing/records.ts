@@ -34,6 +34,8 @@ export interface PdfFormField {
   readonly password?: boolean
   readonly comb?: boolean
   readonly multiple?: boolean
+  /** Its options stand one below the other, instead of opening. */
+  readonly listed?: boolean
   /** Other texts than the options may be typed. */
   readonly editable?: boolean
   readonly maxLength?: number

@@ -88,6 +88,24 @@ test('what is read from the right begins there while it is typed, as in the file
   await pdf.destroy()
 })
 
+test('a list shows its entries at once, as on paper, and a menu when it is opened', async () => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([200, 100])
+  const fields = [file.getForm().createOptionList('beans'), file.getForm().createDropdown('peas')]
+  for (const [index, field] of fields.entries()) {
+    field.addOptions(['early', 'late'])
+    field.addToPage(page, { x: 20 + 80 * index, y: 20, width: 60, height: 40 })
+  }
+  const pdf = await openPdfDocument(await file.save())
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  const layer = mount(PdfFormLayer, { attachTo: document.body, props: { model, pageNumber: 1, scale: 1 } })
+  const isSeen = (name: string) => layer.get(`[aria-label="${name}"] [value="late"]`).element.checkVisibility()
+  expect(['beans', 'peas'].map(isSeen)).toEqual([true, false])
+  layer.unmount()
+  await pdf.destroy()
+})
+
 test('what is chosen in one document stays beside another copy of the form', async () => {
   const file = await PDFDocument.create()
   const page = file.addPage([200, 100])

@@ -262,6 +262,7 @@ export function fieldRecords(source: PdfSource) {
       }),
       ...(type === 'choice' && {
         multiple: (flags & FLAG.multiple) !== 0,
+        listed: (flags & FLAG.combo) === 0,
         editable: (flags & FLAG.combo) !== 0 && (flags & FLAG.editable) !== 0,
       }),
       ...((type === 'choice' || type === 'radio') && { options: fieldOptions(file, field) }),
