@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import { EditablePart } from '@/ooxml'
+import { declaredPrefixes, EditablePart } from '@/ooxml'
 import { createDrawingmlSmartArt } from '../edit/create'
 import { applyDrawingmlSmartArtOperation } from '../edit/operation'
 import { newDiagramData } from '../edit/package-parts'
 import { referToDrawing, synchronizeDrawingmlDiagramData } from './data-writer'
 import { parseDrawingmlDiagramData } from './diagram-data'
+import { writeText } from './point-writer'
 
 const DATA = `<dgm:dataModel xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"
   xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><dgm:ptLst>
@@ -51,6 +52,25 @@ test('a new text keeps the look of the old one and everything else', () => {
   expect(after.nodes?.slice(2)).toEqual(data.nodes?.slice(2))
   expect(xml.indexOf('<a:solidFill><a:srgbClr val="00FF00"/>')).toBeLessThan(xml.indexOf('<a:ln '))
   expect(xml.slice(xml.indexOf('<dgm:pt modelId="3"'))).toBe(DATA.slice(DATA.indexOf('<dgm:pt modelId="3"')))
+})
+
+// "*" is a bold word, "|" a line break, "/" begins a paragraph.
+test.each([
+  ['Adopt the *Annex*|*Note:* ask', 'Use the Annex\nNote: ask', 'Use the *Annex*|*Note:* ask'],
+  ['Adopt the *Annex*|*Note:* ask', 'Adopt the Annex\nSoon\nNote: ask', 'Adopt the *Annex*|Soon|*Note:* ask'],
+  ['Adopt|the *Annex*|soon', 'the Annex\nsoon', 'the *Annex*|soon'],
+  ['Plan/Adopt|the *Annex*', 'Plan\nTake\nthe Annex', 'Plan/Take|the *Annex*'],
+  ['Plan/Adopt *it*', 'Plan\nWait\nAdopt it', 'Plan/Wait/Adopt *it*'],
+])('%s becomes %j with all else as it was', (before, text, after) => {
+  const run = (words: string, index: number) => words && `<a:r><a:rPr b="${index % 2}"/><a:t>${words}</a:t></a:r>`
+  const line = (marked: string) => marked.split('*').map(run).join('')
+  const paragraph = (marked: string) =>
+    `<a:p><a:pPr lvl="1"/>${marked.split('|').map(line).join('<a:br><a:rPr b="0"/></a:br>')}<a:endParaRPr lang="de"/></a:p>`
+  const point = (marked: string) =>
+    `<dgm:pt${declaredPrefixes('dgm a')}><dgm:t><a:bodyPr/>${marked.split('/').map(paragraph).join('')}</dgm:t></dgm:pt>`
+  const part = new EditablePart(point(before))
+  writeText(part.root, text)
+  expect(part.write()).toBe(point(after))
 })
 
 test('another outline is written anew, without what no longer fits', () => {

@@ -21,30 +21,72 @@ export function createPoint(attributes: Readonly<Record<string, string | undefin
   ])
 }
 
+/** What stands between two line breaks of a paragraph. */
+interface Line {
+  readonly runs: readonly EditableElement[]
+  readonly end?: EditableElement
+}
+
+const textOfRun = (run: EditableElement): string => run.child('a:t')?.text ?? ''
+const textOfLine = ({ runs }: Line): string => runs.map(textOfRun).join('')
+
+function linesOf(paragraph: EditableElement | undefined): readonly Line[] {
+  const lines: Line[] = []
+  let runs: EditableElement[] = []
+  for (const part of paragraph?.children ?? []) {
+    if (part.name === 'a:br') {
+      lines.push({ runs, end: part })
+      runs = []
+    } else if (part.child('a:t')) runs.push(part)
+  }
+  return [...lines, { runs }]
+}
+
+/** For each line of a text, the one that it was before, or the nearest. */
+function linesBefore(before: readonly string[], now: readonly string[]): readonly number[] {
+  const most = Math.min(before.length, now.length)
+  let [head, tail] = [0, 0]
+  while (head < most && before[head] === now[head]) head++
+  while (tail < most - head && before.at(-1 - tail) === now.at(-1 - tail)) tail++
+  return now.map((_, index) =>
+    index >= now.length - tail
+      ? index + before.length - now.length
+      : Math.max(0, Math.min(index, before.length - tail - 1)),
+  )
+}
+
+/** The words of a line in its runs. What comes in looks like what stood there. */
+function changedRuns(text: string, line: Line | undefined, look: EditableElement | undefined): EditableElement[] {
+  const create = (words: string, properties: EditableElement | undefined) =>
+    newEditableElement('a:r', {}, [
+      ...(properties ? [properties.copy()] : []),
+      newEditableElement('a:t', {}, [], words),
+    ])
+  if (!text) return []
+  if (!line?.runs.length) return [create(text, look)]
+  const pieces = changedPieces(line.runs.map(textOfRun), text)
+  return line.runs.flatMap((run, index) => {
+    const words = pieces[index]!
+    if (words === textOfRun(run)) return words ? [run.copy()] : []
+    return words ? [create(words, run.child('a:rPr'))] : []
+  })
+}
+
 /** A paragraph with that text. What another one says and looks like stays as far as the text does. */
 export function createParagraph(text: string, like?: EditableElement): EditableElement {
-  const hasText = (run: EditableElement) => run.child('a:t') !== undefined
-  const runs = like?.all('a:r').filter(hasText) ?? []
-  if (text && runs.length > 1 && !like!.child('a:br') && !like!.child('a:fld')) {
-    const paragraph = like!.copy()
-    const pieces = changedPieces(
-      runs.map((run) => run.child('a:t')!.text),
-      text,
-    )
-    for (const [index, run] of paragraph.all('a:r').filter(hasText).entries()) {
-      if (pieces[index]) run.child('a:t')!.setText(pieces[index])
-      else paragraph.drop(run)
-    }
-    return paragraph
-  }
   const properties = like?.child('a:pPr')?.copy()
-  const content = text
-    ? newEditableElement('a:r', {}, [
-        ...(find(like, 'a:rPr') ? [find(like, 'a:rPr')!.copy()] : []),
-        newEditableElement('a:t', {}, [], text),
-      ])
-    : (like?.child('a:endParaRPr')?.copy() ?? newEditableElement('a:endParaRPr', { lang: 'en-US' }))
-  return newEditableElement('a:p', {}, properties ? [properties, content] : [content])
+  const end = like?.child('a:endParaRPr')?.copy()
+  const look = find(like, 'a:rPr')
+  const old = linesOf(like)
+  const lines = text.split('\n')
+  const before = linesBefore(old.map(textOfLine), lines)
+  const content = lines.flatMap((line, index) => {
+    const above = index > 0 ? old[before[index - 1]!]?.end?.copy() : undefined
+    const lineBreak = index > 0 ? [above ?? newEditableElement('a:br', {}, look ? [look.copy()] : [])] : []
+    return [...lineBreak, ...changedRuns(line, old[before[index]!], look)]
+  })
+  const last = end ?? (text ? undefined : newEditableElement('a:endParaRPr', { lang: 'en-US' }))
+  return newEditableElement('a:p', {}, [...(properties ? [properties] : []), ...content, ...(last ? [last] : [])])
 }
 
 export function createNodePoint(node: DrawingmlDiagramNode, modelId: string): EditableElement {
@@ -60,12 +102,26 @@ export function createNodePoint(node: DrawingmlDiagramNode, modelId: string): Ed
   return point
 }
 
-/** Each line becomes a paragraph that looks like the one in its place did, or like the first. */
+/** Each line becomes a paragraph that looks like the one in its place did, or stays a line of it. */
 export function writeText(point: EditableElement, text: string): void {
   const body = point.child('dgm:t') ?? point.insert(newEditableElement('dgm:t', {}, [newEditableElement('a:bodyPr')]))
   const old = body.all('a:p')
-  const paragraphs = text.split('\n').map((line, index) => createParagraph(line, old[index] ?? old[0]))
-  body.setChildren([...body.children.filter(({ name }) => name !== 'a:p'), ...paragraphs])
+  const before = old.flatMap((paragraph) => linesOf(paragraph).map((line) => ({ paragraph, text: textOfLine(line) })))
+  const lines = text.split('\n')
+  const found = linesBefore(
+    before.map((line) => line.text),
+    lines,
+  ).map((index) => before[index]?.paragraph)
+  const paragraphs: { readonly like: EditableElement | undefined; readonly lines: string[] }[] = []
+  for (const [index, line] of lines.entries()) {
+    const [like, last] = [found[index], paragraphs.at(-1)]
+    if (last && last.like === like && like?.child('a:br')) last.lines.push(line)
+    else paragraphs.push({ like, lines: [line] })
+  }
+  body.setChildren([
+    ...body.children.filter(({ name }) => name !== 'a:p'),
+    ...paragraphs.map((one) => createParagraph(one.lines.join('\n'), one.like ?? old[0])),
+  ])
 }
 
 const FILLS = ['a:solidFill', 'a:noFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill']
