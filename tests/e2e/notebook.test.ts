@@ -125,6 +125,27 @@ test('a press that closes a panel leaves no ink, and a shape stays chosen when i
   expect(await inkAt(page, 105, 305)).toBe(false)
 })
 
+test('a pen that comes down beside a new tape writes on at once, a tap of it only ends the taping', async ({
+  openPage,
+}) => {
+  const page = await openPage({ locale: 'en' })
+  await takeMarker(page)
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  const device = await page.context().newCDPSession(page)
+  const write = async (...way: readonly number[]) => {
+    const pen = { y: y + 405, button: 'left', buttons: 1, clickCount: 1, pointerType: 'pen', force: 0.5 } as const
+    await page.getByRole('button', { name: 'Tape' }).click()
+    await device.send('Input.dispatchMouseEvent', { ...pen, type: 'mousePressed', x: x + way[0]! })
+    for (const right of way) await device.send('Input.dispatchMouseEvent', { ...pen, type: 'mouseMoved', x: x + right })
+    await device.send('Input.dispatchMouseEvent', { ...pen, type: 'mouseReleased', x: x + way.at(-1)!, force: 0 })
+    await page.getByRole('button', { name: 'Done' }).waitFor({ state: 'detached' })
+  }
+  await write(505)
+  await write(105, 205, 305)
+  await expect.poll(() => inkAt(page, 205, 405)).toBe(true)
+  expect(await inkAt(page, 505, 405)).toBe(false)
+})
+
 test('a colour that is chosen while a text is typed is for that text, and a double click opens it again', async ({
   openPage,
 }) => {
