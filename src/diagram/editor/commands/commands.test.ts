@@ -27,6 +27,7 @@ import { moveAlongSide } from './pages'
 import { addConnectedProcess, quickAddNode, quickAddPosition } from './quick-add'
 import { externalDataActions } from './shape-data'
 import { takeStep } from './steps'
+import { deeperLaneActions, laneAfter } from '../stage/lanes'
 import { linesToSubprocess, subprocessShapePosition } from './subprocess'
 import { recolour, repaint, variantColors } from './themes'
 
@@ -129,6 +130,24 @@ test('a quickly added shape never lies on others, however crowded the page is', 
   // Behind the next step of its own lane, with room for a label.
   const [first, second] = [shape(60, 60, 100, 110), shape(240, 60, 100, 110)]
   expect(quickAddPosition(first, pageOf([...lanes, first, second]), 'right')).toEqual({ x: 420, y: 60 })
+})
+
+test('a shape that is higher than its swimlane gets the next one beside it or on the next lane, which makes room', () => {
+  const textMargins = { top: 0, bottom: 0, left: 0, right: 860 }
+  const lane = (y: number, height = 105) =>
+    shape(20, y, 900, height, { shapeType: 'crossFunctionalSwimlane', textMargins })
+  const lanes = [lane(120), lane(225), lane(330)]
+  const source = shape(80, 118, 144, 108)
+  const page = pageOf([...lanes, source])
+  expect(quickAddPosition(source, page, 'right')).toEqual({ x: 304, y: 118 })
+  const next = laneAfter(page, source, 'down')!
+  expect(next).toBe(lanes[1])
+  expect(deeperLaneActions(page, next, 'down', source)).toMatchObject([
+    { elementId: next.id, changes: { height: 172 } },
+    { elementIds: [lanes[2]!.id], dy: 67 },
+  ])
+  const roomy = pageOf([lanes[0]!, { ...next, height: 172 }, lane(397), source])
+  expect(quickAddPosition(source, roomy, 'down')).toEqual({ x: 80, y: 257 })
 })
 
 test('a swimlane gets longer where a quickly added shape would have no room for a label', () => {

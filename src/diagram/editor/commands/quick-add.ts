@@ -1,3 +1,4 @@
+import { selectionBounds } from '@/graphics/shapes'
 import {
   boxOf,
   containerOf,
@@ -19,7 +20,7 @@ import {
   type VsdxShape,
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { laneBesideActions, longerLaneActions, updatedBy } from '../stage/lanes'
+import { deeperLaneActions, laneAfter, laneBesideActions, longerLaneActions, updatedBy } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { dressedLine, lineLookFrom } from './connectors'
 import { asSeen } from './formats'
@@ -92,7 +93,10 @@ export function quickAddPosition(
   const floors = page.elements.filter((one) => isFloor(one) && !one.hidden).map(boxOf)
   const boxAt = (at: Point) => ({ ...at, width, height })
   const middleAt = (at: Point) => ({ x: at.x + width / 2, y: at.y + height / 2, width: 0, height: 0 })
-  const isOnFloor = (at: Point) => floor && isInside(boxAt(at), boxOf(floor))
+  // What is larger than its lane sticks out of it, and the next one in its row as far.
+  const ground = floor && selectionBounds([boxOf(floor), boxOf(source)])
+  const sticksOut = floor !== undefined && !isInside(boxOf(source), boxOf(floor))
+  const isOnFloor = (at: Point) => ground && isInside(boxAt(at), ground)
   /** Behind what stands in the same row of the floor. */
   const fartherOnFloor = () => {
     if (!floor) return undefined
@@ -112,7 +116,8 @@ export function quickAddPosition(
   // On another swimlane it stands in one row with the steps that are there, else in the middle. Farther away only where it
   // would lie across the border and belong to both, or so close to it that nobody would leave it.
   const lane = page.elements.find((one) => one !== floor && laneBand(one) && isInside(middleAt(place), boxOf(one)))
-  const isAcrossBorder = (at: Point) => floors.some((one) => isTouching(boxAt(at), one) && !isInside(boxAt(at), one))
+  const isAcrossBorder = (at: Point) =>
+    !(sticksOut && isOnFloor(at)) && floors.some((one) => isTouching(boxAt(at), one) && !isInside(boxAt(at), one))
   const settled = (at: Point) => (isAcrossBorder(at) ? freePlaceNear(boxAt(at), crowd) : at)
   if (!lane) return settled(place)
   const isUpright = laneBand(lane)?.axis === 'y'
@@ -162,7 +167,6 @@ function copyBeside({ page, source, direction, node, line }: Omit<QuickAdd, 'tex
     fromShapeId: source.sourceShapeId,
     toShapeId: node.sourceShapeId,
     ...lineLookFrom(page.elements, source),
-    endArrow: 'triangle',
     zIndex: page.elements.length + 1,
   }
   return { node: { ...copy, ...node }, connector }
@@ -198,7 +202,6 @@ export function quickAddNode({ page, source, direction, node, line, text }: Quic
     ...(start.index !== undefined && { fromConnectionPointIndex: start.index }),
     ...(end.index !== undefined && { toConnectionPointIndex: end.index }),
     ...lineLookFrom(page.elements, source),
-    endArrow: 'triangle',
     zIndex: page.elements.length + 1,
   }
   return { node: added, connector }
@@ -233,6 +236,29 @@ function quickAddBehindLane(
   const elements = page.elements.map((one) => lanes.find(({ id }) => id === one.id) ?? one)
   const after = { ...page, elements, [size]: Math.max(page[size], lane[from] + lane[size] + by + MARGIN) }
   return longer.length ? { ...quickAddNode({ ...quickAdd, page: after }), longer, lanes } : undefined
+}
+
+/** The same on the next lane where that isn't deep enough for it, and makes room. */
+function quickAddOnNextLane(quickAdd: QuickAdd, after: (actions: readonly VsdxAction[]) => VsdxPage) {
+  const { page, source, direction } = quickAdd
+  const next = laneAfter(page, source, direction)
+  if (!next) return undefined
+  const isThere = ({ node }: ReturnType<typeof quickAddNode>, lane: VsdxElement) => {
+    const [x, y] = [node.x + node.width / 2, node.y + node.height / 2]
+    return isInside({ x, y, width: 0, height: 0 }, boxOf(lane))
+  }
+  const usual = quickAddNode(quickAdd)
+  const deeper = isThere(usual, next) ? [] : deeperLaneActions(page, next, direction, usual.node)
+  if (!deeper.length) return undefined
+  const roomy = after(deeper)
+  const lanes = roomy.elements.filter(isFloor)
+  const added = quickAddNode({ ...quickAdd, page: roomy })
+  return isThere(
+    added,
+    lanes.find(({ id }) => id === next.id)!,
+  )
+    ? { ...added, longer: deeper, lanes }
+    : undefined
 }
 
 type Place = Point & { readonly zIndex: number }
@@ -296,9 +322,11 @@ export function addConnectedProcess(
     const line = editor.nextIdentity('connector')
     const text = i18n.t('drawing.shape.newNode')
     const quickAdd = { page, source, direction, node: identity, line, text }
-    const behind = quickAddBehindLane(quickAdd, growsPage)
-    const { node, connector } = behind ?? quickAddNode(quickAdd)
-    const growth = growsPage ? growthActions(page, [node, ...(behind?.lanes ?? [])]) : []
+    const after = (actions: readonly VsdxAction[]) =>
+      editor.session.value!.probe(actions).pages.find(({ id }) => id === page.id)!
+    const onLane = quickAddBehindLane(quickAdd, growsPage) ?? quickAddOnNextLane(quickAdd, after)
+    const { node, connector } = onLane ?? quickAddNode(quickAdd)
+    const growth = growsPage ? growthActions(page, [node, ...(onLane?.lanes ?? [])]) : []
     const [offsetX, offsetY] = [node.x - source.x, node.y - source.y]
     const added: VsdxAction = isCopied(source)
       ? {
@@ -310,7 +338,7 @@ export function addConnectedProcess(
           identities: [identity],
         }
       : add(node)
-    return [...(behind?.longer ?? []), added, add(dressedLine(editor, connector)), ...growth]
+    return [...(onLane?.longer ?? []), added, add(dressedLine(editor, connector)), ...growth]
   }
   const text = i18n.t('drawing.shape.newLane')
   const lane = laneBesideActions({ page, lane: source, direction, identity, text, growsPage })

@@ -303,6 +303,38 @@ export function longerLaneActions(page: VsdxPage, lane: VsdxElement, by: number)
   ]
 }
 
+/** The lane to which a way leads from that of a step, downwards or to the right. */
+export function laneAfter(
+  { elements }: Pick<VsdxPage, 'elements'>,
+  step: VsdxElement,
+  direction: GrowDirection,
+): VsdxElement | undefined {
+  const lane = containerOf(elements, step)
+  const band = lane && laneBand(lane)
+  if (!band || !isLane(lane) || direction !== (band.axis === 'x' ? 'down' : 'right')) return undefined
+  const slots = neighboursOf(elements, lane, band.axis === 'x')
+  return slots[slots.findIndex((slot) => slot.lane === lane) + 1]?.lane
+}
+
+/** So much room is left between a step and the borders of its lane, and a line to it. */
+const AROUND_STEP = 32
+
+/** The lane becomes deep enough for a step that comes to it `down` or `right`; those beyond make room. */
+export function deeperLaneActions(
+  page: VsdxPage,
+  lane: VsdxElement,
+  direction: GrowDirection,
+  step: Pick<VsdxElement, 'width' | 'height'>,
+): readonly VsdxAction[] {
+  const depth = direction === 'down' ? 'height' : 'width'
+  const changes = { [depth]: step[depth] + 2 * AROUND_STEP }
+  if (changes[depth]! <= lane[depth]) return []
+  return [
+    { type: 'element.update', pageId: page.id, elementId: lane.id, changes },
+    ...(roomAround(page, [lane])?.actions([{ ...lane, ...changes }]) ?? []),
+  ]
+}
+
 /** The elements of the page that such actions change, as they are afterwards. */
 export function updatedBy({ elements }: Pick<VsdxPage, 'elements'>, actions: readonly VsdxAction[]): VsdxElement[] {
   const changes = new Map(
