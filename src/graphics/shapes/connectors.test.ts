@@ -216,6 +216,18 @@ describe('dragging an elbow', () => {
         [200, 90],
       ],
     ],
+    [
+      'one at a shape leads straight out of it first',
+      { ...elbow, toElementId: 'b' },
+      2,
+      10,
+      [
+        [100, 0],
+        [100, 90],
+        [184, 90],
+        [184, 80],
+      ],
+    ],
   ])('%s', (_, connector, segment, offset, expected) => {
     expect(pairs(moveElbowSegment(connector, segment, offset).routePoints)).toEqual(expected)
   })

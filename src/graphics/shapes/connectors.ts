@@ -293,6 +293,9 @@ const between = (a: Point, b: Point, share: number): Point => ({
   y: a.y + (b.y - a.y) * share,
 })
 
+/** How far a line at least leads straight out of a shape, in pixels, before it turns to a segment that was moved. */
+const LEAST_LEAD = 16
+
 /** The connector with one segment of its elbow route moved sideways. Ends stay where they are. */
 export function moveElbowSegment(connector: DrawingElement, segment: number, offset: number): DrawingElement {
   const route = connectorRoutePoints(connector)
@@ -302,14 +305,17 @@ export function moveElbowSegment(connector: DrawingElement, segment: number, off
   const horizontal = isHorizontal(from, to)
   const shift = (point: Point): Point =>
     horizontal ? { x: point.x, y: point.y + offset } : { x: point.x + offset, y: point.y }
-  const isFirst = segment === 0
-  const isLast = segment === route.length - 2
-  const next = [
-    ...route.slice(0, isFirst ? 1 : segment),
-    shift(from),
-    shift(to),
-    ...route.slice(isLast ? route.length - 1 : segment + 2),
-  ]
+  // Else the line would run along the edge of its shape.
+  const share = Math.min(LEAST_LEAD / (distance(from, to) || 1), 1 / 3)
+  const next = [...route.slice(0, segment), shift(from), shift(to), ...route.slice(segment + 2)]
+  if (segment === 0) {
+    const lead = connector.fromElementId === undefined ? from : between(from, to, share)
+    next.splice(0, 1, from, lead, shift(lead))
+  }
+  if (segment === route.length - 2) {
+    const lead = connector.toElementId === undefined ? to : between(to, from, share)
+    next.splice(-1, 1, shift(lead), lead, to)
+  }
   return { ...connector, routePoints: simplify(next).slice(1, -1) }
 }
 

@@ -269,10 +269,19 @@ test.each([
   ['as its shape does, where one is marked', ['#000000', '#ff0000'], '#2255aa'],
 ])('a first connector between boxes with others looks %s', (_, strokes, colour) => {
   const [source, other] = [1, 2].map((sourceShapeId) => shape(0, 0, 100, 60, { stroke: '#2255aa', sourceShapeId }))
-  const lines = strokes.map((stroke) => ({ kind: 'connector', fromShapeId: 2, stroke }) as VsdxElement)
+  const lines = strokes.map((stroke) => ({ kind: 'connector', fromShapeId: 2, stroke, endArrow: 13 }) as VsdxElement)
   const drawn = { x: 100, y: 30, width: 80, height: 0, fromElementId: source!.id }
   const page = pageOf([source!, other!, ...lines])
-  expect(connectorFromGesture(page, drawn, { id: 'a', sourceShapeId: -1 }).stroke).toBe(colour)
+  const line = connectorFromGesture(page, drawn, { id: 'a', sourceShapeId: -1 })
+  expect(line).toMatchObject({ stroke: colour, endArrow: 'triangle' })
+})
+
+test('a line from a shape whose other lines have no arrowheads has none either', () => {
+  const source = shape(0, 0, 100, 60, { sourceShapeId: 1 })
+  const other = { kind: 'connector', fromShapeId: 1, stroke: '#000000' } as VsdxElement
+  const drawn = { x: 100, y: 30, width: 80, height: 0, fromElementId: source.id }
+  const line = connectorFromGesture(pageOf([source, other]), drawn, { id: 'a', sourceShapeId: -1 })
+  expect(line).toMatchObject({ stroke: '#000000', endArrow: 'none' })
 })
 
 test.each([

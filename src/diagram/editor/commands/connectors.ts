@@ -16,7 +16,7 @@ import { dressed } from './themes'
 import { isPaperWhite } from './tints'
 
 /** The colour of the words is said as it is for shapes, so that themes change it, too. */
-const LINE = { stroke: '#4472C4', strokeWidth: 1.5, textFormat: { color: '#000000' } } as const
+const LINE = { stroke: '#4472C4', strokeWidth: 1.5, endArrow: 'triangle', textFormat: { color: '#000000' } } as const
 
 /** A connector from the right of the first element to the left of the second; without them, in the middle of the page. */
 export function connectorBetween(
@@ -139,14 +139,15 @@ function labelLookFrom(
 
 /**
  * Lines look like another one at the shape that they begin at. The first there looks as all lines do at shapes with the same
- * outline, else it has the shape's colour, if it shows one.
+ * outline, else it has the shape's colour, if it shows one. Where the others have no arrowheads, as in plans of people, it has
+ * none either.
  * `member` is the part of a plan that is meant, whose lines are among the members.
  */
 export function lineLookFrom(
   onPage: readonly VsdxElement[],
   owner: VsdxElement | undefined,
   member?: VsdxElement,
-): Pick<VsdxConnector, 'stroke' | 'strokeWidth' | 'textFormat'> {
+): Pick<VsdxConnector, 'stroke' | 'strokeWidth' | 'endArrow' | 'textFormat'> {
   if (!owner) return LINE
   const source = member ?? owner
   const elements = member ? withMembers(onPage) : onPage
@@ -168,7 +169,11 @@ export function lineLookFrom(
     return another && [another, ...others].every((one) => one.stroke === first!.stroke) ? first : undefined
   }
   const other = lines.findLast(isHeld) ?? usual()
-  if (other) return { stroke: other.stroke, strokeWidth: other.strokeWidth ?? LINE.strokeWidth, ...label }
+  if (other) {
+    const { startArrow = 'none', endArrow = 'none', strokeWidth = LINE.strokeWidth } = other
+    const isBare = startArrow === 'none' && endArrow === 'none'
+    return { stroke: other.stroke, strokeWidth, endArrow: isBare ? 'none' : LINE.endArrow, ...label }
+  }
   // Devices and people are often drawn with white lines between their parts.
   return { ...LINE, ...(isShown(stroke) && !isPaperWhite(stroke!) && { stroke }), ...label }
 }
@@ -191,7 +196,7 @@ export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, iden
     ...gluedEnd(page, 'from', drawn),
     ...gluedEnd(page, 'to', drawn),
     ...lineLookFrom(page.elements, from, member),
-    ...(isLine ? { edgeKind: 'line' } : { endArrow: 'triangle' }),
+    ...(isLine && { edgeKind: 'line', endArrow: 'none' }),
     zIndex: page.elements.length,
   }
 }

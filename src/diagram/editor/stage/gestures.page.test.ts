@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { effectScope, ref, shallowRef } from 'vue'
-import type { VsdxAction, VsdxPage, VsdxShape } from '../../model'
+import type { VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
 import { toggleFormatPainter } from '../commands/formats'
 import type { DrawingBinding } from '../drawing-binding'
 import { useDrawingSelection } from '../drawing-selection'
@@ -22,7 +22,7 @@ const part = (number: number, changes: Partial<VsdxShape> = {}): VsdxShape => ({
 })
 
 /** A page that is tapped in its top left shape, whose middle is at 100, 50. */
-function stageOf(elements: readonly VsdxShape[]) {
+function stageOf(elements: readonly VsdxElement[]) {
   const page: VsdxPage = { id: 0, name: 'One', width: 800, height: 600, elements }
   const isReadOnly = ref(true)
   const ran: VsdxAction[] = []
@@ -74,4 +74,22 @@ test('a frame takes over the format that is painted on its empty middle', () => 
   toggleFormatPainter(editor)
   chosenByTap()
   expect(ran).toMatchObject([{ elementId: 'shape-0', changes: { fill: '#fff' } }])
+})
+
+test('a line between two shapes is bent by the first drag already', () => {
+  const path = 'M 0 0 H 100 V 100 H 200'
+  const ends = { fromShapeId: 1, toShapeId: 2, x: 0, y: 0, width: 200, height: 100 }
+  const line = { id: 'line', sourceShapeId: 3, zIndex: 3, kind: 'connector', connectorType: 'elbow', path, ...ends }
+  const shapes = [part(1, { x: -200 }), part(2, { x: 200, y: 50 })]
+  const { isReadOnly, ran } = stageOf([...shapes, line as VsdxElement])
+  isReadOnly.value = false
+  for (const [type, clientX] of [
+    ['pointerdown', 100],
+    ['pointermove', 140],
+    ['pointerup', 140],
+  ] as const) {
+    document.body.dispatchEvent(new PointerEvent(type, { clientX, clientY: 50, pointerId: 1, bubbles: true }))
+  }
+  const routePoints = [0, 100].map((y) => ({ x: 140, y }))
+  expect(ran).toMatchObject([{ elementId: 'line', changes: { routePoints } }])
 })

@@ -540,7 +540,7 @@ export function useStageGestures(
     if (connector.connectorType !== 'elbow' || corners.length < 3 || segment < 0 || isReadOnly.value) return false
     const [a, b] = [corners[segment]!, corners[segment + 1]!]
     const isHorizontal = Math.abs(b.x - a.x) > Math.abs(b.y - a.y)
-    const { id, x, y, width, height } = connector
+    const { id, x, y, width, height, fromShapeId, toShapeId } = connector
     const line: DrawingElement = {
       id,
       x,
@@ -549,6 +549,8 @@ export function useStageGestures(
       height,
       kind: 'connector',
       connectorType: 'elbow',
+      fromElementId: fromShapeId?.toString(),
+      toElementId: toShapeId?.toString(),
       routePoints: corners.slice(1, -1),
     }
     const { id: pageId } = current()
@@ -659,8 +661,13 @@ export function useStageGestures(
       if (elements.length > 1) selection.select([element.id], { single: isGroup })
       else if (isTouch && element.kind !== 'image') type(element.id)
     }
-    const isOnly = wasSelected && selection.elementIds.value.length === 1
-    if (isOnly && element.kind === 'connector' && !element.locked && bend(event, element, click)) return
+    const isOnly = selection.elementIds.value.length === 1
+    // A line that two shapes hold can't be moved anyway: it is bent at once.
+    const isBent =
+      element.kind === 'connector' &&
+      !element.locked &&
+      (wasSelected || (element.fromShapeId !== undefined && element.toShapeId !== undefined))
+    if (isOnly && isBent && bend(event, element, click)) return
     move(event, click)
   }
 
