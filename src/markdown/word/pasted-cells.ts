@@ -29,9 +29,9 @@ function partFor(table: TableBlock, column: number, piece: TableBlock, part: Par
 }
 
 /** Cells in the look of those that they come among: only the first row of a table is its head, and columns have a side. */
-function amongCells(piece: TableBlock, sides: readonly ReturnType<typeof alignmentOf>[] | undefined): TableBlock {
+function amongCells(piece: TableBlock, sides: readonly ReturnType<typeof alignmentOf>[]): TableBlock {
   const aligned = (block: WordBlock, column: number): WordBlock => {
-    if (block.type !== 'paragraph' || !sides) return block
+    if (block.type !== 'paragraph') return block
     const { alignment: _, ...format } = block.format
     // New columns are like the last one.
     const alignment = sides[Math.min(column, sides.length - 1)]
@@ -67,8 +67,10 @@ export function pasteIntoTable(
     const { column } = places.find(({ cell }) => paragraphsOf(cell).some(({ id }) => id === at.blockId))!
     const own = partFor(table, column, piece, part)
     const head = table.rows[0]!.cells.slice(own === 'cells' ? column : 0)
-    const sides = own === 'columns' ? undefined : head.map(({ blocks: words }) => alignmentOf(words))
-    if (own) return [{ ...command, at, fragment: { ...fragment, part: own, blocks: [amongCells(piece, sides)] } }]
+    const sides = head.map(({ blocks: words }) => alignmentOf(words))
+    // Whole columns bring their own head and side.
+    const cells = own === 'columns' ? piece : amongCells(piece, sides)
+    if (own) return [{ ...command, at, fragment: { ...fragment, part: own, blocks: [cells] } }]
   }
   const id = `markdown-below-${table.id}-${Date.now().toString(36)}`
   const line = (own: string, after: string) =>

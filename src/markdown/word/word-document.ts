@@ -13,6 +13,7 @@ import {
   paragraphsOf,
   paragraphText,
   type ParagraphBlock,
+  type TableBlock,
   type TextFormat,
   type TextRange,
   walkInlineNodes,
@@ -181,6 +182,16 @@ const lineBelow = (after: string, id?: string): DocxCommand => ({
   ...(id !== undefined && { id }),
 })
 
+/** The first row of a table is its head, whichever came, went or was moved. */
+function shadeHead({ id: tableId, rows }: TableBlock): DocxCommand[] {
+  const looks = [headerShading, null] as const
+  return looks.flatMap((shading, index): DocxCommand[] => {
+    const cells = (index ? rows.slice(1) : rows.slice(0, 1)).flatMap((row) => row.cells)
+    const cellIds = cells.flatMap((cell) => ((cell.shading ?? null) === shading ? [] : [cell.id]))
+    return cellIds.length ? [{ type: 'table.cell.format', tableId, cellIds, format: { shading } }] : []
+  })
+}
+
 /** A Markdown document while it is edited on the Word canvas. */
 export class MarkdownWordDocument {
   /** Until the next letter: what a mark without a selection gives it. */
@@ -281,6 +292,7 @@ export class MarkdownWordDocument {
       if (isEdit) this.leaveDiagram()
       this.turnParagraph()
       if (isEdit) this.keepLineBelow()
+      if (admitted.some(({ type }) => type.startsWith('table.row.'))) this.dressInserted()
       if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) {
         this.dressInserted()
         const tasks = paragraphsOf(this.document).filter((one) => isListItem(one) && isTask(one))
@@ -570,6 +582,7 @@ export class MarkdownWordDocument {
         : [{ type: 'paragraph.list', blockIds: [item.id], action: 'updateDefinition', definition }]
     })
     for (const [index, block] of blocks.entries()) {
+      if (block.type === 'table' && block.sourceType !== 'markdown:frontmatter') commands.push(...shadeHead(block))
       const room = roomAbove(block, blocks[index - 1])
       if (room) commands.push({ type: 'paragraph.format', blockIds: [block.id], format: room })
     }

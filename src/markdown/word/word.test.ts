@@ -687,6 +687,15 @@ it.each<[string, (document: MarkdownWordDocument) => void]>([
   ['a letter, which begins no list', (document) => beginList(document, 'preset-number-lower-letter')],
   ['a table', (document) => document.insertBlock('table')],
   [
+    'a table with a new head',
+    (document) => {
+      document.insertBlock('table')
+      const { id: tableId, rows } = document.controller.getDocument().blocks[0] as TableBlock
+      document.write([{ type: 'table.row.delete', tableId, rowIds: [rows[0]!.id] }])
+      document.write([{ type: 'table.row.insert', tableId, beforeRowId: rows[1]!.id }])
+    },
+  ],
+  [
     'pasted text',
     (document) => document.insertMarkdown('1. a\n   - [b](https://c.d)\n\n| e | f |\n| --- | ---: |\n| g | h |\n\ni'),
   ],
