@@ -414,6 +414,27 @@ test('a press between two paragraphs leads to the letter above or below it', asy
   await expect.poll(caret).toEqual(['p1', true, true])
 })
 
+test.each([
+  ['alone', '', 10, 1],
+  ['below a line of text', 'Name of the potter, with an address so long that nothing fits beside it', 10, 72],
+  ['beside letters, which are pressed', 'abc', 3, 0],
+])('a press in the blank below a picture that stands %s', async (_name, text, x, expected) => {
+  const wide = {
+    id: 'pic',
+    type: 'inlinePicture',
+    src: PIXEL,
+    widthPx: text === 'abc' ? 60 : 620,
+    heightPx: 60,
+  } as const
+  const one = createParagraph('p', text)
+  const { controller, host } = await mountCanvas([{ ...one, children: [...(text ? one.children : []), wide] }])
+  const content = host.querySelector<HTMLElement>('.qrn-kit-docx-word-page__content')!
+  const paragraph = host.querySelector('p')!.getBoundingClientRect()
+  const { left, top } = content.getBoundingClientRect()
+  await userEvent.click(content, { position: { x: paragraph.left + x - left, y: paragraph.bottom + 80 - top } })
+  await expect.poll(() => controller.getSelection()?.focus).toMatchObject({ blockId: 'p', offset: expected })
+})
+
 test('whoever drags from the sign of a list selects from the text behind it', async () => {
   const { controller, host } = await mountCanvas(paragraphs('one', 'two'))
   const definition = numberingPresets().find(({ id }) => id === 'preset-number-decimal-dot')!

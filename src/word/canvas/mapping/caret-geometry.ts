@@ -166,10 +166,26 @@ export function renderedBlockEndOffset(fragment: Element): number {
   return Math.max(fragmentStart(fragment), ...ends)
 }
 
+const lastInline = (fragment: Element, offset: number) =>
+  ownElements(fragment, `[${marks.inlineOffsetEnd}="${offset}"]`).at(-1)
+
 function renderedBlockEndRect(fragment: Element, offset: number): DOMRect | undefined {
-  const last = ownElements(fragment, `[${marks.inlineOffsetEnd}="${offset}"]`).at(-1)
+  const last = lastInline(fragment, offset)
   // What follows a break is on the next line.
   return last instanceof HTMLBRElement ? undefined : last && [...last.getClientRects()].at(-1)
+}
+
+const OBJECT = [classes.pictureFrame, classes.shape, classes.drawing].map((name) => `.${name}`).join(',')
+
+/** Whether a point lies below an object that ends the text, and below no letters beside it: one writes on behind it. */
+function isBelowObject(fragment: Element, offset: number, x: number, y: number): boolean {
+  const object = lastInline(fragment, offset)
+  // Text runs round the others.
+  if (!object?.matches(OBJECT) || !getComputedStyle(object).display.startsWith('inline')) return false
+  const { left, right, top, bottom } = object.getBoundingClientRect()
+  if (y <= bottom) return false
+  const isUnder = runsRightToLeft(fragment) ? x <= right : x >= left
+  return isUnder || !linesOf(fragment).some((line) => line.bottom > (top + bottom) / 2)
 }
 
 /** The place in a piece of a block that is nearest to a point of the screen. */
@@ -184,7 +200,8 @@ export function measuredPositionInBlock(
   const endOffset = renderedBlockEndOffset(fragment)
   const end = renderedBlockEndRect(fragment, endOffset)
   const isPastEnd = end && (runsRightToLeft(fragment) ? x <= end.left + 0.5 : x >= end.right - 0.5)
-  if (isPastEnd && y >= end.top - 2 && y <= end.bottom + 2) return positionIn(fragment, blockId, endOffset)
+  const isBehind = isPastEnd && y >= end.top - 2 && y <= end.bottom + 2
+  if (isBehind || isBelowObject(fragment, endOffset, x, y)) return positionIn(fragment, blockId, endOffset)
   const empty = linesOf(fragment).find(({ onlyBreak, top, bottom }) => onlyBreak && top <= y && y <= bottom)
   if (empty) return positionIn(fragment, blockId, numberMark(empty.onlyBreak!, marks.inlineOffsetStart) ?? endOffset)
   const text = nearestText(fragment, x, y)
