@@ -540,6 +540,26 @@ test('renaming keeps the ending and reaches the draft', async () => {
   expect([tab.fileName, await drafts()]).toEqual(['Report.txt', { 'Report.txt': 'one' }])
 })
 
+test('what a crash left of a document goes along with its new name, also if that was given while it was open', async () => {
+  const { workspace, openText } = setUp({ answers: ['Report'] })
+  const { tab } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  await closeTab(workspace, tab.id)
+  const store = new RecoveryStore()
+  const work = { format: 'text', revision: 1, createdAt: new Date().toISOString(), blob: new Blob(['one, two']) }
+  await store.put({ ...work, documentId: 'old.txt', fileName: 'a.txt' })
+  const kept = async () => {
+    const names = ['old.txt', 'a.txt', 'Report.txt']
+    const works = await Promise.all(names.map((name) => store.get(name, 'text')))
+    return works.flatMap((found) => (found ? [found.documentId, found.fileName] : []))
+  }
+  await refreshKeptWork(workspace)
+  expect(await kept()).toEqual(['a.txt', 'a.txt'])
+  await renameDocument(workspace, workspace.state.records[0]!.id)
+  expect(await kept()).toEqual(['Report.txt', 'Report.txt'])
+  await store.delete('Report.txt', 'text')
+})
+
 test.each([
   ['', 'name.invalid'],
   [' .. ', 'name.invalid'],

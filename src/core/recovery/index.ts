@@ -20,5 +20,5 @@ export {
   type VersionHistoryErrorCode,
   type VersionHistoryOptions,
 } from './version-history'
-export { holdSnapshot } from './snapshot-places'
+export { holdSnapshot, snapshotPlaces } from './snapshot-places'
 export { restoreFiles, storeFiles } from './stored-files'

@@ -1,6 +1,6 @@
 import { answerOf, BrowserDatabase, UpgradeFailure } from './browser-database'
 import { normalizeRecoveryError, RecoveryError, recoveryError } from './recovery-error'
-import { heldSnapshots } from './snapshot-places'
+import { heldSnapshots, snapshotPlaces } from './snapshot-places'
 import { restoreFiles, storeFiles } from './stored-files'
 
 /** Unsaved work of one document, as a whole file. */
@@ -112,6 +112,26 @@ export class RecoveryStore {
       for (const key of keys) {
         const row = await answerOf<object | undefined>(store.get(key))
         if (row) await answerOf(store.put({ ...row, offeredAt: Date.now() }))
+      }
+    })
+  }
+
+  /** Puts work that was left behind where its document looks for it, which has another name by now. */
+  async rename({ documentId, format }: RecoveryRecord, fileName: string): Promise<void> {
+    const places = snapshotPlaces(fileName)
+    if (places.includes(documentId)) return
+    const isOpen = await heldSnapshots()
+    if (isOpen({ documentId, format })) return
+    await this.run('readwrite', async (store) => {
+      const before = keyOf(documentId, format)
+      const row = await answerOf<object | undefined>(store.get(before))
+      if (!row) return
+      for (const place of places) {
+        const key = keyOf(place, format)
+        if (isOpen({ documentId: place, format }) || (await answerOf(store.get(key)))) continue
+        await answerOf(store.put({ ...row, key, documentId: place, fileName }))
+        await answerOf(store.delete(before))
+        return
       }
     })
   }

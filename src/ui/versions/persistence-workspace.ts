@@ -5,6 +5,7 @@ import {
   contentTag,
   type DocumentVersion,
   holdSnapshot,
+  snapshotPlaces,
   type PersistenceArtifact,
   RecoveryController,
   type RecoveryControllerOptions,
@@ -114,8 +115,6 @@ export interface NewerVersion {
 /** The content of a document that was begun here, which no file has yet. */
 const NEW = 'new'
 
-/** So many snapshots of documents with the same name live side by side. */
-const MOST_PLACES = 8
 const LONGEST_OPENING = 30_000
 /** Whoever works doesn't wait for a browser that gives no answer. */
 const LONGEST_SEARCH = 10_000
@@ -200,9 +199,6 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     },
   })
 
-  /** Two documents of one name, or two windows with the same one, never write over each other's snapshots. */
-  const placeOf = (index: number) => (index === 0 ? artifact.documentId : `${artifact.documentId} #${index + 1}`)
-
   async function read(documentId: string): Promise<RecoveryRecord | undefined> {
     try {
       return await store.get(documentId, artifact.format)
@@ -260,7 +256,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     }
     const kept: Place[] = []
     let free: Place | undefined
-    const places = Array.from({ length: MOST_PLACES }, (_, index) => placeOf(index))
+    const places = [...snapshotPlaces(artifact.documentId)]
     while (places.length > 0 && !free) {
       const place = await holdPlace(places.shift()!)
       if (place?.record) kept.push(place)
@@ -347,6 +343,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     if (wanted && isOpened && !own && offered.length === 0 && !isLooking.value) beginKeeping().catch(options.onError)
   })
   watch(isKeeping, (keeping) => keeping && recovery.schedule())
+  // Kept work is found by the document's name.
+  watch(options.fileName, () => recovery.schedule())
 
   function documentChanged(age?: number) {
     if (!isWanted()) return

@@ -13,21 +13,21 @@ const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
   record.format === work.format && record.fileName === nameOfKeptWork(work)
 
 /**
- * The documents that the work was done in, and when it was kept. Several files can have one name: one that is open has work
+ * The work by the ids of the documents that it was done in. Several files can have one name: one that is open has work
  * of its own, and is no way to this.
  */
 async function recordsOf(
   works: readonly RecoveryRecord[],
   state: WorkspaceState,
-): Promise<ReadonlyMap<string, number>> {
+): Promise<ReadonlyMap<string, RecoveryRecord>> {
   const open = new Set(state.tabs.map(({ autosaveId }) => autosaveId))
   const byUse = state.records.toSorted((one, other) => other.savedAt - one.savedAt)
   const rest = new Set(byUse.toSorted((one, other) => Number(open.has(one.id)) - Number(open.has(other.id))))
-  const found = new Map<string, number>()
-  const take = ({ createdAt }: RecoveryRecord, record: DraftRecord | undefined) => {
+  const found = new Map<string, RecoveryRecord>()
+  const take = (work: RecoveryRecord, record: DraftRecord | undefined) => {
     if (!record) return false
     rest.delete(record)
-    found.set(record.id, Date.parse(createdAt) || 0)
+    found.set(record.id, work)
     return true
   }
   const others: RecoveryRecord[] = []
@@ -54,10 +54,21 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
     state.keptWork = left.filter(
       (work) => !state.records.some(isOf(work)) && appFormats.some(({ format }) => format === work.format),
     )
-    state.recordsWithKeptWork = await recordsOf(left, state)
+    const found = await recordsOf(left, state)
+    state.recordsWithKeptWork = new Map(
+      Array.from(found, ([id, { createdAt }]) => [id, Date.parse(createdAt) || 0] as const),
+    )
+    // Documents that were renamed while they were open kept it under their old names.
+    for (const work of found.values()) await store.rename(work, nameOfKeptWork(work))
   } catch (error) {
     reportError(workspace, error)
   }
+}
+
+/** The work that was left behind in a document of the recent list goes along with its new name. */
+export async function renameKeptWork({ state }: Workspace, id: string, fileName: string): Promise<void> {
+  const work = (await recordsOf(await store.listLeftBehind(), state)).get(id)
+  if (work) await store.rename(work, fileName)
 }
 
 /** Another window may have gone on with the work, or given it up, since it was listed here. */

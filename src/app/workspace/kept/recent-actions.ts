@@ -5,6 +5,7 @@ import { nameOfContent } from '../formats/file-kinds'
 import { watchRevisions, saveDraftNow, stopFollowing } from './draft-keeping'
 import { promptFileName } from '../formats/file-name'
 import { formatRow } from '../workspace'
+import { renameKeptWork } from './kept-work'
 import { forgetDraft, updateRecord } from './recent-list'
 import { findTab, reportError, runFileOperation, textOf, type Workspace, workOf } from '../workspace'
 
@@ -35,7 +36,10 @@ export async function renameDocument(workspace: Workspace, id: string): Promise<
     if (current === undefined) return
     const fileName = await promptFileName(workspace, current, textOf(workspace, 'name.renameTitle'))
     if (fileName === undefined || fileName === current) return
-    if (!tab) return updateRecord(workspace, draftId, { fileName })
+    if (!tab) {
+      await renameKeptWork(workspace, draftId, fileName)
+      return updateRecord(workspace, draftId, { fileName })
+    }
     await workOf(workspace, tab).saving
     await tab.editor?.ready()
     tab.fileName = fileName
