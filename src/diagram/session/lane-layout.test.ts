@@ -31,6 +31,19 @@ test('steps stay on their lanes, which become as long as they have to', () => {
   expect(['1', '2'].map((id) => places.get(id)!.width)).toEqual([336, 336])
 })
 
+test('steps stay in their phases, whose lines move with them', () => {
+  const lanes = [0, 1].map((place) => box(place + 1, 'crossFunctionalSwimlane', 20, 20 + 100 * place, 900, 100))
+  const geometry = { width: 8, height: 200, paths: [{ d: 'M 4 0 V 200', noFill: true }] }
+  const lines = [600, 700].map((x, place) => ({
+    ...box(place + 3, 'crossFunctionalSeparator', x, 20, 8, 200),
+    geometry,
+  }))
+  // The last phase begins on the lower lane with a step to which nothing leads.
+  const steps = [box(5, 'rect', 90, 30, 100, 40), box(6, 'rect', 400, 30, 100, 40), box(7, 'rect', 750, 130, 100, 40)]
+  const places = layOut('flowchart', [...lanes, ...lines, ...steps, line(8, 5, 6), line(9, 7, 6)])
+  expect(['5', '6', '3', '4', '7'].map((id) => places.get(id)!.x)).toEqual([84, 232, 352, 448, 476])
+})
+
 test('steps stand behind the name of a lane, whose band grows with it', () => {
   const paths = [{ d: 'M 0 0 H 100 V 100 H 0 Z' }, { d: 'M 8 0 V 100' }]
   const lane = { ...box(1, 'crossFunctionalSwimlane', 0, 0, 1000, 100), geometry: { width: 100, height: 100, paths } }

@@ -1,4 +1,14 @@
-import { containerOf, isContainer, isList, parsePathData, type VsdxElement, type VsdxPage } from '../model'
+import {
+  boxOf,
+  containerOf,
+  isContainer,
+  isDivider,
+  isList,
+  isTouching,
+  parsePathData,
+  type VsdxElement,
+  type VsdxPage,
+} from '../model'
 import { inTopologicalOrder, type Lead } from './layered-places'
 
 /** Steps that stand on lanes are laid out along them: each stays on its own. */
@@ -42,6 +52,28 @@ function lanesOf(page: VsdxPage, elements: readonly VsdxElement[]): ReadonlyMap<
   return lanes.size === elements.length && lanes.size > 0 ? lanes : undefined
 }
 
+/**
+ * The lines between phases that go through the lanes, in order. None when others than these steps are joined there: they
+ * would lose their phase.
+ */
+function phaseLines(
+  { elements }: VsdxPage,
+  steps: readonly VsdxElement[],
+  lanes: readonly VsdxElement[],
+  { along, length, depth }: Axis,
+): readonly VsdxElement[] {
+  const numbers = new Set(elements.flatMap((one) => (one.kind === 'connector' ? [one.fromShapeId, one.toShapeId] : [])))
+  const known = new Set(steps)
+  const isOnLane = (one: VsdxElement) => lanes.some((lane) => isTouching(boxOf(one), boxOf(lane)))
+  const isLeft = (one: VsdxElement) => one.kind !== 'connector' && numbers.has(one.sourceShapeId) && !known.has(one)
+  if (elements.some((one) => isLeft(one) && isOnLane(one))) return []
+  const deepest = Math.min(...lanes.map((lane) => lane[depth]))
+  return elements
+    .filter((one) => isDivider(one) && !one.hidden && !one.locked && one[length] < one[depth])
+    .filter((one) => one[depth] >= deepest && isOnLane(one))
+    .toSorted((a, b) => a[along] - b[along])
+}
+
 /** Each step behind those that lead to it, and otherwise as they come. */
 function inReadingOrder(steps: readonly VsdxElement[], leads: readonly Lead[]): readonly VsdxElement[] {
   const rank = new Map(inTopologicalOrder(steps, leads).map((step, index) => [step, index]))
@@ -69,26 +101,40 @@ export function laidOutInLanes(
   const lanes = lanesOf(page, steps)
   if (!lanes) return undefined
   const used = [...new Set(lanes.values())]
-  const { along, across, length, depth } = used[0]!.width >= used[0]!.height ? ACROSS_PAGE : DOWN_PAGE
+  const axis = used[0]!.width >= used[0]!.height ? ACROSS_PAGE : DOWN_PAGE
+  const { along, across, length, depth } = axis
+  const middleOf = (one: VsdxElement) => one[along] + one[length] / 2
+  const lines = phaseLines(page, steps, used, axis)
+  const phaseOf = (step: VsdxElement) => lines.filter((line) => middleOf(line) < middleOf(step)).length
 
-  // A step stands behind those that lead to it, or beside one of another lane.
+  // A step stands behind those that lead to it, or beside one of another lane, and never before an earlier phase.
   const order = inReadingOrder(steps, leads)
   const places = new Map<VsdxElement, number>()
   const taken = new Map(used.map((lane) => [lane, new Set<number>()]))
-  for (const step of order) {
-    const lane = lanes.get(step)!
-    const earliest = leads.flatMap(({ from, to }) => {
-      const place = to === step ? places.get(from) : undefined
-      return place === undefined ? [] : place + (lanes.get(from) === lane ? 1 : 0)
-    })
-    let place = Math.max(0, ...earliest)
-    while (taken.get(lane)!.has(place)) place++
-    taken.get(lane)!.add(place)
-    places.set(step, place)
+  const sizes: number[] = []
+  /** The first place of each phase. */
+  const starts: number[] = []
+  for (let phase = 0; phase <= lines.length; phase++) {
+    const start = sizes.length
+    starts.push(start)
+    for (const step of order) {
+      if (phaseOf(step) !== phase) continue
+      const lane = lanes.get(step)!
+      const earliest = leads.flatMap(({ from, to }) => {
+        const place = to === step ? places.get(from) : undefined
+        return place === undefined ? [] : place + (lanes.get(from) === lane ? 1 : 0)
+      })
+      let place = Math.max(start, ...earliest)
+      while (taken.get(lane)!.has(place)) place++
+      taken.get(lane)!.add(place)
+      places.set(step, place)
+      while (sizes.length <= place) sizes.push(0)
+      sizes[place] = Math.max(sizes[place]!, step[length])
+    }
+    // An empty one keeps some room.
+    if (sizes.length === start) sizes.push(GAP)
   }
 
-  const sizes: number[] = []
-  for (const [step, place] of places) sizes[place] = Math.max(sizes[place] ?? 0, step[length])
   const room = sizes.reduce((sum, size) => sum + size + GAP, EDGE + EDGE - GAP)
   const share = Math.max(...used.map((lane) => bandShare(lane, along)))
   const band = share * Math.max(...used.map((lane) => lane[length]), room / (1 - share)) + EDGE
@@ -102,6 +148,9 @@ export function laidOutInLanes(
       [across]: lane[across] + (lane[depth] - step[depth]) / 2,
     }
   })
+  moved.push(
+    ...lines.map((line, phase) => ({ ...line, [along]: offsets[starts[phase + 1]!]! - (GAP + line[length]) / 2 })),
+  )
 
   const missing = offsets.at(-1)! + sizes.at(-1)! + EDGE - Math.min(...used.map((lane) => lane[along] + lane[length]))
   if (missing <= 0) return moved
