@@ -1,14 +1,15 @@
-const letters = document.createElement('canvas').getContext('2d')!
-/** In points. Some fonts are wider than this one. */
-letters.font = '12px Helvetica, Arial, sans-serif'
-const widest = 1.1
-const padding = 2
-/** Lines stand further apart where letters have signs above and below them, from Hebrew to the scripts of Asia. */
-const stepOf = (text: string) => (/[\u0590-\u1dff]/.test(text) ? 26 : 18)
+import { writingPadding } from '../model'
 
-/** How much of a page text takes that is written onto it, in lines of this width; both in points. */
-export function heightOfWriting(text: string, width: number): number {
-  const room = (width - 2 * padding) / widest
+/** Tells how wide text is at 100 pixels. Some fonts are wider than this one. */
+const letters = document.createElement('canvas').getContext('2d')!
+letters.font = '100px Helvetica, Arial, sans-serif'
+const widest = 1.1
+/** Lines stand further apart where letters have signs above and below them, from Hebrew to the scripts of Asia. */
+const stepOf = (text: string) => (/[\u0590-\u1dff]/.test(text) ? 2.2 : 1.5)
+
+/** How high a text becomes on a page, in lines of this width and letters of this size; all in points. */
+export function heightOfWriting(text: string, width: number, size: number): number {
+  const room = ((width - 2 * writingPadding) * 100) / size / widest
   let lines = 0
   for (const paragraph of text.split('\n')) {
     let used = 0
@@ -24,5 +25,5 @@ export function heightOfWriting(text: string, width: number): number {
       used += wide % room
     }
   }
-  return lines * stepOf(text) + 2 * padding
+  return lines * stepOf(text) * size + 2 * writingPadding
 }

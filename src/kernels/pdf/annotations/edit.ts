@@ -15,6 +15,7 @@ import {
   textString,
   assertAllowed,
 } from '@/kernels/pdf-core'
+import { lettersOn } from '@/pdf/model'
 import { colorParts, numbers } from '../drawing'
 import { hexColor, toRgb } from '../form/default-appearance'
 import type { PdfSource } from '../source'
@@ -147,7 +148,9 @@ class AnnotationEditor {
       ...(parent && { IRT: parent.ref, RT: PdfName.of('R') }),
       ...(type === 'Text' && { Name: PdfName.of('Comment') }),
       ...((type === 'Square' || type === 'Circle') && { BS: PdfDict.of({ W: 1.5 }) }),
-      ...(type === 'FreeText' && { DA: textString(`/Helv 12 Tf ${numbers(...colorParts(color))} rg`) }),
+      ...(type === 'FreeText' && {
+        DA: textString(`/Helv ${lettersOn(geometry)} Tf ${numbers(...colorParts(color))} rg`),
+      }),
       ...(isMarkup(type) && {
         QuadPoints: (lines.length ? lines : [box]).flatMap((line) => quadPoints(geometry, line)),
       }),
@@ -304,6 +307,7 @@ class AnnotationEditor {
       color,
       box,
       rotation: geometry.rotation,
+      letters: lettersOn(geometry),
       contents: textOf(file.get(dict.raw('Contents'))),
       ...(isMarkup(type) && { stretches: stretches(file, dict, geometry, box) }),
     }

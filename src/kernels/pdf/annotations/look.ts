@@ -1,4 +1,5 @@
 import { type Box, PdfDict, PdfName, type PdfStream } from '@/kernels/pdf-core'
+import { firstLine, writingPadding as padding } from '@/pdf/model'
 import { appearanceStream, colorParts, number, numbers, type Rotation } from '../drawing'
 import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
@@ -18,9 +19,6 @@ export const defaultColors = {
 export type DrawnKind = keyof typeof defaultColors
 export const isDrawnKind = (type: string): type is DrawnKind => Object.hasOwn(defaultColors, type)
 
-const largestText = 12
-const smallestText = 6
-
 export interface AnnotationLook {
   readonly type: DrawnKind
   readonly color: string
@@ -28,6 +26,8 @@ export interface AnnotationLook {
   /** Its rectangle on the page. */
   readonly box: Box
   readonly rotation: Rotation
+  /** The size of written letters that have enough room. */
+  readonly letters: number
   /** Stretches of marked text as shown, from the bottom left of the rectangle; the whole rectangle without them. */
   readonly stretches?: readonly Box[]
 }
@@ -103,25 +103,21 @@ Q
 `
 }
 
-/** From the top of a text to where its first letters stand, by their size: the same in all fonts. */
-const firstLine = 0.9
-
 function freeText(
-  { contents }: AnnotationLook,
+  { contents, letters }: AnnotationLook,
   frame: { width: number; height: number; rotation: Rotation },
   color: string,
   fonts: EditFonts,
 ): PdfStream {
   const font = fonts.choose('annotation', contents)
-  const padding = 2
   const inner = Math.max(1, frame.width - padding * 2)
   const firstHeight = firstLine - font.descent
   const fits = (size: number) => {
     const { length } = wrapText(font, contents, size, inner)
     return firstHeight * size + (length - 1) * lineHeight(font, size) <= frame.height - padding * 2
   }
-  let size = largestText
-  while (size > smallestText && !fits(size)) size -= 0.5
+  let size = letters
+  while (size > letters / 2 && !fits(size)) size -= 0.5
   const lines = wrapText(font, contents, size, inner)
   const step = lineStep(font, size, (frame.height - padding * 2 - firstHeight * size) / (lines.length - 1))
   let y = frame.height - padding - firstLine * size
