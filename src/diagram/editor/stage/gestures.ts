@@ -264,11 +264,20 @@ export function useStageGestures(
       { type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y },
       ...passedLines(current(), (id) => (movedIds.has(id) ? way : undefined)),
     ]
+    const copying = (): VsdxAction => ({
+      type: 'elements.duplicate',
+      pageId,
+      elementIds,
+      offsetX: way.x,
+      offsetY: way.y,
+    })
     let lines: HangingLines | undefined
     /** What there is shown, after the last few pixels to where the lines to other elements run straight. */
     const shown = (now: PointerEvent, isStraight: boolean) => {
+      // The originals stay where they are.
+      if (isCopying(now)) return plan!([copying()])
       const plain = plan!(moving())
-      if (now.altKey || !view.snapAndGlue.value || isCopying(now)) return plain
+      if (now.altKey || !view.snapAndGlue.value) return plain
       lines ??= hangingLines(current(), movedIds)
       const { x, y } = kinksIn(plain, lines, stage.zoom.value)
       const [across, down] = [isStraight && !way.x ? undefined : x, isStraight && !way.y ? undefined : y]
@@ -324,8 +333,7 @@ export function useStageGestures(
             if (copies) selection.select(copies.createdIds, { single: true })
             return
           }
-          const copying = { type: 'elements.duplicate', pageId, elementIds, offsetX: way.x, offsetY: way.y } as const
-          const copies = commit([copying], atPlace(), true)
+          const copies = commit([copying()], atPlace(), true)
           if (copies) selection.select(copies.createdIds, { single: true })
           return
         }
