@@ -226,7 +226,7 @@ test('exported pages are of the paper that the device prints on, and wide drawin
 test('exported documents hold what HTML means, and the colours of code', async () => {
   const table =
     '<table><tr><th colspan="2">Both</th></tr><tr><td><ul><li>one</li></ul></td><td>H<sub>2</sub>O</td></tr></table>'
-  const source = `<h1 align="center">A<br>B</h1>\n\n${table}\n\n<!-- note -->\n\n| <b>x</b> |\n| --- |\n| a<br><kbd>F1</kbd> |\n\n<hr><hr>
+  const source = `<h1 align="center">A<br>B</h1>\n\n${table}\n\n<!-- note -->\n\n| <b>x</b> |\n| --- |\n| a<br><kbd>F1</kbd> |\n\n<hr><hr>\n\n<div align="center">\n\n## C\n\n</div>\n\nD
 
 \`\`\`js
 let a
@@ -234,19 +234,22 @@ let a
   const { editor } = await open(source, {}, { allowHtml: true })
   const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
   const xml = strFromU8(docx['word/document.xml']!)
-  expect(xml.replaceAll(/<[^>]+>/g, '').trim()).toBe('ABBothoneH2OxaF1let a')
+  expect(xml.replaceAll(/<[^>]+>/g, '').trim()).toBe('ABBothoneH2OxaF1CDlet a')
   expect(
     xml.match(
-      /Heading1|w:gridSpan w:val="2"|w:val="subscript"|<w:numPr>|<w:b\/>|<w:p><\/w:p>|<w:p\/>|<w:between|color w:val="8430A6"/g,
+      /Heading\d|w:jc w:val="center"|w:gridSpan w:val="2"|w:val="subscript"|<w:numPr>|<w:b\/>|<w:p><\/w:p>|<w:p\/>|<w:between|color w:val="8430A6"/g,
     ),
   ).toEqual([
     'Heading1',
+    'w:jc w:val="center"',
     'w:gridSpan w:val="2"',
     '<w:numPr>',
     'w:val="subscript"',
     '<w:b/>',
     '<w:between',
     '<w:between',
+    'Heading2',
+    'w:jc w:val="center"',
     'color w:val="8430A6"',
   ])
 })

@@ -11,6 +11,8 @@ export interface HtmlConversionOptions {
   readonly htmlTextColor?: boolean
   /** What Markdown has no marks for stays HTML, such as keys and raised letters, and the size of pictures. */
   readonly inlineHtml?: boolean
+  /** Headings and paragraphs say to which side they keep, as in `Text {align=center}`. */
+  readonly sides?: boolean
   /** Tables with merged cells become Markdown, too, with empty ones in their place. */
   readonly plainTables?: boolean
   /** How reference elements stand inside HTML: as themselves, or as "text". */

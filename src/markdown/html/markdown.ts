@@ -9,7 +9,7 @@ import {
   isReference,
   type HtmlConversionOptions,
 } from './inline'
-import { htmlTableToHtml, htmlTableToPipeTable, isBlock, readTableStructure } from './table'
+import { htmlTableToHtml, htmlTableToPipeTable, isBlock, ownSide, readTableStructure } from './table'
 
 /** Rich text, as from the clipboard, as the Markdown that this document can carry. */
 export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}): string {
@@ -51,6 +51,16 @@ function pointToPlaces(body: HTMLElement): void {
 }
 
 const placeOf = ({ dataset: { place } }: HTMLElement) => (place === undefined ? '' : ` {${place}}`)
+
+/** To which side the elements around a text make it keep, as Markdown says it behind the text. */
+function sideAround(node: Node, { sides }: HtmlConversionOptions): string {
+  if (!sides) return ''
+  for (let element = isElement(node) ? node : null; element; element = element.parentElement) {
+    const side = element.localName === 'center' ? 'center' : ownSide(element)
+    if (side) return /^(?:left|center|right)$/.test(side) ? ` {align=${side}}` : ''
+  }
+  return ''
+}
 
 const STYLED_MARKS: readonly (readonly [
   tag: string,
@@ -146,7 +156,7 @@ function blocksToMarkdown(parent: Node, options: HtmlConversionOptions): string 
   let inline = ''
   const closeInline = () => {
     const text = withoutEnd(inline)
-    if (text) blocks.push(text)
+    if (text) blocks.push(text + sideAround(parent, options))
     inline = ''
   }
   for (const node of parent.childNodes) {
@@ -176,7 +186,7 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
     case 'h6': {
       // A heading has one line.
       const text = inlineText(node, options).replaceAll(/\s*\\\n\s*/g, options.inlineHtml ? '<br>' : ' ')
-      return text && `${'#'.repeat(Number(name[1]))} ${text}`
+      return text && `${'#'.repeat(Number(name[1]))} ${text}${sideAround(node, options)}`
     }
     case 'hr':
       return '---'
@@ -194,10 +204,11 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
         .split('\n')
         .map((line) => (line ? `> ${line}` : '>'))
         .join('\n')
-    default:
-      return [...node.childNodes].some(isBlock)
-        ? blocksToMarkdown(node, options)
-        : inlineText(node, options) + placeOf(node)
+    default: {
+      if ([...node.childNodes].some(isBlock)) return blocksToMarkdown(node, options)
+      const text = inlineText(node, options)
+      return text && text + (placeOf(node) || sideAround(node, options))
+    }
   }
 }
 

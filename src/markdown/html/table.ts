@@ -56,7 +56,8 @@ function cellText(cell: Node, options: HtmlConversionOptions): string {
   return parts.join('')
 }
 
-const ownSide = (element: HTMLElement | null): string =>
+/** To which side an element says that its text keeps; an empty text when it doesn't. */
+export const ownSide = (element: HTMLElement | null): string =>
   (element?.style?.textAlign || element?.getAttribute('align') || '').toLowerCase()
 /** Word processors say it of the paragraphs in a cell. */
 const sideOf = (cell: HTMLElement): string => ownSide(cell) || ownSide(cell.querySelector('p'))

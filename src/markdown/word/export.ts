@@ -112,7 +112,7 @@ async function withPictures(document: WordDocument, settings: MarkdownExportSett
 
 /** Markdown has no merged cells, and keeps no lists in them. */
 const readHtml: MarkdownWordOptions['readHtml'] = (html) =>
-  readHtmlTable(html) ?? htmlToMarkdown(html, { inlineHtml: true })
+  readHtmlTable(html) ?? htmlToMarkdown(html, { inlineHtml: true, sides: true })
 
 /** Side by side, two tables would be one. The last item of a list has as much room above a table as other paragraphs. */
 const withTablesApart = (document: WordDocument): WordDocument => ({

@@ -28,6 +28,7 @@ import {
   splitFrontMatter,
 } from '../model'
 import { isLines } from './command-filter'
+import { attributeOf } from './html-tags'
 import { isListItem, itemMarkId, itemsOfLists, withBoxes } from './list-items'
 import {
   checkBoxes,
@@ -107,6 +108,9 @@ interface OpenList {
   readonly id: string
 }
 
+const sides = ['left', 'center', 'right'] as const
+type Side = (typeof sides)[number]
+
 const widestPicture = 624
 
 const deepestHtml = 8
@@ -135,6 +139,7 @@ class Projection {
   private readonly diagnostics: ProjectionDiagnostic[] = []
   private readonly lists: OpenList[] = []
   private readonly containers: Container[] = []
+  private readonly openElements: { readonly name: string; readonly side: Side | undefined }[] = []
   private readonly definitions: NumberingDefinition[]
   private readonly id: (kind: string) => string
   private readonly inlineOptions: InlineOptions
@@ -264,6 +269,7 @@ class Projection {
           const { showHtml, readHtml } = this.options
           if (readHtml) {
             for (const block of this.readHtml(text, readHtml)) this.add(block, token.map![0], lastLine)
+            this.noteOpenElements(text)
             break
           }
           if (showHtml && !this.containers.length) {
@@ -297,6 +303,32 @@ class Projection {
     const [inline] = createMarkdownParser({ allowHtml: true }).parseInline(text, {})
     const children = inlineNodes(inline?.children ?? [], this.inlineOptions)
     return children.length ? [this.paragraph(children, { styleId: markdownStyleIds.normal })] : []
+  }
+
+  /** An element may begin in one piece of HTML and end in another, with Markdown between them. */
+  private noteOpenElements(html: string): void {
+    for (const [source, end, name = ''] of html.matchAll(/<(\/?)(center|div|section|article|header|main)\b[^>]*>/gi)) {
+      const open = this.openElements
+      const own = name.toLowerCase()
+      if (end) {
+        const last = open.findLastIndex((element) => element.name === own)
+        if (last >= 0) open.length = last
+        continue
+      }
+      const style = /text-align\s*:\s*(\w+)/i.exec(attributeOf(source, 'style') ?? '')?.[1]
+      const side = own === 'center' ? own : (style ?? attributeOf(source, 'align'))?.toLowerCase()
+      open.push({ name: own, side: sides.find((one) => one === side) })
+    }
+  }
+
+  /** A paragraph on the side on which a reader of the HTML sees it. */
+  private onItsSide(block: WordBlock): WordBlock {
+    const isText = block.type === 'paragraph' && !block.format.listType && block.styleId !== markdownStyleIds.code
+    if (!this.options.readHtml || !isText || block.format.alignment) return block
+    const [attributes = ''] = block.sourceAnchors ?? []
+    const own = /[{\s]align="?(\w+)/.exec(String(attributes))?.[1]
+    const alignment = sides.find((side) => side === own) ?? this.openElements.findLast(({ side }) => side)?.side
+    return alignment ? { ...block, format: { ...block.format, alignment } } : block
   }
 
   private get depth(): number {
@@ -342,7 +374,7 @@ class Projection {
       this.blocks.push(mark)
       this.pieces.push({ start, end: start, prefix })
     }
-    this.blocks.push(block)
+    this.blocks.push(this.onItsSide(block))
     this.pieces.push({ start, end: this.withoutLineBreak(start, next), prefix })
   }
 
