@@ -181,6 +181,21 @@ test('sums at the end of a filtered list stay there when its menu sorts it', asy
   await expect.poll(sales).toEqual([30, 12, 42])
 })
 
+test('sorting goes by the column that was chosen while its cells are corrected, and others move it', async () => {
+  const session = await open('C2')
+  await page.getByRole('tab', { name: 'Data', exact: true }).click()
+  await page.getByRole('button', { name: 'Custom sort', exact: true }).click()
+  const range = dialog().getByRole('textbox', { name: 'Cells', exact: true })
+  await userEvent.clear(range)
+  await userEvent.type(range, 'B2:C3')
+  await dialog().getByRole('button', { name: 'Order' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Descending' }).click()
+  session.apply({ actions: [{ type: 'column.insert', sheet: 'sheet-1', index: 1, count: 1 }] })
+  await inDialog('Sort').click()
+  const rows = () => ['A2', 'C2', 'D2'].map((address) => session.view.getCellValue('sheet-1', address))
+  await expect.poll(rows).toEqual(['Oslo', 'Milk', 30])
+})
+
 test('the menu of a filter stays with its list and what was chosen there while others change rows', async () => {
   const session = await open('B2')
   const filter = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:C3', column: 0, criteria: {}, hasHeader: true }

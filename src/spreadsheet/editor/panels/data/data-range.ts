@@ -19,8 +19,10 @@ export interface DataRange {
   /** Nothing while the text is no range. */
   readonly range: ComputedRef<CellRange | undefined>
   readonly hasHeader: Ref<boolean>
-  /** By header where there is one, else by letter. */
+  /** Columns of the sheet, by header where there is one, else by letter. */
   readonly columns: ComputedRef<readonly { readonly value: number; readonly label: string }[]>
+  /** Takes what somebody types, which may begin with a heading or not. */
+  type(text: string): void
 }
 
 export function readRange(text: string): CellRange | undefined {
@@ -45,6 +47,12 @@ export function readDataRange(sheet: WorksheetState, text: string): CellRange | 
   return range?.end.row === WHOLE_SHEET.rowCount - 1 ? findDataRegion(sheet, range) : range
 }
 
+/** The column of a range that is next to the active cell. */
+export function activeColumn({ range }: DataRange, { selection }: Pick<WorkbookEditor, 'selection'>): number {
+  const { column } = selection.active.value
+  return range.value ? Math.max(range.value.start.column, Math.min(column, range.value.end.column)) : column
+}
+
 export function useDataRange(
   { workbook, selection }: Pick<WorkbookEditor, 'workbook' | 'selection'>,
   /** What it begins with; the data around the selection unless given. */
@@ -60,14 +68,19 @@ export function useDataRange(
     text,
     range,
     hasHeader,
+    type(typed) {
+      if (typed === text.value) return
+      text.value = typed
+      if (range.value) hasHeader.value = looksLikeHeader(workbook.sheet.value, range.value)
+    },
     columns: computed(() => {
       if (!range.value) return []
       const { start, end } = range.value
       const { cells } = workbook.sheet.value
-      return Array.from({ length: end.column - start.column + 1 }, (_, value) => {
-        const column = start.column + value
-        const header = hasHeader.value ? plainCellValue(cellAt(cells, start.row, column)) : null
-        return { value, label: String(header ?? '').trim() || columnIndexToName(column) }
+      return Array.from({ length: end.column - start.column + 1 }, (_, index) => {
+        const value = start.column + index
+        const header = hasHeader.value ? plainCellValue(cellAt(cells, start.row, value)) : null
+        return { value, label: String(header ?? '').trim() || columnIndexToName(value) }
       })
     }),
   }
