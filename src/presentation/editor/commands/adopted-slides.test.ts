@@ -331,7 +331,17 @@ test('long texts fit the places that they get on slides from elsewhere, and in a
   expect(scale).toBeLessThan(100)
   const layout = { type: 'applySlideLayout', slideId: slideIds[0]!, layout: layoutOf('twoObj') } as const
   applyEditorActions(target, withFittedPlaces([layout], new Set(slideIds), target))
-  expect(scaleOf(bodyOf(target, 1))).toBeLessThan(scale)
+  const smaller = scaleOf(bodyOf(target, 1))
+  expect(smaller).toBeLessThan(scale)
+  // Also on a slide that gets back all that its layout says.
+  const reset = {
+    type: 'applyDeckLayout',
+    slideId: slideIds[0]!,
+    layoutId: layoutOf('twoObj'),
+    reconcile: true,
+  } as const
+  applyEditorActions(target, withFittedPlaces([reset], new Set(slideIds), target))
+  expect(scaleOf(bodyOf(target, 1))).toBe(smaller)
   // Other headings leave it as it is, also where it has run over its place before.
   const headings = { ...target.peekDocument().theme!, majorFont: { latin: 'Georgia' } }
   const body = bodyOf(source, 0)

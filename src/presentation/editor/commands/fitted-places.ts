@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import {
   type EditorAction,
   isInheritedProjection,
@@ -12,7 +13,11 @@ const lettersOf = ({ paragraphs }: PptxTextElement): string =>
 
 /** Whether a text has the place and the letters that it had: others left it as it is. */
 const isAsBefore = (text: PptxTextElement, was: PptxElement | undefined): boolean =>
-  was?.type === 'text' && was.width === text.width && was.height === text.height && lettersOf(was) === lettersOf(text)
+  was?.type === 'text' &&
+  was.width === text.width &&
+  was.height === text.height &&
+  lettersOf(was) === lettersOf(text) &&
+  isEqual(was.autoFit, text.autoFit)
 
 /**
  * What has texts fit the places that they got on these slides, and boxes the letters that their texts got, where the deck
