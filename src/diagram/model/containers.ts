@@ -9,7 +9,7 @@ import {
   selectionBounds,
 } from '@/graphics/shapes'
 import type { VsdxElement } from './element'
-import { movingElements } from './element-sets'
+import { movingElements, withMembers } from './element-sets'
 import { mountedIn } from './held-places'
 
 export const boxOf = (element: VsdxElement): Box =>
@@ -91,7 +91,8 @@ export function copiesBeneathShapes<T extends VsdxElement>(
     return floors.some((floor) => isInside(middle, floor) && width * height < floor.width * floor.height)
   }
   const place = selectionBounds(floors)
-  if (!place || elements.some((one) => isStep(one) && isCovered(one))) return copies
+  // Of a title that lies under the whole page, its members count.
+  if (!place || withMembers(elements).some((one) => isStep(one) && isCovered(one))) return copies
   const zIndex = groundAt(elements, place)
   const first = copies.findIndex(isStep)
   // Lines that were drawn upon steps stay there.

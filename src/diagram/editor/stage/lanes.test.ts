@@ -253,6 +253,8 @@ test('a lane that is copied with its steps lies beneath the lines that run throu
   // One that reaches in from above.
   expect(heights(at(shape('above', 'rect', 300, 60, 80, 60), 2))).toEqual([0, 9])
   expect(heights(at(shape('original', 'rect', 110, 140, 80, 60), 2))).toEqual([9, 9])
+  const title = { ...shape('title', 'rect', 0, 0, 300, 900), children: [shape('foot', 'rect', 20, 180, 90, 20)] }
+  expect(heights(title as VsdxElement)).toEqual([9, 9])
 })
 
 test('the others make room for a lane that is resized, with what stands on them, and stay as long as it is', () => {
