@@ -726,9 +726,13 @@ export class MarkdownWordDocument {
     return (headings.find(({ sourcePath }) => sourcePath === id) ?? headings[index])?.id
   }
 
-  /** The start or end of the caret's line in code, which is one paragraph of several lines; nothing elsewhere. */
+  /**
+   * The start or end of the caret's line in code, which is one paragraph of several lines, and the start of a task behind
+   * its box; nothing elsewhere.
+   */
   lineEdge(edge: 'start' | 'end'): WordPosition | undefined {
     const { blockId = '', offset = 0 } = this.controller.getSelection()?.focus ?? {}
+    if (edge === 'start' && offset >= 2 && this.taskAt(blockId)) return { blockId, offset: 2 }
     const paragraph = findParagraph(this.document, blockId)
     if (!paragraph || !isLines(paragraph)) return undefined
     const text = paragraphText(paragraph)

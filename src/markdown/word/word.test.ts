@@ -576,6 +576,17 @@ it('tells where a line of code begins and ends', async () => {
   document.close()
 })
 
+it('begins a task behind its box', async () => {
+  const { document, blocks } = await openToType('- [ ] pay\n')
+  const start = (offset: number) => {
+    const place = { blockId: blocks()[0]!.id, offset }
+    document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+    return document.lineEdge('start')?.offset
+  }
+  expect([0, 2, 5].map(start)).toEqual([undefined, 2, 2])
+  document.close()
+})
+
 it.each<[string, (document: MarkdownWordDocument) => void, string]>([
   ['a code block', (document) => document.insertBlock('code'), '| a |\n|---|\n\n```\nnew\n```\n'],
   ['a table', (document) => document.insertBlock('table'), '| a |\n|---|\n\n| new |  |  |\n'],
