@@ -58,7 +58,7 @@ import {
 } from './lanes'
 import { roomForMoved } from './moving-room'
 import { scrollAlong } from './page-growth'
-import { rowMoveActions } from './row-moves'
+import { rowDropActions, rowMoveActions } from './row-moves'
 import { joiningLines, passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
 
@@ -327,7 +327,10 @@ export function useStageGestures(
         const atPlace = () => elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
         const lane = laneWithContents(current(), chosen)
         if (isCopying(last)) {
-          const beside = lane && laneCopyActions(current(), lane, view.autoSizePage.value, way)
+          const grows = view.autoSizePage.value
+          const beside = lane
+            ? laneCopyActions(current(), lane, grows, way)
+            : chosen.length === 1 && rowDropActions(current(), chosen[0]!, way, editor.nextIdentity('shape'), grows)
           if (beside) {
             const copies = editor.run(beside)
             if (copies) selection.select(copies.createdIds, { single: true })

@@ -575,7 +575,12 @@ export function laneCopyActions(
 }
 
 /** So much room below an attribute, by which its class becomes higher. Nothing for anything else. */
-function roomBelowRow(page: VsdxPage, row: VsdxElement, dy: number, growsPage: boolean): VsdxAction[] | undefined {
+export function roomBelowRow(
+  page: VsdxPage,
+  row: VsdxElement,
+  dy: number,
+  growsPage: boolean,
+): VsdxAction[] | undefined {
   const { id: pageId, elements } = page
   const list = containerOf(elements, row)
   if (!list || !isList(list) || list.rotation || !rowsOf(elements, list).includes(row)) return undefined

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement } from '../../model'
-import { rowMoveActions } from './row-moves'
+import { placeForRow, rowDropActions, rowMoveActions } from './row-moves'
 
 const shape = (id: string, x: number, y: number, width: number, height: number, role?: string) =>
   ({ id, kind: 'shape', shapeType: 'rect', x, y, width, height, zIndex: 0, semanticRole: role }) as VsdxElement
@@ -65,3 +65,21 @@ test.each([
   ['back into it', 'lost', 0, -225, { hut: [0, 0, 100, 110], lost: [0, 90, 100, 20] }],
   ['as anything else', 'box', 0, -160, undefined],
 ])('an attribute is dragged %s', (_, id, x, y, expected) => expect(after(id, x, y)).toEqual(expected))
+
+test('a copied attribute comes below the chosen one of another class, or below the one on which it is dropped', () => {
+  const [, a, , , warden, d, e, box] = elements
+  const room = [
+    { elementIds: ['e'], dy: 20 },
+    { elementId: 'warden', changes: { height: 90 } },
+  ]
+  expect(placeForRow(page, a!, d, false)).toMatchObject({ x: 200, y: 50, width: 120, actions: room })
+  expect(placeForRow(page, a!, warden, false)).toMatchObject({ y: e!.y + e!.height })
+  expect(placeForRow(page, box!, d, false) ?? placeForRow(page, a!, box, false)).toBeUndefined()
+  const identity = { id: 'copy', sourceShapeId: -1 }
+  expect(rowDropActions(page, a!, { x: 210, y: 15 }, identity, false)).toMatchObject([
+    { elementIds: ['a'], offsetX: 200, offsetY: 20 },
+    { elementId: 'copy', changes: { width: 120 } },
+    ...room,
+  ])
+  expect(rowDropActions(page, a!, { x: 0, y: 400 }, identity, false)).toBeUndefined()
+})

@@ -7,7 +7,7 @@ import {
   type VsdxElement,
   type VsdxPage,
 } from '../../model'
-import { rowsOf, withLaneContents } from './lanes'
+import { roomBelowRow, rowsOf, withLaneContents } from './lanes'
 import { growthActions } from './page-growth'
 
 /** Pixels by which things that stand on each other may be apart. */
@@ -78,5 +78,47 @@ export function rowMoveActions(
         ]
       : []),
     ...(growsPage ? growthActions(page, [to ? { ...to, height: heights.get(to)! } : moved]) : []),
+  ]
+}
+
+/** A place for another attribute of a class right below one, and what makes room there. */
+export interface RowPlace extends Point {
+  readonly width: number
+  readonly actions: readonly VsdxAction[]
+}
+
+/** Below the chosen attribute, or the last one of the chosen class. Nothing for what doesn't look like an attribute there. */
+export function placeForRow(
+  page: VsdxPage,
+  row: VsdxElement,
+  chosen: VsdxElement | undefined,
+  growsPage: boolean,
+): RowPlace | undefined {
+  const above = chosen && isList(chosen) ? rowsOf(page.elements, chosen).at(-1) : chosen
+  if (!above || row.kind !== 'shape' || Math.abs(above.height - row.height) > NEAR) return undefined
+  const actions = roomBelowRow(page, above, row.height, growsPage)
+  return actions && { x: above.x, y: above.y + above.height, width: above.width, actions }
+}
+
+/** The copy of an attribute that is dragged into a class. Nothing for anything else. */
+export function rowDropActions(
+  page: VsdxPage,
+  row: VsdxElement,
+  way: Point,
+  identity: { readonly id: string; readonly sourceShapeId: number },
+  growsPage: boolean,
+): VsdxAction[] | undefined {
+  const moved = { ...row, x: row.x + way.x, y: row.y + way.y }
+  const to = page.elements.some(isList) ? listAround(page.elements, moved) : undefined
+  const rows = to ? rowsOf(page.elements, to) : []
+  const above = rows.findLast((one) => middleOf(one) < middleOf(moved)) ?? rows[0]
+  const place = placeForRow(page, row, above, growsPage)
+  if (!place) return undefined
+  const { id: pageId } = page
+  const offset = { offsetX: place.x - row.x, offsetY: place.y - row.y }
+  return [
+    { type: 'elements.duplicate', pageId, elementIds: [row.id], ...offset, identities: [identity] },
+    { type: 'element.update', pageId, elementId: identity.id, changes: { width: place.width } },
+    ...place.actions,
   ]
 }

@@ -65,6 +65,7 @@ import {
   rowRemovalActions,
 } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
+import { placeForRow } from '../stage/row-moves'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 import {
   belowOneAnother,
@@ -321,6 +322,8 @@ export function useDrawingClipboard(
     at: PastePlace | undefined,
     step: number,
     growsPage = false,
+    /** Makes room for them. */
+    before: readonly VsdxAction[] = [],
   ): readonly string[] {
     const { value: page } = editor.page
     if (!page || editor.isReadOnly.value) return []
@@ -357,6 +360,7 @@ export function useDrawingClipboard(
     }))
     const laneId = room && copies[elements.indexOf(lane!)]!.id
     const done = editor.run([
+      ...before,
       ...(room?.actions ?? []),
       ...additions,
       ...(room?.changes
@@ -384,6 +388,14 @@ export function useDrawingClipboard(
     drawing?: string,
   ): readonly string[] {
     const { value: page } = editor.page
+    const [only, another] = copied
+    const [chosen, more] = editor.selection.elements.value
+    const row =
+      page && !at && !another && !more ? placeForRow(page, only!, chosen, editor.view.autoSizePage.value) : undefined
+    if (row) {
+      const { x, y, width, actions } = row
+      return place([{ ...only!, width }], { x, y, isCorner: true }, 0, false, actions)
+    }
     // Another copy of what is here stands beside it.
     const isHere = page?.elements.some(({ id }) => id === copied[0]!.id)
     const from = payload === own && !isHere ? home : undefined
