@@ -96,7 +96,9 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
     // An empty line would end the picture.
     const alt = collapse(node.getAttribute('alt')).trim()
     const sizes = ['width', 'height'].filter((side) => node.hasAttribute(side))
-    if (options.inlineHtml && sizes.length) {
+    // Markdown has no addresses of drawings that are in the text.
+    const isDrawing = /^data:image\/svg/i.test(source)
+    if (options.inlineHtml && (sizes.length || isDrawing)) {
       const attributes = sizes.map((key) => ` ${key}="${escapeHtml(node.getAttribute(key) ?? '')}"`)
       return `<img src="${escapeHtml(source)}" alt="${escapeHtml(alt)}"${attributes.join('')}>`
     }
