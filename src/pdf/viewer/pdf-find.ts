@@ -133,6 +133,8 @@ export function findInBlocks(
 
 export interface PdfFindPort {
   document(): PdfViewerDocument | undefined
+  /** What people wrote onto a page. */
+  written(pdf: PdfViewerDocument, pageNumber: number): Promise<readonly PdfTextBlock[]>
   reveal(match: PdfFindMatch): void
   highlight(matches: readonly PdfFindMatch[], activeId: string): void
   pageLabel(pageNumber: number): string
@@ -149,9 +151,9 @@ export function createPdfFindSource(port: PdfFindPort): EditorFindSource<PdfFind
       let total = 0
       const pdf = port.document()
       for (let pageNumber = 1; pdf && pageNumber <= pdf.pageCount; pageNumber++) {
-        const { blocks } = await pdf.getPage(pageNumber)
+        const [{ blocks }, written] = await Promise.all([pdf.getPage(pageNumber), port.written(pdf, pageNumber)])
         if (run !== latest) break
-        for (const match of findInBlocks(blocks, query)) {
+        for (const match of [...findInBlocks(blocks, query), ...findInBlocks(written, query)]) {
           if (matches.length < limit) {
             const { block, from } = match.parts[0]!
             matches.push({ ...match, id: `${block.id}-${from}-${total}`, pageNumber })
