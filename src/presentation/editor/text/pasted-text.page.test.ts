@@ -28,8 +28,10 @@ test.each<[html: string, fields: object]>([
   expect(readPastedHtml(html).marks).toEqual([{ start: 0, end: 1, fields }])
 })
 
-test('paragraphs keep their alignment', () => {
-  const html = '<p>a</p><div style="text-align:right"><p>b</p><p style="text-align:center">c</p></div>'
+test('paragraphs keep their alignment, and what follows a picture in the middle has its own', () => {
+  const picture = '<ul><li style="text-align:center"><img></li></ul>'
+  const html = `<p>a</p><div style="text-align:right"><p>b</p><p style="text-align:center">c</p></div>${picture}<p>d</p>`
+  expect(readPastedHtml(html).listItems).toBeUndefined()
   expect(readPastedHtml(html).alignments).toEqual([
     { paragraphIndex: 1, align: 'right' },
     { paragraphIndex: 2, align: 'center' },

@@ -264,6 +264,11 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false, isP
         const own = isUnpainted ? look : { ...look, ...paintOf(node, look.fontSize ?? usual) }
         visit(node, lookOf(node, own), keepsBlanks, side)
         if (isBlock) endParagraph()
+        // Of a block with nothing but a picture, the next paragraph takes over neither side nor bullet.
+        if (isBlock && text.split('\n').length - 1 === paragraphIndex) {
+          alignments.delete(paragraphIndex)
+          if (item) listItems.pop()
+        }
       }
     }
   }
