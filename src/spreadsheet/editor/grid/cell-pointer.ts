@@ -29,7 +29,8 @@ export function createCellPointer(
         const next = view.cellAt(moved)
         if (isSame(next, last)) return
         last = next
-        editing.point(next, anchor)
+        // Others may have moved the cell where the drag began.
+        editing.point(next, editing.pointed.value?.anchor ?? anchor)
         view.reveal(next)
       },
     })

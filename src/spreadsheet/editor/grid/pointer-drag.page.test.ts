@@ -47,6 +47,30 @@ test('cells that others move while they are filled on are filled on where they a
   await vi.waitFor(() => expect(column()).toEqual([null, 7, 7]))
 })
 
+test('cells that others move while a formula is pointed at them stay in it', async () => {
+  const session = sessionOf({ B2: 1, B3: 2, B4: 4 })
+  session.select({ sheetId: 'sheet-1', range: 'D1' })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  const { element } = await vi.waitFor(() => wrapper.get('[data-address="B2"]'))
+  const { left, top, height } = element.getBoundingClientRect()
+  const send = (type: string, rows: number) => {
+    const place = { clientX: left + 5, clientY: top + (rows + 0.5) * height }
+    element.dispatchEvent(new PointerEvent(type, { ...place, pointerType: 'mouse', bubbles: true }))
+  }
+  const editor = wrapper.get('.qrn-kit-xlsx-cell-editor textarea')
+  const typed = () => (editor.element as HTMLTextAreaElement).value
+
+  await editor.setValue('=SUM(')
+  send('pointerdown', 0)
+  send('pointermove', 1)
+  await vi.waitFor(() => expect(typed()).toBe('=SUM(B2:B3'))
+  session.apply({ actions: [{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 }] }, { isOthers: true })
+  send('pointermove', 3)
+  send('pointerup', 3)
+  await vi.waitFor(() => expect(typed()).toBe('=SUM(B3:B5'))
+})
+
 test('a double click fills down from the handle, and edits a cell whose handle only came with the first click', async () => {
   const session = sessionOf({ A1: 1, A2: 2, A3: 3, B1: 5, B2: 6, B3: 7 })
   const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
