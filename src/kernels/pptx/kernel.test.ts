@@ -1119,6 +1119,23 @@ test('a word that changes in a diagram is all that changes in its stored drawing
   expect(drawing()).toBe(before.replace('Quay', 'Pier'))
 })
 
+test('the stored drawing of a diagram declares all that it names, also where letters change for a bright ground', () => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })
+  const path = 'ppt/diagrams/drawing1.xml'
+  const fill = (name: string) => `<a:solidFill><a:schemeClr val="${name}"/></a:solidFill>`
+  const shape =
+    '<dsp:sp modelId="{A}"><dsp:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="609600" cy="609600"/></a:xfrm>' +
+    `<a:prstGeom prst="rect"/>${fill('accent1')}</dsp:spPr><dsp:txBody><a:bodyPr/>` +
+    `<a:p><a:r><a:rPr>${fill('lt1')}</a:rPr><a:t>Quay</a:t></a:r></a:p></dsp:txBody></dsp:sp>`
+  const deck = made.rewritten({ [path]: (text) => text.replace(/<dsp:sp .*<\/dsp:sp>/s, shape) })
+  deck.run({ type: 'restyleDeck', theme: { colors: { accent1: '#FFEE88' } } })
+  const drawing = new TextDecoder().decode(readZip(deck.kernel.save()).get(path)!.bytes())
+  const named = new Set(Array.from(drawing.matchAll(/<(\w+):/g), ([, prefix]) => prefix))
+  expect(named).toContain('quarnel')
+  for (const prefix of named) expect(drawing).toContain(` xmlns:${prefix}="`)
+})
+
 test('letters of charts and diagrams follow the fonts of the theme', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -345,20 +345,22 @@ function diagramDrawing(elements: readonly PptxElement[], path: string, part: Pa
   // A shape keeps its name, by which animations know it, as long as it alone shows its texts.
   const nameOf = ({ id, type, diagramShapeId: name }: PptxElement) =>
     name && isOnly(name, type === 'text' ? texts : all) ? name : modelId(id)
+  const used = new Set(['dgm', 'dsp', 'a', 'r'])
   const shapes = drawn.flatMap(({ element, textPlace: place = '' }) => {
     const node = emptyShape(element)
     if (!node) return []
     writeElement(node, element, [], 'drawing', { shapeIdOf: () => undefined }, drawing)
     const markup = node
-      .write()
+      .write(used)
       .replaceAll(/(<\/?)p:/g, '$1dsp:')
       .replace('<dsp:nvPr/>', '')
       .replace(/<\/dsp:sp>$/, (end) => place + end)
     return [markup.replace(/^<dsp:sp/, `<dsp:sp modelId="${nameOf(element)}"`)]
   })
+  const prefixes = [...used].filter((prefix) => prefix !== 'p' && officeNamespace(prefix) !== undefined)
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
-    `<dsp:drawing${declaredPrefixes('dgm dsp a r')}><dsp:spTree>` +
+    `<dsp:drawing${declaredPrefixes(prefixes.join(' '))}><dsp:spTree>` +
     '<dsp:nvGrpSpPr><dsp:cNvPr id="0" name=""/><dsp:cNvGrpSpPr/></dsp:nvGrpSpPr><dsp:grpSpPr/>' +
     `${shapes.join('')}</dsp:spTree></dsp:drawing>`
   )
