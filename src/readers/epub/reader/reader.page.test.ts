@@ -92,6 +92,11 @@ test('the way back leads to what one read before any number of jumps, until one 
   const last = page()
   await goTo('Fox')
   await vi.waitFor(() => expect(wayBack().text()).toContain(`Page ${last} `))
+  const small = status()
+  savePreferences({ ...loadPreferences(), fontSize: 32 })
+  await vi.waitFor(() => expect(status()).not.toBe(small))
+  const [, pages] = reader.get('.vornix-epub-status span').text().split(' of ')
+  expect(wayBack().text()).toMatch(new RegExp(` of ${pages}$`))
 })
 
 test('whoever scrolls through a book keeps the place when the window changes or the device is turned', async () => {
@@ -216,6 +221,25 @@ test('found words stay in sight when larger letters push them to the next page',
   await vi.waitFor(() => expect(getComputedStyle(page.getElementById('b')!).fontSize).toBe('36px'))
   const left = () => frame.getBoundingClientRect().left + page.getElementById('b')!.getBoundingClientRect().left
   await vi.waitFor(() => expect([left() >= 0, left() < innerWidth]).toEqual([true, true]))
+})
+
+test('whoever has read on from found words keeps the place when the chapter is parted into pages', async () => {
+  savePreferences({ ...loadPreferences(), flow: 'scrolled' })
+  const { element, reader } = await opened(bookNamed('One'))
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
+  await vi.waitFor(() => expect(element.querySelector('input[type=search]')).not.toBeNull())
+  await reader.get('input[type=search]').setValue('once')
+  await vi.waitFor(() => expect(reader.find('.vornix-epub-results button').exists()).toBe(true))
+  await reader.get('.vornix-epub-results button').trigger('click')
+  const title = () => reader.get('.vornix-epub-running.is-top').text()
+  const viewport = reader.get('.vornix-epub-viewport').element
+  await vi.waitFor(() => {
+    viewport.scrollTop = viewport.scrollHeight
+    expect(title()).toBe('Hare')
+  })
+  savePreferences({ ...loadPreferences(), flow: 'paginated' })
+  await vi.waitFor(() => expect(reader.get('.vornix-epub-status').text()).toMatch(/Page (?!1 )/))
+  expect(title()).toBe('Hare')
 })
 
 test('a key that is held leads on into the next chapter', async () => {

@@ -83,14 +83,13 @@ export function useEpubReader(options: ReaderOptions) {
   const footnote = shallowRef<Footnote>()
   const note = shallowRef<EditedNote>()
   /** Where one read before jumping, however many jumps followed. */
-  const returnPlace = shallowRef<{
-    readonly heading: string
-    readonly page?: string | false
-    readonly target: EpubTarget
-  }>()
+  const returnPlace = shallowRef<{ readonly heading: string; readonly target: EpubTarget }>()
+  /** Pages are counted anew with each size, so it follows what is on screen. */
   const returnLabel = computed(() => {
-    const { heading: title = '', page, target } = returnPlace.value ?? {}
-    return (target?.index === location.value?.index && page) || title
+    const { heading: title = '', target } = returnPlace.value ?? {}
+    const { pages = 1 } = location.value ?? {}
+    const page = target && renderer.value?.pageOf(target.index, target.point)
+    return page === undefined ? title : text()('pageOf', { page: page + 1, pages })
   })
   /** The page that was read last since a jump, and how many there were. */
   let lastRead: EpubTarget | undefined
@@ -261,8 +260,7 @@ export function useEpubReader(options: ReaderOptions) {
   async function go(target: EpubTarget, isJump = true) {
     const place = location.value
     if (isJump && place && !returnPlace.value) {
-      const page = place.pages > 1 && text()('pageOf', { page: place.page + 1, pages: place.pages })
-      returnPlace.value = { heading: headingLabel.value, page, target: positionOf(place) }
+      returnPlace.value = { heading: headingLabel.value, target: positionOf(place) }
     }
     closeMenus()
     goal.value = target

@@ -366,10 +366,22 @@ export class EpubRenderer {
       return
     }
     const byShare = atEnd ? this.pages - 1 : Math.floor(fraction * this.pages + 0.000001)
-    const column = box && Math.floor(((this.isLeftward ? box.right - 2 : box.left) + 1) / this.size.width)
-    const page = column === undefined ? byShare : this.isLeftward ? this.pages - 1 - column : column
-    this.page = within(page, this.pages - 1)
+    this.page = within(box ? this.pageAt(box) : byShare, this.pages - 1)
     this.placePage()
+  }
+
+  private pageAt({ left, right }: Box): number {
+    const column = Math.floor(((this.isLeftward ? right - 2 : left) + 1) / this.size.width)
+    return this.isLeftward ? this.pages - 1 - column : column
+  }
+
+  /** On which page of the chapter that is open a place stands now, from 0. A long chapter has no pages. */
+  pageOf(index: number, point: EpubPoint | undefined): number | undefined {
+    const view = this.first
+    if (!view || view.index !== index || !point || this.isFixed || this.pages === 1) return undefined
+    const place = decodePoint(view.document.body, point)
+    const box = place && characterRect(place.node, place.offset)
+    return box && this.pageAt(box)
   }
 
   /** In the coordinates of the chapter. */
@@ -447,10 +459,12 @@ export class EpubRenderer {
 
   /** Keeps the place that is being read. */
   updateSettings(change: EpubSettingsChange): void {
+    // Pages and a long chapter lie differently: what is on screen is asked of the look that is still there.
+    const found = this.shownSearchHit
     this.currentSettings = mergeSettings(change, this.currentSettings)
     this.viewport.dataset.flow = this.currentSettings.flow
     if (this.isHidden) return this.forgetSize()
-    this.layOutAgain()
+    this.layOutAgain(found)
     if (!this.isFixed) this.drawAnnotations()
   }
 
@@ -460,11 +474,12 @@ export class EpubRenderer {
     const isSame = Math.floor(clientWidth) === this.size.width && Math.floor(clientHeight) === this.size.height
     if (this.isDestroyed || clientWidth === 0) return
     const awaited = this.awaited
-    if (!isSame && this.first) this.layOutAgain(!awaited)
+    if (!isSame && this.first) this.layOutAgain(this.shownSearchHit, !awaited)
     if (awaited) void this.display(awaited)
   }
 
-  private layOutAgain(isReported = true): void {
+  /** `found` are the words that a search has led to, while they are on screen. */
+  private layOutAgain(found: Range | undefined, isReported = true): void {
     const view = this.first
     if (!view) return
     const spread = this.isFixed && this.order.spread(view.index, this.isSpread())
@@ -473,7 +488,6 @@ export class EpubRenderer {
       return
     }
     const point = this.place ?? this.capturePoint()
-    const found = this.shownSearchHit
     const { chapterFraction = 0 } = this.location ?? {}
     this.layOut()
     if (!this.isFixed) {
