@@ -91,6 +91,26 @@ test('after many lines have been replaced by nothing, one still reads where one 
   await vi.waitFor(() => expect(root.textContent).toContain('steam 3001'))
 })
 
+test('the end of a log, where one writes, stays in sight when a message takes room and when lines wrap', async () => {
+  const lines = Array.from({ length: 4000 }, (_, line) => (line < 3900 ? 'steam '.repeat(line % 40) : `poll ${line}`))
+  const { click, wrapper } = await open(lines.join('\n'))
+  const root = wrapper.element as HTMLElement
+  root.style.cssText = 'width: 500px; height: 400px'
+  await click()
+  await userEvent.keyboard('{Control>}{End}{/Control}')
+  const lastLine = () => [...root.querySelectorAll('.cm-line')].find(({ textContent }) => textContent === 'poll 3999')
+  const isInSight = () => {
+    const edge = root.querySelector('.cm-scroller')!.getBoundingClientRect().bottom
+    return (lastLine()?.getBoundingClientRect().bottom ?? Infinity) <= edge
+  }
+  await expect.poll(isInSight).toBe(true)
+  root.style.height = '340px'
+  await expect.poll(isInSight).toBe(true)
+  await wrapper.setProps({ wrap: true })
+  await new Promise((done) => setTimeout(done, 300))
+  expect(isInSight()).toBe(true)
+})
+
 test('a long text is searched while the page lives on, in both directions and around its ends', async () => {
   const { click, wrapper, status } = await open(`one\n${'a line\n'.repeat(300_000)}two`)
   // On a busy machine the search may be over before the keys' own answer comes.

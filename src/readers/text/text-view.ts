@@ -32,6 +32,7 @@ import {
   lineNumbers,
   rectangularSelection,
   getDialog,
+  ViewPlugin,
 } from '@codemirror/view'
 import { typedAt } from '@/core/host'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
@@ -177,8 +178,10 @@ export class TextView {
     buffer.adoptViewDocument(this.view.state.doc)
   }
 
+  /** The line that is read stays at the top: all lines above it may become higher or lower. */
   setWrap(on: boolean): void {
-    this.view.dispatch({ effects: this.wrapping.reconfigure(on ? EditorView.lineWrapping : []) })
+    const place = this.view.scrollSnapshot()
+    this.view.dispatch({ effects: [this.wrapping.reconfigure(on ? EditorView.lineWrapping : []), place] })
   }
 
   setLineNumbers(on: boolean): void {
@@ -323,6 +326,23 @@ function selectionFrom(json: unknown): EditorSelection | undefined {
 
 const numbered = [lineNumbers(), foldGutter(), highlightActiveLineGutter()]
 
+/** Whoever writes at the lower edge still sees the line when a message or a panel takes room. */
+const keepsCursorInSight = ViewPlugin.define((view) => {
+  const { scrollDOM } = view
+  let height = scrollDOM.clientHeight
+  const observer = new ResizeObserver(() => {
+    const before = height
+    height = scrollDOM.clientHeight
+    if (height === 0 || height >= before) return
+    const { scrollTop } = scrollDOM
+    const { bottom } = view.lineBlockAt(view.state.selection.main.head)
+    const edge = bottom + view.documentPadding.top
+    if (edge <= scrollTop + before && edge > scrollTop + height) scrollDOM.scrollTop = edge - height
+  })
+  observer.observe(scrollDOM)
+  return { destroy: () => observer.disconnect() }
+})
+
 const commonExtensions: Extension = [
   highlightSpecialChars(),
   drawSelection(),
@@ -337,6 +357,7 @@ const commonExtensions: Extension = [
   foldByIndent,
   search({ top: true, scrollToMatch }),
   saysWhatIsMissing,
+  keepsCursorInSight,
   EditorState.allowMultipleSelections.of(true),
 ]
 
