@@ -1920,6 +1920,16 @@ test('a click beside a line that ends in tabs leads behind them', async () => {
   await expect.poll(texts).toEqual(['Name: \t\t', 'Age'])
 })
 
+test('behind a note that ends a line one writes on after a click beside it', async () => {
+  const [paragraph] = paragraphs('Rod')
+  const note = { id: 'note', type: 'footnoteReference', footnoteId: 'n' } as const
+  const { host, texts } = await mountCanvas([{ ...paragraph!, children: [...paragraph!.children, note] }])
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  await userEvent.click(line, { position: { x: 400, y: line.getBoundingClientRect().height / 2 } })
+  await userEvent.keyboard('s')
+  await expect.poll(texts).toEqual(['Rod\uFFFCs'])
+})
+
 test('what is typed beside a line that goes on below belongs to its last word, and before the next line to its first', async () => {
   const { host, texts } = await mountCanvas(
     paragraphs('The ferry leaves at noon'.concat(' and returns at night'.repeat(8))),

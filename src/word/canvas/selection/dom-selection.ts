@@ -68,6 +68,11 @@ function isBeforeNumber({ anchorNode, anchorOffset, isCollapsed }: Selection): b
 }
 
 const EQUATION = `.${classes.math}[${marks.inlineOffsetStart}]`
+const SEALED = `[contenteditable="false"][${marks.inlineOffsetStart}]:not(.${classes.math})`
+
+/** Beside a note's number that ends a line browsers put the caret into it, where they take no letters. */
+const isInSealed = ({ anchorNode, isCollapsed }: Selection): boolean =>
+  isCollapsed && elementOf(anchorNode)?.closest(SEALED) != null
 
 /** Whoever selects into an equation from outside means all of it. */
 function withWholeEquations({ anchorNode, focusNode }: Selection, range: TextRange): TextRange {
@@ -181,7 +186,8 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     const native = getSelection()
     if (!pages || !native || isBusy() || !pages.contains(document.activeElement)) return
     // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
-    if (!isModels(selected(native)) || isBeforeNumber(native) || isLeftOver(native) || isBesideStruck(native)) {
+    const isElsewhere = isBeforeNumber(native) || isInSealed(native) || isLeftOver(native) || isBesideStruck(native)
+    if (isElsewhere || !isModels(selected(native))) {
       const { selection } = props
       const shown = selection && !isTextSelection(selection) ? caretAt(besideObjects(selection.anchor)) : selection
       if (!applySelectionToDom(pages, shown)) {
