@@ -20,6 +20,11 @@ export interface Alignment<Item, Special = never> {
   likeness(original: Item, revised: Item): number | undefined
   /** The same for two items that each stand alone between equal neighbours. */
   likenessInPlace?(original: Item, revised: Item): number | undefined
+  /**
+   * How much it counts, beside a likeness, that an item is found where it was. With it, one that went past others that
+   * were changed a little is taken for the one that moved, and not they.
+   */
+  worthOf?(item: Item): number
   /** Items that became several, or several that became one. */
   regroup?(originals: readonly Item[], reviseds: readonly Item[]): Regrouping<Special> | undefined
 }
@@ -42,7 +47,66 @@ export function alignItems<Item, Special = never>(
     ;[from, revisedFrom] = [place + 1, revisedPlace + 1]
   }
   steps.push(...pairUp(original.slice(from), revised.slice(revisedFrom), alignment))
-  return steps
+  return alignment.worthOf ? letPass(steps, { ...alignment, worthOf: alignment.worthOf }) : steps
+}
+
+/** So many items in their places end the stretch in which others may have gone past them. */
+const FAR = 4
+/** Beyond so many possible pairs, a stretch stays as it is. */
+const MOST_PASSED = 2500
+
+/** Looks again at stretches where something is gone on one side of what stayed, and something new on its other side. */
+function letPass<Item, Special>(
+  steps: readonly (Step<Item> | Special)[],
+  alignment: Alignment<Item, Special> & Required<Pick<Alignment<Item>, 'worthOf'>>,
+): readonly (Step<Item> | Special)[] {
+  const kindOf = (step: Step<Item> | Special) => (step as Partial<Step<Item>>).kind
+  const isChange = (step: Step<Item> | Special) => /removed|inserted/.test(kindOf(step) ?? '')
+  const result: (Step<Item> | Special)[] = []
+  for (let from = 0; from < steps.length;) {
+    let end = from
+    if (isChange(steps[from]!)) {
+      for (let at = from; at < steps.length && at - end <= FAR; at++) {
+        if (isChange(steps[at]!)) end = at + 1
+        else if (kindOf(steps[at]!) !== 'equal') break
+      }
+    }
+    const stretch = steps.slice(from, Math.max(end, from + 1))
+    const kinds = new Set(stretch.map(kindOf))
+    const isCandidate = kinds.size === 3
+    result.push(...(isCandidate ? passedOver(stretch as Step<Item>[], alignment) : stretch))
+    from += stretch.length
+  }
+  return result
+}
+
+/** The same stretch in another order, if more of it is found again so. */
+function passedOver<Item, Special>(
+  steps: readonly Step<Item>[],
+  { keyOf, likeness, worthOf }: Alignment<Item, Special> & Required<Pick<Alignment<Item>, 'worthOf'>>,
+): readonly Step<Item>[] {
+  const originals = steps.flatMap((step) => (step.kind === 'inserted' ? [] : [step.original]))
+  const reviseds = steps.flatMap((step) => (step.kind === 'removed' ? [] : [step.revised]))
+  if (originals.length * reviseds.length > MOST_PASSED) return steps
+  const keys = new Map([...originals, ...reviseds].map((item) => [item, keyOf(item)]))
+  const [before, after] = [originals, reviseds].map((items) => new Set(items.map((item) => keys.get(item))))
+  const isKept = (item: Item) => before!.has(keys.get(item)) && after!.has(keys.get(item))
+  const found = pairUp<Item, never>(originals, reviseds, {
+    keyOf,
+    likeness(a, b) {
+      if (keys.get(a) === keys.get(b)) return worthOf(a)
+      return isKept(a) || isKept(b) ? undefined : likeness(a, b)
+    },
+  }).map((step): Step<Item> => {
+    const isSame = step.kind === 'changed' && keys.get(step.original) === keys.get(step.revised)
+    return isSame ? { ...step, kind: 'equal' } : step
+  })
+  const worth = (all: readonly Step<Item>[]) =>
+    all.reduce((sum, step) => {
+      if (step.kind === 'equal') return sum + worthOf(step.original)
+      return step.kind === 'changed' ? sum + (likeness(step.original, step.revised) ?? 0) : sum
+    }, 0)
+  return worth(found) > worth(steps) + 0.01 ? found : steps
 }
 
 const [REMOVE, INSERT, PAIR, REGROUP] = [0, 1, 2, 3] as const

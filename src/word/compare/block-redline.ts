@@ -179,6 +179,9 @@ export class BlockRedline {
       likeness: (a, b) => this.likeness(a, b) ?? (isAlone && a.type === b.type ? SAME_PLACE : undefined),
       likenessInPlace: (a, b) =>
         this.likeness(a, b, SOMEWHAT_ALIKE) ?? (isAlone && a.type === b.type ? SAME_PLACE : undefined),
+      // What moved can be shown as it is; what is gone here and new there hides which words differ.
+      worthOf: (block) =>
+        this.comparison.scope.moves && block.type === 'paragraph' && blockText(block).trim() ? 0.8 : 1,
       ...(this.comparison.granularity !== 'paragraph' && { regroup: regroupParagraphs }),
     })
   }

@@ -283,6 +283,7 @@ class Comparison {
         if (value < ALIKE && before.id === after.id && !isEmpty(before) && !isEmpty(after)) return ALIKE
         return value >= ALIKE ? value : undefined
       },
+      worthOf: () => 1,
     })
     for (let index = 0; index < steps.length; index++) {
       const [before, step, next, after] = [-1, 0, 1, 2].map((offset) => steps[index + offset])

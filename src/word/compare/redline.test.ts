@@ -110,6 +110,26 @@ describe('what differs is marked', () => {
       ['{-first here-}¶- moved', 'two', 'three', '{+first here+}¶+ moved'],
     ],
     [
+      'one that went past another with a new word',
+      ['top', 'Oil the clock.', 'Set the clock right within one day.', 'Keep the book.', 'end'],
+      ['top', 'Keep the book.', 'Oil the clock.', 'Set the clock right within two days.', 'Ring.', 'end'],
+      [
+        'top',
+        '{+Keep the book.+}¶+ moved',
+        'Oil the clock.',
+        'Set the clock right within {-one day-}{+two days+}.',
+        '{-Keep the book.-}¶- moved',
+        '{+Ring.+}¶+',
+        'end',
+      ],
+    ],
+    [
+      'what is alike but came at the other end',
+      ['Part 1 costs 20', 'Part 2 costs 30', 'Part 3 costs 40', 'end'],
+      ['Part 2 costs 30', 'Part 3 costs 40', 'Part 4 costs 50', 'end'],
+      ['{-Part 1 costs 20-}¶-', 'Part 2 costs 30', 'Part 3 costs 40', '{+Part 4 costs 50+}¶+', 'end'],
+    ],
+    [
       'a paragraph cut in two',
       ['One here. Two there.'],
       ['One here.', 'Two there.'],
