@@ -72,6 +72,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
    * Only for documents that keep what can be undone elsewhere: each would no longer be a step of its own.
    */
   joined?(earlier: readonly Intent[], later: readonly Intent[]): readonly Intent[] | undefined
+  /** Whether later edits of other parts may name what these make or call anew: they wait for it, or could overtake it. */
+  makesNames?(intents: readonly Intent[]): boolean
   /** Comments and answers that intents add. */
   commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
   /** Parts that many people need, such as the list of slides: whoever changes them gives them back at once in any case. */
@@ -506,7 +508,7 @@ export class CoauthoringClient<Intent extends object, Result> {
         open.push(change)
         continue
       }
-      if (open.some(({ scopes }) => scopesOverlap(scopes, change.scopes))) return
+      if (open.some((earlier) => this.isBuiltUpon(earlier, change))) return
       const decision = this.leases.table.arbitrate(change.scopes)
       if (change.wasSent && !change.isRefused && decision.state !== 'held') {
         // The service knows whether it has it. If not, it refuses it, because the lease is gone.
@@ -540,6 +542,10 @@ export class CoauthoringClient<Intent extends object, Result> {
       if (!change.isSubmitted) this.submit(change)
       open.push(change)
     }
+  }
+
+  private isBuiltUpon({ scopes, transaction }: Change<Intent>, later: Change<Intent>): boolean {
+    return scopesOverlap(scopes, later.scopes) || this.document.makesNames?.(transaction.intents) === true
   }
 
   /** An edit that is about to be sent, with those after it that would only wait for its answer. */

@@ -72,3 +72,7 @@ function scopesOf(action: SpreadsheetAction): readonly string[] {
 /** The parts of a workbook that somebody has to hold who carries out these actions. */
 export const actionScopes = (actions: readonly SpreadsheetAction[]): readonly string[] =>
   normalizeScopes(actions.flatMap(scopesOf))
+
+/** Whether others may name what these make or call anew, such as charts, comments and sheets. */
+export const makesNames = (actions: readonly SpreadsheetAction[]): boolean =>
+  actions.some(({ type }) => !ON_CELLS.has(type) || type === 'comment.add')

@@ -8,7 +8,7 @@ import {
   type ReplayTransaction,
 } from '@/core/collaboration'
 import { type SheetRange, type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
-import { actionScopes, isWholeSheet } from './action-scopes'
+import { actionScopes, isWholeSheet, makesNames } from './action-scopes'
 import {
   movedActions,
   neededScopes,
@@ -130,6 +130,7 @@ function sharedWorkbook(
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
     },
     isHeldBriefly: isWholeSheet,
+    makesNames,
     checkpoint() {
       const checkpoint = session.checkpoint()
       namesAt.set(checkpoint, namesNow())

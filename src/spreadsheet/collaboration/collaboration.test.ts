@@ -382,6 +382,25 @@ test('charts draw the cells that were chosen when somebody inserts a column betw
   }
 })
 
+test.each([1, 2, 3, 4])('what is changed about new things never overtakes what made them (%i)', async (seed) => {
+  const roll = dice(seed)
+  const service = new TestService({ format: 'xlsx', random: () => roll(2 ** 30) / 2 ** 30 })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  await service.settle(ann, bob)
+  service.disconnect('bob')
+  const sheetOf = ({ session }: Person) => session.getSnapshot().workbook.worksheets[0]!
+  void bob.client.edit([chart])
+  void bob.client.edit([{ type: 'chart.update', sheet, chart: sheetOf(bob).charts![0]!.id, patch: { title: 'Rope' } }])
+  void bob.client.edit([{ type: 'sheet.add' }])
+  void bob.client.edit([set('D1', { formula: 'Sheet2!A1+1' })])
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  for (const person of [ann, bob]) {
+    expect(sheetOf(person).charts![0]!.title).toBe('Rope')
+    expect(cellAt(sheetOf(person).cells, 0, 3)).toMatchObject({ formula: '=Sheet2!A1+1', cachedValue: 1 })
+  }
+})
+
 test.each(['notes', 'sorted list'])(
   'notes beside a list stay with its rows while somebody sorts it; first come the %s',
   async (first) => {
