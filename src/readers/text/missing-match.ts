@@ -88,13 +88,16 @@ export const saysWhatIsMissing = ViewPlugin.define((view) => {
     void (asked === 'prev' ? findPrevious : findNext)(view)
   }
   const tell = (event: Event) => {
-    if (!askedFor(event)) return
+    const asked = askedFor(event)
+    if (!asked) return
     const { state } = view
     const query = getSearchQuery(state)
+    const isThere = (from?: number, to?: number) => query.valid && !query.getCursor(state, from, to).next().done
     const { from, to } = state.selection.main
-    const isMissing = query.search !== '' && (!query.valid || query.getCursor(state, from, to).next().done === true)
     view.dom.querySelector('.cm-search')!.append(status)
-    status.textContent = isMissing ? state.phrase('No results') : ''
+    if (query.search === '' || isThere(from, to)) status.textContent = ''
+    // The code editor selects a thousand matches, or none.
+    else status.textContent = state.phrase(asked === 'select' && isThere() ? 'Too many to select' : 'No results')
   }
   const gone = new AbortController()
   for (const type of ['keydown', 'click']) {

@@ -85,6 +85,7 @@ export const textEditorTexts = /* @__PURE__ */ defineTexts({
   'text.phrase.replaced match on line $': ['replaced match on line $', '已替换第 $ 行的匹配项'],
   'text.phrase.Searching…': ['Searching…', '正在搜索…'],
   'text.phrase.to': ['to', '至'],
+  'text.phrase.Too many to select': ['Too many matches to select', '匹配项过多，无法全选'],
   'text.phrase.unfold': ['unfold', '展开'],
   'text.phrase.Unfold line': ['Unfold line', '展开此行'],
   'text.phrase.Unfolded lines': ['Unfolded lines', '已展开行'],
