@@ -227,9 +227,13 @@ test.each<[place: string, from: number, to: number, underline: string | undefine
 ])('what is typed into a blank of underlined tabs or spaces stands on its line: %s', (_place, from, to, underline) => {
   const piece = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
   const blanks = ['<w:tab/><w:tab/>', '<w:t xml:space="preserve">  </w:t>']
-  for (const [tracked, content] of [false, true].flatMap((one) => blanks.map((blank) => [one, blank] as const))) {
+  const labels = [piece('Call '), `${piece('Call')}<w:r><w:tab/></w:r>`]
+  const cases = labels.flatMap((label) =>
+    [false, true].flatMap((tracked) => blanks.map((blank) => [label, tracked, blank] as const)),
+  )
+  for (const [label, tracked, content] of cases) {
     const blank = `<w:r><w:rPr><w:u w:val="single"/></w:rPr>${content}</w:r>`
-    const kernel = openDocument(body(`<w:p>${piece('Call ')}${blank}${piece(' now')}</w:p>`))
+    const kernel = openDocument(body(`<w:p>${label}${blank}${piece(' now')}</w:p>`))
     const place = range(kernel, 0, from, 0, to)
     const typing: DocxCommand[] = [{ type: 'text.insert', at: place.anchor, text: '1' }]
     if (from < to) typing.unshift({ type: 'text.delete', range: place })

@@ -377,10 +377,11 @@ function softBreakFormats(
 
 const CODE = new Set(['complexField', 'instruction'])
 
-/** Whether all that stands here is the code of a field, of which nothing shows. */
+/** Whether all that stands here is the code of a field, of which nothing shows. What is filled in has no result at first. */
 function isOnlyFieldCode(nodes: readonly InlineNode[]): boolean {
   const shows = (node: InlineNode): boolean => {
-    if (node.type === 'field') return !isEmptyInlines(node.children) || node.instruction === ''
+    if (node.type === 'field')
+      return node.formField !== undefined || !isEmptyInlines(node.children) || node.instruction === ''
     if (node.type === 'text') return node.text !== ''
     return 'children' in node ? node.children.some(shows) : true
   }

@@ -364,6 +364,8 @@ test.each([
         `<w:r><w:instrText> FORMDROPDOWN </w:instrText></w:r>${separator}<w:r><w:fldChar w:fldCharType="end"/></w:r></w:p>`,
     ),
   )
+  // A line that holds nothing else is seen, too.
+  expect(kernel.document.blocks[0]).not.toHaveProperty('fieldCodeOnly')
   const fieldOf = ({ document }: WordKernel) => (document.blocks[0] as ParagraphBlock).children[0] as FieldNode
   const choose = (text: string) =>
     run(kernel, { type: 'contentControl.data.set', id: fieldOf(kernel).id, values: [{ kind: 'text', text }] })

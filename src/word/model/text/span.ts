@@ -90,11 +90,12 @@ export function writtenAround(
 
 export const isUnderlined = ({ underline = 'none' }: TextFormat = {}): boolean => underline !== 'none'
 
-/** Whether a blank to fill in begins behind a text: an underlined tab, or several underlined spaces. */
+/** Whether a blank to fill in begins behind a space or tab: an underlined tab, or several underlined spaces. */
 export function isBlankBehind(before: InlineNode | undefined, next: InlineNode | undefined): boolean {
   if (next?.type !== 'tab' && !(next?.type === 'text' && /^\s{2}/.test(next.text))) return false
   if (!isUnderlined(next.format)) return false
-  return before === undefined || (before.type === 'text' && /\s$/.test(before.text) && !isUnderlined(before.format))
+  const isGap = before?.type === 'tab' || (before?.type === 'text' && /\s$/.test(before.text))
+  return before === undefined || (isGap && !isUnderlined(before.format))
 }
 
 /** Text that is written where a blank to fill in is stands on its line. */
@@ -113,7 +114,7 @@ export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextF
   const start = startOfLinkBefore(paragraph.children, offset)
   if (start === undefined) {
     const [before, after] = writtenAround(paragraph.children, offset)
-    const blank = before?.type === 'tab' ? before : isBlankBehind(before, after) ? after : undefined
+    const blank = isBlankBehind(before, after) ? after : before?.type === 'tab' ? before : undefined
     return onLineOf(blank, formatBeside(paragraph, offset))
   }
   if (start > 0) return formatAtOffset(paragraph, start)
