@@ -62,6 +62,25 @@ test('the place in a book is kept when another opens right after a page was turn
   expect(JSON.parse(localStorage.getItem(kept)!).position.fraction).toBeGreaterThan(0)
 })
 
+test('a book that was opened in a narrow window in between shows the same page again', async () => {
+  const { element, reader } = await opened(bookNamed('One'))
+  const status = () => reader.get('.vornix-epub-status span').text()
+  const turn = async (page: number) => {
+    press('ArrowRight')
+    await vi.waitFor(() => expect(status()).toContain(`Page ${page} `))
+  }
+  for (const page of [2, 3, 4, 5]) await turn(page)
+  const read = status()
+  const reopen = async (right: string) => {
+    const loaded = reader.emitted('loaded')!.length
+    element.style.right = right
+    await reader.setProps({ source: bookNamed('One') })
+    await vi.waitFor(() => expect(reader.emitted('loaded')).toHaveLength(loaded + 1))
+  }
+  for (const right of ['90px', '0', '130px', '0']) await reopen(right)
+  expect(status()).toBe(read)
+})
+
 test('the way back leads to what one read before any number of jumps, until one reads on elsewhere', async () => {
   const { reader } = await opened(bookNamed('One'))
   const status = () => reader.get('.vornix-epub-status').text()

@@ -42,7 +42,7 @@ export interface EpubLocation {
   /** Up to the end of what is visible. */
   readonly chapterFraction: number
   readonly totalFraction: number
-  /** Of the first visible text. */
+  /** Of the first visible text, or of what was read before the pages had another size. */
   readonly point?: EpubPoint
   readonly atStart: boolean
   readonly atEnd: boolean
@@ -209,7 +209,7 @@ export class EpubRenderer {
       }
       if (!this.isFixed) this.goTo({ ...target, index })
       this.drawAnnotations()
-      this.report()
+      this.report(this.isVisible(index, target.point) ? target.point : undefined)
     } catch (error) {
       if (isLatest()) this.events.error?.(error)
     } finally {
@@ -541,7 +541,7 @@ export class EpubRenderer {
   private report(place?: EpubPoint): void {
     const { location } = this
     this.place = place ?? location?.point
-    if (location) this.events.relocate?.(location)
+    if (location) this.events.relocate?.({ ...location, ...(place && { point: place }) })
   }
 
   /** The place of the first text on screen. */
