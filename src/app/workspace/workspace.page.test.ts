@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { type ConversionInput, createEditorAdapter, type FormatContribution } from '@/core/artifacts'
 import { whileSaving } from '@/core/host'
-import { contentTag, RecoveryStore } from '@/core/recovery'
+import { contentTag, NEW_DOCUMENT, RecoveryStore } from '@/core/recovery'
 import type { editorDialogs } from '@/ui/controls'
 import { deleteDraft, listDrafts } from '../host/draft-store'
 import { receiveOpenDocument } from '../host/opened-document'
@@ -820,9 +820,13 @@ test('what a crash left stands on the start page, unless the recent list has the
     draftEtag: await contentTag(new Blob(['File 2'])),
   }
   await store.put({ ...third, format: 'text', revision: 1, createdAt, blob: new Blob(['…']) })
+  // Begun in another window, it was never saved, and has nothing to do with a file that got the same name here.
+  const begun = { documentId: 'listed.txt #4', fileName: 'listed.txt', etag: NEW_DOCUMENT }
+  await store.put({ ...begun, format: 'text', revision: 1, createdAt, blob: new Blob(['…']) })
   const shown = () => workspace.state.keptWork.map(({ fileName }) => fileName)
   await refreshKeptWork(workspace)
-  expect(shown()).toEqual(['left.txt'])
+  expect(shown()).toEqual(['left.txt', 'listed.txt'])
+  await store.delete(begun.documentId, 'text')
   const entries = recentEntries(workspace.state, workspace.appFormats)
   // What was changed last comes first, also if it was saved long before.
   expect(entries.map(({ id, hasKeptWork }) => [id, hasKeptWork])).toEqual([

@@ -1,6 +1,6 @@
 export { answerOf, BrowserDatabase } from './browser-database'
 export { chooseKeptWork, takeChosenWork } from './chosen-work'
-export { contentTag } from './content-tag'
+export { contentTag, NEW_DOCUMENT } from './content-tag'
 export { holdName } from './hold-name'
 export {
   type PersistenceArtifact,

@@ -1,8 +1,11 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { FileDeliveryIntent } from '@/core/host'
+import { fetchedAhead } from '@/ui/base'
 import type { ExportOptions, useFileDelivery } from '@/ui/document'
 import { markdownMimeType } from '../artifact-plugin'
 import type { MarkdownExportSettings } from '../word/export'
+
+const loadExport = fetchedAhead(() => import('../word/export'))
 
 export const markdownExportFormats = ['md', 'docx', 'pdf'] as const
 
@@ -48,7 +51,7 @@ export function createMarkdownFileOperations({ source, giveAway, markSaved }: Ma
   const makeFile = async (snapshot: MarkdownFileSource, format: string, options: ExportOptions) => {
     if (format === 'md') return makeMarkdown(snapshot)
     if (format !== 'docx' && format !== 'pdf') throw new TypeError(`Unsupported Markdown export format: ${format}`)
-    const { exportMarkdownDocument } = await import('../word/export')
+    const { exportMarkdownDocument } = await loadExport()
     const { fileName, content, settings } = snapshot
     return exportMarkdownDocument(content, format, { ...settings, ...options, fileName })
   }

@@ -3,6 +3,7 @@ import { type App, createApp, h, shallowRef } from 'vue'
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { encodeBase64 } from '@/ooxml'
 import type { FontResolver } from '@/text/fonts'
+import { fetchedAhead } from '@/ui/base'
 import type { ExportOptions } from '@/ui/document'
 import { resolveTableGeometry, textColumnWidth } from '@/word/layout'
 import {
@@ -24,6 +25,8 @@ import { htmlPictureSize, htmlPictureType } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { headingLevel, looseItem, tightItem } from './styles'
 import { pictureAddress } from './word-document'
+
+const loadWordEditor = fetchedAhead(() => import('@/word/editor'))
 
 export interface MarkdownExportSettings extends ExportOptions {
   readonly fileName: string
@@ -229,7 +232,7 @@ async function writeDocx(source: string, settings: MarkdownExportSettings): Prom
 /** The pages as the Word editor makes them, which works unseen beside the page. */
 async function writePdf(docx: Blob, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName, fontResolver, signal, onPage } = settings
-  const { docxContribution } = await import('@/word/editor')
+  const { docxContribution } = await loadWordEditor()
   throwIfEditorTaskAborted(signal)
   const context = {
     artifactId: 'markdown-pages',

@@ -1,4 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { loadFormatsKernel } from '@/core/kernels'
+import { fetchedAhead } from '@/ui/base'
 import type { ExportOptions } from '@/ui/document'
 import { exportNotebookPdf, exportNotebookPngArchive, pageToSvg, renderNotebookPagePng } from '../render'
 import { notebookFormatOf } from '../session'
@@ -15,6 +17,9 @@ interface SaveOptions {
   /** `isCurrent` tells whether the file still holds all that the notebook does. */
   readonly deliver?: (file: Blob, isCurrent: () => boolean) => unknown
 }
+
+/** It makes the PDF files. */
+fetchedAhead(loadFormatsKernel)
 
 /** Bytes of undo states in copies: on phones one is made every few seconds while somebody writes. */
 const COPIED_HISTORY = 2 ** 21

@@ -5,6 +5,7 @@ import {
   contentTag,
   type DocumentVersion,
   holdSnapshot,
+  NEW_DOCUMENT,
   snapshotPlaces,
   type PersistenceArtifact,
   RecoveryController,
@@ -111,9 +112,6 @@ export interface NewerVersion {
   /** What both this version and the open document began with, where the host knows it. */
   readonly base?: Blob
 }
-
-/** The content of a document that was begun here, which no file has yet. */
-const NEW = 'new'
 
 const LONGEST_OPENING = 30_000
 /** Whoever works doesn't wait for a browser that gives no answer. */
@@ -248,7 +246,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   }
 
   async function findWork(source: unknown): Promise<FoundWork> {
-    let tag = source === undefined || source === null ? NEW : undefined
+    let tag = source === undefined || source === null ? NEW_DOCUMENT : undefined
     if (source instanceof Blob || source instanceof ArrayBuffer || source instanceof Uint8Array) {
       const file = source instanceof Blob ? source : new Blob([source as BlobPart])
       // A file that can't be read any more has no name.
@@ -379,7 +377,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   async function restoreRecovery(): Promise<void> {
     const { value: record } = recoveryRecord
     if (!record) return
-    const isOther = isRecoveryForeign.value && content !== NEW
+    const isOther = isRecoveryForeign.value && content !== NEW_DOCUMENT
     const isTaken = options.isShared?.() || (!isChosen.value && (hasNewWork || isOther))
     if (isTaken && options.canOpenBeside?.()) {
       goOn()

@@ -2,6 +2,7 @@ import { fetchSavedPackageCheck, type KernelAssetName, loadKernel, loadKernelBes
 import { fetchStylesAhead } from '@/text/fonts/view'
 import { fetchPartsAhead, loadIcons } from '@/ui/base'
 import { loadDialogFrame } from '@/ui/controls'
+import { menuLoaders } from '@/ui/menu'
 import { type LoaderKey, loaderKeyOf } from './format-loaders'
 import type { AppFormat } from './format-table'
 import { HOME, type Workspace } from '../workspace'
@@ -52,6 +53,7 @@ export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
       fetchSavedPackageCheck(),
       // The first question may be about work that a crash has left.
       loadDialogFrame(),
+      ...menuLoaders.map((load) => load()),
     ])
   }
 }

@@ -1,4 +1,4 @@
-import { chooseKeptWork, contentTag, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
+import { chooseKeptWork, contentTag, NEW_DOCUMENT, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
 import { AppFailure } from '../../failure'
 import type { DraftRecord } from '../../host/draft-record'
 import type { AppFormat } from '../formats/format-table'
@@ -11,6 +11,9 @@ export const nameOfKeptWork = ({ fileName, documentId }: RecoveryRecord): string
 
 const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
   record.format === work.format && record.fileName === nameOfKeptWork(work)
+
+/** A document that was never saved is in no list, though another one may have got its name in another window. */
+const isUnlisted = ({ etag, draftEtag }: RecoveryRecord) => etag === NEW_DOCUMENT && draftEtag === undefined
 
 /**
  * The work by the ids of the documents that it was done in. Several files can have one name: one that is open has work
@@ -32,6 +35,7 @@ async function recordsOf(
   }
   const others: RecoveryRecord[] = []
   for (const work of works) {
+    if (isUnlisted(work)) continue
     const named = (work.draftEtag ?? work.etag) === undefined ? [] : [...rest].filter(isOf(work))
     const tags = await Promise.all(named.map(({ blob }) => contentTag(blob).catch(() => undefined)))
     const isFrom = (etag: string | undefined) => (_: DraftRecord, index: number) =>
@@ -52,7 +56,9 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
   try {
     const left = await store.listLeftBehind()
     state.keptWork = left.filter(
-      (work) => !state.records.some(isOf(work)) && appFormats.some(({ format }) => format === work.format),
+      (work) =>
+        (isUnlisted(work) || !state.records.some(isOf(work))) &&
+        appFormats.some(({ format }) => format === work.format),
     )
     const found = await recordsOf(left, state)
     state.recordsWithKeptWork = new Map(
