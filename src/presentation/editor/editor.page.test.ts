@@ -1240,16 +1240,21 @@ async function pasteBelowTitle(type: string, content: string, next: string) {
 const pasteIntoEmptyText = (type: string, content: string) =>
   pasteBelowTitle(type, content, '{Control>}{Enter}{/Control}')
 
-test('a long text covers neither the title nor the prompt of an empty text', async () => {
-  const { elements } = await pasteBelowTitle('text/plain', 'Pier\n'.repeat(12), '{Escape}{Escape}')
-  await expect.poll(() => elements().map((one) => one.type === 'text' && one.paragraphs.length)).toEqual([1, 12])
-  const [title, text] = elements()
-  expect(text!.y).toBeGreaterThanOrEqual(title!.y + title!.height)
-  // What is typed next goes on with it, instead of taking its place.
-  await userEvent.keyboard('s')
-  await expect.poll(() => JSON.stringify(elements()[1])).toContain('"Piers"')
-  expect(elements()[1]).toMatchObject({ paragraphs: { length: 12 } })
-})
+test.each([
+  ['s', '"Piers"', 12],
+  ['{Enter}s', '"s"', 13],
+])(
+  'a long text covers neither the title nor the prompt of an empty text, and %s goes on with it',
+  async (keys, words, length) => {
+    const { elements } = await pasteBelowTitle('text/plain', 'Pier\n'.repeat(12), '{Escape}{Escape}')
+    await expect.poll(() => elements().map((one) => one.type === 'text' && one.paragraphs.length)).toEqual([1, 12])
+    const [title, text] = elements()
+    expect(text!.y).toBeGreaterThanOrEqual(title!.y + title!.height)
+    await userEvent.keyboard(keys)
+    await expect.poll(() => JSON.stringify(elements()[1])).toContain(words)
+    expect(elements()[1]).toMatchObject({ paragraphs: { length } })
+  },
+)
 
 test('a long table that is pasted into an empty text ends on the slide', async () => {
   const row = '<tr style="font-size:10pt"><td>Pier</td><td>12</td></tr>'

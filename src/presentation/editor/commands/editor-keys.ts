@@ -255,6 +255,9 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     return true
   }
 
+  /** Whether what is typed next goes on with a text, instead of taking its place. */
+  const goesOnAtEnd = () => editor.clipboard.isPastedText(selection.elements.value[0])
+
   function onStage(event: KeyboardEvent): boolean {
     const hasElements = selection.elementIds.value.length > 0
     const arrow = ARROWS[event.key]
@@ -289,6 +292,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
           editor.cropping.value = undefined
           return true
         }
+        // As a letter would, the key begins a new line in the text.
+        if (event.key === 'Enter' && goesOnAtEnd()) return (beginTyping(editor, 'end'), false)
         return hasElements && beginTyping(editor, 'all')
       case 'Tab': {
         const { tableCellSelection: cells } = selection.record.value
@@ -311,7 +316,7 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
         return (selection.stepSlide(Infinity), true)
       default: {
         // The letter itself is typed into the text, which has the caret by then. What waits to be drawn has none yet.
-        const goesOn = editor.clipboard.isPastedText(selection.elements.value[0])
+        const goesOn = goesOnAtEnd()
         if (
           (isLetter(event) || (goesOn && isSpace(event))) &&
           (gestures.tool.value?.kind ?? 'painter') === 'painter' &&
