@@ -58,6 +58,10 @@ test.each([
   ['less forwards', 'abc←←⌦', 'ac'],
   ['a root from its name', '\\sqrt(x)␣+1', '\\sqrt{(x)}+1'],
   ['a letter from its name', '\\alpha␣', 'α'],
+  ['functions above and below the line', 'tan␣x␣/tan␣t␣=cos␣φ', '\\tan{x}/\\tan{t}=\\cos{φ}'],
+  ['a function within brackets', 'y=asin␣(x+1)+1', 'y=a\\sin{(x+1)}+1'],
+  ['a sum of functions', 'ln␣x+ln␣y', '\\ln{x}+\\ln{y}'],
+  ['an index that is called like a function', 'x_min␣+1', 'x_{min}+1'],
 ])('types %s', (_, keys, expected) => {
   const { root } = type(keys)
   expect(serializeMathLinear(root, 'unicodeMath').replaceAll(' ', '')).toBe(expected)

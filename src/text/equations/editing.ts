@@ -1,4 +1,5 @@
 import { caretAfter } from '@/text/differences'
+import { functionCommands } from './commands'
 import { normalizeMathAst } from './formula'
 import { parseMathLinear } from './linear-parser'
 import { createMathNode, createMathPlaceholder, type MathAst, type MathNode, type MathNodeKind } from './math-ast'
@@ -160,19 +161,35 @@ export function keptMathCaret(before: MathAst, after: MathAst, { slot, at }: Mat
 const OPENED: ReadonlySet<string> = new Set(['denominator', 'superArgument', 'subArgument'])
 const BY_OPERATOR: ReadonlySet<string> = new Set(['fraction', 'superscript', 'subscript'])
 
-/** Behind the fraction or script at the end of whose last slot a caret stands. */
+const kindAt = (root: MathAst, slot: readonly number[]): string | undefined => {
+  const container = containerAt(root, slot)
+  return container && 'kind' in container ? container.kind : undefined
+}
+/** Whether a slot holds what a function such as sin is of. */
+const isArgument = (root: MathAst, { slot }: MathCaret): boolean =>
+  kindAt(root, slot) === 'base' && surroundingsOf(root, slot)?.structure.kind === 'function'
+
+/** Behind the fraction, script or function at the end of whose last slot a caret stands. */
 function behindOpened(root: MathAst, caret: MathCaret): MathCaret | undefined {
   const outside = surroundingsOf(root, caret.slot)
-  const slot = containerAt(root, caret.slot)
-  const isOpened = outside && BY_OPERATOR.has(outside.structure.kind) && 'kind' in slot! && OPENED.has(slot.kind)
+  const isByOperator = outside && BY_OPERATOR.has(outside.structure.kind) && OPENED.has(kindAt(root, caret.slot) ?? '')
   const length = countUnits(mathSlotContent(root, caret))
-  return isOpened && length > 0 && caret.at === length ? moveMathCaret(root, caret, 1) : undefined
+  const isAtEnd = length > 0 && caret.at === length
+  return isAtEnd && (isByOperator || isArgument(root, caret)) ? moveMathCaret(root, caret, 1) : undefined
+}
+
+/** As people read it, sin x + 1 is the sum of both: what a function is of ends there, unless a bracket is open. */
+function behindArgument(root: MathAst, caret: MathCaret): MathCaret {
+  const isOpen = openBracket(signsOf(mathSlotContent(root, caret))) >= 0
+  const next = isArgument(root, caret) && !isOpen ? behindOpened(root, caret) : undefined
+  return next ? behindArgument(root, next) : caret
 }
 
 /** Text at the caret. The bracket that closes a whole denominator or script ends it. */
 export function insertMathText(root: MathAst, caret: MathCaret, text: string): MathEdit {
   const isClosing = /^[)\]]$/.test(text)
-  const edit = insertSigns(root, isClosing ? closingCaret(root, caret) : caret, text)
+  const place = /^[-+−±=≠≈<>≤≥]$/.test(text) ? behindArgument(root, caret) : caret
+  const edit = insertSigns(root, isClosing ? closingCaret(root, caret) : place, text)
   const signs = isClosing ? signsOf(mathSlotContent(edit.root, edit.caret)) : []
   const isClosed = openBracket(signs.slice(0, -1)) === 0
   return isClosed ? { ...edit, caret: behindOpened(edit.root, edit.caret) ?? edit.caret } : edit
@@ -331,6 +348,12 @@ export const deleteMathForward = (root: MathAst, caret: MathCaret): MathEdit => 
 const slotNode = (kind: MathNodeKind, content: readonly MathNode[] = []) =>
   createMathNode(kind, content.length ? content : [createMathPlaceholder()])
 
+const functionOf = (name: string, content: readonly MathNode[]) =>
+  createMathNode('function', [
+    createMathNode('functionName', [createMathNode('run', [], { text: name, props: { normalText: true } })]),
+    slotNode('base', content),
+  ])
+
 const OPERATORS = {
   '/': ['fraction', 'numerator', 'denominator'],
   '^': ['superscript', 'base', 'superArgument'],
@@ -394,12 +417,28 @@ function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefined {
   return put(root, { slot, at: at - length }, [only, ...others], length)
 }
 
+const FUNCTION = new RegExp(`(?:arc)?(?:${functionCommands.join('|')})$`)
+
+/** Where such a name is no function that waits for more: x_min, or the name of a function itself. */
+const ONLY_NAMES: ReadonlySet<string | undefined> = new Set(['subArgument', 'functionName'])
+
+/** Makes a function of its name before the caret, which goes on to what it is of. */
+function buildUpFunction(root: MathAst, caret: MathCaret): MathEdit | undefined {
+  const { slot, at } = caret
+  const [before] = splitContent(mathSlotContent(root, caret), at)
+  const last = before.at(-1)
+  const [name] = (last && !last.props?.normalText && FUNCTION.exec(textOf(last))) || []
+  if (!name || ONLY_NAMES.has(kindAt(root, slot))) return undefined
+  const edit = put(root, { slot, at: at - name.length }, [functionOf(name, [])], name.length)
+  return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, at - name.length), 1], at: 0 } }
+}
+
 /**
- * A space says that what was typed is finished: a name such as \alpha, or else the fractions and scripts that end there.
- * Equations make their own room between signs.
+ * A space says that what was typed is finished: a name such as \alpha or sin, or else the fractions and scripts that end
+ * there. Equations make their own room between signs.
  */
 export function finishTypedMath(root: MathAst, caret: MathCaret): MathEdit {
-  const built = buildUpMath(root, caret)
+  const built = buildUpMath(root, caret) ?? buildUpFunction(root, caret)
   if (built) return built
   let place = caret
   while (openBracket(signsOf(mathSlotContent(root, place))) < 0) {
@@ -445,11 +484,7 @@ const TEMPLATES = {
       props: { beginChar: '{', endChar: '' },
     }),
   equationArray: (content) => createMathNode('equationArray', [slotNode('base', content), slotNode('base')]),
-  function: (content) =>
-    createMathNode('function', [
-      createMathNode('functionName', [createMathNode('run', [], { text: 'sin', props: { normalText: true } })]),
-      slotNode('base', content),
-    ]),
+  function: (content) => functionOf('sin', content),
   accent: around('accent', { char: '\u0302' }),
   overbar: around('bar', { position: 'top' }),
   underbar: around('bar', { position: 'bottom' }),
