@@ -192,6 +192,17 @@ test('while one fills a table, no application hides it or puts a column where on
   await insert(0)
 })
 
+test('a look chosen for the next letters stays while an application changes the words before them', async () => {
+  const { wrapper, text, runs } = await open()
+  await text.click()
+  await userEvent.keyboard('{End}{Control>}b{/Control}')
+  const replace = { type: 'replaceText', query: 'Harbour', replacement: 'The old harbour' }
+  await wrapper.vm.api!.executeCommands([replace], { baseRevision: wrapper.vm.getRevision() })
+  await userEvent.keyboard(' wall')
+  const bold = () => runs().flatMap((run) => (run.bold ? [run.text] : []))
+  await expect.poll(bold).toEqual([' wall'])
+})
+
 test('Tab before a title moves its words, and makes no small point of it', async () => {
   const { wrapper, text } = await open()
   await text.click()

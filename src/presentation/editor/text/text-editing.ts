@@ -424,7 +424,10 @@ export function useTextEditing(
     } else if (host.innerHTML !== nextHost.innerHTML) {
       // Taken before the nodes go: the page's selection goes with them.
       const selected = selectedRange(host) ?? range.value
-      const caret = wanted ?? (selected && movedRange(selected, readParagraphs(host), live!.base, now, isOwn))
+      const texts = readParagraphs(host)
+      const caret = wanted ?? (selected && movedRange(selected, texts, live!.base, now, isOwn))
+      // A look chosen for the next letters stays with a caret that others have moved.
+      if (range.value && !isOwn && live!.base !== now) range.value = movedRange(range.value, texts, live!.base, now)
       const hadFocus = document.activeElement === host
       host.replaceChildren(...nextHost.childNodes)
       if (caret && (hadFocus || wanted)) selectInPage(host, caret)
