@@ -1996,6 +1996,26 @@ test('a click on the line that a tab draws to the end of a paragraph leads to it
   await expect.poll(texts).toEqual(['Signed: Ida\t'])
 })
 
+test('a drag that ends a little below a line selects on it, not on to the next paragraph', async () => {
+  const { host, texts } = await mountCanvas(
+    paragraphs('Paid in two days.', 'Then').map((one) => ({ ...one, format: { spaceAfterPt: 24 } })),
+  )
+  const first = host.querySelector('[data-word-block-id="p0"]')!
+  const letters = document.createRange()
+  const text = first.querySelector('.qrn-kit-docx-word-inline--text')!.firstChild!
+  letters.setStart(text, 8)
+  letters.setEnd(text, 16)
+  const { left, right, top, bottom } = letters.getBoundingClientRect()
+  const box = first.getBoundingClientRect()
+  const [x, y] = [box.left, box.top]
+  await userEvent.dragAndDrop(first, first, {
+    sourcePosition: { x: left - x, y: (top + bottom) / 2 - y },
+    targetPosition: { x: right - x, y: bottom + 10 - y },
+  })
+  await userEvent.keyboard('May')
+  await expect.poll(texts).toEqual(['Paid in May.', 'Then'])
+})
+
 test('a double click on a blank to fill in chooses it, not the word before', async () => {
   const format = { underline: 'single' }
   const [paragraph] = paragraphs('Signed ')

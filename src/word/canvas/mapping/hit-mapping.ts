@@ -42,6 +42,25 @@ export function isBlankAt(element: Element, y: number): boolean {
   return y < letters.getBoundingClientRect().top
 }
 
+/**
+ * The place above a point in the blank between two paragraphs, in the last line there. Who selects down to it doesn't mean
+ * the next paragraph's beginning, as browsers do: what is typed then would join both.
+ */
+export function positionAboveBlank(
+  pages: Element,
+  { anchorNode, focusNode }: Selection,
+  x: number,
+  y: number,
+): WordPosition | undefined {
+  const next = elementOf(focusNode)?.closest(paragraphSelector)
+  if (!next || !anchorNode || next.contains(anchorNode) || !isBlankAt(next, y)) return undefined
+  if (!(anchorNode.compareDocumentPosition(next) & Node.DOCUMENT_POSITION_FOLLOWING)) return undefined
+  const paragraphs = [...pages.querySelectorAll(paragraphSelector)]
+  const above = paragraphs[paragraphs.indexOf(next) - 1]
+  const isBeside = above?.closest(`[${marks.cellId}]`) === next.closest(`[${marks.cellId}]`)
+  return above && isBeside ? measuredPositionInBlock(pages, above, x, y) : undefined
+}
+
 /** The place in the text before a node of the page that stands between the paragraphs, else the one behind it. */
 export function positionBeside(pages: Element, node: Node | null): WordPosition | undefined {
   if (!node || !isBlankOfPage(node.parentElement)) return undefined

@@ -13,7 +13,7 @@ import {
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
 import { elementOf, numberMark } from '../mapping/inline-places'
-import { cellBesideTable, positionBeside } from '../mapping/hit-mapping'
+import { cellBesideTable, positionAboveBlank, positionBeside } from '../mapping/hit-mapping'
 import type { CanvasPorts } from '../canvas-props'
 import { caretAt, isCollapsed, isSamePosition, isTextSelection } from './document-ranges'
 import { findTableContaining, tableRangeCellIds } from './table-range'
@@ -113,6 +113,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   let isBesideLine = false
   /** The cell next to the pointer, where that is right outside the table that it was pressed in. */
   let cellBeside: string | undefined
+  /** Where the pointer drags, and whether that is in the blank between two paragraphs. */
+  let pointer: readonly [x: number, y: number] | undefined
+  let isInBlank = false
   /** Until the browser has put the caret where the pointer is, it still has what was selected before. */
   let isPlaced = false
   let beforePress: Points | undefined
@@ -247,7 +250,8 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         beforePress = native ? pointsOf(native) : undefined
         pressed = undefined
         isBesideLine = false
-        cellBeside = undefined
+        cellBeside = pointer = undefined
+        isInBlank = false
         isPlaced = false
         placing = setTimeout(() => (isPlaced = true))
         return
@@ -255,7 +259,8 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       // The last step of a gesture may not have been heard of yet.
       this.read()
       pressed = undefined
-      cellBeside = undefined
+      cellBeside = pointer = undefined
+      isInBlank = false
       void nextTick(() => {
         isOverruled = false
         this.write()
@@ -264,7 +269,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     dragTo(x, y) {
       const [pages, native] = [host(), getSelection()]
       const cell = pages && native ? cellBesideTable(pages, native.anchorNode, x, y) : undefined
-      if (cell === cellBeside) return
+      pointer = [x, y]
+      // The browser's own selection stays the same all over the blank.
+      if (cell === cellBeside && !isInBlank) return
       cellBeside = cell
       // What the browser has selected may stay the same, and mean something else.
       if (!native || native.isCollapsed) return
@@ -306,7 +313,11 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       }
       const drawnRange = selected(native)
       if (!drawnRange) return
-      const whole = withWholeEquations(native, drawnRange)
+      const pages = host()
+      const above = pages && pointer && positionAboveBlank(pages, native, ...pointer)
+      isInBlank = above !== undefined
+      const focus = placeIn(props.document, above) ?? drawnRange.focus
+      const whole = withWholeEquations(native, { ...drawnRange, focus })
       const range = props.document ? keptInField(props.document, whole) : whole
       given = pointsOf(native)
       const cells = cellSelection(range)
