@@ -1,6 +1,6 @@
-import type { CellValue, PivotTableRecord } from '@/spreadsheet/session/model'
+import type { CellValue, PivotColumn, PivotTableRecord } from '@/spreadsheet/session/model'
 import { parseArea } from '../package/references'
-import { CellError, displayText, PivotSource, type Scalar, type SheetArea, type Workbook } from '../store'
+import { CellError, displayText, PivotSource, type Scalar, type Sheet, type SheetArea, type Workbook } from '../store'
 
 const MOST_VALUES = 20_000_000
 
@@ -32,18 +32,15 @@ export function readPivotSource(workbook: Workbook, source: PivotTableRecord['so
   const area = sourceArea(workbook.content, source)
   const sheet = area && workbook.sheet(area.sheet)
   if (!area || !sheet) throw new Error('The source of the pivot table can’t be found')
-  const used = sheet.cells.usedArea()
-  const bottom = Math.min(area.bottom, used?.bottom ?? area.top)
-  const right = Math.min(area.right, Math.max(used?.right ?? area.left, area.left))
+  const bottom = Math.min(area.bottom, sheet.cells.usedArea()?.bottom ?? area.top)
+  const headers = headersOf(workbook, sheet, area)
   if (bottom <= area.top) throw new Error('The source of the pivot table has no rows below its headers')
-  if ((bottom - area.top) * (right - area.left + 1) > MOST_VALUES) {
+  if ((bottom - area.top) * headers.length > MOST_VALUES) {
     throw new Error('The source of the pivot table is too large')
   }
-  const headers: string[] = []
   const columns: Scalar[][] = []
   const formats: (string | undefined)[] = []
-  for (let column = area.left; column <= right; column++) {
-    headers.push(displayText(workbook, sheet, area.top, column).trim())
+  for (let column = area.left; column < area.left + headers.length; column++) {
     const values: Scalar[] = []
     let format: string | undefined
     for (let row = area.top + 1; row <= bottom; row++) {
@@ -58,6 +55,55 @@ export function readPivotSource(workbook: Workbook, source: PivotTableRecord['so
     formats.push(format === 'General' ? undefined : format)
   }
   return new PivotSource(headers, columns, formats)
+}
+
+function headersOf(workbook: Workbook, sheet: Sheet, { top, left, right }: SheetArea): string[] {
+  const last = Math.min(right, Math.max(sheet.cells.usedArea()?.right ?? left, left))
+  return Array.from({ length: last - left + 1 }, (_, at) => displayText(workbook, sheet, top, left + at).trim())
+}
+
+/**
+ * What pivot tables were built from, its columns where the sheet has them now: some readers of a file find them by their
+ * places alone. New columns are empty. The source stays as it is while the sheet lacks a column that a table uses.
+ */
+export function placedAsOnSheet(
+  workbook: Workbook,
+  source: PivotSource,
+  tables: readonly PivotTableRecord[],
+): PivotSource {
+  const area = tables[0] && sourceArea(workbook.content, tables[0].source)
+  const sheet = area && workbook.sheet(area.sheet)
+  if (!area || !sheet) return source
+  const headers = headersOf(workbook, sheet, area)
+  const rest: (string | undefined)[] = source.headers.map((header) => header.toLowerCase())
+  const places = headers.map((header) => {
+    const place = rest.indexOf(header.toLowerCase())
+    if (place >= 0) rest[place] = undefined
+    return place
+  })
+  // Others may have new names.
+  if (places.length === source.headers.length && places.every((place, at) => place === at || place < 0)) return source
+  const empty = Array.from({ length: source.recordCount }, (): Scalar => null)
+  const placed = new PivotSource(
+    headers,
+    places.map((place) => source.columns[place] ?? empty),
+    places.map((place) => source.format(place)),
+  )
+  const isThere = (column: PivotColumn | undefined) => {
+    const before = column === undefined ? undefined : source.position(column)
+    return before === undefined || places[placed.position(column!) ?? -1] === before
+  }
+  const slicers = workbook.content.sheets.flatMap(({ settings }) => settings.slicers)
+  const isWhole = tables.every(
+    ({ id, rowFields, columnFields, pageFields = [], valueFields, fields = [] }) =>
+      [...rowFields, ...columnFields, ...pageFields, ...valueFields, ...fields].every((one) =>
+        isThere(one.sourceColumn),
+      ) &&
+      valueFields.every(({ baseField }) => isThere(baseField)) &&
+      fields.every(({ group }) => isThere(group?.base)) &&
+      slicers.every(({ pivotTable, sourceColumn }) => pivotTable !== id || isThere(sourceColumn)),
+  )
+  return isWhole ? placed : source
 }
 
 /** Texts are the same item in any letter case; the number 1 and the text "1" are two. */

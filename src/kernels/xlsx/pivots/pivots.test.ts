@@ -323,6 +323,33 @@ test('what two pivot tables were both built from leaves the file once each has i
   expect(caches(new PackageEditor(new OpenXmlPackage(shared.save()), undefined))).toHaveLength(2)
 })
 
+test.each([
+  ['goes', { type: 'column.delete', index: 1 }, ['Region', 'Amount', 'Units'], 2],
+  ['comes', { type: 'column.insert', index: 2 }, ['Region', 'Kind', 'Column3', 'Amount', 'Units'], 4],
+  // Only a refresh can tell what becomes of the table then.
+  ['that it uses goes', { type: 'column.delete', index: 3 }, ['Region', 'Kind', 'Amount', 'Units'], 3],
+] as const)(
+  'the file has the columns of a pivot table where the sheet has them when one %s',
+  (_, step, names, value) => {
+    const workbook = workbookOf(cellsFrom(rows))
+    change(workbook, create({ rowFields: ['Region'], valueFields: ['Units'] }))
+    const before = output(workbook)
+    change(workbook, { ...step, sheet, count: 1 })
+    const editor = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
+    const textOf = (part: RegExp) => editor.text(editor.paths(part)[0]!)!
+    const cached = Array.from(
+      textOf(/pivotCacheDefinition1\.xml$/).matchAll(/<cacheField name="([^"]*)"/g),
+      ([, name]) => name,
+    )
+    expect(cached).toEqual(names)
+    expect(textOf(/pivotTable1\.xml$/)).toContain(`fld="${value}"`)
+    const again = OpenWorkbook.open(workbook.save(), CLOCK)
+    expect(query(again, { type: 'pivot.get', pivotTable: 'PivotTable1' })).toMatchObject({
+      values: before.slice(1).map(([, sum]) => [sum]),
+    })
+  },
+)
+
 test('a slicer filters all pivot tables that it belongs to, also after saving', () => {
   const workbook = workbookOf(cellsFrom(rows))
   const options = { rowFields: ['Region'], valueFields: ['Amount'] }

@@ -7,7 +7,7 @@ import { childOf, childrenOf, descendantsOf, numberOf, parseXmlTree } from '../p
 import type { Workbook, WorkbookContent } from '../store'
 import { buildPivot, builtSource } from './built-pivot'
 import { PivotCacheWriter } from './pivot-cache-writer'
-import { type PivotSource, readPivotSource, sourceArea } from './pivot-source'
+import { type PivotSource, placedAsOnSheet, readPivotSource, sourceArea } from './pivot-source'
 import { writePivotTable } from './pivot-writer'
 import type { PivotParts, SlicerParts } from './read-pivots'
 import { sharingSlicers } from './shared-slicers'
@@ -128,10 +128,11 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       isOther = true
     }
     const cacheNumber = isAlone ? (slicerNumber(editor, cachePart) ?? 1000 + highest) : 1000 + highest
-    const values = source ?? sourceOf(writing.workbook, table)
+    const others = Array.from(sharing, (other) => tables.get(other)!.table)
+    const values = placedAsOnSheet(writing.workbook, source ?? sourceOf(writing.workbook, table), [table, ...others])
     const cache = new PivotCacheWriter({
       table,
-      others: Array.from(sharing, (other) => tables.get(other)!.table),
+      others,
       source: values,
       content,
       number: cacheNumber,
