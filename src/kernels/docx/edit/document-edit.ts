@@ -1026,9 +1026,11 @@ export class DocumentEdit {
     const { id: firstId } = first
     const { id: secondId } = second
     const length = inlineLength(first.children)
+    // Who takes away the empty line below a line that is drawn across the page keeps that. A frame goes with its text.
+    const borders = first.__paragraphBorders ?? []
+    const isLine = borders.length > 0 && !borders.some(({ side }) => side === 'left' || side === 'right')
+    const isDrawn = isLine && isEmptyInlines(second.children)
     // Objects beside the text don't make a line of their own.
-    // Who takes away the empty line below a line that is drawn across keeps that.
-    const isDrawn = !!first.__paragraphBorders?.length && isEmptyInlines(second.children)
     const isEmpty = !isDrawn && isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
     const { markRevision: end, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
     const children = [...first.children, ...second.children].filter(
