@@ -331,22 +331,21 @@ test.each([
 ] as const)(
   'the file has the columns of a pivot table where the sheet has them when one %s',
   (_, step, names, value) => {
-    const workbook = workbookOf(cellsFrom(rows))
-    change(workbook, create({ rowFields: ['Region'], valueFields: ['Units'] }))
-    const before = output(workbook)
-    change(workbook, { ...step, sheet, count: 1 })
-    const editor = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
-    const textOf = (part: RegExp) => editor.text(editor.paths(part)[0]!)!
-    const cached = Array.from(
-      textOf(/pivotCacheDefinition1\.xml$/).matchAll(/<cacheField name="([^"]*)"/g),
-      ([, name]) => name,
-    )
-    expect(cached).toEqual(names)
-    expect(textOf(/pivotTable1\.xml$/)).toContain(`fld="${value}"`)
-    const again = OpenWorkbook.open(workbook.save(), CLOCK)
-    expect(query(again, { type: 'pivot.get', pivotTable: 'PivotTable1' })).toMatchObject({
-      values: before.slice(1).map(([, sum]) => [sum]),
-    })
+    const built = workbookOf(cellsFrom(rows))
+    change(built, create({ rowFields: ['Region'], valueFields: ['Units'] }))
+    const before = output(built)
+    for (const workbook of [OpenWorkbook.open(built.save(), CLOCK), built]) {
+      change(workbook, { ...step, sheet, count: 1 })
+      const saved = workbook.save()
+      const editor = new PackageEditor(new OpenXmlPackage(saved), undefined)
+      const textOf = (part: RegExp) => editor.text(editor.paths(part)[0]!)!
+      const cached = textOf(/pivotCacheDefinition1\.xml$/).matchAll(/<cacheField name="([^"]*)"/g)
+      expect(Array.from(cached, ([, name]) => name)).toEqual(names)
+      expect(textOf(/pivotTable1\.xml$/)).toContain(`fld="${value}"`)
+      expect(query(OpenWorkbook.open(saved, CLOCK), { type: 'pivot.get', pivotTable: 'PivotTable1' })).toMatchObject({
+        values: before.slice(1).map(([, sum]) => [sum]),
+      })
+    }
   },
 )
 

@@ -77,13 +77,33 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     editor.remove(part)
   }
 
+  const tablesWith = (id: string) => [id, ...sharingSlicers(content, id)].map((one) => tables.get(one)!.table)
+  /** Whether columns came to the source or left it, and the table can be written over their new places. */
+  const hasOtherPlaces = (id: string, last: PivotTableRecord) => {
+    if (columnCount(before, last) === columnCount(content, tables.get(id)!.table)) return false
+    const all = tablesWith(id)
+    const filed = writing.workbook.filedPivotSources.get(id)?.()
+    const placed = filed && placedAsOnSheet(writing.workbook, filed, all)
+    if (!placed || placed === filed || all.some(({ unsupported }) => unsupported)) return false
+    try {
+      for (const table of all) buildPivot(writing.workbook, table, placed)
+      return true
+    } catch {
+      return false
+    }
+  }
   const isAsInFile = (id: string) => {
     const last = old.get(id)?.table
     // A new slicer needs the numbers of the items.
     const hasNewSlicer = content.sheets.some(({ settings }) =>
       settings.slicers.some((slicer) => slicer.pivotTable === id && !writing.slicers.has(slicer.id)),
     )
-    const isSame = last && !content.pivotSources.has(id) && !hasNewSlicer && isSameTable(last, tables.get(id)!.table)
+    const isSame =
+      last &&
+      !content.pivotSources.has(id) &&
+      !hasNewSlicer &&
+      isSameTable(last, tables.get(id)!.table) &&
+      !hasOtherPlaces(id, last)
     return parts.has(id) && isSame === true
   }
   for (const [id, { key, table }] of tables) {
@@ -128,11 +148,10 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       isOther = true
     }
     const cacheNumber = isAlone ? (slicerNumber(editor, cachePart) ?? 1000 + highest) : 1000 + highest
-    const others = Array.from(sharing, (other) => tables.get(other)!.table)
-    const values = placedAsOnSheet(writing.workbook, source ?? sourceOf(writing.workbook, table), [table, ...others])
+    const values = placedAsOnSheet(writing.workbook, source ?? sourceOf(writing.workbook, table), tablesWith(id))
     const cache = new PivotCacheWriter({
       table,
-      others,
+      others: tablesWith(id).slice(1),
       source: values,
       content,
       number: cacheNumber,
@@ -169,6 +188,11 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
   if (!isOther && caches.size === count) return { written }
   const items = [...caches].map(([id, number]) => `<pivotCache cacheId="${number}" ${relation}:id="${id}"/>`)
   return { written, caches: items.length ? `<pivotCaches>${items.join('')}</pivotCaches>` : '' }
+}
+
+function columnCount(content: WorkbookContent, { source }: PivotTableRecord): number {
+  const area = sourceArea(content, source)
+  return area ? area.right - area.left : 0
 }
 
 function relateCache(editor: PackageEditor, part: string, cachePart: string): void {
