@@ -111,7 +111,10 @@ export function createEditorKeys(ports: EditorKeyPorts): {
         return only !== undefined
       case 'F2':
       case 'Enter':
-        return only !== undefined && !another && ports.type(only.id)
+        if (only === undefined || another) return false
+        // As a letter would, the key begins a new line in the text, which has the caret by then.
+        if (key === 'Enter' && editor.clipboard.isPastedText(only)) return (ports.type(only.id, ''), false)
+        return ports.type(only.id)
       case 'Tab':
         return stepElement(event.shiftKey ? -1 : 1)
       case ' ':

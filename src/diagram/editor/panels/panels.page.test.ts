@@ -71,7 +71,10 @@ test('what is typed on a new shape with several texts takes the place of the fir
   await expect.poll(texts).toEqual([['Quay', 'Text']])
 })
 
-test('what is typed right after a text was pasted goes on with it', async () => {
+test.each([
+  ['a letter', 's at noon', 'High tides at noon'],
+  ['a new line', '{Enter}at noon', 'High tide\nat noon'],
+])('%s right after a text was pasted goes on with it', async (_, keys, expected) => {
   const { elements } = await open()
   await button('Insert Decision').click()
   await expect.poll(() => elements().length).toBe(1)
@@ -80,8 +83,8 @@ test('what is typed right after a text was pasted goes on with it', async () => 
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   document.activeElement!.dispatchEvent(event)
   await expect.poll(() => elements().length).toBe(2)
-  await userEvent.keyboard('s at noon{Escape}')
-  await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toContain('High tides at noon')
+  await userEvent.keyboard(`${keys}{Escape}`)
+  await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toContain(expected)
 })
 
 test('"Connector" stays chosen when it is pressed again for the next line', async () => {
