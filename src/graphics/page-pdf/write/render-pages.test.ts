@@ -56,11 +56,17 @@ it('says what drawn letters stand for, and draws boxes to tick', async () => {
   expect(diagnostics).toEqual([])
 })
 
-it('says once what an Arabic letter with a vowel stands for, and that the next one follows it', async () => {
-  const { blob } = await renderPagesToPdf(planOf(text('مجانًا', { fontFamily: 'Noto Sans Arabic' })), { fontResolver })
-  const words = (await drawnIn(blob)).match(/BT[^]*?ET/)![0]
-  expect(words.match(/(?<=ActualText <FEFF)\w+/g)).toEqual(['0627', '064B0646', '0627', '062C', '0645'])
-  expect(words).toMatch(/064B0646>[^]*?\n[1-9][\d.]* Tc\n[^]* Tj\n0 Tc\nEMC/)
+it.each([
+  ['dots', 'بيت', ['062A', '064A', '0628']],
+  ['vowels', 'مجانًا', ['0627', '064B0646', '0627', '062C', '0645']],
+])('writes Arabic words as letters that follow one another, their %s beside them', async (_, word, letters) => {
+  const { blob } = await renderPagesToPdf(planOf(text(word, { fontFamily: 'Noto Sans Arabic' })), { fontResolver })
+  const drawn = await drawnIn(blob)
+  const meanings = new Map(Array.from(drawn.matchAll(/^<(\w{4})> <(\w+)>$/gm), ([, code, meaning]) => [code, meaning]))
+  const [words, behind] = drawn.match(/BT([^]*?)ET([^]*)/)!.slice(1) as [string, string]
+  expect(Array.from(words.matchAll(/<(\w{4})> Tj/g), ([, code]) => meanings.get(code))).toEqual(letters)
+  expect(words).not.toContain('BDC')
+  expect(behind).toMatch(/^\s*q\n.* cm\n.* m\n/)
 })
 
 it('rather fails than replaces letters in files for archives', async () => {

@@ -3,6 +3,7 @@ import {
   concatTransformationMatrix,
   endText,
   fill as fillPath,
+  fillAndStroke,
   lineTo,
   moveTo,
   PDFDict,
@@ -28,6 +29,7 @@ import {
   TextRenderingMode,
 } from '@cantoo/pdf-lib'
 import {
+  codeOfLetters,
   encodeTextRuns,
   type GlyphPlace,
   glyphPlaces,
@@ -38,6 +40,7 @@ import {
   substituteUnencodableText,
 } from '@/text/fonts/pdf'
 import type { TextItem } from '../plan'
+import { outlineOf } from './gradients'
 import { colorOf, type PdfExport } from './pdf-export'
 
 const SLANT = Math.tan((12 * Math.PI) / 180)
@@ -195,6 +198,25 @@ export async function textOperators(
       const matrixAt = (across: number, up: number) =>
         setTextMatrix(stretch, 0, italic ? SLANT : 0, -rise, left + across * stretch, baseline - lift - up)
       const encoded = run.font.encodeText(run.text)
+      const marks: PDFOperator[] = []
+      const drawMark = (outline: string, across: number, up: number) => {
+        if (!color) return
+        const unit = fontSize / 1000
+        marks.push(
+          pushGraphicsState(),
+          concatTransformationMatrix(
+            stretch * unit,
+            0,
+            italic ? SLANT * unit : 0,
+            -rise * unit,
+            left + across * stretch,
+            baseline - lift - up,
+          ),
+          ...outlineOf(outline),
+          ...(bold ? [setLineWidth(1000 / 32), fillAndStroke()] : [fillPath()]),
+          popGraphicsState(),
+        )
+      }
       const drawn = [
         beginText(),
         setFontAndSize(fontKey(run.font), fontSize),
@@ -212,10 +234,11 @@ export async function textOperators(
         ...(bold ? [setLineWidth(fontSize / 32), setTextRenderingMode(TextRenderingMode.FillAndOutline)] : []),
         // Letters stand upright on pages that grow downwards.
         ...(run.places
-          ? placedGlyphs(encoded, run, fontSize, letterSpacing, matrixAt, shared)
+          ? placedGlyphs(encoded, run, fontSize, letterSpacing, matrixAt, drawMark)
           : [matrixAt(0, 0), run.kerning ? kernedText(encoded, run.kerning) : showText(encoded)]),
         ...(bold ? [setTextRenderingMode(TextRenderingMode.Fill)] : []),
         endText(),
+        ...marks,
       ]
       return run.actualText === undefined ? drawn : [...standingFor(run.actualText, shared), ...drawn, endOfMark()]
     }
@@ -247,41 +270,32 @@ function kernedText(encoded: PDFHexString, kerning: readonly number[]): PDFOpera
   return PDFOperator.of(Operator.ShowTextAdjusted, [`${text}>]`])
 }
 
-/** Each glyph by itself. The font encodes them by four digits. */
+/**
+ * Each glyph by itself. The font encodes them by four digits. Readers put words together from letters that follow one
+ * another, so the dots and vowels between joined letters are given to `drawMark` instead.
+ */
 function placedGlyphs(
   encoded: PDFHexString,
-  { text, places = [], actualText }: Extract<Run, { font: PDFFont }>,
+  { font, text, places = [], actualText }: Extract<Run, { font: PDFFont }>,
   fontSize: number,
   letterSpacing: number,
   matrixAt: (across: number, up: number) => PDFOperator,
-  shared: PdfExport,
+  drawMark: (outline: string, across: number, up: number) => void,
 ): PDFOperator[] {
   const digits = encoded.asString()
   const letters = actualText === undefined && JOINED.test(text) ? lettersOf(text, places) : undefined
   let pen = 0
-  let marks: number[] = []
-  const acrossTo = (index: number) => pen + places[index]!.x * fontSize
-  const glyphAt = (index: number) => [
-    matrixAt(acrossTo(index), places[index]!.y * fontSize),
-    showText(PDFHexString.of(digits.slice(4 * index, 4 * index + 4))),
-  ]
-  return places.flatMap(({ advance }, index) => {
-    const width = advance * fontSize + (advance ? letterSpacing : 0)
+  return places.flatMap(({ x, y, advance, outline }, index) => {
+    const [across, up] = [pen + x * fontSize, y * fontSize]
+    pen += advance * fontSize + (advance ? letterSpacing : 0)
+    const code = digits.slice(4 * index, 4 * index + 4)
     const letter = letters?.[index]
-    if (letters && letter === undefined) {
-      marks.push(index)
+    if (letters && letter === undefined && outline !== undefined) {
+      drawMark(outline, across, up)
       return []
     }
-    const drawn = glyphAt(index)
-    const last = marks.pop()
-    if (last !== undefined) {
-      // Readers look for the next letter where the last glyph ends, and take what is farther off for a blank.
-      const spaced = [setCharacterSpacing(width - places[last]!.x * fontSize), ...glyphAt(last)]
-      drawn.push(...marks.flatMap(glyphAt), ...spaced, setCharacterSpacing(letterSpacing))
-    }
-    marks = []
-    pen += width
-    return letter === undefined ? drawn : [...standingFor(letter, shared), ...drawn, endOfMark()]
+    const own = letter === undefined ? code : codeOfLetters(font, code, letter)
+    return [matrixAt(across, up), showText(PDFHexString.of(own))]
   })
 }
 

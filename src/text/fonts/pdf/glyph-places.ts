@@ -12,12 +12,23 @@ export interface GlyphPlace {
   readonly advance: number
   /** How many letters it stands for; none for the dots and marks of the letter that comes after them. */
   readonly letters: number
+  /** Of such dots and marks between joined letters, as an SVG path in thousandths of the font's size, upwards. */
+  readonly outline?: string
+}
+
+interface Outline {
+  scale(factor: number): Outline
+  toSVG(): string
 }
 
 interface Program {
   readonly unitsPerEm: number
   layout(text: string): {
-    readonly glyphs: readonly { readonly advanceWidth: number; readonly codePoints: readonly number[] }[]
+    readonly glyphs: readonly {
+      readonly advanceWidth: number
+      readonly codePoints: readonly number[]
+      readonly path: Outline
+    }[]
     readonly positions: readonly { readonly xAdvance: number; readonly xOffset: number; readonly yOffset: number }[]
   }
 }
@@ -56,5 +67,6 @@ export function glyphPlaces(font: PDFFont, text: string): readonly GlyphPlace[] 
     y: yOffset / em,
     advance: xAdvance / em,
     letters: xAdvance > 0 ? Math.max(1, glyphs[index]!.codePoints.length) : 0,
+    ...(isJoined && xAdvance <= 0 && { outline: glyphs[index]!.path.scale(1000 / em).toSVG() }),
   }))
 }

@@ -11,6 +11,7 @@ export {
 export { assessFontFace, checkEmbeddingPermission, type FaceAssessment, type FontRun } from './face'
 export { type GlyphPlace, glyphPlaces, kerningOf } from './glyph-places'
 export { grownSign } from './grown-signs'
+export { codeOfLetters } from './letter-codes'
 export { embeddedSymbolTextOf, simulatedEmphasisOf, type SimulatedEmphasis } from './font-records'
 export {
   collectExportFontSamples,
