@@ -2,7 +2,7 @@ import type { SpreadsheetAction } from '@/spreadsheet/session/model'
 import { readZip } from '@/ooxml'
 import { expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
-import { type Cells, cellsOf, change, CLOCK, workbookOf } from '../workbook.fixture'
+import { type Cells, cellsOf, change, CLOCK, valuesOf, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
 const cells: Cells = {
@@ -462,4 +462,14 @@ test.each<[string, SpreadsheetAction]>([
     .introduce()
     .model.worksheets[0]!.drawings.map((one) => one.anchor)
   expect(anchors).toEqual([anchor, anchor, { ...anchor, offsetY: 250 }])
+})
+
+test('who turns calculation to manual after some days finds the new results in the file', () => {
+  const file = new Uint8Array(workbookOf({ A1: '=DAY(TODAY())', A2: '=A1*2' }).save())
+  const later = { ...CLOCK, now: CLOCK.now + 86_400_000, localNow: CLOCK.localNow + 86_400_000 }
+  const workbook = OpenWorkbook.open(file, later)
+  change(workbook, { type: 'calculation.set', settings: { mode: 'manual' } })
+  const again = OpenWorkbook.open(new Uint8Array(workbook.save()), later)
+  expect(valuesOf(again)).toEqual({ A1: 2, A2: 4 })
+  expect(valuesOf(again)).toEqual(valuesOf(workbook))
 })

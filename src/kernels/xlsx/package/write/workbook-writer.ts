@@ -97,7 +97,7 @@ export class WorkbookWriter {
       showsAnew && key !== content.activeSheet ? withoutSelection(text) : text
     for (const sheet of content.sheets) {
       const old = source.sources.get(sheet.key)
-      if (old && this.isAsInFile(old.sheet, sheet, volatile)) {
+      if (old && this.isAsInFile(old.sheet, sheet, content, volatile)) {
         const isLeft = deselected(sheet.key, old.text) !== old.text
         if (isLeft) editor.write(old.path, withoutSelection(editor.text(old.path)!))
         continue
@@ -168,7 +168,7 @@ export class WorkbookWriter {
     const volatile = once(() => this.engine.volatileCells())
     for (const sheet of content.sheets) {
       const old = this.source.sources.get(sheet.key)
-      if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
+      if (old && this.isAsInFile(old.sheet, sheet, content, volatile)) continue
       const prefix = old?.prefix ?? ''
       for (const { isNew } of this.rows.pieces(sheet, prefix && `${prefix}:`, old?.text)) yield isNew
     }
@@ -176,11 +176,21 @@ export class WorkbookWriter {
     if (part) for (const pieces of this.packTexts(() => this.source.file.load(part)!, content)) yield !pieces
   }
 
-  /** Results that change by themselves are no reason to write a sheet: whoever opens the file calculates them anew. */
-  private isAsInFile(source: Sheet, sheet: Sheet, volatile: () => (place: CellPlace) => boolean): boolean {
+  /**
+   * Results that change by themselves are no reason to write a sheet: whoever opens the file calculates them anew. Where
+   * people calculate by hand, nobody does.
+   */
+  private isAsInFile(
+    source: Sheet,
+    sheet: Sheet,
+    { calculation }: WorkbookContent,
+    volatile: () => (place: CellPlace) => boolean,
+  ): boolean {
     if (source === sheet) return true
-    const opened = this.opened?.sheets.find(({ key }) => key === sheet.key)
-    return opened !== undefined && hasSameSource(opened, sheet, (place) => volatile()(place))
+    const isManual = calculation.mode === 'manual'
+    const wasManual = this.source.content.calculation.mode === 'manual'
+    const before = isManual && !wasManual ? source : this.opened?.sheets.find(({ key }) => key === sheet.key)
+    return before !== undefined && hasSameSource(before, sheet, (place) => !isManual && volatile()(place))
   }
 
   /**
