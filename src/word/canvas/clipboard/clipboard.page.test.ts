@@ -69,6 +69,17 @@ test.each<[string, string[]]>([
   ['<script>alert(1)</script><p>a</p>', ['a']],
 ])('%s', (html, expected) => expect(shown(html)).toEqual(expected))
 
+test.each([
+  ['<blockquote><p>said</p></blockquote>', undefined],
+  ['<blockquote type="cite"><div style="text-align:start">said</div></blockquote>', 'left'],
+  ['<blockquote style="margin:0 0 0 0.8ex;text-align:start"><div>said</div></blockquote>', 'left'],
+  ['<blockquote type="cite" dir="rtl">said</blockquote>', 'right'],
+  ['<blockquote type="cite"><p align="center">said</p></blockquote>', 'center'],
+])('a quotation of a mail stands as it did there: %s', (html, alignment) => {
+  const { styleId, format } = importClipboardHtml(html)[0]!
+  expect([styleId, format.alignment]).toEqual(['Quote', alignment])
+})
+
 test('links have the colour of links, unless they have one of their own', () => {
   const html =
     '<p style="color:rgb(1,2,3)">a<a href="https://a.b">b</a><a href="https://a.b" style="color:red">c</a></p>'

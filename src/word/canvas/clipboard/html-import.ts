@@ -121,13 +121,17 @@ interface Look {
 
 function lookOf(element: Element, around: Look): Look {
   const level = headingLevel(element)
-  const styleId = level ? `Heading${level}` : element.tagName === 'BLOCKQUOTE' ? 'Quote' : around.styleId
-  const align = inline(element)?.textAlign || element.getAttribute('align') || ''
-  const alignment = /^(left|center|right|justify)$/.test(align) ? align : around.alignment
+  const isQuotation = element.tagName === 'BLOCKQUOTE'
+  const styleId = level ? `Heading${level}` : isQuotation ? 'Quote' : around.styleId
   const list = element.tagName === 'LI' ? listOf(element) : around.list
   const writtenList = writtenListOf(element) ?? around.writtenList
   const direction = /^(?:ltr|rtl)$/i.exec(element.getAttribute('dir') || inline(element)?.direction || '')?.[0]
   const isRightToLeft = direction ? direction.toLowerCase() === 'rtl' : around.isRightToLeft
+  const align = inline(element)?.textAlign || element.getAttribute('align') || ''
+  // In mails and on pages quotations begin where other text does; the document's style for them may centre its text.
+  const beginsAtEdge = isQuotation && (align === 'start' || element.getAttribute('type') === 'cite')
+  const edge = beginsAtEdge ? (isRightToLeft ? 'right' : 'left') : around.alignment
+  const alignment = /^(left|center|right|justify)$/.test(align) ? align : edge
   return {
     ...(isRightToLeft !== undefined && { isRightToLeft }),
     ...(styleId && { styleId }),
