@@ -77,7 +77,7 @@ test.each([
   ['<blockquote type="cite"><p align="center">said</p></blockquote>', 'center'],
 ])('a quotation of a mail stands as it did there: %s', (html, alignment) => {
   const { styleId, format } = importClipboardHtml(html)[0]!
-  expect([styleId, format.alignment]).toEqual(['Quote', alignment])
+  expect([styleId, format?.alignment]).toEqual(['Quote', alignment])
 })
 
 test('links have the colour of links, unless they have one of their own', () => {
