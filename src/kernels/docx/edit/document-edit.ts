@@ -5,7 +5,6 @@ import {
   childrenOf,
   clampRange,
   collectTextSpans,
-  complexTextFormat,
   type CommentAnchorNode,
   type ContentControl,
   ContentControlGuard,
@@ -14,6 +13,7 @@ import {
   type DocxCommand,
   formatAtOffset,
   hasLockedContents,
+  hasLooksForBothWays,
   isFormOnly,
   isFormText,
   isTypedIn,
@@ -116,6 +116,9 @@ const VALUE_CONTROLS: ReadonlySet<string | undefined> = new Set([
   'checkBox',
   'picture',
 ])
+
+/** In so many blocks before a number the looks of others are sought. */
+const NEAR_BLOCKS = 20
 
 /** What comes by typing: words, tabs and new lines. */
 const isWritten = (node: InlineNode): boolean =>
@@ -395,19 +398,39 @@ export class DocumentEdit {
 
   /**
    * That of letters that run the other way than those before them, where their style has looks of its own for each way. A
-   * closing bracket looks like its opening one.
+   * closing bracket looks like its opening one, and a number like those around it.
    */
   private turnedFormat(paragraph: ParagraphBlock, offset: number, text: string): TextFormat | undefined {
     const letter = firstLetter(text) ?? RIGHT_TO_LEFT.exec(text)?.[0]
     const opening = letter === undefined ? openingBracket(paragraphText(paragraph).slice(0, offset), text) : undefined
-    if (letter === undefined && opening === undefined) return undefined
-    const before = typingFormat(paragraph, offset)
-    const rightToLeft =
-      opening === undefined ? RIGHT_TO_LEFT.test(letter!) : typingFormat(paragraph, opening + 1).rightToLeft === true
-    if (rightToLeft === (before.rightToLeft === true)) return undefined
+    const isNumber = letter === undefined && /\d/.test(text)
+    if (letter === undefined && opening === undefined && !isNumber) return undefined
+    const isTurned = typingFormat(paragraph, offset).rightToLeft === true
+    // Digits after Latin ones go on with them.
+    if (isNumber && !isTurned) return undefined
     const { textFormat } = resolveParagraphFormats(this.units.styles, paragraph)
-    if (Object.keys(complexTextFormat({ rightToLeft: true }, textFormat)).length === 0) return undefined
+    if (!hasLooksForBothWays(textFormat)) return undefined
+    const rightToLeft = isNumber
+      ? !this.hasLatinNumbers(paragraph)
+      : opening === undefined
+        ? RIGHT_TO_LEFT.test(letter!)
+        : typingFormat(paragraph, opening + 1).rightToLeft === true
+    if (rightToLeft === isTurned) return undefined
     return patchTextFormat(this.typingFormat(paragraph, offset), { rightToLeft: rightToLeft || null })
+  }
+
+  /** Whether the numbers between Arabic or Hebrew letters look like Latin text in a paragraph, or in the last ones before it. */
+  private hasLatinNumbers({ id }: ParagraphBlock): boolean {
+    const position = this.blocks.positionOf(id) ?? 0
+    for (let at = position; at >= Math.max(0, position - NEAR_BLOCKS); at--) {
+      let isLatin: boolean | undefined
+      walkInlineNodes([this.blocks.at(at)!], (node, paragraph) => {
+        if (node.type !== 'text' || !/\d/.test(node.text) || /\p{Script=Latin}/u.test(node.text)) return
+        if (RIGHT_TO_LEFT.test(paragraphText(paragraph))) isLatin = node.format.rightToLeft !== true
+      })
+      if (isLatin !== undefined) return isLatin
+    }
+    return false
   }
 
   /** The format that text takes there. Behind a question that is still open it doesn't look like one. */

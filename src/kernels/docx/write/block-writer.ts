@@ -4,6 +4,7 @@ import {
   type ContentControl,
   controlsOfLines,
   controlsRound,
+  hasLooksForBothWays,
   type MarkRevision,
   type OpaqueBlock,
   paraIdOfBlockId,
@@ -124,8 +125,10 @@ export class BlockWriter {
     )
     const attributes = { 'w14:paraId': id, ...Object.fromEntries(revisions) }
     const properties = this.properties(block, source, section)
-    const isRightToLeft = () => resolveParagraphFormats(save.styles, block).paragraphFormat.rightToLeft === true
-    const content = InlineWriter.write(this.part, block.children, isRightToLeft)
+    const content = InlineWriter.write(this.part, block.children, () => {
+      const { paragraphFormat, textFormat } = resolveParagraphFormats(save.styles, block)
+      return { isRightToLeft: paragraphFormat.rightToLeft === true, hasTwoLooks: hasLooksForBothWays(textFormat) }
+    })
     return `<w:p${writeAttributes(attributes)}>${properties}${content}</w:p>`
   }
 

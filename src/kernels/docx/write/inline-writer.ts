@@ -55,6 +55,15 @@ function withSize(omml: string, points?: number): string {
   return omml.replaceAll(/<m:t(?=[ >])/g, `${look}$&`)
 }
 
+/** How text runs in a paragraph. */
+interface ParagraphWay {
+  readonly isRightToLeft: boolean
+  /** Whether its style has looks of its own for text from right to left, such as a larger size. */
+  readonly hasTwoLooks: boolean
+}
+
+const LEFT_TO_RIGHT: ParagraphWay = { isRightToLeft: false, hasTwoLooks: false }
+
 /** The pieces of a text that run one way each; nothing where it runs one way as it stands. */
 type Directions = (node: TextNode, source: InlineNode | undefined) => readonly TextNode[] | undefined
 
@@ -77,10 +86,11 @@ function putIntoLatin({ text }: TextNode, source: InlineNode | undefined): reado
  * Pages order a paragraph's letters by themselves. In files, runs say where spaces and marks go along from right to left;
  * a full stop would stand on the wrong side without. Runs that say so themselves stay as they are.
  */
-function directionsOf(nodes: readonly InlineNode[], isRightToLeft: () => boolean): Directions | undefined {
+function directionsOf(nodes: readonly InlineNode[], wayOf: () => ParagraphWay): Directions | undefined {
   const text = inlineText(nodes)
   if (!RIGHT_TO_LEFT.test(text)) return undefined
-  const stretches = directedStretches(text, isRightToLeft())
+  const { isRightToLeft, hasTwoLooks } = wayOf()
+  const stretches = directedStretches(text, isRightToLeft)
   const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
   return (node, source) => {
     const start = starts.get(node.id)
@@ -91,15 +101,18 @@ function directionsOf(nodes: readonly InlineNode[], isRightToLeft: () => boolean
       if (to > from) pieces.push({ ...node, text: node.text.slice(from, to), format })
       from = Math.max(from, to)
     }
-    const [putStart, putEnd] = putIntoLatin(node, source)
     const turned = { ...node.format, rightToLeft: true }
+    // Numbers that stand there in the size of Latin letters keep it.
+    const number = hasTwoLooks && firstLetter(node.text) === undefined ? /\d(?:.*\d)?/s.exec(node.text) : null
+    const [first, last] = number ? [number.index, number.index + number[0].length] : putIntoLatin(node, source)
+    const [outside, inside] = number ? [turned, node.format] : [node.format, turned]
     for (const { end, isRightToLeft: turns } of stretches) {
       const to = Math.min(end - start, node.text.length)
       if (turns) {
-        add(Math.min(to, putStart), node.format)
-        add(Math.min(to, putEnd), turned)
+        add(Math.min(to, first), outside)
+        add(Math.min(to, last), inside)
       }
-      add(to, node.format)
+      add(to, turns ? outside : node.format)
     }
     return pieces
   }
@@ -137,10 +150,9 @@ export class InlineWriter {
     private readonly directions: Directions | undefined,
   ) {}
 
-  /** `isRightToLeft`: the way in which the paragraph runs. */
-  static write(part: PartWriter, content: readonly InlineNode[], isRightToLeft = () => false): string {
+  static write(part: PartWriter, content: readonly InlineNode[], wayOf = (): ParagraphWay => LEFT_TO_RIGHT): string {
     const nodes = withTextFirst(content)
-    const writer = new InlineWriter(part, directionsOf(nodes, isRightToLeft))
+    const writer = new InlineWriter(part, directionsOf(nodes, wayOf))
     writer.nodes(nodes, {})
     return writer.finish()
   }

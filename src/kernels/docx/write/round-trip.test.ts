@@ -13,6 +13,7 @@ import {
   resolveRunTextFormat,
   type TableBlock,
   type WordDocument,
+  type WordPosition,
 } from '@/word/model'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
@@ -238,6 +239,38 @@ test('letters typed beside others that run the other way have their own size at 
     const spans = collectTextSpans((blocks[0] as ParagraphBlock).children)
     const turned = spans.filter(({ format }) => format.rightToLeft).map(({ text }) => text.trim())
     expect(turned).toEqual(['رصيف (', ')'])
+  }
+})
+
+test.each([
+  ['in the size of Latin letters', '', undefined],
+  ['in the size of Arabic ones', '<w:rPr><w:rtl/></w:rPr>', true],
+])('numbers typed between Arabic letters look like those around them: %s', (_, looks, rightToLeft) => {
+  const styles =
+    '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/>' +
+    '<w:rPr><w:sz w:val="22"/><w:szCs w:val="30"/></w:rPr></w:style>'
+  const arabic = (text: string) => `<w:r><w:rPr><w:rtl/></w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const lines = [`${arabic('يوم ')}<w:r>${looks}<w:t>23</w:t></w:r>`, arabic('يوم ')]
+  const kernel = openDocument({
+    body: body(...lines.map((line) => `<w:p><w:pPr><w:bidi/></w:pPr>${line}</w:p>`)),
+    styles,
+  })
+  const [first = '', second = ''] = ids(kernel)
+  const [at, focus] = [4, 6].map((offset) => ({ blockId: first, offset })) as [WordPosition, WordPosition]
+  run(kernel, [
+    { type: 'text.delete', range: { anchor: at, focus } },
+    { type: 'text.insert', at, text: '30' },
+  ])
+  for (const [index, text] of Array.from('12 م').entries()) {
+    run(kernel, { type: 'text.insert', at: { blockId: second, offset: 4 + index }, text })
+  }
+  for (const { blocks } of [kernel.document, saved(kernel).document]) {
+    const spans = blocks.flatMap((block) => collectTextSpans((block as ParagraphBlock).children))
+    const numbers = spans.filter(({ text }) => /\d/.test(text))
+    expect(numbers.map(({ text, format }) => [/\d+/.exec(text)![0], format.rightToLeft])).toEqual([
+      ['30', rightToLeft],
+      ['12', rightToLeft],
+    ])
   }
 })
 

@@ -392,6 +392,10 @@ export function complexTextFormat(run: TextFormat, { __complexFontSizePt, ...for
   }
 }
 
+/** Whether a paragraph's styles keep looks of their own for text from right to left. */
+export const hasLooksForBothWays = (textFormat: TextFormat): boolean =>
+  Object.keys(complexTextFormat({ rightToLeft: true }, textFormat)).length > 0
+
 export function lineHeightRule(paragraph: ParagraphBlock, format: ParagraphFormat): LineHeightRule | undefined {
   return paragraph.lineHeightRule ?? (hasValue(format.lineSpacing) ? undefined : format.__docxStyleLineHeightRule)
 }
