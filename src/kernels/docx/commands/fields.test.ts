@@ -73,6 +73,16 @@ describe('fields', () => {
     expect(texts(kernel)[0]).toBe('One1')
   })
 
+  test.each([
+    ['its words', 'الجدول', 'One', true],
+    ['the picture or table beside it', 'Figure', '<w:p><w:pPr><w:bidi/></w:pPr></w:p>', true],
+    ['other text', 'Figure', 'One', undefined],
+  ])('a caption runs like %s', (_, label, beside, rightToLeft) => {
+    const kernel = openDocument(body(beside))
+    run(kernel, { type: 'caption.insert', target: ids(kernel)[0]!, label })
+    expect((kernel.document.blocks[1] as ParagraphBlock).format.rightToLeft).toBe(rightToLeft)
+  })
+
   test('captions that change places by cut and paste change numbers, with the text that names them', () => {
     const kernel = openDocument(body('One', 'two', ''))
     run(kernel, [caption(kernel, 1, 'Second'), caption(kernel, 0, 'First')])

@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { beginsRightToLeft } from '@/text/scripts'
 import {
   FieldResults,
   bookmarkOffsets,
@@ -20,6 +21,7 @@ import {
   parseSeqInstruction,
   type ReferenceOptions,
   REFERENCE_FIELD_TYPES,
+  resolveParagraphFormats,
   resolveReferenceSource,
   sequenceFormatWord,
   type SequenceNumberFormat,
@@ -344,7 +346,14 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
     name: bookmarkName ?? hiddenName(edit, '_Ref', `${target} ${text}`),
     children: [numbered, ...(text ? edit.textNodes((TEXT_SEPARATORS[textSeparator] ?? ' ') + text, {}) : [])],
   }
-  const caption: ParagraphBlock = { id, type: 'paragraph', styleId, format: {}, children: [outer] }
+  // It runs like its words, or else like what it stands beside.
+  const isTurned =
+    beginsRightToLeft(label + text) ??
+    (block.type === 'table'
+      ? block.style?.direction === 'rtl'
+      : block.type === 'paragraph' && resolveParagraphFormats(edit.get('styles'), block).paragraphFormat.rightToLeft)
+  const format = isTurned ? { rightToLeft: true } : {}
+  const caption: ParagraphBlock = { id, type: 'paragraph', styleId, format, children: [outer] }
   const isOfSequence = (field: FieldNode) =>
     parseSeqInstruction(field.instruction)?.identifier.toLowerCase() === label.toLowerCase()
   // Numbers behind the new one move on, and so does the text that names them.
@@ -359,7 +368,7 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
     updateFields(edit, (field) => fieldTypeOf(field) === 'REF' && names.has(referredName(field)))
     edit.isTracked = isTracked
   }
-  const tight = { ...caption, format: { spaceAfterPt: 0 } }
+  const tight = { ...caption, format: { ...format, spaceAfterPt: 0 } }
   const box = object && besideObject(edit, object.node, target, tight, position === 'above')
   if (box) {
     const { selection } = edit
@@ -370,7 +379,8 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
     return
   }
   // A page never ends between the two.
-  if (position === 'above') edit.insertBlocks(target, 'before', [{ ...caption, format: { keepWithNext: true } }])
+  if (position === 'above')
+    edit.insertBlocks(target, 'before', [{ ...caption, format: { ...format, keepWithNext: true } }])
   else edit.insertBlocks(target, 'after', [caption])
   if (position === 'below' && block.type === 'paragraph' && !block.format.keepWithNext) {
     changeProperties(edit, { ...edit.paragraph(target), format: { ...block.format, keepWithNext: true } })
