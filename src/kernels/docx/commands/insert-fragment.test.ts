@@ -450,6 +450,31 @@ test('text from right to left keeps its side in a document whose own text is jus
   expect(paragraphsOf(here.document)[1]!.format).toMatchObject({ rightToLeft: true, alignment: 'right' })
 })
 
+test('a section of another document that comes twice is numbered on as a whole, also where only its headings have a style', () => {
+  const levels = ['%1', '%1.%2'].map(
+    (label, level) =>
+      `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${label}"/></w:lvl>`,
+  )
+  const there = openDocument({
+    body: body(
+      `<w:p><w:pPr><w:pStyle w:val="Part"/></w:pPr>${text('Part')}</w:p>`,
+      `<w:p><w:pPr><w:numPr><w:ilvl w:val="1"/><w:numId w:val="1"/></w:numPr></w:pPr>${text('item')}</w:p>`,
+    ),
+    styles:
+      '<w:style w:type="paragraph" w:styleId="Part"><w:name w:val="Part"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>',
+    numbering: `<w:abstractNum w:abstractNumId="0">${levels.join('')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+  })
+  const [first, last] = ids(there)
+  const range = { anchor: { blockId: first!, offset: 0 }, focus: { blockId: last!, offset: 4 } }
+  const copied = captureClipboardFragment(there.document, range)!
+  const fragment = { ...copied, ...looksOfBlocks(there.document, copied.blocks) }
+  const here = openDocument(body('', ''))
+  paste(here, fragment, 0, 0)
+  paste(here, fragment, ids(here).length - 1, 0)
+  const markers = paragraphsOf(here.document).flatMap(({ numbering }) => numbering?.marker ?? [])
+  expect(markers).toEqual(['1', '1.1', '2', '2.1'])
+})
+
 test('text of another document looks as it does there, and words in the middle of a text like it', () => {
   const titled = (look: string) => {
     const style = (id: string, name: string, properties: string) =>

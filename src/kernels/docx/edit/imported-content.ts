@@ -129,6 +129,7 @@ export class ImportedContent {
   private readonly revisions: Names
   private readonly controls: Names
   private readonly groups: Names
+  private readonly stylesBefore: readonly WordStyle[]
   /** All blocks, rows, cells and nodes by their old ids. */
   private readonly ids = new Map<string, string>()
   /** Names of bookmarks that are in use, in small letters. */
@@ -145,6 +146,7 @@ export class ImportedContent {
   ) {
     const { ids } = edit
     const { taken } = this
+    this.stylesBefore = edit.get('styles')
     const collect = (nodes: readonly InlineNode[]) => {
       for (const node of nodes) {
         if (node.type === 'bookmark') taken.add(node.name.toLowerCase())
@@ -295,10 +297,23 @@ export class ImportedContent {
     const definition = this.source.numberingDefinitions.find((one) => one.id === id)
     if (!definition) return id
     const all: readonly NumberingDefinition[] = this.edit.get('numberingDefinitions')
+    const own = this.listOfKnownStyle(definition)
+    if (own) return own.id
     const added = adoptedList(all, definition, this.abstractIds)
     this.edit.set('numberingDefinitions', [...all, added])
     this.edit.affected.add(`numbering:${added.id}`)
     return added.id
+  }
+
+  /** The list by which a style numbers its paragraphs in both documents: they go on counting, and so do others in it. */
+  private listOfKnownStyle({ id, levels }: NumberingDefinition): NumberingDefinition | undefined {
+    const numbered = this.source.styles.filter(({ listId }) => listId === id)
+    const known = this.stylesBefore.find(
+      ({ name, type, listId }) =>
+        listId !== undefined && numbered.some((style) => style.name === name && style.type === type),
+    )
+    const own = known && this.edit.get('numberingDefinitions').find((one) => one.id === known.listId)
+    return own && stableStringify(own.levels) === stableStringify(levels) ? own : undefined
   }
 
   private body<Holder extends Pick<WordNote, 'body'>>(holder: Holder): Holder {
