@@ -127,6 +127,19 @@ test('repeats all rows that merged cells of the first one reach into', () => {
   expect(headers()).toEqual([false, false, false])
 })
 
+test('a column beside a merged cell whose width is a share of the table is as wide as the others', () => {
+  const cell = (share: number, span = 1) =>
+    `<w:tc><w:tcPr><w:tcW w:w="${share}" w:type="pct"/><w:gridSpan w:val="${span}"/></w:tcPr><w:p/></w:tc>`
+  const rows = [cell(2500, 2).repeat(2), cell(1250).repeat(4)].map((cells) => `<w:tr>${cells}</w:tr>`)
+  const grid = `<w:tblGrid>${'<w:gridCol w:w="2500"/>'.repeat(4)}</w:tblGrid>`
+  const kernel = openDocument(body(`<w:tbl><w:tblPr/>${grid}${rows.join('')}</w:tbl>`, 'x'))
+  run(kernel, { type: 'table.column.insert', tableId: tableOf(kernel).id, afterColumn: 1 })
+  expect(tableOf(kernel).rows.map(({ cells }) => cells.map(({ width }) => width))).toEqual([
+    ['50%', '25%', '50%'],
+    Array(5).fill('25%'),
+  ])
+})
+
 test('keeps the width of the table while columns come, go and are dragged', () => {
   const kernel = open()
   const width = () => tableOf(kernel).columns!.reduce((sum, column) => sum + parseFloat(String(column.width)), 0)

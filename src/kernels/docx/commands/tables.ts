@@ -152,6 +152,12 @@ function cellLike(edit: DocumentEdit, cell: TableCell, text = ''): TableCell {
   }
 }
 
+/** A cell across columns whose width is a share of the table, as wide as one of them. */
+function withShareOfColumn(cell: TableCell, columns: number): TableCell {
+  const share = columns > 1 && typeof cell.width === 'string' && /^([\d.]+)%$/.exec(cell.width)?.[1]
+  return share ? { ...cell, width: `${Number(share) / columns}%` } : cell
+}
+
 function tableChange(edit: DocumentEdit, type: 'insert' | 'delete', tableId: string): MarkRevision {
   const { actor: author, date } = edit.settings
   return { id: edit.revisionId(type, { table: { tableId } }), type, author, date }
@@ -254,8 +260,8 @@ function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.in
   draft.insertColumns(
     at,
     count,
-    ({ cell, row }, index) => {
-      const made = cellLike(edit, cell, values[row]?.[index] ?? '')
+    ({ cell, row, columns }, index) => {
+      const made = cellLike(edit, withShareOfColumn(cell, columns), values[row]?.[index] ?? '')
       return revision ? { ...edit.withInsertedText(made), revision } : made
     },
     room,
