@@ -102,6 +102,7 @@ test('Enter in an empty item ends its list; behind a struck one it begins anothe
   const written = (paragraph: object) =>
     enterAt({ blockId: 'p1', offset: 0 }, [paragraph, second]).map(({ type }) => type)
   expect(written(item)).toEqual(['paragraph.format'])
+  expect(written({ ...item, styleId: 'Heading1' })).toEqual(['paragraph.format'])
   expect(written({ ...item, markRevision: { id: 'gone', type: 'delete' } })).toEqual(['paragraph.split'])
 })
 

@@ -383,7 +383,10 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       const start = !isCollapsed(range) ? gone.at : isLineBreak ? writingPlace(gone.at) : splittingPlace(gone.at)
       const at = beforeLastBreaks(start)
       const paragraph = isCollapsed(range) && !isLineBreak ? paragraphAt(at.blockId) : undefined
-      const isItem = paragraph && isListItem(paragraph) && headingLevelOf(props.document!, paragraph) === undefined
+      const isOwnItem = paragraph?.listId !== undefined
+      // Headings that are numbered by their style go on so.
+      const isItem =
+        paragraph && isListItem(paragraph) && (isOwnItem || headingLevelOf(props.document!, paragraph) === undefined)
       // An item that stays empty ends its list; behind one that is struck, a new one begins.
       if (isItem && !isJoined(paragraph) && pastObjects(paragraph, 0, 1) === inlineLength(paragraph.children)) {
         write([leaveList(paragraph)])
