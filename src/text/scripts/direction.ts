@@ -17,6 +17,14 @@ export function beginsRightToLeft(text: string): boolean | undefined {
   return letter === undefined || LATIN.test(letter) ? undefined : RIGHT_TO_LEFT.test(letter)
 }
 
+/** Whether a text's first letter and most others run from right to left; nothing where they disagree. */
+export function directionOf(text: string): boolean | undefined {
+  const isRightToLeft = beginsRightToLeft(text)
+  const letters = text.match(/\p{L}/gu) ?? []
+  const isMostly = 2 * letters.filter((letter) => RIGHT_TO_LEFT.test(letter)).length > letters.length
+  return isMostly === isRightToLeft ? isRightToLeft : undefined
+}
+
 /** Names and titles may stand in a line that runs from right to left. A whole sentence would have its stop at the wrong end. */
 export const isLatinSentence = (line: string): boolean =>
   !RIGHT_TO_LEFT.test(line) && /\p{L}.*\s.*\s.*[.!?…]["”’)]?\s*$/u.test(line)

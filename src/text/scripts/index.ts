@@ -1,6 +1,7 @@
 export {
   beginsRightToLeft,
   directedStretches,
+  directionOf,
   firstLetter,
   isLatinSentence,
   openingBracket,

@@ -91,6 +91,17 @@ test('long texts come whole', () => {
   expect(shown(html).at(-1)).toBe('2999')
 })
 
+test.each([
+  ['says so', '<table dir="rtl"><td>Name<td>9</table>', 'rtl'],
+  ['is written in Arabic', '<table><td>الاسم<td>Ida</table>', 'rtl'],
+  ['translates words', '<table><td>اسم<td>surname</table>', undefined],
+])('the first column of a table stands at the right where the page %s', (_, html, direction) => {
+  expect(importClipboardHtmlTable(html)!.blocks[1]).toMatchObject({
+    type: 'table',
+    style: direction ? { direction } : {},
+  })
+})
+
 test('tables keep their cells, with paragraphs around them', () => {
   const html = `<table><tr><th colspan="2" style="border:1px dashed #f00">head</th></tr>
     <tr><td bgcolor="#abc"><p>a</p><p>b</p></td><td><table><tr><td>inner</td></tr></table></td></tr></table>`

@@ -1,4 +1,4 @@
-import { beginsRightToLeft, firstLetter, isLatinSentence, RIGHT_TO_LEFT } from '@/text/scripts'
+import { beginsRightToLeft, directionOf, firstLetter, isLatinSentence, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   type DocxCommand,
   findParagraph,
@@ -12,14 +12,6 @@ import {
 const keepsItsLook = ({ documentProtection, contentControls }: WordDocument, blockId: string): boolean =>
   documentProtection?.enforcement === true ||
   contentControls.some((control) => control.blockIds?.includes(blockId) && hasLockedContents(control))
-
-/** Where the first letter and most others run; nothing where they disagree. */
-function directionOf(text: string): boolean | undefined {
-  const isRightToLeft = beginsRightToLeft(text)
-  const letters = text.match(/\p{L}/gu) ?? []
-  const isMostly = 2 * letters.filter((letter) => RIGHT_TO_LEFT.test(letter)).length > letters.length
-  return isMostly === isRightToLeft ? isRightToLeft : undefined
-}
 
 /** A line that was typed before the text of another script runs its own way once Enter has parted them. */
 function partedDirection(text: string, offset: number): boolean | undefined {
