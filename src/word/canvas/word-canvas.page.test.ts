@@ -2051,6 +2051,20 @@ test('a double click on a number written on a line of underscores leaves the lin
   await expect.poll(texts).toEqual(['115'])
 })
 
+test('a double click on a word before or behind a tab chooses that word', async () => {
+  const [paragraph, next] = paragraphs('4', 'Fox')
+  const children = [...paragraph!.children, { id: 'tab', type: 'tab', format: {} } as const, ...next!.children]
+  const { host, texts } = await mountCanvas([{ ...paragraph!, children }])
+  const press = (offset: number) =>
+    userEvent.dblClick(host.querySelector(`[data-word-inline-offset-start="${offset}"]`)!, { position: { x: 3, y: 8 } })
+  await press(0)
+  await userEvent.keyboard('5')
+  await expect.poll(texts).toEqual(['5\tFox'])
+  await press(2)
+  await userEvent.keyboard('Owl')
+  await expect.poll(texts).toEqual(['5\tOwl'])
+})
+
 test('vertical text begins at the right margin, however little there is of it', async () => {
   const blank = createBlankDocument('')
   const sections = [{ ...blank.sections[0]!, textDirection: 'vertical-rl' as const }]
