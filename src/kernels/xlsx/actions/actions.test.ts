@@ -1416,8 +1416,11 @@ test.each([
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'a', B3: 1, A4: 'b', B4: 2, C5: 'far' })
   change(workbook, { type: 'table.create', sheet, range: 'A1:B4' })
   const { id } = workbook.introduce().model.worksheets[0]!.tables[0]!
+  const ranges = ['B2:B4']
+  change(workbook, { type: 'conditionalFormatting.add', sheet, ranges, rule: { type: 'dataBar', color: '#638EC6' } })
   if (totalsRow) change(workbook, { type: 'table.update', table: id, patch: { totalsRow } })
   change(workbook, { type: 'range.removeDuplicates', sheet, range: 'A1:B4', columns: [0, 1], hasHeader: true })
+  expect(workbook.introduce().model.worksheets[0]!.conditionalFormatting).toMatchObject([{ ranges: ['B2:B3'] }])
   expect(workbook.introduce().model.worksheets[0]!.tables).toMatchObject([{ range }])
   expect(cellsOf(workbook)).toMatchObject({ A3: 'b', C5: 'far' })
   expect(cellsOf(workbook).A4).toBe(A4)

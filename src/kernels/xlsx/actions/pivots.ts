@@ -453,7 +453,7 @@ function build(
   const isKnown = list.some(({ id }) => id === next.id)
   context.set(sheet, { pivotTables: isKnown ? list.map((one) => (one.id === next.id ? next : one)) : [...list, next] })
   workbook.change({ pivotSources: new Map(workbook.content.pivotSources).set(next.id, source) })
-  followCharts(context, next, isSameSheet ? output0 : undefined)
+  followObjects(context, next, isSameSheet ? output0 : undefined)
   return layout.cells.length * (layout.cells[0]?.length ?? 0)
 }
 
@@ -657,18 +657,24 @@ function fitOutput(context: ActionContext, id: string): void {
   finish(fitColumns({ type: 'column.autofit', sheet: `sheet-${sheet.key}`, index: left, count }, context))
 }
 
-/** Charts of a pivot table show its new cells, and those beside the old ones make way for them. */
-function followCharts(context: ActionContext, table: PivotTableRecord, before?: Area): void {
+/** Charts of a pivot table show its new cells. They and its slicers make way for them where they stood beside the old ones. */
+function followObjects(context: ActionContext, table: PivotTableRecord, before?: Area): void {
   const output = parseArea(table.outputRange!)!
   for (const { key, settings } of context.workbook.content.sheets) {
-    if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
+    const isOwn = ({ pivotTable }: { readonly pivotTable?: string }) => pivotTable === table.id
+    const isBeside = before && `sheet-${key}` === table.destination.sheetId
+    const anchorOf = ({ anchor }: { readonly anchor: ObjectAnchor }) =>
+      isBeside ? clearOf(anchor, before, output) : anchor
+    if (settings.slicers.some((slicer) => isOwn(slicer) && anchorOf(slicer) !== slicer.anchor)) {
+      const slicers = settings.slicers.map((one) => (isOwn(one) ? { ...one, anchor: anchorOf(one) } : one))
+      context.set(context.edit(`sheet-${key}`), { slicers })
+    }
+    if (!settings.charts.some(isOwn)) continue
     const source = pivotChartSource(context.workbook, table)
     if (!source) continue
     const charts = settings.charts.map((chart) => {
-      if (chart.pivotTable !== table.id) return chart
-      const isBeside = before && `sheet-${key}` === table.destination.sheetId
-      const anchor = isBeside ? clearOf(chart.anchor, before, output) : chart.anchor
-      const next = { ...chart, ...source, anchor }
+      if (!isOwn(chart)) return chart
+      const next = { ...chart, ...source, anchor: anchorOf(chart) }
       const look = lookAfterChange(chart, next, context.looks.originalTheme)
       return { ...next, ...(look && { look }) }
     })

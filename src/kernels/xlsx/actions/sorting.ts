@@ -1,6 +1,6 @@
 import type { Steps } from '@/kernels/frame'
 import { filtersOf, MOST_NEW_COLUMNS } from '@/spreadsheet/session/model'
-import { cellName, columnName } from '../package/references'
+import { cellName, columnName, parseArea } from '../package/references'
 import {
   type Area,
   arrangeRows,
@@ -18,6 +18,7 @@ import { followRows } from './automatic-heights'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf, columnOf } from './context'
 import { filterRows } from './filters'
 import { isFiltered } from './formats'
+import { cutRanges } from './rules'
 import { changeCells } from './structure'
 
 export const sortingHandlers: ActionHandlers = {
@@ -67,7 +68,9 @@ export const sortingHandlers: ActionHandlers = {
     const kept = rows.filter((row) => !removed.has(row))
     if (removed.size) {
       yield* moveRows(context, reference, area, rows, (index) => kept[index] ?? EMPTIED)
-      yield* endLooks(context.workbook.edit(sheet.key), { ...area, top: area.top + kept.length })
+      const emptied = { ...area, top: area.top + kept.length }
+      yield* endLooks(context.workbook.edit(sheet.key), emptied)
+      endColours(context, sheet.key, emptied)
       yield* shortenTable(context, sheet.key, area, removed.size)
       // Records of rows that it hides may have come into shown ones.
       if (filtersOf(sheet.settings).length) yield* filterRows(context, sheet)
@@ -91,6 +94,22 @@ function* endLooks({ cells }: Sheet, emptied: Area): Steps<void> {
       if (cells.style(row, left + index) !== look) cells.setStyle(row, left + index, look)
     }
   }
+}
+
+/** Colours by rule that end with a list still do: what is written below it later, such as a total, isn't one of its values. */
+function endColours(context: ActionContext, key: number, emptied: Area): void {
+  const sheet = context.workbook.sheet(key)!
+  const isOwn = ({ left, right, bottom }: Area) =>
+    bottom === emptied.bottom && left >= emptied.left && right <= emptied.right
+  const ends = sheet.settings.conditionalFormatting
+    .flatMap(({ ranges }) => ranges.flatMap((range) => parseArea(range) ?? []))
+    .filter(isOwn)
+  cutRanges(
+    context,
+    sheet,
+    ends.map(({ left, right }) => ({ ...emptied, left, right })),
+    'conditionalFormatting',
+  )
 }
 
 /** Takes the emptied rows at the end of an area from the table whose rows it holds. */

@@ -109,19 +109,25 @@ test('series of a pivot chart say to which item and value they belong', () => {
   ])
 })
 
-test('a pivot chart stays beside its table when that gets more columns', () => {
-  const workbook = workbookOf(cellsFrom(rows))
-  change(workbook, create({ rowFields: ['Region'], columnFields: ['Kind'], valueFields: ['Amount'] }))
-  change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
-  const column = () => workbook.introduce().model.worksheets[0]!.charts[0]!.anchor.column
-  const before = column()
-  const kinds = ['c', 'd'].map((value, index) => ({
-    ...({ type: 'cell.set', sheet, address: `B${index + 2}` } as const),
-    cell: { value },
-  }))
-  change(workbook, ...kinds, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
-  expect(column()).toBe(before + 2)
-})
+test.each([{ type: 'pivot.chart.create' }, { type: 'slicer.create', sourceColumn: 'Units' }] as const)(
+  'what $type puts beside a table stays there when that gets more columns',
+  (action) => {
+    const workbook = workbookOf(cellsFrom(rows))
+    change(workbook, create({ rowFields: ['Region'], columnFields: ['Kind'], valueFields: ['Amount'] }))
+    change(workbook, { ...action, pivotTable: 'PivotTable1' })
+    const column = () => {
+      const { charts, slicers } = workbook.introduce().model.worksheets[0]!
+      return [...charts, ...slicers][0]!.anchor.column
+    }
+    const before = column()
+    const kinds = ['c', 'd'].map((value, index) => ({
+      ...({ type: 'cell.set', sheet, address: `B${index + 2}` } as const),
+      cell: { value },
+    }))
+    change(workbook, ...kinds, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+    expect(column()).toBe(before + 2)
+  },
+)
 
 test('a pivot chart names the outer item before the first of its items, and looks as it does in the file', () => {
   const workbook = workbookOf(cellsFrom(rows))
@@ -488,6 +494,11 @@ describe('a pivot table', () => {
       ['Row Labels', 'Sum of Revenue'],
       ['North', 40],
     ])
+    // Also when a column came beside it.
+    change(workbook, { type: 'column.insert', sheet, index: 2, count: 1 })
+    const cell = (address: string, value: string) => ({ type: 'cell.set', sheet, address, cell: { value } }) as const
+    change(workbook, cell('C1', 'Tax'), cell('D1', 'Net'), refresh)
+    expect(valuesOf(workbook)).toMatchObject({ H1: 'Sum of Net', H2: 40 })
     // It says where its table stands now.
     change(workbook, { type: 'table.update', table: 'Table1', patch: { range: 'A1:D6' } }, refresh)
     expect(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.source.range).toBe('A1:D6')
