@@ -151,17 +151,20 @@ test('documents leave as pages, texts and Markdown', () => {
   expect(written('html')).toMatch(/<ol><li style="list-style-type:&quot;1\) &quot;">.*item.*<\/li><li/)
 })
 
-test('Arabic paragraphs and lists of a page run from right to left', () => {
+test('Arabic paragraphs, lists and tables of a page run from right to left', () => {
   const list = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>'
   const { document } = openDocument({
-    body: ['', list]
-      .map((more) => `<w:p><w:pPr>${more}<w:bidi/></w:pPr><w:r><w:rPr><w:rtl/></w:rPr><w:t>يوم</w:t></w:r></w:p>`)
-      .join(''),
+    body:
+      ['', list]
+        .map((more) => `<w:p><w:pPr>${more}<w:bidi/></w:pPr><w:r><w:rPr><w:rtl/></w:rPr><w:t>يوم</w:t></w:r></w:p>`)
+        .join('') + '<w:tbl><w:tblPr><w:bidiVisual/></w:tblPr><w:tr><w:tc><w:p/></w:tc></w:tr></w:tbl><w:p/>',
     numbering:
       '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="-"/></w:lvl></w:abstractNum>' +
       '<w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
   })
-  expect(documentAsHtml(document)).toMatch(/<p style="[^"]*direction:rtl[^"]*">يوم<\/p><ul dir="rtl"><li><p/)
+  expect(documentAsHtml(document)).toMatch(
+    /<p style="[^"]*direction:rtl[^"]*">يوم<\/p><ul dir="rtl"><li><p.*<table[^>]* dir="rtl">/,
+  )
 })
 
 test('hidden text stays out of a plain text, as out of the pages', () => {

@@ -289,7 +289,8 @@ class PageWriter {
       })
       return `<tr>${cells.join('')}</tr>`
     })
-    return `<table${this.hasLines(table) ? '' : ' class="plain"'}><tbody>${rows.join('')}</tbody></table>`
+    const look = `${this.hasLines(table) ? '' : ' class="plain"'}${table.style?.direction === 'rtl' ? ' dir="rtl"' : ''}`
+    return `<table${look}><tbody>${rows.join('')}</tbody></table>`
   }
 }
 

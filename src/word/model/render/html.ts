@@ -256,7 +256,8 @@ function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[], 
     ['border-collapse', 'collapse'],
     ['width', isPage ? (lengthOf(table.width) ?? widthOf(0, columns.length)) : undefined],
   ])
-  return `<table${look}><tbody>${rows.join('')}</tbody></table>`
+  const direction = table.style?.direction === 'rtl' ? ' dir="rtl"' : ''
+  return `<table${direction}${look}><tbody>${rows.join('')}</tbody></table>`
 }
 
 const NUMERALS: Readonly<Record<string, ListNumerals>> = {
