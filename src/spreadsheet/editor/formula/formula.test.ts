@@ -36,6 +36,8 @@ test.each([
   ['=LOG1|(', 'LOG1', 1],
   ['=su|m', undefined],
   ['="su|', undefined],
+  ['=SUM(Sales[su|', undefined],
+  ['=[@Sum]+su|', 'SU', 8],
   ['=Sheet!A|', undefined],
   ['=A1:B|', undefined],
   ['su|', undefined],

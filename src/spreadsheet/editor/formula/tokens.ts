@@ -82,7 +82,8 @@ export function functionQueryAtCaret(text: string, caret: number): FunctionQuery
   if (caret === 1) return { query: '', start: 1 }
   const before = text.slice(0, caret)
   const after = text.slice(caret)
-  if (isInsideString(before)) return undefined
+  // Brackets hold names of columns.
+  if (isInsideString(before) || before.lastIndexOf('[') > before.lastIndexOf(']')) return undefined
   const candidate = /(?:^=|[^\p{L}\p{N}_.$!:'"])([A-Za-z][A-Za-z0-9.]*)$/u.exec(before)?.[1]
   if (!candidate || /^[\p{L}\p{N}_.]/u.test(after)) return undefined
   if (/^[A-Za-z]{1,3}\d+$/.test(candidate) && !/^\s*\(/.test(after)) return undefined

@@ -38,7 +38,10 @@ export function createCellPointer(
 
   function drag(cell: CellPosition, event: PointerEvent) {
     const kept = event.ctrlKey || event.metaKey ? selection.addresses.value : []
-    if (!event.shiftKey) selection.anchor.value = cell
+    if (!event.shiftKey) {
+      selection.anchor.value = cell
+      selection.beginRow()
+    }
     const { value: anchor } = selection.anchor
     const extendTo = (to: CellPosition) => {
       if (kept.length) selection.selectRanges([...kept, formatRangeAddress(rangeOf(anchor, to))], anchor)

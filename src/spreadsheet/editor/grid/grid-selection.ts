@@ -45,6 +45,8 @@ export interface GridSelection {
   selectAll(): void
   /** Goes on as Enter and Tab do: inside the selected area, else to the next cell. */
   advance(key: 'Enter' | 'Tab', backwards: boolean): void
+  /** A cell was chosen: rows that Tab fills begin there, even if it led there itself. */
+  beginRow(): void
   /** The first and the last column of the rows that are being filled by Tab. */
   filledColumns(): readonly [number, number] | undefined
   /** Selects a range and brings it into view; the sheet by id or name. */
@@ -290,6 +292,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
   }
 
   return {
+    beginRow: () => (tabbed = undefined),
     filledColumns() {
       const filled = tabbedHere()
       return filled && [filled.column, filled.last]

@@ -76,6 +76,14 @@ test('Enter leads below the first cell of a row filled by Tab, also when somebod
   expect(session.getSelection().range).toBe('D4')
 })
 
+test('a click begins a row for Tab and Enter, also on the cell where Tab led', async () => {
+  await begin('B3')
+  await userEvent.keyboard('{Tab}')
+  await userEvent.click(wrapper.get('[data-address="C3"]').element)
+  await userEvent.keyboard('{Tab}{Enter}')
+  expect(session.getSelection().range).toBe('C4')
+})
+
 test("Tab and Enter in selected cells skip those that aren't seen", async () => {
   await begin('B2:D6')
   const id = sheet().id

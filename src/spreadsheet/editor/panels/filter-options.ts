@@ -1,4 +1,5 @@
 import { dateFromSerial, tokenizeNumberFormatSection } from '@/text/numbers'
+import type { EditorI18n } from '@/ui/base'
 import type { CellValue } from '../../session'
 
 /** A value of a column, as the kernel lists it. */
@@ -30,6 +31,10 @@ export type DateSystem = 1900 | 1904
 const pad = (number: number, length: number) => String(number).padStart(length, '0')
 /** ISO 8601, so that texts sort as dates. */
 export const dateText = ({ year, month, day }: FilterDate) => `${pad(year, 4)}-${pad(month, 2)}-${pad(day, 2)}`
+
+/** A month from 1 to 12 as the reader calls it. */
+export const monthName = (i18n: Pick<EditorI18n, 'date'>, month: number) =>
+  i18n.date(new Date(2000, month - 1), { month: 'long' })
 
 const dateFormats = new Map<string, boolean>()
 function isDateFormat(format: string): boolean {

@@ -467,7 +467,9 @@ export function useCellEditing(
         workbook.message.value = ''
       } else if (!result) {
         notice.value = { ...about, text: workbook.message.value }
-        void nextTick(() => inputs.get(place.value)?.select())
+        // Another value is typed anew; a formula is mended where it stands.
+        if (entry.startsWith('=')) setText(text.value, caret.value)
+        else void nextTick(() => inputs.get(place.value)?.select())
         return false
       }
       const warning = result?.effects[0]?.result?.inputWarning as { style: string; message: string } | undefined
