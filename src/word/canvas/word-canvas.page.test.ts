@@ -227,6 +227,16 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   expect(await press('ArrowUp')).toMatchObject({ blockId: 'b-2' })
 })
 
+test('Down leaves the header row of a table that repeats it on the next pages', async () => {
+  const row = (id: string) => ({ id, cells: [{ id: `cell-${id}`, blocks: [createParagraph(`in-${id}`, id)] }] })
+  const rows = [{ ...row('head'), isHeader: true }, ...Array.from({ length: 70 }, (_, index) => row(`${index}`))]
+  const { caret, focus, host } = await mountCanvas([{ id: 'table', type: 'table', rows }])
+  await expect.poll(() => host.querySelectorAll('[data-word-block-id=in-head]').length).toBeGreaterThan(1)
+  await caret('in-head', 2)
+  await userEvent.keyboard('{ArrowDown}')
+  expect(focus()?.blockId).toBe('in-0')
+})
+
 test('arrows pass paragraphs that hold nothing but text boxes', async () => {
   const textBlocks = [{ ...createParagraph('in'), children: [{ id: 'tab', type: 'tab' } as const] }]
   const shape = { id: 'shape', kind: 'shape', x: 0, y: 0, width: 90, height: 60, text: '\t', textBlocks } as const
@@ -555,6 +565,21 @@ test('a right click into selected cells leaves them selected', async () => {
   expect(controller.getSelection()).toMatchObject(selection)
   await click(2)
   await expect.poll(() => controller.getSelection()?.anchor.blockId).toBe('in-c')
+})
+
+test('a click before the first letter of a table ends the selection of other cells', async () => {
+  const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const { caret, controller, host, texts } = await mountCanvas([
+    { id: 'table', type: 'table', rows: [{ id: 'row', cells }] },
+  ])
+  await caret('in-c', 0)
+  const place = { blockId: 'table', offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: ['table', 'b', 'c'] } as const
+  controller.execute({ type: 'selection.set', selection })
+  await settled()
+  await userEvent.click(host.querySelector('td')!, { position: { x: 2, y: 8 } })
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['xa', 'b', 'c'])
 })
 
 /** Time for a change that must not come. */

@@ -209,8 +209,14 @@ export function measuredPositionInBlock(
   return domPointToPosition(host, text, nearestBoundary(text, x, y))
 }
 
+/** Where a table goes on, its header rows are drawn once more. */
+const isRepeated = (fragment: Element, index: number, [first]: readonly Element[]) =>
+  index > 0 && fragmentStart(fragment) === fragmentStart(first!) && !!fragment.closest('[data-layout-continuation]')
+
 export function visualLinesForBlock(host: ParentNode, blockId: string): VisualLine[] {
-  return blockFragments(host, blockId).flatMap((element) => {
+  const fragments = blockFragments(host, blockId)
+  return fragments.flatMap((element, index) => {
+    if (isRepeated(element, index, fragments)) return []
     const lines = linesOf(element)
     if (lines.length > 0) return lines
     const { left, right, top, height } = element.getBoundingClientRect()
