@@ -36,6 +36,19 @@ test.each([
   expect(withDirection(document, commands)).toHaveLength(turns ? 3 : 2)
 })
 
+test.each([
+  ['[Thanks ]شكرا.', true],
+  ['[Thanks] means شكرا.', false],
+  ['شكرا[ لكم]', false],
+  ['[Thanks]', false],
+])('words are taken out of "%s"', (marked, turns) => {
+  const [from, to] = [marked.indexOf('['), marked.indexOf(']') - 1]
+  const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', marked.replace(/[[\]]/g, ''))] }
+  const [anchor, focus] = [from, to].map((offset) => ({ blockId: 'p', offset })) as [WordPosition, WordPosition]
+  const deletion: DocxCommand = { type: 'text.delete', range: { anchor, focus } }
+  expect(withDirection(document, [deletion])).toHaveLength(turns ? 2 : 1)
+})
+
 test('forms are filled in and stay as they are', () => {
   const documentProtection = { enforcement: true, mode: 'forms' } as const
   const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', '')], documentProtection }

@@ -13,6 +13,9 @@ const keepsItsLook = ({ documentProtection, contentControls }: WordDocument, blo
   documentProtection?.enforcement === true ||
   contentControls.some((control) => control.blockIds?.includes(blockId) && hasLockedContents(control))
 
+const isAllRightToLeft = (text: string): boolean =>
+  firstLetter(text) !== undefined && (text.match(/\p{L}/gu) ?? []).every((letter) => RIGHT_TO_LEFT.test(letter))
+
 /** A line that was typed before the text of another script runs its own way once Enter has parted them. */
 function partedDirection(text: string, offset: number): boolean | undefined {
   const rest = text.slice(offset)
@@ -56,13 +59,15 @@ export function withDirection(
     return [...commands, { type: 'paragraph.format', blockIds: [parted.id], format: { rightToLeft } }]
   }
   const typed = commands.find((command) => command.type === 'text.insert')
-  const isRightToLeft = typed && beginsRightToLeft(typed.text)
+  const gone = commands.find((command) => command.type === 'text.delete')?.range
+  // Who takes out the last words of another language has translated the line.
+  const isInLine = gone !== undefined && gone.anchor.blockId === gone.focus.blockId
+  const isRightToLeft = typed ? beginsRightToLeft(typed.text) : isInLine || undefined
   if (isRightToLeft === undefined) return commands
-  const paragraph = document && findParagraph(document, typed!.at.blockId)
+  const paragraph = document && findParagraph(document, (typed?.at ?? gone!.anchor).blockId)
   if (!paragraph) return commands
   const { paragraphFormat } = resolveParagraphFormats(document.styles, paragraph)
   if (isRightToLeft === (paragraphFormat.rightToLeft === true)) return commands
-  const gone = commands.find((command) => command.type === 'text.delete')?.range
   const places = gone ? [gone.anchor, gone.focus] : [typed!.at]
   const offsets = places.map(({ blockId, offset }) => (blockId === paragraph.id ? offset : Infinity))
   const text = paragraphText(paragraph)
@@ -72,8 +77,9 @@ export function withDirection(
   const isTranslated =
     firstLetter(replaced) !== undefined &&
     beginsRightToLeft(replaced) !== isRightToLeft &&
-    directionOf(kept) === isRightToLeft
-  if ((firstLetter(kept) !== undefined && !isTranslated) || keepsItsLook(document, paragraph.id)) return commands
+    (typed ? directionOf(kept) === isRightToLeft : isAllRightToLeft(kept))
+  const isBegun = typed !== undefined && firstLetter(kept) === undefined
+  if ((!isBegun && !isTranslated) || keepsItsLook(document, paragraph.id)) return commands
   const format = { rightToLeft: isRightToLeft }
   return [{ type: 'paragraph.format', blockIds: [paragraph.id], format }, ...commands]
 }
