@@ -2021,6 +2021,42 @@ test('a click on the line that a tab draws to the end of a paragraph leads to it
   await expect.poll(texts).toEqual(['Signed: Ida\t'])
 })
 
+test.each([
+  ['its beginning to its end', [0, 1]],
+  ['its end to its beginning', [1, 0]],
+])('a blank of tabs is chosen whole by a drag from %s', async (_, order) => {
+  const format = { underline: 'single' }
+  const [paragraph] = paragraphs('By ')
+  const blank = ['one', 'two'].map((id) => ({ id, type: 'tab', format }) as const)
+  const { host, texts } = await mountCanvas([{ ...paragraph!, children: [...paragraph!.children, ...blank] }])
+  const tabs = [...host.querySelectorAll('.qrn-kit-docx-word-inline--tab')]
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  const { left, top } = line.getBoundingClientRect()
+  const [sourcePosition, targetPosition] = order.map((index) => {
+    const tab = tabs[index]!.getBoundingClientRect()
+    return { x: tab.left + tab.width * (index ? 0.75 : 0.25) - left, y: (tab.top + tab.bottom) / 2 - top }
+  })
+  await userEvent.dragAndDrop(line, line, { sourcePosition, targetPosition })
+  await userEvent.keyboard('Ida')
+  await expect.poll(texts).toEqual(['By Ida'])
+})
+
+test('a drag over a word that begins right before it leaves the tab there', async () => {
+  const [paragraph, name] = paragraphs('By', 'Ida')
+  const children = [...paragraph!.children, { id: 'tab', type: 'tab', format: {} } as const, ...name!.children]
+  const { host, texts } = await mountCanvas([{ ...paragraph!, children }])
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  const { left, height } = line.getBoundingClientRect()
+  const tab = host.querySelector('.qrn-kit-docx-word-inline--tab')!.getBoundingClientRect()
+  const sourcePosition = { x: tab.right - 3 - left, y: height / 2 }
+  await userEvent.dragAndDrop(line, line, {
+    sourcePosition,
+    targetPosition: { x: tab.right + 100 - left, y: height / 2 },
+  })
+  await userEvent.keyboard('Eva')
+  await expect.poll(texts).toEqual(['By\tEva'])
+})
+
 test('a drag that ends a little below a line selects on it, not on to the next paragraph', async () => {
   const { host, texts } = await mountCanvas(
     paragraphs('Paid in two days.', 'Then').map((one) => ({ ...one, format: { spaceAfterPt: 24 } })),

@@ -87,6 +87,19 @@ export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number
   return place && domPointToPosition(pages, ...place)
 }
 
+export const TAB = '.qrn-kit-docx-word-inline--tab'
+
+/** The place behind the tab in whose farther half a point lies. Browsers mean the place before it everywhere on a tab. */
+export function positionBehindTab({ clientX: x, clientY: y }: Pick<MouseEvent, 'clientX' | 'clientY'>) {
+  const tab = document.elementFromPoint(x, y)?.closest(TAB)
+  const blockId = tab?.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
+  const offset = tab ? numberMark(tab, marks.inlineOffsetEnd) : undefined
+  if (!tab || !blockId || offset === undefined) return undefined
+  const { left, right } = tab.getBoundingClientRect()
+  const isRight = x > (left + right) / 2
+  return isRight === (getComputedStyle(tab).direction !== 'rtl') ? { blockId, offset } : undefined
+}
+
 /** So near to its table, in pixels, a drag out of a cell still means cells. */
 const BESIDE_TABLE = 6
 

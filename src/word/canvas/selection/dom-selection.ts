@@ -35,6 +35,8 @@ export interface DomSelection {
   setDragging(dragging: boolean): void
   /** Right beside a table, a drag out of one of its cells still means cells, though the browser selects into the text there. */
   dragTo(x: number, y: number): void
+  /** The places behind the tabs where a drag began and where it is: browsers select from or to before these. */
+  dragOverTabs(from: WordPosition | undefined, to: WordPosition | undefined): void
   /**
    * The pointer was pressed where the browser selects nothing, or beside a line, where it puts the caret at the beginning
    * of a paragraph. From here it selects; from nowhere, where the press is the second of a double click and means a word.
@@ -111,6 +113,8 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
    */
   let pressed: WordPosition | undefined
   let isBesideLine = false
+  /** Behind which tabs a drag began and is now. */
+  let behindTabs: readonly (WordPosition | undefined)[] = []
   /** The cell next to the pointer, where that is right outside the table that it was pressed in. */
   let cellBeside: string | undefined
   /** Where the pointer drags, and whether that is in the blank between two paragraphs. */
@@ -225,6 +229,22 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     return { anchor, focus: isBesideLine && native.isCollapsed ? anchor : range.focus }
   }
 
+  /** What the browser has selected, from or to behind the tabs whose farther halves the pointer has passed. */
+  function withTabs({ anchor, focus }: TextRange): TextRange {
+    const [from, to] = behindTabs
+    if (from && to && isSamePosition(from, to)) return { anchor, focus }
+    const isBefore = (position: WordPosition, tab: WordPosition | undefined) =>
+      tab?.blockId === position.blockId && tab.offset === position.offset + 1
+    const paragraph = from && props.document && findParagraph(props.document, from.blockId)
+    // Who begins on a blank of several tabs means it from there on; before a word, the tab stays.
+    const isWithinBlank = paragraph && paragraphText(paragraph)[from.offset] === '\t'
+    const isBackwards = anchor.blockId === focus.blockId && focus.offset <= anchor.offset
+    return {
+      anchor: isBefore(anchor, from) && (isBackwards || !isWithinBlank) ? from! : anchor,
+      focus: isBefore(focus, to) ? to! : focus,
+    }
+  }
+
   function write() {
     if (isDragging) return giveBack()
     // A selection that is set may move the focus, which asks for the selection again.
@@ -252,6 +272,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         isBesideLine = false
         cellBeside = pointer = undefined
         isInBlank = false
+        behindTabs = []
         isPlaced = false
         placing = setTimeout(() => (isPlaced = true))
         return
@@ -261,6 +282,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       pressed = undefined
       cellBeside = pointer = undefined
       isInBlank = false
+      behindTabs = []
       void nextTick(() => {
         isOverruled = false
         this.write()
@@ -275,6 +297,15 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       cellBeside = cell
       // What the browser has selected may stay the same, and mean something else.
       if (!native || native.isCollapsed) return
+      given = undefined
+      this.read()
+    },
+    dragOverTabs(...tabs) {
+      const isSameTab = (one: WordPosition | undefined, other: WordPosition | undefined) =>
+        one === other || (!!one && !!other && isSamePosition(one, other))
+      if (tabs.every((tab, index) => isSameTab(tab, behindTabs[index]))) return
+      behindTabs = tabs
+      // The browser's own selection stays the same on all of a tab.
       given = undefined
       this.read()
     },
@@ -316,8 +347,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       const pages = host()
       const above = pages && pointer && positionAboveBlank(pages, native, ...pointer)
       isInBlank = above !== undefined
-      const focus = placeIn(props.document, above) ?? drawnRange.focus
-      const whole = withWholeEquations(native, { ...drawnRange, focus })
+      const meant = withTabs(drawnRange)
+      const focus = placeIn(props.document, above) ?? meant.focus
+      const whole = withWholeEquations(native, { ...meant, focus })
       const range = props.document ? keptInField(props.document, whole) : whole
       given = pointsOf(native)
       const cells = cellSelection(range)
