@@ -1336,6 +1336,15 @@ test('a row that is cut comes back as a row, also where the caret is left in a f
   await expect.poll(texts).toEqual(['a', 'b'])
 })
 
+test('Enter at the end of a line to fill in that is a paragraph of its own begins no second one in it', async () => {
+  const [blockIds, blank] = [['p0'], createBlankDocument('')]
+  const contentControls = [{ id: 'field', type: 'text', blockIds, rootBlockIds: blockIds }]
+  const { caret, texts } = await mountCanvas(paragraphs('12', 'pairs'), undefined, { ...blank, contentControls })
+  await caret('p0', 2)
+  await userEvent.keyboard('{Enter}5')
+  await expect.poll(texts).toEqual(['125', 'pairs'])
+})
+
 test('what was pasted first can look like the text that was there before it', async () => {
   const { caret, controller, host, texts } = await mountCanvas(paragraphs(''))
   await caret('p0', 0)

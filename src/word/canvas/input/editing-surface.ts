@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import { holdComposed } from '@/ui/base'
 import {
+  controlAt,
   type DocxCommand,
   fieldAround,
   fieldBeside,
@@ -81,17 +82,17 @@ const LOCKED = `[${marks.contentControlLock}="contentLocked"],[${marks.contentCo
 
 /**
  * Whether a new paragraph there would part a field for plain text, or take away what a field asks. Texts of several lines go
- * on also at their end.
+ * on also at their end, and fields that are a paragraph of their own have no place beside them there.
  */
 function isWithinField(document: WordDocument, selection: WordSelection): boolean {
   const field =
     takesWordsOnly(document, selection) || promptAt(document, selection) ? fieldAround(document, selection) : undefined
-  const isAt = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
-  const isAtEdge =
-    field && isCollapsed(selection) && [field.anchor, field.focus].some((edge) => isAt(edge, selection.focus))
+  if (!field) return false
   const { focus } = selection
-  const goesOn = field && isAt(field.focus, focus) && !focus.isBehindControl && takesLines(document, selection)
-  return field !== undefined && (!isAtEdge || goesOn === true)
+  const isAtEdge =
+    isCollapsed(selection) && [field.anchor, field.focus].some((edge) => isSamePosition(edge, selection.focus))
+  if (!isAtEdge || controlAt(document, selection)?.inlineNodeId === undefined) return true
+  return isSamePosition(field.focus, focus) && !focus.isBehindControl && takesLines(document, selection)
 }
 
 /** Turns keys and the browser's input events into edits of the model. The browser itself never edits the pages. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   collectTextSpans,
   createBlankDocument,
@@ -131,6 +131,28 @@ test.each([
   expect(commands[0]!.type).toBe(expected)
   const selected = commands.find((command) => command.type === 'selection.set')
   if (!trackChanges && from === 5) expect(selected).toMatchObject({ selection: { focus: { offset: to + 5 } } })
+})
+
+test('what a field asks for stays, and Backspace over it is no step to take back', () => {
+  const group = {
+    id: 'group',
+    type: 'inlineGroup',
+    contentControlId: 'c',
+    children: createParagraph('', 'Who?').children,
+  }
+  const control = {
+    id: 'c',
+    inlineNodeId: 'group',
+    blockIds: ['p1'],
+    placeholder: 'Who?',
+    importedShowingPlaceholder: true,
+  }
+  const blocks = [{ ...createParagraph('p1'), children: [group] }]
+  const write = vi.fn()
+  const props = { document: { ...createBlankDocument('Test'), blocks, contentControls: [control] } }
+  const range = { anchor: { blockId: 'p1', offset: 0 }, focus: { blockId: 'p1', offset: 4 } }
+  createTyping({ props, ranges: {}, editingRange: () => range, write } as never).deleteBackward(range)
+  expect(write).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -58,12 +58,13 @@ const lengthOf = ({ anchor, focus }: TextRange) => Math.abs(focus.offset - ancho
 
 /**
  * Takes text away. An emptied field of a form asks for its text again, unless the deletion is tracked, as choices aren't. What
- * a field asks isn't taken apart: it is selected first.
+ * a field asks isn't taken apart, but selected, and then stays.
  */
 export function textDeleteCommands(document: WordDocument, range: TextRange): DocxCommand[] {
   const asked = promptAt(document, { kind: 'text', ...range })
-  if (asked?.control && lengthOf(asked.range) > lengthOf(range)) {
-    return [{ type: 'selection.set', selection: { kind: 'text', ...asked.range } }]
+  if (asked?.control) {
+    const isPart = lengthOf(asked.range) > lengthOf(range)
+    return isPart ? [{ type: 'selection.set', selection: { kind: 'text', ...asked.range } }] : []
   }
   const emptied = controlEmptiedBy(document, range)
   if (!emptied || (document.trackChanges && emptied.control.type !== 'dropDownList')) {
