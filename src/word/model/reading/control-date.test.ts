@@ -29,7 +29,10 @@ test.each([
   ['31.4.2025', 'd MMMM yyyy', 'en-GB', undefined],
   ['3 or 2025', 'd MMMM yyyy', 'en-GB', undefined],
   ['June 2025', 'd MMMM yyyy', 'en-GB', undefined],
-  ['1.6.25', 'd MMMM yyyy', 'en-GB', undefined],
+  ['1.6.25', 'd MMMM yyyy', 'en-GB', '2025-06-01'],
+  ['3/4/61', 'M/d/yyyy', 'en-US', '1961-03-04'],
+  ['26-5-4', 'yyyy-MM-dd', 'en-GB', undefined],
+  ['26-5-4', 'd MMMM yyyy', 'sv-SE', undefined],
 ])('%s typed where %s (%s) is asked for names %s', (typed, format, language, day) => {
   expect(typedControlDay(typed, { format, language })).toBe(day)
 })

@@ -56,9 +56,17 @@ function usualDay(text: string, date: ControlDate): Date | undefined {
   return found.getUTCMonth() === monthIndex ? found : undefined
 }
 
+/** Of a day in short numbers, the year is written out where it stands last: "1.6.25" means 2025 and "3/4/61" 1961. */
+function withWholeYear(text: string, { format = '', language = 'en-US' }: ControlDate): string {
+  const [, day, , year] = /^(\d{1,2}([./-]) ?\d{1,2}\2 ?)(\d\d)$/.exec(text) ?? []
+  if (day === undefined || year === undefined || /y.*d/.test(format)) return text
+  const parts = new Intl.DateTimeFormat(language).formatToParts().map(({ type }) => type)
+  return parts.indexOf('year') < parts.indexOf('day') ? text : `${day}${Number(year) < 30 ? 20 : 19}${year}`
+}
+
 /** The day that a typed text names, written as the control writes days or in another usual way: "2026-05-04". */
 export function typedControlDay(typed: string, date: ControlDate): string | undefined {
-  const text = typed.trim()
+  const text = withWholeYear(typed.trim(), date)
   const numbers = (text.match(/\d+/g) ?? []).map(Number)
   const year = numbers.find((number) => number > 999 && number < 10_000)
   if (!date.format || year === undefined) return undefined
