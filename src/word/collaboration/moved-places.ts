@@ -544,7 +544,8 @@ export class MovedPlaces {
     const next = this.rangeNow(range)
     if (!next) return undefined
     if (command.type === 'text.delete') {
-      const [old, left] = [lettersIn(this.old, range, madeUpon), lettersIn(this.now, next, document)]
+      const old = lettersIn(this.old, range, madeUpon, document)
+      const left = lettersIn(this.now, next, document, madeUpon)
       if (!old || !left?.length || !left.every((letter) => old.includes(letter))) {
         // Only the mark between two paragraphs was to go.
         if (old?.length !== 0 || left?.length !== 0) return undefined
@@ -585,19 +586,30 @@ export class MovedPlaces {
   }
 }
 
-/** Nothing when there are paragraphs in between that nobody has looked at. */
+/** Stands for all letters of a paragraph that is the same in both documents. */
+const UNCHANGED: Letter = { sign: '' }
+
 function lettersIn(
   version: Version,
   { anchor, focus }: TextRange,
   document: WordDocument,
+  other: WordDocument,
 ): readonly Letter[] | undefined {
   if (anchor.blockId === focus.blockId) {
     const [start, end] = [anchor.offset, focus.offset].toSorted((a, b) => a - b)
     return version.get(anchor.blockId)?.slice(start, end)
   }
-  const ids = paragraphsOf(document).map(({ id }) => id)
-  const [first, last] = [anchor, focus].toSorted((a, b) => ids.indexOf(a.blockId) - ids.indexOf(b.blockId))
-  if (ids.indexOf(last!.blockId) !== ids.indexOf(first!.blockId) + 1) return undefined
+  const paragraphs = paragraphsOf(document)
+  const indexOf = ({ blockId }: WordPosition) => paragraphs.findIndex(({ id }) => id === blockId)
+  const [first, last] = [anchor, focus].toSorted((a, b) => indexOf(a) - indexOf(b))
   const [head, tail] = [version.get(first!.blockId), version.get(last!.blockId)]
-  return head && tail && [...head.slice(first!.offset), ...tail.slice(0, last!.offset)]
+  if (!head || !tail) return undefined
+  const between: Letter[] = []
+  for (const paragraph of paragraphs.slice(indexOf(first!) + 1, indexOf(last!))) {
+    const text = paragraphText(paragraph)
+    const known = findParagraph(other, paragraph.id)
+    if (known && paragraphText(known) === text) between.push(UNCHANGED)
+    else between.push(...(version.get(paragraph.id) ?? lettersOf(text)))
+  }
+  return [...head.slice(first!.offset), ...between, ...tail.slice(0, last!.offset)]
 }

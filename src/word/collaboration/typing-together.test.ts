@@ -219,6 +219,29 @@ test.each<[string, (at: (offset: number) => WordPosition) => readonly DocxComman
   },
 )
 
+test.each<[string, number, string, readonly string[]]>([
+  ['before them', 0, ' and oil', ['Paint and oil', 'Rope', '']],
+  ['between them and where they go', 1, '\rNails', ['Paint', 'Rope', 'Nails', '']],
+  ['among them', 3, 's', ['Paint', 'Rope', 'Saws', 'Drills', 'Boards']],
+])('whoever deletes three paragraphs while somebody else writes %s', async (...row) => {
+  const [, place, keys, texts] = row
+  const { service, ann, bob } = await writeTogether('Paint', 'Rope', 'Saws', 'Drill', 'Boards')
+  const paragraphs = paragraphsOf(ann!.controller.getDocument())
+  const [first, last] = [paragraphs[2]!, paragraphs[4]!]
+  const range = { anchor: { blockId: first.id, offset: 0 }, focus: { blockId: last.id, offset: 6 } }
+  const end = { blockId: paragraphs[place]!.id, offset: paragraphText(paragraphs[place]!).length }
+  service.disconnect('ann')
+  ann!.controller.execute({ type: 'text.delete', range })
+  bob!.controller.execute({ type: 'selection.set', selection: { anchor: end, focus: end } })
+  for (const key of keys) press(bob!.controller, key)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
+  }
+})
+
 type Places = (paragraph: number, offset: number) => WordPosition
 
 test.each<[string, (at: Places) => readonly DocxCommand[], number, string, readonly string[]]>([
