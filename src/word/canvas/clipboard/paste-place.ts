@@ -33,11 +33,12 @@ export function usePastePlace(
   let end: WordPosition | undefined
   let latest = 0
   watch(
-    [choice, drawn],
-    async ([isOffered], [before]) => {
+    [choice, drawn, () => props.mode],
+    async ([isOffered, , mode], [before]) => {
       const current = ++latest
-      if (isOffered !== before) place.value = end = undefined
-      if (!isOffered) return
+      if (isOffered !== before) end = undefined
+      if (isOffered !== before || mode === 'readonly') place.value = undefined
+      if (!isOffered || mode === 'readonly') return
       await nextTick()
       end ??= props.selection?.focus
       // Large pastes are laid out over several frames.
