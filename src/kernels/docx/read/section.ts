@@ -95,6 +95,7 @@ function readSetup(theme: WordTheme, properties: XmlElement | undefined): Sectio
     columnGap: px(columns?.attributes['w:space']) ?? 48,
     columnTracks: tracks.length > 0 ? tracks : undefined,
     columnSeparator: isOn(columns?.attributes['w:sep'] ?? '0') || undefined,
+    rightToLeft: switchOf(properties, 'w:bidi') || undefined,
     textDirection: /^(?:tbRlV?|rlV?)$/.test(valueOf(properties, 'w:textDirection') ?? '') ? 'vertical-rl' : undefined,
     docGridLinePitch: hasGrid ? px(grid['w:linePitch']) : undefined,
     pageBorder: border && {

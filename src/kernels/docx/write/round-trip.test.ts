@@ -422,3 +422,10 @@ test('a text of an older form takes its length along when it is copied', () => {
   const fields = saved(kernel).document.blocks.map((one) => (one as ParagraphBlock).children[0] as FieldNode)
   expect(fields.map(({ formField }) => formField?.maxLength)).toEqual([7, 7])
 })
+
+test('columns that follow each other to the left are saved so', () => {
+  const kernel = openDocument(body('One'))
+  const [section] = kernel.document.sections
+  run(kernel, { type: 'section.format', sectionId: section!.id, format: { columnCount: 2, rightToLeft: true } })
+  expect(saved(kernel).document.sections[0]).toMatchObject({ columnCount: 2, rightToLeft: true })
+})

@@ -146,6 +146,11 @@ const properties: readonly Property<WordSection>[] = [
     write: ({ header, footer }) => (header?.differentFirstPage || footer?.differentFirstPage ? '<w:titlePg/>' : ''),
   },
   {
+    names: ['w:bidi'],
+    of: (section) => section.rightToLeft,
+    write: (section) => (section.rightToLeft ? '<w:bidi/>' : ''),
+  },
+  {
     names: ['w:textDirection'],
     of: (section) => section.textDirection,
     write: (section) => (section.textDirection ? tag('w:textDirection', { 'w:val': 'tbRl' }) : ''),

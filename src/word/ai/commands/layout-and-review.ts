@@ -118,6 +118,7 @@ const sectionFields = fieldsOf<Omit<WordSection, 'header' | 'footer'>>()(
       'Columns of different widths, in the place of columnGap; as many as columnCount says.',
     ),
     columnSeparator: flag('A line between columns.'),
+    rightToLeft: flag('The first column stands at the right.'),
     pageColor: hexColor('Six hexadecimal digits.'),
     pageBorder: record(
       {

@@ -15,3 +15,18 @@ test('a section that begins within a page keeps side margins of its own', () => 
   const shown = pageColumnBands(page as unknown as LayoutPage)
   expect(shown.map(({ style }) => style!.marginLeft)).toEqual([undefined, '-48px'])
 })
+
+test('where the first column stands at the right, the others follow to its left', () => {
+  const band = {
+    section: { id: 'columns' },
+    frames: [],
+    columns: [
+      { left: 350, width: 300 },
+      { left: 0, width: 300 },
+    ],
+  }
+  const page = { section: band.section, geometry: {}, blocks: [], sectionBands: [band] }
+  const [shown] = pageColumnBands(page as unknown as LayoutPage)
+  expect(shown!.style!.gridTemplateColumns).toBe('300px 50px 300px')
+  expect(shown!.groups.map(({ place }) => place)).toEqual([1, 0])
+})

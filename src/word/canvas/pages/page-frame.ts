@@ -98,6 +98,8 @@ export interface ColumnGroup {
   readonly key: string
   readonly blocks: readonly LayoutPiece[]
   readonly widthPx: number
+  /** How many columns stand to its left. */
+  readonly place: number
 }
 
 export interface ColumnBand {
@@ -110,19 +112,22 @@ export interface ColumnBand {
 
 type Frames = Pick<SectionBand, 'frames' | 'columns'>
 
+const fromLeft = (columns: Frames['columns']) => columns.toSorted((a, b) => a.left - b.left)
+
 function columnGroups(page: LayoutPage, { frames, columns }: Frames): ColumnGroup[] {
-  return columns.map(({ width }, column) => {
+  const places = fromLeft(columns)
+  return columns.map((place, column) => {
     const blocks = frames
       .filter((frame) => frame.column === column)
       .flatMap(({ start, end }) => page.blocks.slice(start, end))
-    return { key: String(column), blocks, widthPx: width }
+    return { key: String(column), blocks, widthPx: place.width, place: places.indexOf(place) }
   })
 }
 
 /** Columns side by side, with their gaps as empty tracks. */
 function gridStyle(columns: Frames['columns'], height?: number): Style {
-  const tracks = columns.map(({ left, width }, index) => {
-    const before = columns[index - 1]
+  const tracks = fromLeft(columns).map(({ left, width }, index, all) => {
+    const before = all[index - 1]
     return before ? `${px(left - before.left - before.width)} ${px(width)}` : px(width)
   })
   return {
@@ -151,7 +156,7 @@ export function pageColumnBands(page: LayoutPage, windowPx?: number): readonly C
   const pitch = geometry.gridPitchPx === undefined ? {} : { gridPitchPx: geometry.gridPitchPx }
   const whole = (key: string, widthPx: number, some = blocks): ColumnBand => ({
     key,
-    groups: [{ key: 'all', blocks: some, widthPx }],
+    groups: [{ key: 'all', blocks: some, widthPx, place: 0 }],
     ...pitch,
   })
   if (windowPx !== undefined) return [whole('body', windowPx)]

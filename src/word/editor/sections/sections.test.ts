@@ -133,6 +133,17 @@ test.each<[name: string, count: number, expected: string]>([
   expect(inColumns(controller)).toBe(expected)
 })
 
+test('Arabic text begins in the right column, and English in the left one again', async () => {
+  const controller = await openTexts(['One'])
+  const choose = (rightToLeft: boolean) => {
+    controller.execute({ type: 'paragraph.format', blockIds: ['p1'], format: { rightToLeft } })
+    const { document } = controller.getSnapshot()
+    controller.transact(columnCommands(document, { anchor: at('p1', 0), focus: at('p1', 0) }, document.sections[0]!, 2))
+    return controller.getSnapshot().document.sections[0]!.rightToLeft
+  }
+  expect([choose(true), choose(false)]).toEqual([true, undefined])
+})
+
 const A4 = { pageSize: { width: 794, height: 1123 } }
 const within = { sectionType: 'continuous', ...A4 } as const
 

@@ -13,6 +13,7 @@ import {
   locateBlock,
   type ParagraphBlock,
   resolveHeaderFooterVariant,
+  resolveParagraphFormats,
   splittingOffset,
   stableStringify,
   type WordBlock,
@@ -198,7 +199,15 @@ export function columnCommands(
     sectionId,
     format: columns,
   })
-  const inColumns = ({ id }: WordSection) => format(id, { columnCount: count, columnTracks: null })
+  const text = selection && findParagraph(document, selection.anchor.blockId)
+  const isTurned = !!text && resolveParagraphFormats(document.styles, text).paragraphFormat.rightToLeft === true
+  const inColumns = ({ id, rightToLeft = false }: WordSection) =>
+    format(id, {
+      columnCount: count,
+      columnTracks: null,
+      // Arabic is read from the right column to the left one.
+      ...(isTurned !== rightToLeft && { rightToLeft: isTurned || null }),
+    })
   const { blocks, sections } = document
   const placeOf = ({ blockId }: WordPosition) => blocks.indexOf(findTopLevelBlock(document, blockId)!)
   const ends = selection ? [selection.anchor, selection.focus].toSorted((a, b) => placeOf(a) - placeOf(b)) : []

@@ -66,6 +66,12 @@ function contentWidthOf({ pageSize, pageMargins: margins }: WordSection): number
 export const textColumnWidth = (section: WordSection): number => columnsOf(section, contentWidthOf(section))[0]!.width
 
 function columnsOf(section: WordSection, contentWidth: number): PageGeometry['columns'] {
+  const columns = columnsFromLeft(section, contentWidth)
+  if (!section.rightToLeft || section.textDirection || columns.length < 2) return columns
+  return columns.map(({ left, width }) => ({ left: contentWidth - left - width, width }))
+}
+
+function columnsFromLeft(section: WordSection, contentWidth: number): PageGeometry['columns'] {
   const count = Math.min(12, Math.max(1, Math.floor(section.columnCount ?? 1)))
   const tracks = section.columnTracks
   if (tracks && tracks.length === count && count > 1) {

@@ -6,7 +6,7 @@ const FAMILIES = {
   style:
     'id name type builtIn quickStyle basedOn nextStyleId linkedStyleId paragraphFormat textFormat outlineLevel listId listLevel',
   section:
-    'sectionType type pageSize pageMargins marginTop marginRight marginBottom marginLeft marginHeader marginFooter columnCount columnGap columnTracks columnSeparator docGridLinePitch pageColor pageBorder watermark footnoteSettings endnoteSettings suppressEndnotes lineNumbers clientKey',
+    'sectionType type pageSize pageMargins marginTop marginRight marginBottom marginLeft marginHeader marginFooter columnCount columnGap columnTracks columnSeparator rightToLeft docGridLinePitch pageColor pageBorder watermark footnoteSettings endnoteSettings suppressEndnotes lineNumbers clientKey',
   table:
     'styleId styleOptions rowBandSize columnBandSize width style borders borderPreset shading autoFit alignment cellPaddingPt position overlap repeatHeaderRow columns clientKey',
   cell: 'width style borders shading verticalAlign hideMark clientKey semanticField',

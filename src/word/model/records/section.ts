@@ -125,6 +125,8 @@ export interface WordSection {
   readonly columnGap?: number
   readonly columnTracks?: readonly { readonly width: number; readonly space?: number }[]
   readonly columnSeparator?: boolean
+  /** The first column stands at the right. */
+  readonly rightToLeft?: boolean
   /** Lines run down the page and follow each other to the left; to the right and down unless given. */
   readonly textDirection?: 'vertical-rl'
   readonly docGridLinePitch?: number
