@@ -1,5 +1,5 @@
 import { type Box, fitted } from '../placement/scene'
-import { lengthOf, scaleItem, solveConstraints } from './constraints'
+import { lengthOf, POINT, scaleItem, solveConstraints } from './constraints'
 import { fittingExtent, measureHierarchy } from './hierarchy'
 import type { Item } from './items'
 import type { PlacingContext, Size } from './placing'
@@ -64,7 +64,8 @@ function customDepth(item: Item, size: Size, context: PlacingContext): number {
 }
 
 /** The height that an item's text needs, for items that may grow. */
-function grownHeight(item: Item, width: number, height: number, { letters }: PlacingContext): number {
+function grownHeight(item: Item, width: number, height: number, context: PlacingContext): number {
+  const { letters, keepsOwnLetters } = context
   const grows = item.rules.some(
     ({ type, value, target }) => type === 'h' && value === Infinity && target.reach === 'self',
   )
@@ -74,7 +75,8 @@ function grownHeight(item: Item, width: number, height: number, { letters }: Pla
   const shape = item.shape && { ...item.shape, type: 'rect' }
   const probe = { ...item, ...(shape && { shape }), box: { x: 0, y: 0, width, height: 10_000 } }
   const area = textArea(probe, letters)
-  const lines = paragraphHeights(item, paragraphs, letters, area.width, {})
+  const own = keepsOwnLetters && paragraphs[0]!.point.node?.fontSize
+  const lines = paragraphHeights(item, paragraphs, own ? own / POINT : letters, area.width, {})
   return lines ? lines.reduce((sum, one) => sum + one, 0) + 10_000 - area.height : height
 }
 

@@ -111,7 +111,10 @@ function apply(item: Item, constraint: Constraint, { letters, fonts }: Solving):
   }
   if (isFont(refType)) {
     if (isMargin(type)) {
-      for (const one of targets) one.margins[type] = factor * POINT
+      for (const one of targets) {
+        one.margins[type] = factor * POINT
+        one.marginLetters = letters
+      }
       return true
     }
     const limits = findItems(item, constraint.reference).map(({ values }) => values[refType!] ?? LARGEST_LETTERS)

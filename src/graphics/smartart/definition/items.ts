@@ -58,6 +58,8 @@ export interface Item {
   values: Record<string, number>
   /** Pixels of a margin for each point of the letters' size. */
   margins: Record<string, number>
+  /** The letters, in points, that margins are a share of at most: those of a size of their own may be larger. */
+  marginLetters?: number
   box?: Box
   /** How much deeper a row is than its definition says, since people have scaled what stands in it. */
   depth?: number
@@ -303,6 +305,7 @@ export function resetItem(item: Item): void {
   item.margins = {}
   delete item.box
   delete item.depth
+  delete item.marginLetters
   delete item.turn
   delete item.slope
 }

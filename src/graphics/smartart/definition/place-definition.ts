@@ -54,39 +54,43 @@ export function placeByDefinition(
   if (!root) return undefined
   const items = allItems(root)
   const lettersCount = isLetterDriven(items)
-  const place = (letters: number) => {
+  const place = (letters: number, keepsOwnLetters: boolean) => {
     for (const item of items) resetItem(item)
     const context: PlacingContext = {
       letters,
       fonts: { equal: [], limits: [] },
       overflows: false,
       isLetterDriven: lettersCount,
+      keepsOwnLetters,
     }
     placeItem(root, frame, context)
     return { context, sizes: letterSizes(items, context, options) }
   }
   const largest = options.appearance.fontSize ? options.appearance.fontSize / POINT : LARGEST_LETTERS
   const most = Math.min(LARGEST_LETTERS, Math.max(SMALLEST_LETTERS, largest))
-  let { sizes } = place(most)
-  if (lettersCount) {
-    const fits = (letters: number) => {
-      const placed = place(letters)
+  let { sizes } = place(most, true)
+  /** Places everything by the largest letters that have room; false when none have. */
+  const findLetters = (keepsOwnLetters: boolean): boolean => {
+    let [low, high] = [SMALLEST_LETTERS, most]
+    let [tried, found] = [most, 0]
+    const test = (letters: number) => {
+      const placed = place(letters, keepsOwnLetters)
       sizes = placed.sizes
+      tried = letters
       const isLarge = ([item, size]: readonly [Item, number]) => size >= wantedLetters(item, letters) * 0.7
-      return !placed.context.overflows && Array.from(sizes).every(isLarge)
+      if (placed.context.overflows) high = letters
+      // Shapes that are as high as their letters want have to grow around those of a size of their own.
+      else if (keepsOwnLetters && !Array.from(sizes).every(isAsChosen)) low = letters
+      else if (Array.from(sizes).every(isLarge)) found = low = letters
+      else high = letters
     }
-    if (!fits(most)) {
-      let [low, high] = [SMALLEST_LETTERS, most]
-      let isLast = false
-      for (let round = 0; round < 6; round++) {
-        const middle = (low + high) / 2
-        isLast = fits(middle)
-        if (isLast) low = middle
-        else high = middle
-      }
-      if (!isLast) fits(low)
-    }
+    test(most)
+    for (let round = 0; round < 6 && found < most && low < high; round++) test((low + high) / 2)
+    if (tried !== (found || low)) test(found || low)
+    return found > 0
   }
+  const hasOwnLetters = items.some(({ shown }) => shown[0]?.node?.fontSize)
+  if (lettersCount && !(hasOwnLetters && findLetters(true))) findLetters(false)
   shiftByHand(items)
   return scenes(root, items, sizes, options)
 }
@@ -96,6 +100,9 @@ function wantedLetters({ shown, custom }: Item, letters: number): number {
   const own = (shown[0]?.node?.fontSize ?? Infinity) / POINT
   return Math.min(letters, own) * Math.min(1, custom?.customScaleX || 1, custom?.customScaleY || 1)
 }
+
+const isAsChosen = ([{ shown }, size]: readonly [Item, number]) =>
+  size * POINT >= (shown[0]?.node?.fontSize ?? 0) * 0.98
 
 const isDrawnItem = ({ box, shape }: Item) => Boolean(box && shape?.type && !shape.isHidden)
 

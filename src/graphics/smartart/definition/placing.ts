@@ -7,6 +7,8 @@ export interface PlacingContext {
   overflows: boolean
   /** Heights follow the letters, so that shapes grow with their texts. */
   readonly isLetterDriven: boolean
+  /** Shapes grow around letters whose size people have chosen; else those get smaller with the others. */
+  readonly keepsOwnLetters: boolean
 }
 
 export interface Size {

@@ -92,7 +92,7 @@ function textRectOf(item: Item, { width, height }: Box): TextRect | undefined {
 
 /** Where the letters of an item can stand when they are that large, in points. */
 export function textArea(item: Item, letters: number): TextArea {
-  const { box, shape, values, margins, algorithm } = item
+  const { box, shape, values, margins, marginLetters = Infinity, algorithm } = item
   const turn = (shape?.rotation ?? 0) + (item.turn ?? 0)
   const rotates = turnsText(item)
   const frame = rotates ? drawnBox(box!, turn) : box!
@@ -119,7 +119,7 @@ export function textArea(item: Item, letters: number): TextArea {
   const margin = (side: string) =>
     margins[side] === undefined
       ? (values[side] ?? (algorithm.type === 'tx' ? letters * 0.3 : 0))
-      : margins[side] * letters
+      : margins[side] * Math.min(letters, marginLetters)
   const [l, t, r, b] = ['lMarg', 'tMarg', 'rMarg', 'bMarg'].map(margin) as [number, number, number, number]
   const [dx, dy] = [
     Math.min(1, (area.width * 0.8) / Math.max(1, l + r)),

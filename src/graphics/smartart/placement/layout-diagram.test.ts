@@ -192,6 +192,19 @@ test('rows are as high as their shapes, which people may have scaled and given a
   ])
 })
 
+test('letters of a size that people have chosen stay, and their list has room for them', () => {
+  const texts = ['', 'a', 'b', 'c'].map((end) => `A point of the list ${end}`)
+  const lists = ['1', '2', '3'].flatMap((id) =>
+    texts.map((text, i) => ({ id: `${id}${i || ''}`, text, ...(i > 0 && { parentId: id }) })),
+  )
+  const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: 'list1', items: lists })
+  const nodes = data.nodes!.map((node) => (node.id!.length > 1 ? { ...node, fontSize: 24 } : node))
+  const scene = layoutDrawingmlDiagram({ ...data, nodes }, layout, 800, 380, appearance)
+  expect(scene.nodes.flatMap(({ node, fontSize }) => (node.fontSize ? Math.round(fontSize!) : []))).toEqual(
+    Array.from({ length: 9 }, () => 24),
+  )
+})
+
 test('shapes and the lines between them are named as the points that present them, and turned as those say', () => {
   const source =
     '<dgm:layoutDef xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"><dgm:layoutNode name="all">' +
