@@ -7,7 +7,9 @@ import type { PptxDocument, PptxElement, PptxSlide, PptxTextElement } from '../m
 import { createPartSource, deckSlideOptions, PartCache, RenderedSlide } from '../render'
 import { openAudience } from './audience'
 import PresentationPlayer from './PresentationPlayer.vue'
+import PresenterView from './PresenterView.vue'
 import { previewSlide } from './preview'
+import { SlideShow } from './slide-show'
 import { SlideStage } from './stage'
 
 const parts = new PartCache({ loadPartResourceInfo: async () => undefined })
@@ -282,6 +284,24 @@ test('Tab stays in the show, each slide is said, and the page behind comes back'
   player.unmount()
   behind.focus()
   expect(document.activeElement).toBe(behind)
+})
+
+test('the presenter sees the notes of every slide from their beginning', async () => {
+  const notes = Array.from({ length: 99 }, () => ({ runs: [{ text: 'Ask who has rowed before.' }] }))
+  const slides = ['s', 't'].map((id): PptxSlide => ({ id, elements: [], notes }))
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
+  const show = new SlideShow({ deck, onEnd: () => {} })
+  const view = mount(PresenterView, {
+    props: { show, deck, parts, isAudienceConnected: true },
+    attachTo: document.body,
+  })
+  const text = () => document.querySelector('.vornhall-presenter__notes')!
+  text().scrollTo(0, 200)
+  expect(text().scrollTop).toBe(200)
+  show.next()
+  await view.vm.$nextTick()
+  expect(text().scrollTop).toBe(0)
+  view.unmount()
 })
 
 test('the audience’s window has the lines of a text below each other', async () => {
