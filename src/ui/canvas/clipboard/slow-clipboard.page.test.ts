@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { readSystemClipboard } from './system-clipboard'
+import { readSystemClipboard, writeSystemClipboard } from './system-clipboard'
 
 test('what is typed while the browser asks whether the clipboard may be read comes behind what is pasted', async () => {
   let answer!: (items: ClipboardItems) => void
@@ -40,4 +40,35 @@ test('a press while the clipboard is read comes after what is pasted, unless peo
   await expect.poll(() => other!.value).toContain('!')
   for (const field of [asked!, other!]) field.remove()
   read.mockRestore()
+})
+
+test('a picture that is pasted while it is still being packed comes once it is there, not what was copied before', async () => {
+  const png = new Blob(['ship'], { type: 'image/png' })
+  let pack!: (png: Blob) => void
+  const data = new Promise<Blob>((resolve) => (pack = resolve))
+  const write = vi.spyOn(navigator.clipboard, 'write').mockImplementation(async () => void (await data))
+  const read = vi
+    .spyOn(navigator.clipboard, 'read')
+    .mockImplementation(async () => [new ClipboardItem({ 'image/png': png })])
+  const copying = writeSystemClipboard({ plainText: '', binaryFormats: [{ mime: 'image/png', data }] })
+  const field = document.body.appendChild(document.createElement('textarea'))
+  const pasted: string[] = []
+  field.addEventListener('paste', ({ clipboardData }) => {
+    pasted.push(clipboardData!.getData('text/plain') || clipboardData!.files[0]!.type)
+  })
+  field.focus()
+  const paste = () => {
+    const older = new DataTransfer()
+    older.setData('text/plain', 'older')
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData: older, bubbles: true, cancelable: true }))
+  }
+  paste()
+  expect(pasted).toEqual([])
+  pack(png)
+  expect(await copying).toBe(true)
+  await expect.poll(() => pasted).toEqual(['image/png'])
+  paste()
+  expect(pasted).toEqual(['image/png', 'older'])
+  field.remove()
+  for (const mock of [write, read]) mock.mockRestore()
 })

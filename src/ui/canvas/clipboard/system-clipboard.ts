@@ -4,6 +4,7 @@ import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } f
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { writeClipboardContentToTransfer } from './event-data'
 import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
+import { copyArrived, pasteAfter } from './late-copy'
 import { hasMetafiles, withDrawnPictures } from './vector-pictures'
 import { isLastCopy, rememberCopy, withLostFormats } from './written-copy'
 
@@ -46,7 +47,14 @@ const pageOf = (html: string) => (hasMetafiles(html) ? pageWithShownPictures(htm
  * Offers the content to the system with everything it has, then with less until the system takes it. False when it
  * takes nothing; the next paste on this page then gets this copy.
  */
-export async function writeSystemClipboard(content: ClipboardContent): Promise<boolean> {
+export function writeSystemClipboard(content: ClipboardContent): Promise<boolean> {
+  const writing = write(content)
+  const isPictureAlone = !content.plainText && !content.html && !!content.binaryFormats?.length
+  if (isPictureAlone) pasteAfter(writing, readSystemClipboard)
+  return writing
+}
+
+async function write(content: ClipboardContent): Promise<boolean> {
   forgetCopy()
   const isTaken = (await offerToSystem(content)) || copyByCommand(content)
   if (!isTaken) keepCopy(content)
@@ -134,6 +142,7 @@ export async function readSystemClipboard(mimeTypes: readonly string[] = []): Pr
   if (!clipboard) return { ...emptyReadResult, readStatus: 'unavailable' }
   const release = holdHands()
   try {
+    await copyArrived()
     return await read(clipboard, mimeTypes)
   } finally {
     release()
