@@ -13,6 +13,8 @@ const chineseLosses: Readonly<Record<string, string>> = {
   'Formulas that can’t be read keep their results alone': '无法读取的公式仅保留结果',
   'Macro sheets were left out': '宏工作表已省略',
   'Old text boxes became ordinary paragraphs': '旧式文本框转换为普通段落',
+  'Of an animation only the first picture is kept': '动画仅保留第一帧',
+  'Pages after the first were left out': '第一页之后的页面已省略',
   'Pictures of kinds that aren’t supported were left out': '不支持的图片已省略',
   'Row states were left out': '行状态已省略',
   'Rules with formulas that can’t be read were left out': '公式无法读取的规则已省略',

@@ -70,18 +70,21 @@ export async function openFiles(
   awaitText(workspace)
   await whileOpening(workspace, async () => {
     const failures: { readonly name: string; readonly error: unknown }[] = []
+    const losses: string[] = []
     const hands = watchHands()
     let isFirst = true
     for (const [index, file] of files.entries()) {
       try {
         if (index > 0) await announceReading(workspace)
-        await openFile(workspace, file, { ...options, activate: () => isFirst || !hands.areBusy })
+        const lost = await openFile(workspace, file, { ...options, activate: () => isFirst || !hands.areBusy })
+        if (lost) losses.push(files.length > 1 ? `${file.name}: ${lost}` : lost)
         isFirst = false
       } catch (error) {
         failures.push({ name: file.name, error })
       }
     }
     hands.stop()
+    if (losses.length) workspace.state.message = { key: 'open.losses', parameters: { losses: losses.join('; ') } }
     if (failures.length === 0) return
     for (const { error } of failures) reportError(workspace, error)
     if (files.length > 1) {
@@ -130,13 +133,16 @@ async function lastingCopy(file: File): Promise<File> {
   )
 }
 
-/** Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. */
+/**
+ * Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. Gives
+ * what the converter couldn't take over.
+ */
 export async function openFile(
   workspace: Workspace,
   given: File,
   options: Pick<OpenOptions, 'activate' | 'isUnsaved'> = {},
-): Promise<void> {
-  if (await showAgain(workspace, given)) return
+): Promise<string | undefined> {
+  if (await showAgain(workspace, given)) return undefined
   const file = await lastingCopy(given)
   const { registry } = workspace
   const extension = extensionOf(file.name)
@@ -164,7 +170,7 @@ export async function openFile(
   }
   if (contribution) {
     await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file, options)
-    return
+    return undefined
   }
 
   const { conversions } = registry.engine
@@ -184,7 +190,7 @@ export async function openFile(
   // Phones show every kind of picture as it is, with all its pages.
   if (workspace.state.phone && target.format === 'image') {
     await openDocument(workspace, 'image', file.name, file, options)
-    return
+    return undefined
   }
   const input = { kind: 'bytes', blob: file, fileName: file.name, sourceFormat: source.format } as const
   const losses: string[] = []
@@ -204,9 +210,7 @@ export async function openFile(
       sourceRef: sourceRef && { ...sourceRef, writable: false },
     },
   )
-  if (!losses.length) return
-  const inChinese = isInChinese(workspace)
-  workspace.state.message = { key: 'open.losses', parameters: { losses: describeLosses(losses, inChinese) } }
+  return losses.length ? describeLosses(losses, isInChinese(workspace)) : undefined
 }
 
 const isInChinese = ({ state }: Workspace) => createAppI18n(state.settings).locale === 'zh-CN'

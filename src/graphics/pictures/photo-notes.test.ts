@@ -78,8 +78,13 @@ test.each(Object.entries(empty))(
 test('a picture made from a scan is as large on paper as the scan', () => {
   const jfif = (unit: number, density: number) =>
     jpeg(part(0xe0, join(text('JFIF\0\x01\x01'), Uint8Array.of(unit, 0, density, 0, density, 0, 0))))
-  const scans = [jfif(1, 200), jfif(2, 100), jfif(0, 1)]
-  expect(scans.map((scan) => photoNotes(scan)?.density)).toEqual([200, 254, undefined])
+  const tiff = (unit: number, density: number) => {
+    const short = (tag: number, value: number) => [tag & 255, tag >> 8, 3, 0, 1, 0, 0, 0, value & 255, value >> 8, 0, 0]
+    const list = [0x011a, 0x011b].flatMap((tag) => short(tag, density)).concat(short(0x0128, unit))
+    return join(text('II*\0'), Uint8Array.of(8, 0, 0, 0, 3, 0, ...list, 0, 0, 0, 0))
+  }
+  const scans = [jfif(1, 200), jfif(2, 100), jfif(0, 1), tiff(2, 600), tiff(3, 118), tiff(1, 1)]
+  expect(scans.map((scan) => photoNotes(scan)?.density)).toEqual([200, 254, undefined, 600, 300, undefined])
   for (const file of [jfif(0, 1), empty.png]) {
     const made = join(...withPhotoNotes(file, { density: 300 }))
     expect(photoNotes(made)).toEqual({ density: 300 })

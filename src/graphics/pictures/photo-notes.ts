@@ -48,6 +48,22 @@ const INCH = 0.0254
 const densityOf = (across: number, down: number, unit: number): number | undefined =>
   across === down && across > 0 && unit > 0 ? Math.round(across * unit) : undefined
 
+/** Of the first page of a TIFF file. */
+function scanDensity(file: Uint8Array): number | undefined {
+  const view = viewOf(file)
+  const isLittle = file[0] === 0x49
+  const list = file.length < 8 ? [] : readList(file, view.getUint32(4, isLittle), isLittle)
+  const valueOf = (tag: number) => {
+    const note = list.find((one) => one.tag === tag)
+    const value = note && viewOf(note.value)
+    if (note?.type === 3) return value!.getUint16(0, isLittle)
+    return note?.type === 5 ? value!.getUint32(0, isLittle) / value!.getUint32(4, isLittle) : undefined
+  }
+  const unit = [0, 0, 1, 2.54][valueOf(0x0128) ?? 2] ?? 0
+  const [across, down] = [valueOf(0x011a) ?? 0, valueOf(0x011b) ?? 0]
+  return Number.isFinite(across) ? densityOf(across, down, unit) : undefined
+}
+
 /** The notes as they stand in a file. */
 function foundNotes(file: Uint8Array): FoundNotes {
   const view = viewOf(file)
@@ -86,6 +102,8 @@ function foundNotes(file: Uint8Array): FoundNotes {
       if (name === 'XMP ') take('captions', start, start + length)
       at = start + length + (length % 2)
     }
+  } else if (type === 'image/tiff') {
+    found.density = scanDensity(file)
   } else if (ascii(file, 4, 4) === 'ftyp') {
     // Photos of phones keep them somewhere between their pictures.
     for (let at = indexOfText(file, mark); at >= 0 && !found.camera; at = indexOfText(file, mark, at + 1)) {

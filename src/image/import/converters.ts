@@ -2,9 +2,10 @@ import type { ArtifactConverter, ConversionInput } from '@/core/artifacts'
 import { decodeTiffPage } from '@/core/kernels'
 import { renderMetafileBlobToPng, type MetafileRenderOptions } from '@/graphics/metafile/view'
 import { detectMetafileFormat } from '@/graphics/metafile'
+import { keepPhotoNotes } from '@/graphics/pictures'
 import { IMAGE_FORMAT_MANIFEST } from '../artifact-plugin'
-import { isCutOff } from '../model'
-import { decodeToPng, importFailure } from './decode-to-png'
+import { isAnimation, isCutOff } from '../model'
+import { decodeToPng, importedSize, importFailure } from './decode-to-png'
 import { decodeHeic } from './heic'
 import { isBmp, isGif, isHeic, isSvg, isTiff } from './recognize'
 
@@ -20,12 +21,20 @@ interface ImportRow {
   readonly extensions: readonly string[]
   readonly mimeTypes: readonly string[]
   readonly isKind: (firstBytes: Uint8Array) => boolean
-  readonly toPng: (picture: Blob) => Promise<Blob>
+  readonly toPng: (picture: Blob, onLoss?: (what: string) => void) => Promise<Blob>
 }
 
-const tiffToPng = async (picture: Blob): Promise<Blob> => {
-  const { blob } = await decodeTiffPage(new Uint8Array(await picture.arrayBuffer()))
-  return decodeToPng(blob, 'image/png')
+const tiffToPng: ImportRow['toPng'] = async (picture, onLoss) => {
+  const { blob, pages, width, height } = await decodeTiffPage(new Uint8Array(await picture.arrayBuffer()))
+  if (pages > 1) onLoss?.(`Pages after the first were left out (${pages - 1})`)
+  // Most scans needn't be packed anew.
+  const isWhole = importedSize({ width, height }).width === width
+  return keepPhotoNotes(picture, isWhole ? blob : await decodeToPng(blob, 'image/png'))
+}
+
+const gifToPng: ImportRow['toPng'] = async (picture, onLoss) => {
+  if (await isAnimation(picture)) onLoss?.('Of an animation only the first picture is kept')
+  return decodeToPng(picture, 'image/gif')
 }
 
 const rows: readonly ImportRow[] = [
@@ -35,7 +44,7 @@ const rows: readonly ImportRow[] = [
     extensions: ['gif'],
     mimeTypes: ['image/gif'],
     isKind: isGif,
-    toPng: (picture) => decodeToPng(picture, 'image/gif'),
+    toPng: gifToPng,
   },
   {
     format: 'bmp',
@@ -108,7 +117,7 @@ export const IMAGE_IMPORT_CONVERTERS: readonly ArtifactConverter[] = rows.map(
           throw Object.assign(new RangeError('图片超过 128 MB，无法打开。'), { code: 'pictureTooLarge' })
         }
         assertRunning(signal, 'Import aborted')
-        const png = await toPng(input.blob)
+        const png = await toPng(input.blob, onLoss)
         assertRunning(signal, 'Import aborted')
         if (await isCutOff(input.blob)) onLoss?.('The file ends early, so its last part may be missing')
         return png

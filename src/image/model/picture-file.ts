@@ -78,10 +78,24 @@ export function resolveImageOutputFormat(
 export async function isAnimation(file: Blob): Promise<boolean> {
   const head = new Uint8Array(await file.slice(0, 1 << 18).arrayBuffer())
   if (textAt(head, 8, 8) === 'WEBPVP8X') return (head[20]! & 2) > 0
+  if (pictureTypeOf(head) === 'image/gif') return hasGifFrames(new Uint8Array(await file.arrayBuffer()))
   if (pictureTypeOf(head) !== 'image/png') return false
   for (let at = 8; at + 8 <= head.length; at += 12 + viewOf(head).getUint32(at)) {
     const chunk = textAt(head, at + 4, 4)
     if (chunk === 'acTL' || chunk === 'IDAT') return chunk === 'acTL'
+  }
+  return false
+}
+
+function hasGifFrames(bytes: Uint8Array): boolean {
+  const afterColours = (at: number, flags: number) => at + (flags & 0x80 ? 3 << ((flags & 7) + 1) : 0)
+  for (let at = afterColours(13, bytes[10]!), frames = 0; at < bytes.length; at++) {
+    if (bytes[at] === 0x2c && ++frames > 1) return true
+    if (bytes[at] === 0x2c) at = afterColours(at + 10, bytes[at + 9]!) + 1
+    else if (bytes[at] === 0x21) at += 2
+    else return false
+    // Blocks with their lengths before them, until an empty one.
+    while (bytes[at]) at += bytes[at]! + 1
   }
   return false
 }

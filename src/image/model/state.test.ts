@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { encodePng } from '@/graphics/pictures'
-import { exportedName, isCutOff, ownOutputFormat } from './picture-file'
+import { exportedName, isAnimation, isCutOff, ownOutputFormat } from './picture-file'
 import { defaultImageState, imageOutputSize, imageStateHasEdits, normalizeImageState, rotationDelta } from './state'
 
 describe('image state', () => {
@@ -57,6 +57,13 @@ it.each([
   ['party.png', png('IDAT'), { rotation: 90 }, 'png'],
 ] as const)('of an animation, %s is never written over: %o %j %s', async (name, file, edits, format) => {
   expect(await ownOutputFormat(defaultImageState(edits), name, file)).toBe(format)
+})
+
+it('tells GIF pictures that move from those that stand', async () => {
+  const frame = [0x21, 0xf9, 4, 0, 0, 0, 0, 0, 0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0]
+  const gif = (...frames: number[]) =>
+    new Blob(['GIF89a', Uint8Array.of(1, 0, 1, 0, 0x80, 0, 0, 0x2c, 0, 0x2c, 0, 0, 0, ...frames, 0x3b)])
+  expect(await Promise.all([gif(...frame), gif(...frame, ...frame)].map(isAnimation))).toEqual([false, true])
 })
 
 it.each([
