@@ -13,6 +13,7 @@ import { closeTab, hasUnsafeChanges } from './closing'
 import { deliverActiveDocument, handleEditorDelivery, saveActiveDocument, saveCopy } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { autosaveNow, flushDrafts } from './kept/draft-keeping'
+import { refreshPreview } from './kept/document-previews'
 import { bindEditorSurface } from './editor-binding'
 import { completeFileName, faultOfFileName } from './formats/file-name'
 import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept/kept-work'
@@ -697,7 +698,7 @@ test('whoever begins to work while more files are being opened stays there', asy
   expect([activeTab(workspace)?.fileName, workspace.state.tabs.length]).toEqual(['a.txt', 3])
 })
 
-test('a file of a known kind that a converter won’t take is refused with its reason', async () => {
+test('a file of a known kind that a converter won’t take is refused, what it leaves out of others is told by name', async () => {
   const { workspace } = setUp()
   const endpoint = { extensions: ['gif'], mimeTypes: ['image/gif'] }
   const size = async (input: ConversionInput) => (input.kind === 'bytes' ? input.blob.size : 0)
@@ -712,10 +713,36 @@ test('a file of a known kind that a converter won’t take is refused with its r
       lossiness: 'lossy',
     },
     canConvert: async (input) => (await size(input)) <= 4096,
-    convert: () => Promise.reject(Object.assign(new RangeError('Too large'), { code: 'pictureTooLarge' })),
+    convert: async (input, { onLoss }) => {
+      if ((await size(input)) > 4096) throw Object.assign(new RangeError('Too large'), { code: 'pictureTooLarge' })
+      onLoss?.('Pages after the first were left out (2)')
+      return new Blob(['a'])
+    },
   })
   await openFiles(workspace, [new File([new Uint8Array(4097)], 'picture')])
   expect(workspace.state.message).toEqual({ text: '图片超过 128 MB，无法打开。' })
+  await openFiles(
+    workspace,
+    ['one', 'two', 'b.txt'].map((name) => new File([new Uint8Array(name === 'b.txt' ? 0 : 3)], name)),
+  )
+  const losses = ['one', 'two'].map((name) => `${name}: 第一页之后的页面已省略 (2)`).join('; ')
+  expect(workspace.state.message).toEqual({ key: 'open.losses', parameters: { losses } })
+})
+
+test('pictures that were opened behind others are seen in the recent list, too', async () => {
+  const { workspace, openText } = setUp()
+  const { tab } = await openText('pier.txt', 'a')
+  await openText('ship.txt', 'b')
+  const surface = document.body.appendChild(document.createElement('div'))
+  surface.className = 'harmony-documents__surface'
+  surface.dataset.documentId = tab.id
+  surface.style.display = 'none'
+  const canvas = Object.assign(document.createElement('canvas'), { width: 4, height: 4 })
+  surface.innerHTML = `<img data-preview="picture" src="${canvas.toDataURL()}">`
+  Object.assign(tab, { format: 'image' })
+  await refreshPreview(workspace, tab)
+  await expect.poll(() => tab.preview, { timeout: 10_000 }).toMatch(/^data:image/)
+  surface.remove()
 })
 
 test('that there is no connection is said until there is one', () => {

@@ -55,6 +55,13 @@ async function keepOpened(workspace: Workspace, tab: DocumentTab): Promise<void>
   }
 }
 
+/**
+ * Pictures needn't be in view for theirs: people open many at once, and leave one that is still being written. In wide
+ * windows that holds until one is changed, as only the page shows its changes.
+ */
+const isWholeUnseen = ({ state }: Workspace, { format, dirty, savedRevision }: DocumentTab) =>
+  format === 'image' && (state.phone || (!dirty && savedRevision === undefined))
+
 async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void> {
   const { isSecret, drawForPicture } = tab.editor!.exposed as {
     isSecret?(): boolean
@@ -70,7 +77,7 @@ async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void
   await nextFrame()
   await nextFrame()
   const surface = surfaceOf(tab)
-  const isShown = () => workspace.state.activeId === tab.id && !!surface?.isConnected
+  const isShown = () => !!surface?.isConnected && (workspace.state.activeId === tab.id || isWholeUnseen(workspace, tab))
   if (!surface || !isShown()) return
   const taken = await inSpareTime(async (signal) => {
     await idle()
