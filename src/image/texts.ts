@@ -137,6 +137,7 @@ export const imageTexts = /* @__PURE__ */ defineTexts({
   'imageEditor.rasterize.confirmBusy': ['Converting…', '正在转换…'],
   'imageEditor.phone.title': ['View and edit picture', '图片查看与编辑'],
   'imageEditor.phone.page': ['Page {page} of {pages}', '第 {page} 页，共 {pages} 页'],
+  'imageEditor.phone.pageAlone': ['Only page {page} of {pages} is kept', '仅保留第 {page} 页，共 {pages} 页'],
   'imageEditor.phone.previousPage': ['Previous page', '上一页'],
   'imageEditor.phone.nextPage': ['Next page', '下一页'],
   'imageEditor.phone.undo': ['Undo', '撤销'],

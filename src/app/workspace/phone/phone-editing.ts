@@ -52,9 +52,13 @@ export async function enterEditing(
   if (options.focusText && tab.id === state.activeId) focusText(workspace, tab, options.markdownSelection)
 }
 
+/** Ends a change that is still being made. False when the document refuses it, and says why. */
+export const settleEditing = async (workspace: Workspace, tab: DocumentTab): Promise<boolean> =>
+  (await (workOf(workspace, tab).exposed as EditingGate | undefined)?.settleEditing?.()) !== false
+
 export async function finishEditing(workspace: Workspace, tab: DocumentTab): Promise<void> {
   closePhonePanels(workspace)
-  if ((await (workOf(workspace, tab).exposed as EditingGate | undefined)?.settleEditing?.()) === false) return
+  if (!(await settleEditing(workspace, tab))) return
   await flushDrafts(workspace)
   tab.mobileMode = 'reading'
 }
