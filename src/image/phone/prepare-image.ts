@@ -1,4 +1,5 @@
 import { decodeTiffPage } from '@/core/kernels'
+import { isHeic } from '@/graphics/pictures'
 import { shownUpright } from '@/graphics/pictures/view'
 import { decodeHeic } from '../import/heic'
 import { importFailure, maxImportPixels, maxImportSide } from '../import/decode-to-png'
@@ -29,7 +30,9 @@ export async function encodeCanvas(canvas: HTMLCanvasElement, type = 'image/png'
 
 /** A picture of any kind, ready to be shown; of a file with pages, one of them. */
 export async function prepareMobileImage(source: Blob, fileName: string, page = 0): Promise<PreparedImage> {
-  const type = detectImageMimeType(source.type, fileName) ?? source.type
+  // Clouds hand over photos of phones under the ending of another kind.
+  const isPhoto = isHeic(new Uint8Array(await source.slice(0, 12).arrayBuffer()))
+  const type = isPhoto ? 'image/heic' : (detectImageMimeType(source.type, fileName) ?? source.type)
   const blob = source.type === type ? source : new Blob([source], { type })
   if (type === 'image/tiff') return prepareTiff(blob, page)
   if (type === 'image/emf' || type === 'image/wmf') {

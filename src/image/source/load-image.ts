@@ -1,4 +1,5 @@
 import { editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import { isHeic } from '@/graphics/pictures'
 import { shownUpright } from '@/graphics/pictures/view'
 import { importedPicture } from '../import'
 import { detectImageMimeType, isAnimation, isCutOff, type ImageSize } from '../model'
@@ -35,7 +36,9 @@ export async function loadImageSource(
   throwIfEditorTaskAborted(signal)
   if (source === undefined || source === null || source === '') throw new Error(texts.noSource)
   const file = await blobOf(source, signal)
-  const type = detectImageMimeType(file.type, fileName)
+  // Clouds hand over photos of phones under the ending of another kind.
+  const isPhoto = isHeic(new Uint8Array(await file.slice(0, 12).arrayBuffer()))
+  const type = isPhoto ? 'image/heic' : detectImageMimeType(file.type, fileName)
   if (type === 'image/png' || type === 'image/jpeg' || type === 'image/webp') {
     const blob = file.type === type ? file : new Blob([file], { type })
     const size = await decodeImageSize(blob, texts.decodeFailed, signal)
