@@ -828,6 +828,23 @@ test.each(['written', 'read'])(
   },
 )
 
+test('a line whose letters grow at the lower edge of the window is seen whole', async () => {
+  const texts = Array.from({ length: 60 }, (_, index) => `Paragraph ${index}`)
+  const { caret, controller, host } = await mountCanvas(paragraphs(...texts))
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  const line = () =>
+    host.querySelector('[data-word-block-id="p20"] .qrn-kit-docx-word-inline--text')!.getBoundingClientRect()
+  const lowest = root.getBoundingClientRect().top + root.clientHeight
+  await caret('p20', 3)
+  await expect
+    .poll(() => (scroll(root, root.scrollTop + line().bottom - lowest + 9), line().bottom))
+    .toBeCloseTo(lowest - 9, -1)
+  const range = { anchor: { blockId: 'p20', offset: 0 }, focus: { blockId: 'p20', offset: 9 } }
+  controller.execute({ type: 'text.format', range, format: { fontSizePt: 60 } })
+  await expect.poll(() => line().height).toBeGreaterThan(50)
+  await expect.poll(() => line().bottom).toBeLessThanOrEqual(lowest)
+})
+
 test('a page that fits stands in the middle of the window also beside wider ones', async () => {
   const props = reactive({ zoom: 1 })
   const { controller, host } = await mountCanvas(paragraphs('Upright', 'Across'), props)

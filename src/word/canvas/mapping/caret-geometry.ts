@@ -270,7 +270,8 @@ export function isCaretSeen(
   return !!caret && caret.bottom > top && caret.top < top + height
 }
 
-const MARGIN = 8
+/** Between the caret and the edges of the window. */
+export const CARET_MARGIN = 8
 /** No higher than this above a document's first line, as a rule. */
 const FIRST_MARGIN = 130
 
@@ -297,10 +298,10 @@ export function scrollCaretIntoView(root: HTMLElement, host: Element, selection:
   if (!caret) return undefined
   const box = root.getBoundingClientRect()
   const ruler = root.querySelector(`.${rulerClass}`)?.getBoundingClientRect().bottom ?? -Infinity
-  const top = Math.max(box.top, ruler) + MARGIN
-  const bottom = box.top + root.clientHeight - MARGIN
-  const left = box.left + MARGIN
-  const right = box.left + root.clientWidth - MARGIN
+  const top = Math.max(box.top, ruler) + CARET_MARGIN
+  const bottom = box.top + root.clientHeight - CARET_MARGIN
+  const left = box.left + CARET_MARGIN
+  const right = box.left + root.clientWidth - CARET_MARGIN
   const shift = (start: number, end: number, from: number, to: number) =>
     start < from ? start - from : end > to ? end - to : 0
   // Of what is higher than the window, the lower end counts.

@@ -9,7 +9,7 @@ import {
 } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
-import { caretRectInHost, isCaretSeen, scrollCaretIntoView } from '../mapping/caret-geometry'
+import { CARET_MARGIN, caretRectInHost, isCaretSeen, scrollCaretIntoView } from '../mapping/caret-geometry'
 import { positionFromPoint } from '../mapping/hit-mapping'
 
 /** So much of an element, from 0 to 1, stands above the upper edge of the window. */
@@ -23,6 +23,7 @@ interface HeldText {
   readonly position: WordPosition
   readonly objectId?: string
   readonly top: number
+  readonly height: number
   /** Where the window was left: elsewhere, somebody has scrolled. */
   readonly scrollTop: number
 }
@@ -154,9 +155,15 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     const object = id === undefined ? null : host()!.querySelector(`[${marks.nodeId}="${CSS.escape(id)}"]`)
     return object?.getBoundingClientRect()
   }
-  const topOf = ({ position, objectId }: Pick<HeldText, 'position' | 'objectId'>) => {
-    const top = (objectRect(objectId) ?? caretRectInHost(host()!, position))?.top
-    return top === undefined ? undefined : top - root()!.getBoundingClientRect().top
+  function boxOf({ position, objectId }: Pick<HeldText, 'position' | 'objectId'>) {
+    const box = objectRect(objectId) ?? caretRectInHost(host()!, position)
+    return box && { top: box.top - root()!.getBoundingClientRect().top, height: box.height }
+  }
+  /** A line that grows at the window's lower edge, as new headings do, goes up by what would be hidden. */
+  function topFor({ objectId, top, height }: HeldText, now: number): number {
+    const grown = objectId === undefined ? now - height : 0
+    const hidden = top + now + CARET_MARGIN - root()!.clientHeight
+    return top - Math.max(0, Math.min(grown, hidden))
   }
 
   /** The chosen object or the line with the caret if it was seen, else the line that is read. */
@@ -166,15 +173,15 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     const objectId = selection?.kind === 'object' ? selection.objectIds?.[0] : undefined
     const object = objectRect(objectId)
     if (object && object.top >= top && object.top < bottom)
-      return { position: selection!.focus, objectId, top: object.top - top, scrollTop }
+      return { position: selection!.focus, objectId, top: object.top - top, height: object.height, scrollTop }
     const caret = props.mode !== 'readonly' && selection ? selection.focus : undefined
     const isCaretThere = caret !== undefined && isCaretSeen(root()!, host()!, caret)
     const place = isCaretThere ? caret : positionFromPoint(ports, left + width * 0.4, top + READING_LINE)
-    const line = place && topOf({ position: place })
-    if (line === undefined) return undefined
+    const line = place && boxOf({ position: place })
+    if (!line) return undefined
     // Others may have written before the caret, too.
     const now = isCaretThere ? props.selection?.focus : undefined
-    return { position: now?.blockId === place!.blockId ? now : place!, top: line, scrollTop }
+    return { position: now?.blockId === place!.blockId ? now : place!, ...line, scrollTop }
   }
 
   /** Brings the held text back to where it was, unless somebody has scrolled since. */
@@ -184,8 +191,8 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     // A shorter document ends above where the window was: that isn't somebody's scrolling.
     const left = Math.min(held.scrollTop, element.scrollHeight - element.clientHeight)
     if (Math.abs(element.scrollTop - left) >= 1) return void (held = undefined)
-    const top = topOf(held)
-    if (top !== undefined) element.scrollTop += top - held.top
+    const box = boxOf(held)
+    if (box) element.scrollTop += box.top - topFor(held, box.height)
     else {
       // Its page is drawn once it is in view.
       const page = host()!.children[pages.pageOf(held.position)]?.getBoundingClientRect()
