@@ -260,7 +260,8 @@ test('what is deleted is gone from the file, and links to it lead nowhere', () =
   saved.run({ type: 'deleteSlide', slideId })
   expect(partsOf(saved, /slides\/slide/)).toEqual(['ppt/slides/slide1.xml'])
   const [run] = (saved.saved().model.slides[0]!.elements[0] as PptxTextElement).paragraphs[0]!.runs
-  expect([run!.text, run!.hyperlink]).toEqual(['Next', undefined])
+  // As other programs say it.
+  expect([run!.text, run!.hyperlink, run!.hyperlinkAction]).toEqual(['Next', undefined, 'ppaction://noaction'])
 })
 
 test('words that are written back keep the colours and fonts of the theme, changed ones take the new ones', () => {

@@ -34,7 +34,8 @@ function linkElement(
   // A slide that is gone leads nowhere, as other programs write it.
   const isLost = target === undefined || (path !== undefined && !isSlide && jump === SLIDE_JUMP)
   const id = isLost ? '' : isSlide ? part.relate('slide', path) : part.relate('hyperlink', target, true)
-  return newElement(name, { 'r:id': id, ...(jump && { action: jump }), ...(tooltip && { tooltip }) })
+  const written = isLost && jump === SLIDE_JUMP ? 'ppaction://noaction' : jump
+  return newElement(name, { 'r:id': id, ...(written && { action: written }), ...(tooltip && { tooltip }) })
 }
 
 /** Writes the links of run properties, or of an element's names. */

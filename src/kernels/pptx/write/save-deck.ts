@@ -227,8 +227,10 @@ function unlinkDeletedSlides(editor: PackageEditor, base: PptxDocument, deck: Pp
     if (path === undefined || kept.has(path)) continue
     for (const { source, id } of editor.referencesTo(path)) {
       const text = (source !== null && editor.text(source)) || ''
-      const links = new RegExp(`(<[\\w:]*hlink\\w*\\b[^>]*?\\sr:id\\s*=\\s*)(["'])${id}\\2`, 'gi')
-      const next = text.replace(links, '$1$2$2')
+      const links = new RegExp(`<[\\w:]*hlink\\w*\\b[^>]*?\\sr:id\\s*=\\s*(["'])${id}\\1[^>]*>`, 'gi')
+      const next = text.replace(links, (link) =>
+        link.replace(/(\sr:id\s*=\s*)(["'])[^"']*\2/i, '$1$2$2').replace('//hlinksldjump', '//noaction'),
+      )
       if (next !== text) editor.write(source!, next)
       if (!namedLinks(next).has(id)) editor.unrelate(source, id)
     }
