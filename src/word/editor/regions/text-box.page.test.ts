@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { body } from '@/kernels/docx/document.fixture'
+import { declaredPrefixes } from '@/ooxml'
 import { type DrawingNode, type ParagraphBlock, paragraphText } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
@@ -165,6 +166,28 @@ test('a new endnote takes what is typed and stays in view, though its page is fa
   expect(document.activeElement!.getBoundingClientRect().top).toBeLessThan(innerHeight)
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(editor.getDocument().endnotes).toMatchObject([{ text: 'Seen there.' }]))
+})
+
+test('after a box in a header was written in, the ribbon serves the text again', async () => {
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.header+xml'
+  const header = {
+    path: 'word/header1.xml',
+    kind: 'header',
+    type,
+    text: `<w:hdr${declaredPrefixes('w r a wp wps')}>${box}</w:hdr>`,
+  }
+  const section = '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>'
+  await openEditor({ body: body('Ship'), section, parts: [header] })
+  const drawn = () => document.querySelector('[data-word-header-footer="header"]')
+  await expect.poll(drawn).not.toBeNull()
+  drawn()!.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  await page.getByRole('dialog').getByText('Inside').first().dblClick({ force: true })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
+  await userEvent.keyboard('Harbour')
+  await page.getByRole('button', { name: 'Apply' }).click()
+  await expect.poll(() => page.getByRole('dialog').query()).toBeNull()
+  await page.getByText('Ship', { exact: true }).click()
+  await expect.element(page.getByRole('button', { name: 'Bold' })).toBeEnabled()
 })
 
 test('where only comments are allowed, neither a text box nor a header opens', async () => {
