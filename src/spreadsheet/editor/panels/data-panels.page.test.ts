@@ -264,6 +264,9 @@ test('a chart made while a pivot table is edited comes with what was changed bef
   wrapper!.vm.focusRange('A10')
   await userEvent.keyboard('{F2}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('belongs to a pivot table')
+  // Also when somebody is on the next cell already.
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('belongs to a pivot table')).toBeInTheDocument()
   await page.getByRole('tab', { name: 'Pivot table', exact: true }).click()
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
   await dialog().getByRole('textbox', { name: 'Name', exact: true }).fill('Trade')

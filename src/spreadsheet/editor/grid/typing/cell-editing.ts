@@ -189,7 +189,9 @@ export function useCellEditing(
   const activeSuggestion = ref(0)
   const inputs = new Map<EditingPlace, HTMLTextAreaElement>()
   const notice = shallowRef<InputNotice>()
-  watch([() => sheet.value.id, selection.activeAddress, text], () => {
+  // The status bar goes on saying it: who types and presses Enter has moved on before it could be read.
+  watch([() => sheet.value.id, selection.activeAddress], () => (notice.value = undefined))
+  watch(text, () => {
     if (notice.value?.text === workbook.message.value) workbook.message.value = ''
     notice.value = undefined
   })
