@@ -25,8 +25,8 @@ test('a letter typed at the end of a line that goes on below belongs to its last
 
 test('a double click on a sign between words chooses the sign, on the blank before it the word', async () => {
   const deck = Deck.create()
-  const text = 'Ferry & islands'
-  deck.run({ type: 'addTextBox', slideId: '256', text, x: 100, y: 300, width: 200, height: 40 })
+  const text = 'Ferry & 1,250 islands'
+  deck.run({ type: 'addTextBox', slideId: '256', text, x: 100, y: 300, width: 300, height: 40 })
   const stage = await openDeck(deck)
   await stage.getByText(text).last().click({ force: true })
   const line = document.querySelector('[contenteditable="true"] p')!
@@ -35,6 +35,7 @@ test('a double click on a sign between words chooses the sign, on the blank befo
   for (const [at, chosen] of [
     [6, '&'],
     [5, 'Ferry'],
+    [13, '1,250'],
   ] as const) {
     const range = document.createRange()
     range.setStart(letters, at)

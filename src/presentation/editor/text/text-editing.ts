@@ -102,6 +102,9 @@ export interface TextEditing {
   focus(): void
 }
 
+/** Numbers keep the signs between their digits. */
+const WORDS = /(?:[\p{L}\p{M}\p{N}_'’-]|(?<=\p{N})[.,](?=\p{N}))+/gu
+
 /** Whoever pauses for so long begins a step of its own to undo, in milliseconds. */
 export const STEP_PAUSE = 700
 
@@ -807,8 +810,11 @@ export function useTextEditing(
       const pressedSign = isBefore ? splitGraphemes(line.slice(0, offset)).at(-1)! : ''
       if (/^[^\p{L}\p{M}\p{N}_'’\s-]/u.test(pressedSign)) return choose(offset - pressedSign.length, offset)
       const at = isBefore && !pressedSign.trim() ? offset - 1 : offset
-      const start = at - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, at))![0].length
-      const end = at + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(at))![0].length
+      const around = Array.from(line.matchAll(WORDS)).find(
+        ({ index, 0: word }) => index <= at && index + word.length >= at,
+      )
+      const start = around?.index ?? at
+      const end = start + (around?.[0].length ?? 0)
       const letter = isBefore ? offset - 1 : offset
       const word = unspacedWordAt(line.slice(start, end), Math.max(0, Math.min(letter, end - 1) - start))
       choose(start + word.start, start + word.end)
