@@ -189,12 +189,22 @@ function letterUnder(
   return undefined
 }
 
-/** Where the caret goes for a press on the letters of a node, as a place in its text. Absent beside them. */
+/** What diagrams that were laid out here write before a point. */
+export const BULLET = '• '
+
+/** A point of a list, whose shape holds the other ones, too, or lies partly behind a heading. */
+export const isPoint = ({ shape, line }: DiagramLine): boolean =>
+  shape.querySelectorAll('p').length > 1 || !!line?.querySelector(LINE_BULLET) || !!line?.textContent.startsWith(BULLET)
+
+/**
+ * Where the caret goes for a press on the letters of a node, as a place in its text. Absent beside them, unless it is a
+ * point of a list: the rest of its row belongs to it, as in any text.
+ */
 export function diagramCaretAt(
   line: DiagramLine,
   at: { readonly clientX: number; readonly clientY: number },
 ): number | undefined {
-  const found = letterUnder(line, at)
+  const found = letterUnder(line, at) ?? (isPoint(line) ? letterUnder(line, besideLetters(line, at)) : undefined)
   // Some letters are several characters long.
   const whole = found && new Intl.Segmenter().segment(line.node.text ?? '').containing(found.letter)
   return whole && whole.index + (found.isAtEnd ? whole.segment.length : 0)

@@ -92,6 +92,40 @@ test('a press on another line of the same shape goes on there, where it was pres
   await expect.poll(() => document.activeElement!.textContent).toBe('Weed')
 })
 
+test('behind the words of a point one goes on writing, and steps are taken back one after the other', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 300 }
+  const items = [
+    { id: 'garden', text: 'Garden' },
+    ...['Sow peas', 'Weed'].map((text) => ({ parentId: 'garden', text })),
+  ]
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'hList1', items, ...box })
+  const stage = await openDeck(deck)
+  const points = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p')).slice(1)
+  const texts = () => points().map(({ textContent }) => textContent)
+  await stage.getByText('Weed').click()
+  const behind = (index: number) => {
+    const letters = document.createRange()
+    letters.selectNodeContents(points()[index]!)
+    const [{ right, top, height }, around] = [letters, stage.element()].map((one) => one.getBoundingClientRect()) as [
+      DOMRect,
+      DOMRect,
+    ]
+    return { position: { x: right - around.left + 25, y: top - around.top + height / 2 } }
+  }
+  for (const [index, word] of [' slowly', ' often'].entries()) {
+    await stage.click(behind(index))
+    await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+    await userEvent.keyboard(word)
+  }
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(texts).toEqual(['• Sow peas slowly', '• Weed often'])
+  await stage.click(behind(1))
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await userEvent.keyboard('{Control>}z{/Control}{Control>}z{/Control}')
+  await expect.poll(texts).toEqual(['• Sow peas', '• Weed'])
+})
+
 test('on a new diagram a press, or Tab, leads to the next shape, whose text is replaced', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 200 }
