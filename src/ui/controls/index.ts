@@ -10,7 +10,7 @@ export type { AlertOptions, ConfirmOptions, DialogDefaults, PromptOptions } from
 export { default as UiButton } from './UiButton.vue'
 export { default as UiIconButton } from './UiIconButton.vue'
 export { default as UiInput } from './UiInput.vue'
-export { settlesNumbers } from './number-field'
+export { isNumberTyped, settlesCommonNumbers, settlesNumbers } from './number-field'
 export { default as UiBooleanToggle } from './UiBooleanToggle.vue'
 export { default as UiCheckbox } from './UiCheckbox.vue'
 export { default as UiTextField } from './UiTextField.vue'

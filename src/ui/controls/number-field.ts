@@ -37,6 +37,9 @@ function takeComma(event: InputEvent) {
   document.execCommand('insertText', false, '.')
 }
 
+/** Whether somebody is typing a number into a field, which nobody was told of yet. */
+export const isNumberTyped = (field: Element): boolean => field instanceof HTMLInputElement && edited.has(field)
+
 /**
  * Listeners of whatever holds a number field: one that was emptied comes back to its last number, and one beyond its
  * limits to the limit, before anyone is told of the change. Decimals may be typed with a comma.
@@ -55,4 +58,31 @@ export const settlesNumbers = {
     if (event.key === 'Enter') settle(event)
   },
   onChangeCapture: settle,
+}
+
+/** What fields held when they were pressed, or a key in them. */
+const pressed = new WeakMap<HTMLInputElement, string>()
+function press(event: Event) {
+  const field = numberOf(event)
+  if (field) pressed.set(field, field.value)
+}
+
+/**
+ * The same for fields that stand for all that is selected, and are empty while its numbers differ: their arrows have
+ * nothing to start from then, and would give all of them the lowest number.
+ */
+export const settlesCommonNumbers = {
+  ...settlesNumbers,
+  onPointerdownCapture: press,
+  onKeydownCapture: (event: KeyboardEvent) => {
+    press(event)
+    settlesNumbers.onKeydownCapture(event)
+  },
+  onInputCapture: (event: Event) => {
+    const field = numberOf(event)
+    const isStepped = field && !(event instanceof InputEvent)
+    if (!isStepped || field.placeholder || pressed.get(field) !== '') return settlesNumbers.onInputCapture(event)
+    field.value = ''
+    event.stopPropagation()
+  },
 }

@@ -13,6 +13,7 @@ import UiFileButton from './UiFileButton.vue'
 import UiFontRibbonControls from './UiFontRibbonControls.vue'
 import UiMenuList from './UiMenuList.vue'
 import UiParagraphRibbonControls from './UiParagraphRibbonControls.vue'
+import UiRibbonField from './UiRibbonField.vue'
 import UiRibbonPopover from './UiRibbonPopover.vue'
 import UiSelectionPane from './UiSelectionPane.vue'
 import type { SelectionPaneRow } from './UiSelectionPane.vue'
@@ -321,4 +322,24 @@ test('a font size is chosen from the list or typed, in whole and half points', a
   await userEvent.keyboard('32{Enter}')
   await type('9{Control>}a{/Control}33{Enter}')
   expect(shown.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5', '28', '32', '33'])
+})
+
+test.each([
+  ['3', ['3.1', '3.2']],
+  ['', []],
+])('the arrows of a number that reads "%s" for all that is selected change it to %j', async (value, changes) => {
+  const heard: string[] = []
+  const onChange = ({ target }: Event) => {
+    const { value: text } = target as HTMLInputElement
+    if (text) heard.push(text)
+  }
+  const number = () => h('input', { type: 'number', min: 0.1, step: 0.1, value, onChange })
+  const field = mount(UiRibbonField, {
+    props: { label: 'Height' },
+    slots: { default: number },
+    attachTo: document.body,
+  })
+  field.get('input').element.focus()
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  expect(heard).toEqual(changes)
 })

@@ -1,4 +1,5 @@
 import { onBeforeUnmount, onMounted } from 'vue'
+import { isNumberTyped } from '@/ui/controls'
 
 /** A place on the page that has keys of its own, such as a document in its editor. */
 export interface KeyboardHome {
@@ -40,6 +41,7 @@ const OPEN_OVERLAY = ['menu', 'popover', 'dialog']
 
 /** Groups of a narrow ribbon stay open after a choice from one of their menus, for the next one. */
 const FOLDED_GROUP = '.qrn-kit-ui-folded-group'
+const RIBBON_NUMBER = `:is(.qrn-kit-ui-ribbon-surface, ${FOLDED_GROUP}) input[type="number"]`
 /** What is done with a control; all other keys are meant for the document. */
 const CONTROL_KEYS = /^(Tab|Enter|Escape| |Arrow.*|Home|End|Page.*|F\d+|Control|Shift|Alt.*|Meta|CapsLock)$/
 
@@ -229,6 +231,10 @@ function onFocusOut({ relatedTarget }: FocusEvent): void {
   if (!relatedTarget) settleSoon()
 }
 
+/** The last thing done with a number of the ribbon was a change of the document, such as a press of its small arrows. */
+const undoesNumber = (field: Element, { key, ctrlKey, metaKey }: KeyboardEvent) =>
+  (ctrlKey || metaKey) && /^[zy]$/i.test(key) && field.matches(RIBBON_NUMBER) && !isNumberTyped(field)
+
 /** To what has the keys now. */
 function handOn(event: KeyboardEvent): void {
   const { activeElement } = document
@@ -248,8 +254,9 @@ function onKeyDown(event: KeyboardEvent): void {
     settle()
     if (document.activeElement !== target) return handOn(event)
   }
-  const isDone = isOwed && isIn(target, FOLDED_GROUP) && target.matches(CONTROLS)
-  if (isDone && event.isTrusted && !event.altKey && !CONTROL_KEYS.test(key) && current && !current.isOff?.()) {
+  const isDone =
+    isOwed && isIn(target, FOLDED_GROUP) && target.matches(CONTROLS) && !event.altKey && !CONTROL_KEYS.test(key)
+  if ((isDone || undoesNumber(target, event)) && event.isTrusted && current && !current.isOff?.()) {
     giveKeys(current)
     return handOn(event)
   }
