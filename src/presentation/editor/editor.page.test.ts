@@ -5,7 +5,7 @@ import { registerFileDelivery } from '@/core/host'
 import { type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
-import { createZipEntry, readZip, writeZip } from '@/ooxml'
+import { createZipEntry, readZip, toDataUrl, writeZip } from '@/ooxml'
 import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
 import { paragraphText, type PptxElement, type PptxSlide, type PptxTableElement } from '../model'
@@ -1340,4 +1340,41 @@ test('a long text with many tables and pictures comes without one touching anoth
   )
   expect(covered).toEqual([])
   expect(boxes.every(({ width, height }) => width > 10 && height > 10)).toBe(true)
+})
+
+test('pictures that are selected together are cropped together, and undone at once', async () => {
+  const deck = Deck.create()
+  for (const [index, [width, height]] of [[300, 200] as const, [100, 200] as const].entries()) {
+    const canvas = new OffscreenCanvas(width, height)
+    canvas.getContext('2d')!.fillRect(0, 0, width, height)
+    const src = toDataUrl(new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()), 'image/png')
+    deck.run({
+      type: 'addImage',
+      slideId: '256',
+      src,
+      description: `Boat ${index}`,
+      x: 500 * index,
+      y: 300,
+      width,
+      height,
+    })
+  }
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  const pictures = () => wrapper.vm.getDocument()!.slides[0]!.elements.filter(({ type }) => type === 'image')
+  const sizes = () => pictures().map(({ width, height }) => [width, height].map(Math.round))
+  const shown = (name: string) => page.getByRole('application').getByAltText(name)
+  await shown('Boat 0').click()
+  await shown('Boat 1').click({ modifiers: ['Shift'] })
+  await page.getByRole('tab', { name: 'Picture' }).click()
+  await button('Crop to ratio').click()
+  await button('Apply').click()
+  await expect.poll(sizes).toEqual([
+    [200, 200],
+    [100, 100],
+  ])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(sizes).toEqual([
+    [300, 200],
+    [100, 200],
+  ])
 })

@@ -12,6 +12,12 @@ export interface DeckPicture {
   readonly source: string
 }
 
+interface MadePicture {
+  readonly target: Pick<DeckPicture, 'slideId' | 'elementId'>
+  readonly file: Blob
+  readonly isCut?: boolean
+}
+
 /** Others, such as metafiles, tell their size only when they are drawn. */
 const DRAWN_BY_PAGES = /^image\/(png|jpeg|gif|webp|bmp)$/
 
@@ -27,7 +33,8 @@ export interface PictureCommands {
    * picture comes without that.
    */
   replace(target: Pick<DeckPicture, 'slideId' | 'elementId'>, file: Blob, isCut?: boolean): Promise<void>
-  replaceAll(pictures: readonly { readonly target: DeckPicture; readonly file: Blob }[]): Promise<void>
+  /** Files made from the same pictures. */
+  replaceAll(pictures: readonly MadePicture[]): Promise<void>
   /** The slides' own that the page can show, not those of their layouts; the same file counts once for each place. */
   all(): Promise<readonly DeckPicture[]>
   /** Of the picture that is drawn for an element; nothing before it has come. */
@@ -112,9 +119,9 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
     async replaceAll(pictures) {
       const { value: session } = deck.session
       const actions: EditorAction[] = []
-      // Smaller files of the same pictures: their proportions don't change.
-      for (const { target, file } of pictures) {
-        actions.push(...(await replacing(target, file, await pictureSize(file))))
+      // Only what was cut has other proportions.
+      for (const { target, file, isCut } of pictures) {
+        actions.push(...(await replacing(target, file, await pictureSize(file), isCut)))
       }
       if (deck.session.value === session && actions.length) deck.run(actions)
     },

@@ -32,10 +32,10 @@ test('a request for a processing opens its dialog, whose picture goes to the edi
   const dialog = groups.findComponent(UiImageTransformDialog)
   expect([dialog.props('mode'), dialog.props('modelValue')]).toEqual(['crop', true])
   const file = new File(['x'], 'x.png')
-  dialog.vm.$emit('processed', [file], { width: 1 }, 'crop')
+  dialog.vm.$emit('processed', [file], { width: 1 }, 'crop', [])
   dialog.vm.$emit('update:modelValue', false)
   await groups.vm.$nextTick()
-  expect(groups.emitted('processed-files')).toEqual([[[file], { width: 1 }, true]])
+  expect(groups.emitted('processed-files')).toEqual([[[file], { width: 1 }, true, []]])
   expect(groups.findComponent(UiImageTransformDialog).exists()).toBe(false)
 })
 

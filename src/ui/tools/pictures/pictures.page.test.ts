@@ -164,16 +164,19 @@ test('a ratio is that of the part of a picture that people see, as it is turned'
   const row = [...Array<string>(4).fill('red'), ...Array<string>(4).fill('blue')]
   const source = await picture(Array<string[]>(6).fill(row))
   const look = { crop: { left: 0.5 }, rotation: 90 }
+  // Another one that is selected stands upright.
+  const upright = { source: await picture(Array<string[]>(6).fill(Array<string>(3).fill('red'))), look: {} }
   const dialog = mount(UiImageTransformDialog, {
     attachTo: document.body,
-    props: { modelValue: true, source, look, mode: 'crop' },
+    props: { modelValue: true, source, look, mode: 'crop', others: () => [upright] },
   })
   await expect.poll(() => button('Apply')).toBeTruthy()
   dialog.findComponent({ name: 'UiSelect' }).vm.$emit('update:modelValue', '3:2')
   button('Apply')!.click()
   await expect.poll(() => dialog.emitted('processed')).toBeTruthy()
-  const [[file]] = dialog.emitted<[File[]]>('processed')![0]!
+  const [[file, other]] = dialog.emitted<[File[]]>('processed')![0]!
   expect(await pixelsOf(file!)).toEqual(Array<string[]>(6).fill(Array<string>(4).fill(BLUE)))
+  expect(await pixelsOf(other!)).toEqual(Array<string[]>(2).fill(Array<string>(3).fill(RED)))
   dialog.unmount()
 })
 
