@@ -69,6 +69,23 @@ test('two people work in one workbook, and see each other', async () => {
   await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })
 
+test('a chart stays selected when somebody else inserts a row above it', async () => {
+  const { ann, bob } = await shareWorkbook({ A1: 'Tea', B1: 3, A2: 'Rice', B2: 4 })
+  const change = (type: string, fields: object) => {
+    const { revision: baseRevision } = bob.editor.vm.getContext()
+    return bob.editor.vm.executeCommands([{ type, sheet: 'sheet-1', ...fields }], { baseRevision })
+  }
+  await change('chart.create', { range: 'A1:B2', options: { type: 'column' } })
+  const chart = () => ann.host.querySelector('[data-sheet-object]')
+  await expect.poll(chart).not.toBeNull()
+  await userEvent.click(chart()!)
+  const isSelected = () => ann.host.querySelector('[data-editor-resize-handle]') !== null
+  expect(isSelected()).toBe(true)
+  await change('row.insert', { index: 0, count: 1 })
+  await expect.poll(() => ann.cell('A2')).toBe('Tea')
+  expect(isSelected()).toBe(true)
+})
+
 test('what is being typed stays with its cell when somebody else moves that', async () => {
   const { service, ann, bob } = await shareWorkbook({ A1: 'Tea', A2: 'Rice', A3: 'Salt' })
   const column = ({ cell }: typeof ann) => ['A1', 'A2', 'A3', 'A4'].map(cell)

@@ -42,6 +42,8 @@ export interface GridSelection {
   /** Selects one cell, or everything between the anchor and it. */
   moveTo(position: CellPosition, extend?: boolean): void
   selectRanges(ranges: readonly string[], active?: CellPosition): void
+  /** Whether it is just moving along with its cells, which somebody else has moved. */
+  isFollowing(): boolean
   selectAll(): void
   /** Goes on as Enter and Tab do: inside the selected area, else to the next cell. */
   advance(key: 'Enter' | 'Tab', backwards: boolean): void
@@ -163,6 +165,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     if (!isOwn && !snapshot.value.workbook.worksheets.some(({ id }) => id === shownId)) lostAt = performance.now()
   })
 
+  let isFollowing = false
   workbook.onCellsMoved((_, isOwn, follow, keep) => {
     // The hidden ones may stand elsewhere.
     if (entering && entering.hidden.length > 0) {
@@ -184,7 +187,9 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       tabbed = { column: column!, last: last!, at: followedCell(at) }
     }
     stepped = course && stepped && followedCell(stepped)
+    isFollowing = true
     workbook.select(followedSelection(selection.value, follow))
+    isFollowing = false
   })
 
   function moveTo(position: CellPosition, extend = false) {
@@ -307,6 +312,7 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     anchor,
     lostAt: () => lostAt,
     moveTo,
+    isFollowing: () => isFollowing,
     selectRanges: (areas, cell = parseRangeAddress(areas.at(-1)!).start) => select(areas, cell),
     selectAll() {
       const { rowCount, columnCount } = sheet.value

@@ -82,7 +82,7 @@ export function useSelectedObjects(
   watch(
     () => selection.selection.value,
     () => {
-      if (!isOwnMove) clickedId.value = ''
+      if (!isOwnMove && !selection.isFollowing()) clickedId.value = ''
     },
     { flush: 'sync' },
   )
