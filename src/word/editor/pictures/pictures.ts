@@ -21,14 +21,20 @@ type PictureFormat = DocxCommand<'picture.format'>['format']
 export const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/webp,.heic,.heif'
 
 export interface DocxPictures {
+  readonly selectedPictures: ComputedRef<readonly PictureNode[]>
+  /** The first of them. */
   readonly selectedPicture: ComputedRef<PictureNode | undefined>
   /** The picture that shows handles for cropping. */
   readonly cropPictureId: Ref<string | null>
   /** One after the other, at the selection unless a place is given. */
   /** `density`: their pixels for each one of the page. */
   insertPictures(files: readonly Blob[], at?: WordPosition, density?: number): Promise<void>
-  /** `isCut`: the file lacks already what the old picture's crop hides. */
-  replaceSelectedPicture(file: Blob, keepsAltText?: boolean, isCut?: boolean): Promise<void>
+  replaceSelectedPicture(file: Blob): Promise<void>
+  /** Files made from selected pictures, in one step. `isCut`: they lack already what the old picture's crop hides. */
+  remakePictures(
+    made: readonly { readonly picture: PictureNode; readonly file: Blob }[],
+    isCut?: boolean,
+  ): Promise<void>
   /** Smaller files for several pictures of the document, in one step. */
   replacePictures(made: readonly OptimizedPicture[]): Promise<void>
   /** Into the drawing that is worked in; the new ones are selected. */
@@ -172,6 +178,7 @@ export function useDocxPictures(
   const imagePickerBusy = ref(false)
 
   return {
+    selectedPictures,
     selectedPicture,
     cropPictureId,
     insertPictures,
@@ -236,27 +243,38 @@ export function useDocxPictures(
         imagePickerBusy.value = false
       }
     },
-    async replaceSelectedPicture(file, keepsAltText = false, isCut = false) {
+    async replaceSelectedPicture(file) {
       const { value: picture } = selectedPicture
       if (!picture) return
       const isCurrent = editor.captureDocumentOperation()
       try {
         const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
         if (!isCurrent()) return
-        const altText = keepsAltText ? (picture.altText ?? '') : ''
-        const target = { pictureId: picture.id, assetId: asset.id }
-        const pixels = keepsAltText ? await pixelsOf(file) : undefined
-        if (!isCurrent()) return
-        // The same picture with other colours keeps its crop.
-        if (pixels && !isCut && isSameShape(pixels, picture))
-          return void editor.applyChange({ type: 'picture.replaceMedia', ...target }, { source: 'user' })
-        const replaced = { type: 'picture.replace' as const, ...target, altText }
-        // What was cut off makes the picture smaller, never larger.
-        const size = pixels && sizeWithin(pixels, picture)
-        editor.applyChanges([
-          replaced,
-          ...(size ? [{ type: 'picture.format' as const, pictureId: picture.id, format: size }] : []),
-        ])
+        editor.applyChanges([{ type: 'picture.replace', pictureId: picture.id, assetId: asset.id, altText: '' }])
+      } catch (reason) {
+        if (isCurrent()) editor.reportFailure(reason)
+      }
+    },
+    async remakePictures(made, isCut = false) {
+      const isCurrent = editor.captureDocumentOperation()
+      const commands: DocxCommand[] = []
+      try {
+        for (const { picture, file } of made) {
+          const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
+          const target = { pictureId: picture.id, assetId: asset.id }
+          const pixels = await pixelsOf(file)
+          if (!isCurrent()) return
+          // The same picture with other colours keeps its crop.
+          if (pixels && !isCut && isSameShape(pixels, picture)) {
+            commands.push({ type: 'picture.replaceMedia', ...target })
+            continue
+          }
+          commands.push({ type: 'picture.replace', ...target, altText: picture.altText ?? '' })
+          // What was cut off makes the picture smaller, never larger.
+          const size = pixels && sizeWithin(pixels, picture)
+          if (size) commands.push({ type: 'picture.format', pictureId: picture.id, format: size })
+        }
+        editor.applyChanges(commands, { source: 'user' })
       } catch (reason) {
         if (isCurrent()) editor.reportFailure(reason)
       }
