@@ -46,6 +46,17 @@ test('a word that shares letters with the one before it replaces that as a whole
   expect(typedChanges('ships, then boats', 'a ship, then boats')).toHaveLength(2)
 })
 
+test.each([
+  ['the 4th of', 'the seventh of', '4th', 'seventh'],
+  ['a 1st try', 'a first try', '1st', 'first'],
+  ['the 9th of', 'the 10th of', '9', '10'],
+  ['unhappy', 'unreal', 'happy', 'real'],
+  ['some book', 'some look', 'b', 'l'],
+])('from "%s" to "%s" it is "%s" that was typed over', (before, after, replaced, text) => {
+  const start = before.indexOf(replaced)
+  expect(typedChanges(before, after)).toEqual([{ start, end: start + replaced.length, text }])
+})
+
 test('no letter is lost whatever two people change at once', () => {
   let seed = 1
   const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count

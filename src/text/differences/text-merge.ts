@@ -66,8 +66,25 @@ function isOneWord(before: string, one: TextChange, other: TextChange): boolean 
   return kept.length <= sizeOf(one) + sizeOf(other) && /^\p{Alphabetic}+$/u.test(kept) && !/\p{Ideographic}/u.test(kept)
 }
 
-/** The same for words that were typed over others: one that shares letters with the one before replaces all of it. */
-export function typedChanges(before: string, after: string): readonly TextChange[] {
+/** The letters behind a change that end its word. */
+const restOfWord = (before: string, end: number) => /^\p{Alphabetic}*(?!\p{N})/u.exec(before.slice(end))?.[0] ?? ''
+
+/** How many letters behind a change were typed as well, though they say what stood there. */
+function repeatedLetters(before: string, { start, end, text }: TextChange): number {
+  const replaced = before.slice(start, end)
+  const isOneOfWord = [before.slice(0, start), replaced, text].map((part) => /[\p{L}\p{N}]$/u.test(part))
+  // A number may change in front of its ending: 4th, 5th.
+  const isNumber = /^\p{N}*$/u.test(replaced + text)
+  if (isNumber || isOneOfWord.join() !== 'false,true,true' || /\p{Ideographic}/u.test(replaced + text)) return 0
+  const { length } = restOfWord(before, end)
+  return length < Math.max(replaced.length, text.length) ? length : 0
+}
+
+/**
+ * The same for words that were typed over others: one that shares letters with the one before replaces all of it. `caret`
+ * is the place in `after` behind the letter that was typed last, if that is known.
+ */
+export function typedChanges(before: string, after: string, caret?: number): readonly TextChange[] {
   const joined: TextChange[] = []
   for (const change of changesBetween(before, after)) {
     const { start, end, text } = change
@@ -78,7 +95,16 @@ export function typedChanges(before: string, after: string): readonly TextChange
       joined.splice(-1, 1, { start: last.start, end, text: last.text + before.slice(last.end, start) + text })
     } else joined.push(change)
   }
-  return joined
+  let added = 0
+  return joined.map((change, index) => {
+    const { start, end, text } = change
+    added += text.length - (end - start)
+    const more = caret === undefined ? repeatedLetters(before, change) : caret - end - added
+    const most = (joined[index + 1]?.start ?? before.length) - end
+    const typed = before.slice(end, end + more)
+    if (end === start || more <= 0 || more > most || typed.includes('\n')) return change
+    return { start, end: end + more, text: text + typed }
+  })
 }
 
 /** Where the letter stands whose look new ones take: the first that they replace, or else the one before them. */

@@ -264,7 +264,8 @@ export function rewriteText(
   const old = present
     .map((one) => (isExact ? paragraphText(one).replaceAll('\n', '\v') : paragraphText(one)))
     .join('\n')
-  const changes = typedChanges(old, wanted).flatMap((change) => trimmedChange(old, change))
+  const typed = typedChanges(old, wanted, caret)
+  const changes = caret === undefined ? typed.flatMap((change) => trimmedChange(old, change)) : typed
   if (changes.length === 0) return paragraphs
   return changes.reduceRight((now, change, index) => {
     const end = placeAfter(change.start, changes.slice(0, index)) + change.text.length
