@@ -26,3 +26,9 @@ test.each([
   const line = { kind: 'connector', x: 0, y: 0, width: 70, height: 0, path, fromShapeId: 1, toShapeId: 2, text }
   expect(labelRoom(line as VsdxConnector, measurer)).toBe(expected)
 })
+
+test('names break behind their hyphens, attributes not behind a minus', () => {
+  const text = 'Ada Moosbrugger-Unterwalden -bunks'
+  const { pieces } = layOutText({ text }, { x: 0, y: 0, width: 160, height: 20 }, measurer)
+  expect(pieces.map((piece) => piece.text)).toEqual(['Ada Moosbrugger-', 'Unterwalden', '-bunks'])
+})

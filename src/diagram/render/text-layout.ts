@@ -68,10 +68,15 @@ function paragraphsOf(content: VsdxTextContent): Paragraph[] {
   return paragraphs
 }
 
+/** Behind the hyphen of a compound a line may break. */
+const COMPOUND = /(?<=[\p{L}\p{N}][-\u2010])(?=\p{L})/u
+
 const tokensOf = (text: string) =>
-  text.match(
-    /\t|[ \u3000]+|[\u2e80-\u9fff\uac00-\ud7af\uff00-\uffef]|[^\s\u2e80-\u9fff\uac00-\ud7af\uff00-\uffef]+|\s/g,
-  ) ?? []
+  (
+    text.match(
+      /\t|[ \u3000]+|[\u2e80-\u9fff\uac00-\ud7af\uff00-\uffef]|[^\s\u2e80-\u9fff\uac00-\ud7af\uff00-\uffef]+|\s/g,
+    ) ?? []
+  ).flatMap((token) => token.split(COMPOUND))
 const isBlank = (text: string) => /^[ \t\u3000]*$/.test(text)
 
 /** A little too wide counts as fitting: fonts of other machines differ. */

@@ -1822,6 +1822,24 @@ test('a label breaks where its line becomes short between two shapes, in the fil
   expect(widthIn()[1]).toBe('TEXTWIDTH(TheText)')
 })
 
+test('a pasted device has room for a longer name beneath it, whatever others of its kind are called', () => {
+  const device = (id: number, name: string, wide: number) => {
+    const label = `TxtPinX=1 TxtPinY=-0.2 TxtWidth=${wide}|TEXTWIDTH(TheText) TxtLocPinX=${wide / 2}|TxtWidth*0.5 TxtHeight=0.2`
+    const content = tag('Text', {}, name) + tag('Shapes', {}, box(id + 1))
+    return shape({ id, attributes: { Type: 'Group' }, cells: `${BOX} ${label}`, content })
+  }
+  const drawing = open(device(1, 'Community Partner', 1.7), device(3, 'Admin', 0.6))
+  const copy = { ...drawing.page.elements[1], id: 'copy', sourceShapeId: -1 }
+  drawing.apply({ type: 'element.add', pageId: 0, element: copy })
+  const room = () => {
+    const { left, right } = (drawing.page.elements[2] as VsdxShape).textMargins as Required<VsdxTextMargins>
+    return 192 - left - right
+  }
+  const before = room()
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'copy', changes: { text: 'Administrator' } })
+  expect(room()).toBeGreaterThan(1.8 * before)
+})
+
 test('names beneath devices keep to their side when they are typed anew, in groups and in the file too', () => {
   const label =
     'TxtPinX=1 TxtPinY=0 TxtWidth=0.5|MAX(TEXTWIDTH(TheText),0.5) TxtHeight=0.2|TEXTHEIGHT(TheText,TxtWidth) ' +

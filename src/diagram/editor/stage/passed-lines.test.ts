@@ -30,6 +30,7 @@ test.each([
   ['goes partly beneath the first, whose foot still leads to its side', [2, 3], { x: -130, y: 0 }, undefined, 300],
   ['was led elsewhere', [0, 0], { x: -180, y: 150 }, undefined],
   ['passes the foot on which the line ends round the first', [2, 2], { x: -200, y: 250 }, [2, 0], -50],
+  ['goes above the first, but not quite beside it', [1, 0], { x: -90, y: -300 }, [1, 2], 300],
   ['comes level again with the first, whose foot it had left', [2, 3], { x: 0, y: -50 }, [1, 3], 150],
 ])('a line to a box that %s', (_, [start, end], way, expected, top = 100) => {
   const elements = [box(1, 200, 100), box(2, 400, top), lineBetween(SIDES[start!]!, SIDES[end!]!)]

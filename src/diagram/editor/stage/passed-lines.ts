@@ -1,7 +1,7 @@
 import type { JoiningLine } from '@/ui/canvas'
 import type { Point, VsdxAction, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
 import { boxOf, gluedShape, pointOn, positionOn, shiftElement } from '../../model'
-import { nearestConnectionSite, nearestSide } from '../commands/glue'
+import { nearestConnectionSite, nearestSide, SIDE_MIDDLES } from '../commands/glue'
 import { glueChanges } from './connector-ends'
 
 /** Pixels between two shapes that a line needs to run there. */
@@ -19,24 +19,6 @@ function sideOf({ x, y }: Point): number | undefined {
   return Math.abs((side % 2 ? y : x) - 0.5) < 0.02 ? side : undefined
 }
 
-/**
- * The sides by which two shapes are joined from now on: the present ones, turned round where the other shape has passed
- * them, so that lines from several sides of a shape stay apart; else those on the shortest way, or the same one where
- * there is no room between the shapes.
- */
-function sidesBetween(
-  from: VsdxElement,
-  to: VsdxElement,
-  [start, end]: readonly [number, number],
-): readonly [number, number] {
-  const gaps = gapsBetween(from, to)
-  const facing = (side: number, room: readonly number[]) => [side, (side + 2) % 4].find((one) => room[one]! >= ROOM)
-  const turned = [facing(start, gaps), facing(end, gapsBetween(to, from))] as const
-  if (turned[0] !== undefined && turned[1] !== undefined) return [turned[0], turned[1]]
-  const widest = gaps.indexOf(Math.max(...gaps))
-  return gaps[widest]! < ROOM ? [start, start] : [widest, (widest + 2) % 4]
-}
-
 /** Whether a line goes on ahead from both of its ends, straight or round one corner, for more than so many pixels. */
 function leadsAhead(
   shapes: readonly [VsdxElement, VsdxElement],
@@ -48,6 +30,30 @@ function leadsAhead(
   const [dx, dy] = [end.x - start.x, end.y - start.y]
   const ahead = [-dy, dx, dy, -dx]
   return ahead[sides[0]]! > least && ahead[sides[1]]! < -least
+}
+
+/**
+ * The sides by which two shapes are joined from now on: the present ones, turned round where the other shape has passed
+ * them, so that lines from several sides of a shape stay apart, also where they lead round one corner; else those on the
+ * shortest way, or the same one where there is no room between the shapes.
+ */
+function sidesBetween(
+  from: VsdxElement,
+  to: VsdxElement,
+  [start, end]: readonly [number, number],
+): readonly [number, number] {
+  const gaps = gapsBetween(from, to)
+  const facing = (side: number, room: readonly number[]) => [side, (side + 2) % 4].find((one) => room[one]! >= ROOM)
+  const turned = [facing(start, gaps), facing(end, gapsBetween(to, from))] as const
+  if (turned[0] !== undefined && turned[1] !== undefined) return [turned[0], turned[1]]
+  const corners = [[start, (end + 2) % 4] as const, [(start + 2) % 4, end] as const]
+  const corner = corners.find((sides) => {
+    const middles = [SIDE_MIDDLES[sides[0]]!, SIDE_MIDDLES[sides[1]]!] as const
+    return (start + end) % 2 && leadsAhead([from, to], middles, sides, ROOM)
+  })
+  if (corner) return corner
+  const widest = gaps.indexOf(Math.max(...gaps))
+  return gaps[widest]! < ROOM ? [start, start] : [widest, (widest + 2) % 4]
 }
 
 /** An end of a line at its `0` beginning or `1` arrowhead. */

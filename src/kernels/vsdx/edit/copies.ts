@@ -7,6 +7,8 @@ import {
   type VsdxConnector,
   type VsdxElement,
   type VsdxPage,
+  type VsdxShape,
+  vsdxLooksEqual,
   shiftElement,
 } from '@/diagram/model'
 import { KernelFailure } from '@/kernels/frame'
@@ -102,14 +104,18 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
   }
 }
 
-/** A group from the clipboard goes on as a copy of the one that it was taken from, which may be gone from its page. */
+/**
+ * A group from the clipboard goes on as a copy of the one that it was taken from, which may be gone from its page. Among
+ * devices of one kind that is the one whose name has the same box, from which the box for another name is measured.
+ */
 export function noteSource(draft: DrawingDraft, file: readonly VsdxPage[], pageId: number, element: VsdxElement): void {
   if (element.kind !== 'shape' || !element.children?.length) return
   const current = Array.from(draft.current(), ({ id }) => ({ id, elements: draft.elementsOf(id) }))
-  for (const { id, elements } of [...current, ...file]) {
-    const source = elements.find((one) => isCopyOf(element, one))
-    if (source) return void draft.copies.set(`${pageId}/${element.id}`, `${id}/${source.id}`)
-  }
+  const alike = [...current, ...file].flatMap(({ id, elements }) =>
+    elements.filter((one) => isCopyOf(element, one)).map((source) => ({ id, source: source as VsdxShape })),
+  )
+  const found = alike.find(({ source }) => vsdxLooksEqual(source.textMargins, element.textMargins)) ?? alike[0]
+  if (found) draft.copies.set(`${pageId}/${element.id}`, `${found.id}/${found.source.id}`)
 }
 
 export function moveToPage(draft: DrawingDraft, action: VsdxActionOf<'elements.move-to-page'>): void {
