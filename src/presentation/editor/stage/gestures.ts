@@ -552,46 +552,55 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     })
   }
 
-  /** Over the cells of a selected table, a drag selects cells and a click types. */
-  function choose(event: PointerEvent, { element, cell }: StageHit) {
+  /** What a drag selects that begins in a cell: its words, by `selectWords`, and cells as soon as it leaves that one. */
+  function selectFrom(
+    elementId: string,
+    { row, column }: NonNullable<StageHit['cell']>,
+    { left, right, top, bottom }: DOMRect,
+    selectWords: (now: PointerEvent) => void = () => {},
+  ): (now: PointerEvent) => void {
+    let isBeyond = false
+    return (now) => {
+      const { clientX: x, clientY: y } = now
+      if (!isBeyond && x >= left && x <= right && y >= top && y <= bottom) return selectWords(now)
+      if (!isBeyond) {
+        text.end()
+        text.focus()
+        selection.selectCells(elementId, row, column)
+        isBeyond = true
+      }
+      const hit = hitAt(view.sheet.value!, selection.slide.value!, now)
+      if (hit?.element.id !== elementId || !hit.cell) return
+      selection.selectCells(elementId, hit.cell.row, hit.cell.column, { extends: true })
+    }
+  }
+
+  /** Over a table a drag selects words or cells, and a click types. */
+  function choose(event: PointerEvent, { element, cell }: StageHit, follow: (() => void) | undefined) {
     const { row, column } = cell!
-    let isBegun = false
+    const drawn = view.rendered.value?.elementNode(element.id)
+    const box = drawn?.querySelector(`td[data-row="${row}"][data-column="${column}"]`)?.getBoundingClientRect()
+    const select = selectFrom(element.id, cell!, box ?? new DOMRect(), (now) => {
+      if (!text.place.value) typeInto(element, event, cell)
+      text.extendTo(now)
+    })
     begin(event, {
-      move(_, now) {
-        const hit = hitAt(view.sheet.value!, selection.slide.value!, now)
-        if (hit?.element.id !== element.id || !hit.cell) return
-        if (!isBegun) selection.selectCells(element.id, row, column)
-        isBegun = true
-        selection.selectCells(element.id, hit.cell.row, hit.cell.column, { extends: true })
-      },
+      isFine: true,
+      move: (_, now) => select(now),
       end() {},
-      click: (last) => typeInto(element, last, cell),
+      click: follow ?? ((last) => typeInto(element, last, cell)),
     })
   }
 
-  /** A drag in the cell that is typed in selects its text, and cells as soon as it leaves it. */
+  /** The same in the cell that is typed in, where the browser selects the words. */
   function chooseBeyond({ pointerId, pointerType }: PointerEvent, node: Element) {
     const { elementId = '', cell } = text.place.value ?? {}
     const box = node.closest('td')?.getBoundingClientRect()
     if (!cell || !box || pointerType === 'touch') return
     const ended = new AbortController()
     const { signal } = ended
-    let isBegun = false
-    const follow = (now: PointerEvent) => {
-      const { clientX: x, clientY: y } = now
-      const isInside = x >= box.left && x <= box.right && y >= box.top && y <= box.bottom
-      if (now.pointerId !== pointerId || (isInside && !isBegun)) return
-      if (!isBegun) {
-        text.end()
-        text.focus()
-        selection.selectCells(elementId, cell.row, cell.column)
-        isBegun = true
-      }
-      const hit = hitAt(view.sheet.value!, selection.slide.value!, now)
-      if (hit?.element.id !== elementId || !hit.cell) return
-      selection.selectCells(elementId, hit.cell.row, hit.cell.column, { extends: true })
-    }
-    document.addEventListener('pointermove', follow, { signal })
+    const select = selectFrom(elementId, cell, box)
+    document.addEventListener('pointermove', (now) => now.pointerId === pointerId && select(now), { signal })
     for (const end of ['pointerup', 'pointercancel']) document.addEventListener(end, () => ended.abort(), { signal })
   }
 
@@ -611,9 +620,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
    * Close to the frame of something selected: there it is moved, even while its text has the caret. Beside the line itself,
    * letters and cells come first, and so do the words of another text just outside of the frame.
    */
-  function isOnEdge(event: PointerEvent, point: Point): boolean {
+  function isOnEdge(event: PointerEvent, point: Point, selected = selection.elements.value): boolean {
     const reach = 6 / (view.zoom.value / 100)
-    const { value: selected } = selection.elements
     const isWithin = ({ id, x, y, width, height }: PptxElement, margin: number) => {
       // Rows may be higher than their records say.
       const bottom = y + (view.rendered.value?.elementNode(id)?.querySelector('table')?.offsetHeight ?? height)
@@ -730,7 +738,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     }
     // A finger moves a whole table, as it does other objects, and chooses cells from one that is chosen.
     const movesTable = event.pointerType === 'touch' && !selection.cells.value
-    if (hit.cell && wasAlone && !movesTable) return choose(event, hit)
+    const isApart = !wasSelected && groupOf(element) === undefined && !isOnEdge(event, point, [element])
+    if (hit.cell && (wasAlone || isApart) && !movesTable) return choose(event, hit, follow || undefined)
     const [chosen, ...others] = selection.elements.value
     const group = groupOf(element)
     // Who is at work inside a group stays there.

@@ -11,7 +11,7 @@ import {
   withChange,
 } from '@/text/differences'
 import { splitGraphemes, unspacedWordAt } from '@/text/scripts'
-import { followSelection, selectAnew, textPlaceAt } from '@/ui/base'
+import { followSelection, selectAnew } from '@/ui/base'
 import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
 import {
@@ -767,8 +767,11 @@ export function useTextEditing(
       })
     },
     extendTo({ clientX, clientY }) {
-      const [node, offset = 0] = textPlaceAt(clientX, clientY) ?? []
-      if (!host || !node || !host.contains(node)) return
+      if (!host) return
+      const { top, bottom } = host.getBoundingClientRect()
+      const { x, y } = placeOnLine(host, { clientX, clientY: Math.max(top + 1, Math.min(clientY, bottom - 1)) })
+      const [node, offset = 0] = uncoveredPlace(host, x, y) ?? []
+      if (!node || !host.contains(node)) return
       document.getSelection()?.extend(node, offset)
       noteSelection()
     },
