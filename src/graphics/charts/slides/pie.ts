@@ -160,11 +160,8 @@ export function appendPieChart(
     if (label) drawnLabels.push(label)
   }
 
-  function sliceLabel(
-    { series: one, disc: own, start, sweep, color: ground }: Slice,
-    { categoryIndex, value }: ChartPointValue,
-    whole: number,
-  ): SliceLabel | undefined {
+  function sliceLabel(slice: Slice, { categoryIndex, value }: ChartPointValue, whole: number): SliceLabel | undefined {
+    const { series: one, disc: own, start, sweep, color: ground } = slice
     const labels = mergeChartDataLabels(dataLabels, one)
     const written = chartDataLabelText(labels, one, categoryIndex, value, whole)
     // Thin slices have no room for a label: it stands beside the pie, with a line to it.
@@ -188,13 +185,21 @@ export function appendPieChart(
     // In a broad slice a label may be as high as it is wide.
     const rows = sweep > 1.2 ? Math.max(3, Math.floor((0.6 * own.radius) / size)) : 3
     const within = inLines(written, isRing ? Math.max(thickness, longest) : chord, rows, widthOfText)
-    const isInside =
+    const isAcross =
       isRing || (!isThin && (widthOf(within) < chord || (sweep > Math.PI && widthOf(within) < 1.6 * chord)))
+    const along = isAcross || isThin ? undefined : distanceWithin(slice, textWidth(written, size, ownStyle), size)
+    const isInside = isAcross || along !== undefined
     // A long name has more room near the middle of the pie.
     const isLong = sweep > Math.PI && widthOf(within) > 0.7 * chord
-    const distance = isRing ? (own.hole / own.radius + 1) / 2 : isLong ? 0.35 : 0.62
+    const distance = along ?? (isRing ? (own.hole / own.radius + 1) / 2 : isLong ? 0.35 : 0.62)
     const outside = besideSlice(at(own, isThin ? 1.2 : 1.08, middle), middle)
-    const room = isInside ? chord : outside.anchor === 'end' ? outside.x - leftEdge - 1 : rightEdge - outside.x - 1
+    const room = along
+      ? Infinity
+      : isInside
+        ? chord
+        : outside.anchor === 'end'
+          ? outside.x - leftEdge - 1
+          : rightEdge - outside.x - 1
     const lines = isInside ? within : inLines(written, Math.max(room, longest), 5, widthOfText)
     const [text, width] = [lines.join('\n'), widthOf(lines)]
     // More lines begin further out, so that none lies over the pie.
@@ -259,6 +264,21 @@ function apart(labels: readonly SliceLabel[], height: number): readonly SliceLab
     })
   }
   return [...labels.filter(({ beside }) => !beside), ...sideOf('start'), ...sideOf('end')]
+}
+
+/** How far out in a slice a line of text lies whole within it, as a share of the radius. Those at the sides are long, not high. */
+function distanceWithin({ disc, start, sweep }: Slice, width: number, height: number): number | undefined {
+  const middle = start + sweep / 2
+  const isWithin = (distance: number) =>
+    [-1, 1].every((side) =>
+      [-1, 1].every((end) => {
+        const x = distance * Math.cos(middle) + (side * width) / 2 / disc.radius
+        const y = distance * Math.sin(middle) + (end * height) / 2 / disc.height
+        const [out, away] = [x * Math.cos(middle) + y * Math.sin(middle), y * Math.cos(middle) - x * Math.sin(middle)]
+        return Math.hypot(x, y) < 0.96 && Math.abs(Math.atan2(away, out)) < Math.min(sweep, Math.PI) / 2
+      }),
+    )
+  return [0.62, 0.66, 0.7, 0.58, 0.54].find(isWithin)
 }
 
 /** The words of a label in lines of that width, where so many lines are enough. */

@@ -205,6 +205,14 @@ test('a number that is wider than its slice where it would stand is beside the p
   expect(texts(inside)).toEqual(['1045', '1210', '1580', '1655', '1020'])
 })
 
+test('in a slice at the side a number stands along it, not beside the pie, where the legend is', () => {
+  const seasons = series([120, 80, 205, 310], { categories: ['Spring', 'Summer', 'Autumn', 'Winter'] })
+  const textStyle = { fontSize: 18 }
+  const chart = { type: 'pieChart', legend: { position: 'r', textStyle }, dataLabels: { showPercent: true, textStyle } }
+  const labels = withClass(draw({ ...chart, series: [seasons] }, { width: 380, height: 381 }), 'chart-data-label')
+  expect(labels.map((one) => one.getAttribute('text-anchor'))).toEqual(labels.map(() => 'middle'))
+})
+
 test('a long name with its share runs on more lines in a broad slice, and keeps its size', () => {
   const known = series([47, 84], { categories: ['Contains Known Vulnerabilities', 'None'] })
   const textStyle = { fontFamily: 'Calibri', fontSize: 12 }
