@@ -22,6 +22,8 @@ it.each([
     '<p><a href="#_Ref1">one</a> <a href="#_Ref2">two</a></p><p>a <span id="_Ref1">b</span></p><ul><li><p id="_Ref2">c</p></li></ul>',
     '[one](#_Ref1) [two](#_Ref2)\n\na b {#_Ref1}\n\n- c {#_Ref2}',
   ],
+  ['<p>a</p><ul><ul><ul><li>b</li><ul><li>c</li></ul></ul></ul></ul>', 'a\n\n- b\n  - c'],
+  ['<p>a<img src="https://b.c/d.gif" width=1 height=1></p><img src="e.gif" style="width:0px">', 'a'],
   ['<a href="my file(1).pdf">l</a>', '[l](<my file(1).pdf>)'],
   ['<pre><code class="language-js">a```b\n</code></pre>', '````js\na```b\n````'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
@@ -107,6 +109,8 @@ it('lists that a word processor writes as paragraphs are lists', () => {
     item('l1 level1', '2.', 'Two') +
     '<p class=MsoNormal>Text</p>'
   expect(importRichText(html, '')).toBe('- First\n  - Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
+  const fromBrowser = html.replaceAll(/mso-list:[^;']*/g, '')
+  expect(importRichText(fromBrowser, '')).toBe('- First\n- Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
 })
 
 it('the lines of a paragraph stay lines, and words beside one another apart', () => {

@@ -81,6 +81,12 @@ export const withoutEnd = (inline: string): string =>
     .replaceAll(/ *\\\n */g, '\\\n')
     .trim()
 
+/** Mails and web pages have pictures of one point, by which their senders see that somebody reads them. */
+const isHiddenPicture = (picture: HTMLElement): boolean =>
+  (['width', 'height'] as const).some((side) =>
+    /^[01](?:\.\d+)?(?:px)?$/.test(picture.style[side] || (picture.getAttribute(side) ?? '').trim()),
+  )
+
 export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions = {}): string {
   if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent))
   if (!isElement(node)) return ''
@@ -92,6 +98,7 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
     return code && codeSpan(code)
   }
   if (name === 'img') {
+    if (isHiddenPicture(node)) return ''
     const source = node.getAttribute('src') ?? ''
     // An empty line would end the picture.
     const alt = collapse(node.getAttribute('alt')).trim()

@@ -230,7 +230,7 @@ export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions
   const isOrdered = list.localName === 'ol'
   const lines: string[] = []
   let number = isOrdered ? Math.max(0, (list as HTMLOListElement).start - 1) : 0
-  let inside = `${indent}  `
+  let inside = indent
   for (const item of list.children) {
     if (item.localName !== 'li') {
       // Some programs put a nested list beside the items instead of into one.

@@ -96,7 +96,7 @@ function languageOf(language: SourceLanguage): Extension {
   if (language === 'json') return [json(), readBefore, codeFolding(), foldGutter()]
   if (language === 'html') return [html(), readBefore]
   return [
-    markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
+    markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false, htmlTagLanguage: htmlTags }),
     directions,
     frontMatterLines,
     EditorView.inputHandler.of(closeFence),
@@ -113,6 +113,9 @@ function languageOf(language: SourceLanguage): Extension {
     ),
   ]
 }
+
+/** A closing tag that came by itself would wander on before the caret, and stand behind the one that is typed. */
+const htmlTags = html({ matchClosingTags: false, autoCloseTags: false })
 
 const quoteMarks = /^(?: {0,3}> ?)*/
 

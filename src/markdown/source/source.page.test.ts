@@ -125,6 +125,13 @@ describe('typing', () => {
     expect(text()).toBe(expected)
   })
 
+  it('HTML is what was typed, without tags that come by themselves', async () => {
+    const { select, type, text } = open('')
+    select(0)
+    await type('<b>a</b>{Enter}<details>{Enter}b{Enter}</details>{Enter}c')
+    expect(text()).toBe('<b>a</b>\n<details>\n  b\n</details>\nc')
+  })
+
   it.each([
     ['```python\nif a:\n    b|\n```', '```python\nif a:\n    b\n    if c:\n        d\n```'],
     ['```sh\nif a\n    b|\n```', '```sh\nif a\n    b\n    if c:\n    d\n```'],

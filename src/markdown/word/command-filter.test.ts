@@ -22,6 +22,16 @@ test.each<[name: string, node: InlineNode, kept: string]>([
   expect(children.map((one) => (one.type === 'text' ? one.text : one.sourcePath)).join('')).toBe(kept)
 })
 
+test('the bullets of a style stay without it, but not the numbers of headings', () => {
+  const numbering = { id: '7', level: 1, marker: '–', format: 'bullet' }
+  const blocks = plainBlocks([
+    { ...createParagraph('p', 'Item'), styleId: 'ListBullet', numbering },
+    { ...createParagraph('h', 'Aim'), styleId: 'Heading1', numbering: { ...numbering, format: 'decimal' } },
+  ])
+  expect(blocks).toMatchObject([{ listId: '7', listLevel: 1, format: { listType: 'bullet', listLevel: 1 } }, {}])
+  expect(blocks[1]).not.toHaveProperty('format.listType')
+})
+
 test('what is moved on the page looks as before', () => {
   const source =
     '# a\n\n- b\n  1. c\n\n> d\n\n```js\ne\n```\n\n$$\nf\n$$\n\n```mermaid\ngraph LR\nA-->B\n```\n\n---\n\n| g |\n| -: |\n| h |'

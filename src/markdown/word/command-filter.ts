@@ -32,6 +32,7 @@ import {
   codeFont,
   diagramFormat,
   headerShading,
+  headingLevel,
   isLooseItem,
   isMarkdownStyle,
   itemFormat,
@@ -188,7 +189,13 @@ function sidesOf({ rows: [head, ...body] }: TableBlock): readonly ParagraphForma
 }
 
 function plainParagraph(block: ParagraphBlock): ParagraphBlock {
-  const { listType, listLevel = block.listLevel, rightToLeft } = block.format
+  const { numbering: ofStyle } = block
+  // The bullets of some paragraphs come with their style, which stays behind.
+  const isStyled = !block.format.listType && !!ofStyle?.marker && headingLevel(block.styleId) === undefined
+  const own = isStyled
+    ? ({ listType: ofStyle.format === 'bullet' ? 'bullet' : 'decimal', listLevel: ofStyle.level } as const)
+    : {}
+  const { listType, listLevel = block.listLevel, rightToLeft } = { ...block.format, ...own }
   const outerLevel = outerLevelOf(block)
   const format: ParagraphFormat = {
     ...(rightToLeft && { rightToLeft }),
@@ -203,7 +210,8 @@ function plainParagraph(block: ParagraphBlock): ParagraphBlock {
     ...(isDiagram(block) && diagramFormat),
   }
   const styleId = isMarkdownStyle(block.styleId) ? block.styleId : markdownStyleIds.normal
-  return { ...block, styleId, format, children: plainInlines(block.children) }
+  const list = isStyled ? { listId: ofStyle.id, listLevel: clampLevel(listLevel) } : {}
+  return { ...block, ...list, styleId, format, children: plainInlines(block.children) }
 }
 
 /** Equations are written as their source. Those of other documents have none yet. */

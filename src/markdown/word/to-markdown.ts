@@ -226,7 +226,7 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
     const text = inlineNodesToMarkdown(children, names, withinLine)
       .replaceAll(/\s*\n/g, ' ')
       .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
-    return `${'#'.repeat(level)} ${text}${attributesOf(paragraph)}`.trimEnd()
+    return text.trim() ? `${'#'.repeat(level)} ${text}${attributesOf(paragraph)}` : '#'.repeat(level)
   }
   const drawing = sourceType === 'markdown:mermaid' && sourcePath ? children.findIndex(isDrawing) : -1
   if (drawing >= 0) {
@@ -263,6 +263,14 @@ const withoutBlankLines = (text: string) =>
 const taskMark = new RegExp(`^(${checkBoxes[' ']}|${checkBoxes.x})(?=\\s)`)
 const writeTask = (box: string) => (box === checkBoxes.x ? '[x]' : '[ ]')
 
+/** Words that a reader of settings would take for more than one, or for signs of its own, stand between quotes. */
+function settingToMarkdown(value: string): string {
+  const isQuoted = /^"(?:[^"\\]|\\.)*"|^'(?:[^']|'')*'/.exec(value)
+  const isOther = isQuoted ? /^\s*[^\s#]/.test(value.slice(isQuoted[0].length)) : /^["'@`%]/.test(value)
+  const isPair = !isQuoted && !/^[[{]/.test(value) && /:(?:\s|$)/.test(value)
+  return isOther || isPair ? JSON.stringify(value) : value
+}
+
 const separators: Readonly<Record<string, string>> = { left: ':---', center: ':---:', right: '---:' }
 
 export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath }: TableBlock, names?: LinkNames): string {
@@ -281,9 +289,11 @@ export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath }: 
       .trim()
   if (sourceType === 'markdown:frontmatter') {
     const lines = rows.map(({ cells }) => cells.slice(0, 2).map(({ blocks }) => plainBlocks(blocks)))
-    return ['---', ...lines.map(([key = '', value = '']) => `${key}: ${value}`.trimEnd()), sourcePath || '---'].join(
-      '\n',
-    )
+    return [
+      '---',
+      ...lines.map(([key = '', value = '']) => `${key}: ${settingToMarkdown(value)}`.trimEnd()),
+      sourcePath || '---',
+    ].join('\n')
   }
   const count = Math.max(1, columns.length, ...rows.map(({ cells }) => cells.length))
   const line = (texts: readonly string[]) => `| ${texts.join(' | ')} |`

@@ -8,6 +8,7 @@ import {
   findTopLevelBlock,
   inlineLength,
   linkAt,
+  mapParagraphs,
   type OpaqueBlock,
   orderSelection,
   paragraphsOf,
@@ -150,6 +151,26 @@ function withLineAt(projection: MarkdownWordProjection, source: string, offset =
   }
 }
 
+/** The blank behind the word at which somebody left the source, which ends a line there and says nothing else. */
+function withBlankAt(projection: MarkdownWordProjection, source: string, offset = 0): MarkdownWordProjection {
+  const { document, pieces } = projection
+  const [blank = ''] = /(?<=\S)[ \t]+$/.exec(source.slice(Math.max(0, offset - 80), offset)) ?? []
+  const index = pieces.findLastIndex(({ start }) => start < offset)
+  const [piece, block] = [pieces[index], document.blocks[index]]
+  if (!blank || !piece || !block || !/^[ \t]*(?:\||\r?\n|$)/.test(source.slice(offset))) return projection
+  const [end, wordEnd] = [Math.max(piece.end, offset), offset - blank.length]
+  const words = source.slice(piece.start, wordEnd) + source.slice(offset, end)
+  const place = new SourcePlaces(block, words).toPage(wordEnd - piece.start)
+  const paragraph = paragraphsOf({ blocks: [block] }).find(({ id }) => id === place?.blockId)
+  const isAtEnd = !!paragraph && !isLines(paragraph) && place!.offset === inlineLength(paragraph.children)
+  if (!isAtEnd || !place!.offset || /\s$/.test(paragraphText(paragraph))) return projection
+  const last = { id: `${paragraph.id}-blank`, type: 'text', text: blank, format: {} } as const
+  const blocks = mapParagraphs(document.blocks, (one) =>
+    one === paragraph ? { ...one, children: [...one.children, last] } : one,
+  )
+  return { ...projection, document: { ...document, blocks }, pieces: pieces.with(index, { ...piece, end }) }
+}
+
 /** Whether items may stand beside or below others than before. */
 const partsItems = (command: DocxCommand): boolean =>
   command.type === 'paragraph.list' ||
@@ -239,7 +260,7 @@ export class MarkdownWordDocument {
     let projection = projectMarkdownToWord(source, reading)
     const pictureSizes = await measurePictures(projection.document, resolveResource)
     if (pictureSizes.size) projection = projectMarkdownToWord(source, { ...reading, pictureSizes })
-    if (!readonly) projection = withLineAt(projection, source, options.caret)
+    if (!readonly) projection = withBlankAt(withLineAt(projection, source, options.caret), source, options.caret)
     const mode = readonly ? 'readonly' : 'edit'
     const document = readonly ? projection.document : withLinesToWriteOn(projection.document)
     const controller = createWordEditorController({ document, documentName, mode })

@@ -164,6 +164,17 @@ it('shows HTML in its look, without the tags', () => {
   ])
 })
 
+it.each([
+  ['Trip', 'Trip'],
+  ['Oven: cold at 9:30', '"Oven: cold at 9:30"'],
+  ['"Old" names', '"\\"Old\\" names"'],
+  ['"Old: names" # so', '"Old: names" # so'],
+  ['[a, b]', '[a, b]'],
+])('a setting is written so that others can read it: %j', (value, written) => {
+  const [settings] = project(`---\ntitle: ${value}\n---\n`).blocks
+  expect(blockToMarkdown(settings!)).toBe(`---\ntitle: ${written}\n---`)
+})
+
 const letter =
   '---\ntitle: Trip\n---\n\nTitle\n=====\n\nSome __old__ ways,\nhard wrapped.\n\n[ref]: https://a.b\n\n* one [ref]\n* [ ] two\n    * deep\n\n3) three\n4) four\n'
 
@@ -1195,25 +1206,34 @@ it.each([
   ['- - ^\r\n- b\r\n', '- - x\r\n- b\r\n'],
   ['- a\n-^\n', '- a\n- x\n'],
   ['- [ ] a\n- [ ] ^\n', '- [ ] a\n- [ ] x\n'],
-])('goes on in the blank line or empty item in which somebody left the source: %j', async (marked, expected) => {
-  const offset = marked.indexOf('^')
-  let source = marked.replace('^', '')
-  const document = await MarkdownWordDocument.open(source, {
-    documentName: '',
-    readonly: false,
-    caret: offset,
-    onView() {},
-    onEdit: ({ start, end, text }) => (source = source.slice(0, start) + text + source.slice(end)),
-  })
-  const at = document.placeAt(offset)!
-  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
-  expect(document.caretOffset()).toBe(offset)
-  document.write([{ type: 'text.insert', at, text: 'x' }])
-  expect(source).toBe(expected)
-  document.step('undo')
-  expect(source).toBe(marked.replace('^', ''))
-  document.close()
-})
+  ['a ^', 'a x'],
+  ['a\nb ^\n\nc\n', 'a\nb x\n\nc\n'],
+  ['> **a** ^\r\n', '> **a** x\r\n'],
+  ['# a ^\n\nb\n', '# a x\n\nb\n'],
+  ['- a ^\n  - b\n', '- a x\n  - b\n'],
+  ['| abc | def |\n| --- | --- |\n| ghi ^| j |\n', '| abc | def |\n| --- | --- |\n| ghi x | j |\n'],
+])(
+  'goes on where somebody left the source, in a blank line, in an empty item or behind a blank: %j',
+  async (marked, expected) => {
+    const offset = marked.indexOf('^')
+    let source = marked.replace('^', '')
+    const document = await MarkdownWordDocument.open(source, {
+      documentName: '',
+      readonly: false,
+      caret: offset,
+      onView() {},
+      onEdit: ({ start, end, text }) => (source = source.slice(0, start) + text + source.slice(end)),
+    })
+    const at = document.placeAt(offset)!
+    document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+    expect(document.caretOffset()).toBe(offset)
+    document.write([{ type: 'text.insert', at, text: 'x' }])
+    expect(source).toBe(expected)
+    document.step('undo')
+    expect(source).toBe(marked.replace('^', ''))
+    document.close()
+  },
+)
 
 it('a file that ends with a line break goes on doing so when somebody left the source behind it', async () => {
   let source = 'one two\n'

@@ -84,7 +84,18 @@ export function writtenListOf(element: Element): string | undefined {
   return /(?:^|\s)MsoListParagraph/.test(element.className) ? '' : undefined
 }
 
-export const isWrittenMarker = (element: Element): boolean => /^ignore$/i.test(writtenFact(element) ?? '')
+/** Mails that were copied from a browser say nothing of it, but have the marker and its room before the words. */
+function isBeforeWords(element: Element): boolean {
+  const paragraph = element.closest('[class*="MsoListParagraph"]')
+  if (!paragraph || paragraph === element) return false
+  const written = element.textContent.trimStart()
+  return /^\S{1,6}\u00A0{2,}\s*$/.test(written) && paragraph.textContent.trimStart().startsWith(written)
+}
+
+export const isWrittenMarker = (element: Element): boolean => {
+  const fact = writtenFact(element)
+  return fact === undefined ? isBeforeWords(element) : /^ignore$/i.test(fact)
+}
 
 const MARKER_GLYPHS: Readonly<Record<string, string>> = { o: '○', '§': '▪' }
 const NUMBERS = /^(.*?)((?:(?:\d+|[a-z])[.-])*(?:\d+|[a-z]|[ivxlcdm]+))([.):\]-]*)$/i
