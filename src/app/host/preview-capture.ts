@@ -172,7 +172,8 @@ async function renderElement(page: HTMLElement, width: number, height: number, s
   })
 }
 
-const textBlocks = 'h1, h2, h3, h4, h5, h6, p, li, ul, ol, blockquote, .qrn-kit-ui-markdown-preview__section'
+const textBlocks =
+  'h1, h2, h3, h4, h5, h6, p, li, ul, ol, blockquote, table, thead, tbody, tr, th, td, .qrn-kit-ui-markdown-preview__section'
 
 /** Pictures are drawn in another font, whose letters may be wider than what held them, and need another line. */
 function fitLetters(copied: Node): void {
