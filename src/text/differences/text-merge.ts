@@ -100,9 +100,9 @@ export function typedChanges(before: string, after: string, caret?: number): rea
     const { start, end, text } = change
     added += text.length - (end - start)
     const more = caret === undefined ? repeatedLetters(before, change) : caret - end - added
-    const most = (joined[index + 1]?.start ?? before.length) - end
     const typed = before.slice(end, end + more)
-    if (end === start || more <= 0 || more > most || typed.includes('\n')) return change
+    const isElsewhere = typed.includes('\n') || end + more >= (joined[index + 1]?.start ?? Infinity)
+    if (end === start || more <= 0 || isElsewhere) return change
     return { start, end: end + more, text: text + typed }
   })
 }

@@ -50,6 +50,7 @@ test.each([
   ['one of two letters goes', 'x*xy*', 'xy', 0, '*xy*'],
   ['a letter that ended what it replaces', 'to include *all code*', 'to code', 4, 'to c*ode*'],
   ['a letter from the middle of it', 'a 4*th* try', 'a t try', 3, 'a t try'],
+  ['a letter that goes, behind a word that was changed', '*big* red boats', 'old red boat', 12, '*old* red boat'],
   ['a letter that stays', 'a 4*th* try', 'a 5th try', 3, 'a 5*th* try'],
 ])('typing: %s', (_, before, text, caret, after) => {
   expect(shown(rewriteText(paragraphs(before), text, undefined, caret))).toBe(after)
