@@ -197,11 +197,12 @@ export function layOutPages(
 
   const { fitToWidth = 0, fitToHeight = 0 } = pageSetup
   const isFitted = fitToWidth > 0 || fitToHeight > 0
-  /** Pages that have to fit take no notice of breaks. */
-  const breaksOf = (list: readonly number[] = []) => new Set(isFitted ? [] : list)
+  /** Where a number of pages has to do, breaks count for nothing. */
+  const rowBreaks = new Set(fitToHeight > 0 ? [] : rowPageBreaks)
+  const columnBreaks = new Set(fitToWidth > 0 ? [] : columnPageBreaks)
   const splitColumns = ({ last, textEnd, columns: { start, end } }: PrintedArea, scale: number) => {
     const room = across / scale - headings.width
-    const cutTo = (end: number) => cut(columns, { start, end }, room, breaksOf(columnPageBreaks), titleColumns)
+    const cutTo = (end: number) => cut(columns, { start, end }, room, columnBreaks, titleColumns)
     const spans = cutTo(end).filter(({ start }) => start <= last.column)
     const span = spans.at(-1)
     if (!span) return spans
@@ -211,7 +212,7 @@ export function layOutPages(
     return textEnd > startOf(columns, span.end + 1) + Math.max(0, spare) ? cutTo(indexAt(columns, textEnd - 1)) : spans
   }
   const split = (area: PrintedArea, scale: number) => ({
-    rows: cut(rows, area.rows, down / scale - headings.height, breaksOf(rowPageBreaks), titleRows).filter(
+    rows: cut(rows, area.rows, down / scale - headings.height, rowBreaks, titleRows).filter(
       ({ start }) => start <= area.last.row,
     ),
     columns: splitColumns(area, scale),

@@ -46,7 +46,13 @@ const cases: readonly [what: string, settings: Partial<WorksheetState>, scale: n
   ['a scale', { ...inUse, pageSetup: { scale: 50 } }, 0.5, ['0-90 0-9', '91-99 0-9']],
   [
     'one page in width',
-    { ...inUse, pageSetup: { fitToWidth: 1 }, rowPageBreaks: [3] },
+    { ...inUse, pageSetup: { fitToWidth: 1 }, rowPageBreaks: [3], columnPageBreaks: [0] },
+    0.66,
+    ['0-3 0-9', '4-72 0-9', '73-99 0-9'],
+  ],
+  [
+    'one page in width and two in height',
+    { ...inUse, pageSetup: { fitToWidth: 1, fitToHeight: 2 }, rowPageBreaks: [3] },
     0.66,
     ['0-68 0-9', '69-99 0-9'],
   ],
