@@ -73,6 +73,17 @@ function change(
   throw new Error(`Comment not found: ${id}`)
 }
 
+/** The threads of a sheet for its copy. Their ids come from the copy's number, so they are the same on every machine. */
+export function copyComments(comments: readonly ThreadedComment[], sheetKey: number): ThreadedComment[] {
+  const prefix = sheetKey.toString(16).toUpperCase().padStart(8, '0')
+  const ids = new Map(comments.map(({ id }, index) => [id, guidOf(index + 1).replace('{00000000', `{${prefix}`)]))
+  return comments.map(({ parentId, ...comment }) => ({
+    ...comment,
+    id: ids.get(comment.id)!,
+    ...(parentId === undefined ? {} : { parentId: ids.get(parentId) ?? parentId }),
+  }))
+}
+
 const guidOf = (number: number) => `{00000000-0000-0000-0000-${number.toString(16).toUpperCase().padStart(12, '0')}}`
 
 /** The first number above those that the workbook's own comments use. */

@@ -1,6 +1,7 @@
 import type { ChartRecord } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
 import type { Sheet } from '../store'
+import { copyComments } from './comments'
 import { type ActionContext, type ActionHandlers } from './context'
 import { dropLooseSlicers, followChange, followOnSheet } from './follow-change'
 import { copyPivots } from './pivots'
@@ -66,7 +67,7 @@ export const sheetHandlers: ActionHandlers = {
         drawings: fresh(settings.drawings, 'drawing'),
         dataValidations: fresh(settings.dataValidations, 'validation'),
         conditionalFormatting: fresh(settings.conditionalFormatting, 'cf'),
-        threadedComments: [],
+        threadedComments: copyComments(settings.threadedComments, key),
         pivotTables: copyPivots(context, source, key),
         slicers: [],
       },

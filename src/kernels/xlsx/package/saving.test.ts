@@ -383,6 +383,24 @@ test('notes that go to another sheet keep their authors', () => {
   expect(notes).toEqual(['Note', 'Note'])
 })
 
+test('a copied sheet has the threads of the first one, each with comments of its own', () => {
+  const workbook = workbookOf(cells)
+  const author = { id: 'u1', name: 'Ann' }
+  change(workbook, { type: 'comment.add', sheet, address: 'A1', text: 'Why?', author })
+  const [first] = workbook.introduce().model.worksheets[0]!.threadedComments
+  change(workbook, { type: 'comment.add', sheet, address: 'A1', text: 'So', author, parentId: first!.id })
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  change(workbook, { type: 'comment.update', comment: first!.id, text: 'How?' })
+  const threads = reopen(workbook)
+    .introduce()
+    .model.worksheets.map(({ threadedComments }) => threadedComments)
+  expect(threads.map((comments) => comments.map(({ text }) => text))).toEqual([
+    ['How?', 'So'],
+    ['Why?', 'So'],
+  ])
+  expect(threads[1]![1]!.parentId).toBe(threads[1]![0]!.id)
+})
+
 test('a cell with a thread and a note has one element in the file, from which both come back', () => {
   const workbook = reopen(workbookOf(cells))
   change(
