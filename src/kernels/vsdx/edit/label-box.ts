@@ -118,9 +118,15 @@ export const spanned = (a: Point, b: Point, by = 0): Box => ({
   height: Math.abs(a.y - b.y) + 2 * by,
 })
 
+/** In pixels, how much a piece leans at most for it to be seen as level or upright: shapes seldom stand exactly in line. */
+const LEANING = 1
+
+export const isLevel = (a: Point, b: Point): boolean => Math.abs(a.y - b.y) < LEANING
+export const isUpright = (a: Point, b: Point): boolean => Math.abs(a.x - b.x) < LEANING
+
 /** Slanted pieces aren't looked at. */
 export const isRunThrough = (box: Box, corners: readonly Point[]): boolean =>
   corners.slice(1).some((end, i) => {
-    const span = spanned(corners[i]!, end)
-    return Math.min(span.width, span.height) < 0.01 && isTouching(box, span)
+    const start = corners[i]!
+    return (isLevel(start, end) || isUpright(start, end)) && isTouching(box, spanned(start, end))
   })

@@ -243,3 +243,17 @@ test.each([
   })
   expect(edges[1]).toBe(edges[0])
 })
+
+test('a label goes beside an upright line as soon as that is too short for it, though its steps don’t stand exactly in line', () => {
+  const drawing = open()
+  const lane = { shapeType: 'crossFunctionalSwimlane' }
+  drawing.apply(shape(7, [-400, -150, 1000, 150], lane), shape(8, [-400, 0, 1000, 150], lane))
+  drawing.apply(shape(1, [0, -130, 138, 100]), shape(2, [10, 30, 119, 80]), line(3, [1, BOTTOM], [2, 0]))
+  drawing.apply(write(3, 'no'))
+  const isBeside = () => Math.abs(placeOf(find(drawing.page, 3)).x - 69) > 20
+  const lengths = Array.from({ length: 34 }, (_, moved) => {
+    if (moved) drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['n1'], dx: 0, dy: 1 })
+    return isBeside() ? 60 - moved : []
+  }).flat()
+  expect(lengths).toEqual(Array.from({ length: 12 }, (_, i) => 38 - i))
+})

@@ -11,7 +11,7 @@ import {
   type VsdxConnector,
   type VsdxElement,
 } from '@/diagram/model'
-import { isLabelled, isRunThrough, labelBox, nameBoxes, placeOf, spanned } from './label-box'
+import { isLabelled, isLevel, isRunThrough, isUpright, labelBox, nameBoxes, placeOf, spanned } from './label-box'
 import { cornersOf, isObstacle } from './route'
 import { seenBox } from './seen-part'
 
@@ -99,7 +99,7 @@ const isOnName = (box: Box, element: VsdxElement): boolean => nameBoxes(element)
 /** The way of an upright line right above and below a label on it; nothing for a label beside it. */
 function wayAround(corners: readonly Point[], { x, y }: Point, { height }: Box): Box | undefined {
   const isOn = (end: Point, start: Point) =>
-    Math.abs(start.x - end.x) < 0.01 && isTouching(spanned(start, end, 1), spanned({ x, y }, { x, y }, 1))
+    isUpright(start, end) && isTouching(spanned(start, end, 1), spanned({ x, y }, { x, y }, 1))
   if (!corners.slice(1).some((end, i) => isOn(end, corners[i]!))) return undefined
   const reach = height / 2 + 2 * STEP
   return { x: x - 1, y: y - reach, width: 2, height: 2 * reach }
@@ -167,12 +167,14 @@ function placesAlong(corners: readonly Point[], from: Point, apart: number): Poi
 /** Above and below level pieces of the line, and beside upright ones, with so much room between. */
 function placesBeside(line: VsdxConnector, corners: readonly Point[], from: Point, room: number): Point[] {
   return corners.slice(1).flatMap((end, i) => {
-    const piece = [corners[i]!, end]
-    const isLevel = Math.abs(piece[0]!.y - end.y) < 0.01
-    if (!isLevel && Math.abs(piece[0]!.x - end.x) >= 0.01) return []
-    return placesAlong(piece, from, STEP).flatMap((on) => {
+    const start = corners[i]!
+    const isAcross = isLevel(start, end)
+    if (!isAcross && !isUpright(start, end)) return []
+    // Beside a short piece there may be enough room in its middle only.
+    const middle = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 }
+    return [...placesAlong([start, end], from, STEP), middle].flatMap((on) => {
       const { width, height } = labelBox(line, on)
-      const [dx, dy] = isLevel ? [0, -height / 2 - room] : [width / 2 + room, 0]
+      const [dx, dy] = isAcross ? [0, -height / 2 - room] : [width / 2 + room, 0]
       return [
         { x: on.x + dx, y: on.y + dy },
         { x: on.x - dx, y: on.y - dy },
