@@ -829,6 +829,12 @@ test('a straight line leaves a shape beside an arriving one rather than run thro
   add({ ...line, id: 'below', sourceShapeId: -6, fromShapeId: -1, toShapeId: -4 })
   add({ ...line, id: 'leaving', sourceShapeId: -7, fromShapeId: -1, toShapeId: -3 })
   expect(lineOf(drawing.page, 'leaving')).toMatchObject({ x: 200, y: 150, width: 100, height: 40 })
+  // With one more attribute, for instance.
+  drawing.apply({ type: 'element.update', pageId, elementId: 'box-1', changes: { height: 120 } })
+  for (const id of ['arriving', 'leaving']) {
+    const { x, width } = lineOf(drawing.page, id)
+    expect([x, x + width].toSorted((a, b) => a - b)).toEqual([200, 300])
+  }
 })
 
 test('connectors leave a wave downwards, not sideways through the shape', () => {

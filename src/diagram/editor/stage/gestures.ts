@@ -343,7 +343,7 @@ export function useStageGestures(
         const grows = view.autoSizePage.value
         const order =
           (lane && (laneOrderActions(current(), lane, way) ?? laneJoinActions(current(), lane, way, grows))) ??
-          (chosen.length === 1 ? rowMoveActions(current(), chosen[0]!, way, grows) : undefined)
+          rowMoveActions(current(), chosen, way, grows)
         if (order) {
           const ways = new Map(
             order.flatMap((one) =>

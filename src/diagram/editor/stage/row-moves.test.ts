@@ -20,13 +20,9 @@ const elements = [
 const page = { id: 0, name: '', width: 800, height: 600, elements }
 
 /** Where everything lies then that was moved or got another size. */
-function after(id: string, x: number, y: number) {
-  const actions = rowMoveActions(
-    page,
-    elements.find((one) => one.id === id)!,
-    { x, y },
-    false,
-  )
+function after(ids: string, x: number, y: number) {
+  const dragged = elements.filter((one) => ids.split(' ').includes(one.id))
+  const actions = rowMoveActions(page, dragged, { x, y }, false)
   const places: Record<string, readonly number[]> = {}
   for (const { id, ...one } of elements) {
     const now = { ...one }
@@ -63,6 +59,23 @@ test.each([
   ],
   ['out of its class', 'b', 0, 150, { hut: [0, 0, 100, 70], b: [0, 200, 100, 20], c: [0, 50, 100, 20] }],
   ['back into it', 'lost', 0, -225, { hut: [0, 0, 100, 110], lost: [0, 90, 100, 20] }],
+  ['down with the next one', 'a b', 0, 22, { a: [0, 50, 100, 20], b: [0, 70, 100, 20], c: [0, 30, 100, 20] }],
+  ['up with one further away', 'a c', 0, -30, { c: [0, 50, 100, 20], b: [0, 70, 100, 20] }],
+  [
+    'into another class with one further away',
+    'a c',
+    210,
+    15,
+    {
+      hut: [0, 0, 100, 50],
+      b: [0, 30, 100, 20],
+      warden: [200, 0, 120, 110],
+      a: [200, 50, 120, 20],
+      c: [200, 70, 120, 20],
+      e: [200, 90, 120, 20],
+    },
+  ],
+  ['with its class', 'hut a', 0, 20, undefined],
   ['as anything else', 'box', 0, -160, undefined],
 ])('an attribute is dragged %s', (_, id, x, y, expected) => expect(after(id, x, y)).toEqual(expected))
 

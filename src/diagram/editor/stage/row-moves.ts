@@ -23,26 +23,31 @@ function listAround(elements: readonly VsdxElement[], row: VsdxElement): VsdxEle
 }
 
 /**
- * An attribute that is dragged takes its place among the others of its class, or goes over to another class, which makes
- * room. What it leaves closes up. Nothing for anything else.
+ * Attributes that are dragged take their place among the others of their class, or go over to another class, which makes
+ * room. What they leave closes up. Nothing for anything else.
  */
 export function rowMoveActions(
   page: VsdxPage,
-  row: VsdxElement,
+  dragged: readonly VsdxElement[],
   way: Point,
   growsPage: boolean,
 ): VsdxAction[] | undefined {
-  if (!page.elements.some(isList)) return undefined
+  if (!dragged.length || !page.elements.some(isList)) return undefined
   const { id: pageId } = page
-  const elements = page.elements.filter((one) => one !== row)
-  const holder = containerOf(page.elements, row)
-  const from = holder && isList(holder) && rowsOf(page.elements, holder).includes(row) ? holder : undefined
-  const moved = { ...row, x: row.x + way.x, y: row.y + way.y }
-  const to = listAround(elements, moved)
+  const going = dragged.toSorted((a, b) => a.y - b.y)
+  const elements = page.elements.filter((one) => !going.includes(one))
+  const holderOf = (row: VsdxElement) => {
+    const holder = containerOf(page.elements, row)
+    return holder && isList(holder) && rowsOf(page.elements, holder).includes(row) ? holder : undefined
+  }
+  const from = holderOf(going[0]!)
+  if (going.some((row) => holderOf(row) !== from)) return undefined
+  const moved = going.map((row) => ({ ...row, x: row.x + way.x, y: row.y + way.y }))
+  const to = listAround(elements, moved[0]!)
   const rows = to ? rowsOf(elements, to) : []
-  const isAlike = (one: VsdxElement) =>
-    Math.abs(one.width - row.width) <= NEAR && Math.abs(one.height - row.height) <= NEAR
-  if (from ? from.rotation : !rows.some(isAlike)) return undefined
+  const isAlike = (row: VsdxElement) =>
+    rows.some((one) => Math.abs(one.width - row.width) <= NEAR && Math.abs(one.height - row.height) <= NEAR)
+  if (from ? from.rotation : !going.every(isAlike)) return undefined
 
   const shifts = new Map<VsdxElement, number>()
   const heights = new Map<VsdxElement, number>()
@@ -52,12 +57,20 @@ export function rowMoveActions(
       if (one.y > edge - NEAR) shifts.set(one, (shifts.get(one) ?? 0) + by)
     }
   }
-  if (from) makeRoom(from, row.y + row.height, -row.height)
-  const above = rows.findLast((one) => middleOf(one) < middleOf(moved))
+  if (from) for (const row of going) makeRoom(from, row.y + row.height, -row.height)
+  // On their way down the last of them passes the others first.
+  const ahead = to === from && way.y > 0 ? moved.at(-1)! : moved[0]!
+  const above = rows.findLast((one) => middleOf(one) < middleOf(ahead))
   const next = above ?? rows[0]
   const edge = next && next.y + (above ? next.height : 0)
-  const place = next ? { x: next.x, y: edge! + (shifts.get(next) ?? 0) } : moved
-  if (to) makeRoom(to, edge!, row.height)
+  let top = next && edge! + (shifts.get(next) ?? 0)
+  const places = moved.map(({ x, y, height }) => {
+    if (!next) return { x, y }
+    top! += height
+    return { x: next.x, y: top! - height }
+  })
+  const total = going.reduce((sum, { height }) => sum + height, 0)
+  if (to) makeRoom(to, edge!, total)
 
   const move = (one: VsdxElement, dx: number, dy: number): VsdxAction[] => {
     const elementIds = withLaneContents(page, [one]).map(({ id }) => id)
@@ -68,16 +81,16 @@ export function rowMoveActions(
   }
   return [
     ...Array.from(shifts).flatMap(([one, dy]) => move(one, 0, dy)),
-    ...move(row, place.x - row.x, place.y - row.y),
+    ...going.flatMap((row, i) => move(row, places[i]!.x - row.x, places[i]!.y - row.y)),
     ...Array.from(heights).flatMap(([{ id, height }, next]) => (next === height ? [] : update(id, { height: next }))),
-    // Until now it may have lain beneath that class.
+    // Until now they may have lain beneath that class.
     ...(to && to !== from
       ? [
-          update(row.id, { width: next!.width }),
-          { type: 'elements.arrange', pageId, elementIds: [row.id], mode: 'bringToFront' } as const,
+          ...going.map(({ id }) => update(id, { width: next!.width })),
+          { type: 'elements.arrange', pageId, elementIds: going.map(({ id }) => id), mode: 'bringToFront' } as const,
         ]
       : []),
-    ...(growsPage ? growthActions(page, [to ? { ...to, height: heights.get(to)! } : moved]) : []),
+    ...(growsPage ? growthActions(page, to ? [{ ...to, height: heights.get(to)! }] : moved) : []),
   ]
 }
 

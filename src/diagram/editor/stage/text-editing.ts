@@ -10,6 +10,7 @@ import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from 
 import { heightForText, isTextBox } from '../new-elements'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
+import { laneNameFormat } from './lane-names'
 import { rowGrowthActions } from './lanes'
 import { pastedLetters } from './pasted-letters'
 
@@ -185,6 +186,11 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
     } else if (left?.kind === 'shape' && !left.rotation && !editor.isReadOnly.value) {
       if (left === begun) return
+      const textFormat = on && laneNameFormat(on, left, before?.kind === 'shape' ? before : undefined)
+      if (textFormat) {
+        const smaller = { type: 'element.update', pageId, elementId: left.id, changes: { textFormat } } as const
+        return void editor.drawing.run([smaller], { continuesStep: true })
+      }
       const height = heightForText(left)
       // Words that were a little too high before aren't higher with another one among them.
       const usual = before?.kind === 'shape' && !isNew ? heightForText(before) : 0

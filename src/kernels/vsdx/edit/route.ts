@@ -9,6 +9,7 @@ import {
 import {
   boxOf,
   formatPathData,
+  gluedShape,
   heldMembers,
   heldShape,
   isBareGroup,
@@ -178,15 +179,27 @@ function facingSide(
  */
 type IsTaken = (point: Point, mayBranch?: boolean | 'aside') => boolean
 
-/** Lines that hold on to the same point can't be told apart, unless they both arrive there. */
+/**
+ * Lines that hold on to the same point can't be told apart, unless they both arrive there, or run straight from there in
+ * different directions.
+ */
 function isSharedBy(line: VsdxConnector, end: 'from' | 'to', { others, isSettled }: Around): IsTaken {
   const shapeId = line[`${end}ShapeId`]
   let held: readonly VsdxConnector[] | undefined
   const isHeld = (one: VsdxElement): one is VsdxConnector =>
     one.kind === 'connector' && (one.fromShapeId === shapeId || one.toShapeId === shapeId)
+  const partsFrom = (one: VsdxConnector, { x, y }: Point) => {
+    if (line.connectorType !== 'straight' || one.connectorType !== 'straight') return false
+    const other = gluedShape(others(), line[end === 'from' ? 'toShapeId' : 'fromShapeId'])
+    if (!other) return false
+    const [goal, way] = [middleOf(other), one.fromShapeId === shapeId ? 1 : -1]
+    const [own, its] = [Math.atan2(goal.y - y, goal.x - x), Math.atan2(one.height * way, one.width * way)]
+    return Math.cos(own - its) < APART
+  }
   return ({ x, y }, mayBranch = false) => {
     held ??= others().filter((one) => isHeld(one) && one.id !== line.id && isSettled(one)) as VsdxConnector[]
     return held.some((one) => {
+      if (partsFrom(one, { x, y })) return false
       const isAt = (dx: number, dy: number) => Math.abs(one.x + dx - x) < 1 && Math.abs(one.y + dy - y) < 1
       const turnsOff = mayBranch === 'aside' || Math.min(Math.abs(one.width), Math.abs(one.height)) >= LEEWAY
       const isBranch = mayBranch && turnsOff && end === 'from' && one.toShapeId !== line.toShapeId
@@ -195,6 +208,9 @@ function isSharedBy(line: VsdxConnector, end: 'from' | 'to', { others, isSettled
     })
   }
 }
+
+/** The cosine of 15 degrees: lines closer to each other seem to be one. */
+const APART = 0.966
 
 /** How far apart shapes stand at least, in pixels, for a line to run between them. */
 const LEEWAY = 16
