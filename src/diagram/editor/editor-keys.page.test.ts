@@ -74,3 +74,30 @@ test('letters that were typed into a member of a group just before it becomes bo
     { text: 'Upload always', textFormat: { bold: true } },
   ])
 })
+
+test.each([
+  ['Enter', 0, { W: true, ' ': false, ArrowDown: false }],
+  ['a click', 1, { W: true, ArrowDown: true }],
+])('after a shape was inserted by %s, its button hands these keys to the drawing', (_, detail, keys) => {
+  const editor = {
+    page: shallowRef({ id: 0, name: 'One', width: 800, height: 600, elements: [shape] }),
+    run: vi.fn(),
+    drawing: { run: vi.fn() },
+    selection: { elements: ref([shape]), elementIds: ref([shape.id]) },
+    isReadOnly: ref(false),
+    view: { autoSizePage: ref(false) },
+    stage: { scroller: ref(), zoom: ref(1) },
+  } as unknown as DiagramEditor
+  const { click, down } = createEditorKeys({
+    editor,
+    takeFocus: () => false,
+    type: () => true,
+  } as unknown as EditorKeyPorts)
+  const button = document.body.appendChild(document.createElement('button'))
+  button.addEventListener('click', click)
+  button.addEventListener('keydown', down)
+  button.dispatchEvent(new MouseEvent('click', { detail }))
+  const isTaken = (key: string) => !button.dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true }))
+  expect(Object.fromEntries(Object.keys(keys).map((key) => [key, isTaken(key)]))).toEqual(keys)
+  button.remove()
+})

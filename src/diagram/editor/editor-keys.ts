@@ -127,19 +127,20 @@ export function createEditorKeys(ports: EditorKeyPorts): {
     }
   }
 
-  /** What was used last by mouse or finger. */
-  let clicked: Element | null = null
+  /** What was used last, and whether by mouse or finger. */
+  let used: { readonly button: Element | null; readonly isClicked: boolean } | undefined
 
   return {
     click({ target, detail }) {
-      clicked = detail > 0 ? (target as Element).closest('button') : null
+      used = { button: (target as Element).closest('button'), isClicked: detail > 0 }
     },
     down(event) {
       const target = event.target as Element
       if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
       const hasControl = event.ctrlKey || event.metaKey
-      // After a click on a command, the keys are meant for the drawing again.
-      const isForDrawing = !hasControl && event.key !== 'Tab' && target === clicked && isCommand(target)
+      // After a click on a command, the keys are meant for the drawing again; letters are after Enter, too.
+      const isMeant = used?.isClicked ? event.key !== 'Tab' : event.key.length === 1 && event.key !== ' '
+      const isForDrawing = !hasControl && isMeant && target === used?.button && isCommand(target)
       if (isForDrawing && ports.takeFocus()) return
       const command = commandOf(event)
       let isDone = false
