@@ -71,7 +71,7 @@ export {
 export { type SavedSmartArt, saveSmartArt, saveSmartArtDrawing, type SmartArtOwner } from './edit/save-parts'
 export type { DrawingmlSmartArt } from './edit/smart-art'
 export { changeDrawingTexts } from './edit/stored-drawing'
-export { changedParagraphs, showChanges, shrunkBy, type WrittenText } from './edit/stored-shapes'
+export { changedParagraphs, showChanges, shrunkBy, shrunkSize, type WrittenText } from './edit/stored-shapes'
 export { changedPieces } from './model/changed-pieces'
 export {
   type DrawingmlDiagramApplication,
@@ -96,7 +96,7 @@ export type { DrawingmlDiagramScene, DrawingmlDiagramSceneNode } from './placeme
 export { drawingmlSmartArtShapes, inDrawingOrder as smartArtInDrawingOrder } from './placement/shapes'
 export type { DrawingmlSmartArtSceneLine } from './placement/projection'
 export type { DrawingmlSmartArtSceneShape, DrawingmlSmartArtShapeScene } from './placement/projection'
-export type { MeasureText } from './placement/text-fit'
+export { hasAddress, type MeasureText } from './placement/text-fit'
 export type { DrawingmlSmartArtAppearance } from './style/appearance'
 export { parseDrawingmlDiagramColors } from './style/color-definition'
 export { type DrawingmlColorOptions, resolveDrawingmlColorElement } from './style/color-element'

@@ -2,7 +2,7 @@ import { type EditableElement, EditablePart, EMU_PER_PIXEL } from '@/ooxml'
 import { type DrawingmlDiagramData, textOfParagraph, textOf } from '../model/diagram-data'
 import { attributeOf, find, findAll, numberOf } from '../model/diagram-xml'
 import { createParagraph } from '../model/point-writer'
-import { changedParagraphs, shrunkBy } from './stored-shapes'
+import { changedParagraphs, shrunkBy, shrunkSize } from './stored-shapes'
 
 /** The stored drawing of a diagram with other texts. Nothing when a shape doesn't say what its nodes do. */
 export function changeDrawingTexts(
@@ -39,6 +39,6 @@ function shrink(shape: EditableElement, old: string, text: string): void {
   if (share === 1) return
   for (const run of runs) {
     const size = numberOf(run, 'sz')
-    if (size !== undefined) run.set('sz', Math.round((size * share) / 100) * 100)
+    if (size !== undefined) run.set('sz', shrunkSize(size / 100, share) * 100)
   }
 }

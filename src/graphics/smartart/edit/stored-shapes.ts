@@ -83,3 +83,7 @@ function shareThatFits(paragraphs: readonly WrittenText[], { width, height }: Te
 /** How much smaller the letters of a shape become when it says something else or in another font; those that fit stay. */
 export const shrunkBy = (old: readonly WrittenText[], now: readonly WrittenText[], room: TextRoom): number =>
   Math.min(1, shareThatFits(now, room) / shareThatFits(old, room))
+
+/** Letters of that size with such a share, in whole points: rounded up, their words might break. */
+export const shrunkSize = (size: number, share: number): number =>
+  share === 1 ? size : Math.max(1, Math.floor(size * share + 0.01))

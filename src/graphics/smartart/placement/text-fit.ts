@@ -6,6 +6,7 @@ const WORD_MARGIN = 1.08
 
 /** Nobody minds where these break. */
 const ADDRESS = /:\/\/|^www\.|.@./
+export const hasAddress = (text: string): boolean => text.split(/\s/).some((word) => ADDRESS.test(word))
 
 /** The lines that a text takes; nothing when a word is wider than they are. */
 export function lineCount(text: string, room: number, widthOf: (text: string) => number): number | undefined {

@@ -4,6 +4,7 @@ import {
   type DrawingmlDiagramData,
   showChanges,
   shrunkBy,
+  shrunkSize,
 } from '@/graphics/smartart'
 import type { DrawingNode, WordDrawingElement } from '@/word/model'
 import { saysTheSame } from '../write/source'
@@ -29,7 +30,7 @@ export function withNewTexts(
     const { fontSizePt = 18 } = textFormat ?? {}
     const fontSize = fontSizePt / 0.75
     const share = shrunkBy([{ text: old!, fontSize }], [{ text, fontSize }], { width, height })
-    changed.push({ ...element, text, textFormat: { ...textFormat, fontSizePt: Math.round(fontSizePt * share) } })
+    changed.push({ ...element, text, textFormat: { ...textFormat, fontSizePt: shrunkSize(fontSizePt, share) } })
   }
   return changed
 }

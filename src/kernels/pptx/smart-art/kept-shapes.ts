@@ -5,6 +5,7 @@ import {
   type DrawingmlDiagramData,
   showChanges,
   shrunkBy,
+  shrunkSize,
   type WrittenText,
 } from '@/graphics/smartart'
 import {
@@ -92,7 +93,7 @@ function shrinking(shape: PptxTextElement, old: PptxTextElement): number {
 
 function shrunk(shape: PptxTextElement, share: number): PptxTextElement {
   if (share === 1) return shape
-  const smaller = (run: PptxRun): PptxRun => ({ ...run, fontSize: Math.round(sizeIn(shape, run) * share) })
+  const smaller = (run: PptxRun): PptxRun => ({ ...run, fontSize: shrunkSize(sizeIn(shape, run), share) })
   return { ...shape, paragraphs: shape.paragraphs.map((one) => ({ ...one, runs: one.runs.map(smaller) })) }
 }
 

@@ -22,6 +22,13 @@ test('a long text that is typed in a shape of a diagram stays in sight, in small
   await userEvent.keyboard('Collect the requirements of all the people')
   expect(size()).toBeLessThan(before)
   expect(field().scrollHeight).toBeLessThanOrEqual(field().clientHeight + 1)
+  await userEvent.keyboard('{Control>}a{/Control}Preparing')
+  expect(size()).toBeLessThan(before)
+  const letters = document.createRange()
+  letters.selectNodeContents(field())
+  // In one line.
+  const { width, height } = letters.getBoundingClientRect()
+  expect(height / width).toBeLessThan(0.4)
   await userEvent.keyboard('{Control>}a{/Control}Do')
   expect(size()).toBe(before)
 })
