@@ -305,6 +305,26 @@ test('the page that is written on stays in view while others are added, deleted 
   const first = page.getByRole('button', { name: 'Page 1' })
   await page.getByRole('button', { name: 'Page 2' }).dragTo(first, { targetPosition: { x: 20, y: 4 } })
   await page.getByText('1 of 2').waitFor()
+  await page.getByRole('button', { name: 'Page options' }).first().click()
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click()
+  await page.getByText('2 of 3').waitFor()
+  await page.keyboard.press('Control+z')
+  await page.getByText('1 of 2').waitFor()
+})
+
+test('a copied picture is pasted', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  await page.locator('.vorn-notes__viewport').evaluate(async (paper) => {
+    const canvas = new OffscreenCanvas(40, 40)
+    canvas.getContext('2d')!.fillRect(0, 0, 40, 40)
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
+    paper.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await page.getByRole('button', { name: 'Place', exact: true }).click()
+  const { width, height } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await expect.poll(() => inkAt(page, width / 2, height / 2)).toBe(true)
 })
 
 test('pens that were put elsewhere are there again after a tape was placed', async ({ openPage }) => {

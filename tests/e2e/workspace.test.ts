@@ -100,6 +100,30 @@ test('files without an editor are named, others are converted', async ({ openPag
   await expect.poll(() => page.getByRole('textbox', { name: 'server.txt' }).inputValue()).toBe('From a log:\nline')
 })
 
+test('a picture that is dragged within the page is no file to open', async ({ openPage }) => {
+  const page = await openPage({ plainText: true, locale: 'en' })
+  const end = page.getByRole('main').evaluate(async (main) => {
+    const picture = new Image(60, 60)
+    picture.alt = 'Own'
+    picture.src = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg"/>')}`
+    picture.style.cssText = 'position: fixed; left: 300px; top: 300px; z-index: 9'
+    await picture.decode()
+    main.append(picture)
+    return new Promise((resolve) => {
+      for (const type of ['drop', 'dragend']) addEventListener(type, () => resolve(type), true)
+    })
+  })
+  await page.getByAltText('Own').waitFor()
+  // Playwright's own mouse would take the drag over, and pass no files.
+  const devTools = await page.context().newCDPSession(page)
+  const press = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', at: number) =>
+    devTools.send('Input.dispatchMouseEvent', { type, x: at, y: at, button: 'left', buttons: 1, clickCount: 1 })
+  await press('mousePressed', 330)
+  for (const at of [340, 380, 450, 500]) await press('mouseMoved', at)
+  await press('mouseReleased', 500)
+  expect(await end).toBe('dragend')
+})
+
 test('a draft that is open in another window opens as a copy', async ({ openPage }) => {
   const first = await openPage({ ...phone, plainText: true, locale: 'en' })
   await first.locator('input[type=file]').setInputFiles(textFile('shared.txt'))

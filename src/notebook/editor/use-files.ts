@@ -44,7 +44,8 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, ke
       case 'xoj':
         return live.exportXopp(signal)
       case 'pdf':
-        return exportNotebookPdf(live.document, options)
+        // Renamed files have other names than the notebook had when it was made.
+        return exportNotebookPdf({ ...live.document, title: fileName().replace(/\.[^.]+$/, '') }, options)
       case 'png':
         return renderNotebookPagePng(page.value, signal)
       case 'png-zip':

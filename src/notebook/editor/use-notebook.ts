@@ -69,7 +69,12 @@ export function useNotebook({ isReadonly, report }: NotebookOptions) {
 
   const step = (direction: 'undo' | 'redo') => {
     const before = new Set(notebook.value?.pages)
+    const { id } = page.value ?? {}
+    const { value: index } = pageIndex
     attempt((live) => live[direction]())
+    // An added page that goes again leaves people on the one before, where they had added it.
+    const isGone = direction === 'undo' && !notebook.value?.pages.some((one) => one.id === id)
+    if (isGone) pageIndex.value = Math.max(0, index - 1)
     // What comes back or goes away is seen: pages that stayed are the same records.
     const changed = notebook.value?.pages.findIndex((one) => !before.has(one)) ?? -1
     if (changed >= 0 && before.has(page.value!)) pageIndex.value = changed

@@ -52,6 +52,7 @@ export function usePhotos({ notebook, page, selected, commitPage }: OpenNotebook
     pending,
     target,
     isAdjusting,
+    choosePhotoFile,
     choose() {
       const field = document.createElement('input')
       field.type = 'file'
