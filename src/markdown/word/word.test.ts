@@ -1210,6 +1210,7 @@ it.each([
   ['a\nb ^\n\nc\n', 'a\nb x\n\nc\n'],
   ['> **a** ^\r\n', '> **a** x\r\n'],
   ['# a ^\n\nb\n', '# a x\n\nb\n'],
+  ['# a ^', '# a x'],
   ['- a ^\n  - b\n', '- a x\n  - b\n'],
   ['| abc | def |\n| --- | --- |\n| ghi ^| j |\n', '| abc | def |\n| --- | --- |\n| ghi x | j |\n'],
 ])(
