@@ -117,6 +117,21 @@ test('a change is shown on the page that it stands on, wherever its paragraph be
   }
 })
 
+test('in the list one goes from change to change by keyboard, and a last Enter writes nothing', async () => {
+  const editor = await openEditor(`<w:p>${replaced('harbour', 'quayside')}${replaced('ships', 'steamers')}</w:p>`)
+  await page.getByRole('button', { name: 'List of changes' }).click()
+  const accept = page.getByRole('article').getByRole('button', { name: 'Accept' }).first()
+  await expect.element(accept).toBeVisible()
+  ;(accept.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Tab}')
+  for (const left of [3, 2, 1, 0]) {
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => editor.vm.getDocument().revisions).toHaveLength(left)
+  }
+  await userEvent.keyboard('{Enter}')
+  expect(editor.vm.getDocument().blocks.map(blockPlainText)).toEqual(['harbourships'])
+})
+
 test('a change in a header is shown on the first page that has it, after those before, and decided when clicked', async () => {
   const namespace = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
   const editor = await openEditor({
