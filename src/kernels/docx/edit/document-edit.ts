@@ -1010,11 +1010,33 @@ export class DocumentEdit {
   mergeParagraphs(firstId: string, secondId: string): void {
     const first = this.paragraph(firstId)
     this.shortened.add(firstId)
-    if (!this.isTracked || this.isOwnEnd(first)) return this.joinParagraphs(first, this.paragraph(secondId))
+    if (!this.isTracked) return this.joinParagraphs(first, this.paragraph(secondId))
+    if (this.isOwnEnd(first)) {
+      const second = this.paragraph(secondId)
+      return this.isStruckAboveNew(first, second)
+        ? this.exchangeEnds(first, second)
+        : this.joinParagraphs(first, second)
+    }
     this.select(firstId, inlineLength(first.children))
     if (first.markRevision?.type === 'delete') return
     const structure = { kind: 'paragraphMerge' as const, firstBlockId: firstId, secondBlockId: secondId }
     this.replace({ ...first, markRevision: this.struckEnd(firstId, first.markRevision, { structure }) })
+  }
+
+  /** Whether all of a paragraph is struck, and this person wrote all of the one below it. */
+  private isStruckAboveNew(first: ParagraphBlock, second: ParagraphBlock): boolean {
+    const isStruck = inlineLength(first.children) === 0 && !isEmptyInlines(first.children)
+    const isNew = (node: InlineNode) =>
+      node.type === 'revision' && node.changeType === 'insert' && node.author === this.settings.actor
+    const isOld = second.markRevision !== undefined || first.sectionBreakCarrier || second.sectionBreakCarrier
+    return isStruck && !isOld && inlineLength(second.children) > 0 && second.children.every(isNew)
+  }
+
+  /** The old end goes with the struck text and the new one with the new text, so that neither leaves an empty line. */
+  private exchangeEnds(first: ParagraphBlock, second: ParagraphBlock): void {
+    this.replace({ ...first, markRevision: this.markRevision('delete', first.id) })
+    this.replace({ ...second, markRevision: first.markRevision! })
+    this.select(second.id, 0)
   }
 
   /** Whether a paragraph only ends where it does because of this person, and nobody has accepted that yet. */

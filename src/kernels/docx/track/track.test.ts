@@ -745,6 +745,25 @@ test.each<[decision: 'accept' | 'reject', isTracked: boolean, left: string[]]>([
   expect(texts(kernel)).toEqual(left)
 })
 
+test.each<[together: string, first: 'accept' | 'reject', left: string[]]>([
+  ['the new one rejected, then the move accepted', 'reject', ['Old.', 'One.', 'Two.']],
+  ['the new one accepted, then the move rejected', 'accept', ['One.', 'Old.', 'New.', 'Two.']],
+])('a clause written below one that is moved away then leaves no empty line: %s', (_name, first, left) => {
+  const kernel = openDocument(body('One.', 'Old.', 'Two.'))
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 1, 4) })
+  run(kernel, { type: 'text.insert', at: at(kernel, 2, 0), text: 'New.' })
+  const clause = range(kernel, 1, 0, 2, 0)
+  run(
+    kernel,
+    moveDraggedText(kernel.document, clause, captureClipboardFragment(kernel.document, clause)!, at(kernel, 0, 0))!,
+  )
+  const added = (kernel.document.blocks[3] as ParagraphBlock).markRevision!
+  run(kernel, { type: `revision.${first}`, revisionIds: [added.id] })
+  run(kernel, { type: first === 'accept' ? 'revision.reject' : 'revision.accept' })
+  expect(texts(kernel)).toEqual(left)
+})
+
 test.each<
   [name: string, from: string, make: (kernel: WordKernel) => DocxCommand, more: (kernel: WordKernel) => DocxCommand]
 >([
