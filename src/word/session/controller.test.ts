@@ -465,3 +465,9 @@ test('the sums of a protected form follow what is filled in, and go back with it
   editor.undo()
   expect(textsOf(editor).join()).toContain('12')
 })
+
+test('a copy that is asked for after the document was closed is given up, not failed', async () => {
+  const editor = await openTexts(['a'])
+  editor.dispose()
+  await expect(editor.preview()).rejects.toMatchObject({ name: 'AbortError' })
+})

@@ -116,5 +116,7 @@ export function nextIdToken(state: EditingState): string {
 
 export function requireKernel(state: EditingState, purpose: string): WordModelSession {
   if (state.kernel?.active) return state.kernel
+  // What still went on while the document was closed has not failed.
+  if (state.isDisposed) throw new DOMException('The document was closed.', 'AbortError')
   throw new WordEditorError('NotReady', `Call await controller.ready() before ${purpose}.`)
 }
