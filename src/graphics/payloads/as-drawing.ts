@@ -75,7 +75,8 @@ const [COLUMN, ROW] = [96, 28]
 const [LINE, ROOM, SIDES] = [1.25, 10, 20]
 
 const sizeOf = ({ format }: OfficeTableCell) => ((format?.fontSizePt ?? 11) * 4) / 3
-const widthOf = (cell: OfficeTableCell, line: string) => widthEstimate(line, cell.format?.fontFamily) * sizeOf(cell)
+const widthOf = (cell: OfficeTableCell, line: string) =>
+  widthEstimate(line, cell.format?.fontFamily, cell.format?.bold) * sizeOf(cell)
 
 /** On how many lines a text comes. */
 function linesOf(cell: OfficeTableCell, text: string, width: number): number {
@@ -119,10 +120,12 @@ const isDrawn = (line: OfficeTableBorder | undefined) => line !== undefined && l
 function boxOf(
   { text, valueType, format = {}, richText }: OfficeTableCell,
   plainLine: string,
+  isSheet: boolean,
 ): Partial<DrawingElement> {
   const { fontFamily, fontSizePt, bold, italic, underline, color, fill, horizontalAlign, verticalAlign } = format
   const line = format.borders?.bottom ?? format.borders?.top
-  const isNumber = valueType !== 'string' && /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
+  // Only sheets put numbers on the right without saying so.
+  const isNumber = isSheet && valueType !== 'string' && /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
   const hyperlink = richText?.find((run) => run.hyperlink)?.hyperlink
   return {
     text,
@@ -151,7 +154,8 @@ export function drawingOfTable(table: OfficeTablePayload): OfficeDrawingPayload 
     for (let index = 0; index < count; index++) edges.push(edges.at(-1)! + (sizes[index] || usual))
     return edges
   }
-  const widths = source === 'xlsx' ? widthsForWords(rows, columnWidthsPx) : columnWidthsPx
+  const isSheet = source === 'xlsx'
+  const widths = isSheet ? widthsForWords(rows, columnWidthsPx) : columnWidthsPx
   const across = starts(Math.max(...rows.map(({ length }) => length)), widths, COLUMN)
   const edge = (edges: readonly number[], index: number) => edges[Math.min(index, edges.length - 1)]!
   const heights = rows.map((cells, row) => {
@@ -177,7 +181,15 @@ export function drawingOfTable(table: OfficeTablePayload): OfficeDrawingPayload 
       const height = edge(down, row + (cell.rowSpan ?? 1)) - y
       const place = { id: `cell-${row + 1}-${column + 1}`, x, y, width, height, groupId: 'table' }
       const margins = isTight(cell, width) && { textMargins: { left: TIGHT, right: TIGHT } }
-      return [{ ...place, kind: 'shape', shapeType: 'rect', ...boxOf(cell, plainLine), ...margins } as DrawingElement]
+      return [
+        {
+          ...place,
+          kind: 'shape',
+          shapeType: 'rect',
+          ...boxOf(cell, plainLine, isSheet),
+          ...margins,
+        } as DrawingElement,
+      ]
     }),
   )
   return { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'docx', elements }

@@ -121,7 +121,7 @@ test('a table as boxes, one for each cell that is seen', () => {
     [head, covered],
     [{ text: 'a' }, { text: '1.5' }],
   ]
-  const payload = { kind: 'office-table', version: 1, rows, columnWidthsPx: [50, 70] } as const
+  const payload = { kind: 'office-table', version: 1, source: 'xlsx', rows, columnWidthsPx: [50, 70] } as const
   const shown = (one: OfficeTablePayload) =>
     drawingOfTable(one).elements.map(({ text, x, width, textAlignment }) => [text, x, width, textAlignment])
   expect(shown(payload)).toEqual([

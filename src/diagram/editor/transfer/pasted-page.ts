@@ -2,7 +2,14 @@ import { OFFICE_TABLE_VERSION, type OfficeTableCell, type OfficeTablePayload } f
 import { type DrawingElement, formatPathData, parsePathData, scaleWithText, transformPath } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
-import { colorOfWords, convertMetafileImages, darkenLetters, takePicturesOut, writeOutPage } from '@/ui/canvas'
+import {
+  colorOfWords,
+  convertMetafileImages,
+  darkenLetters,
+  takePicturesOut,
+  writeCellStyles,
+  writeOutPage,
+} from '@/ui/canvas'
 import {
   seenBoundsOf,
   shiftElement,
@@ -14,7 +21,7 @@ import {
   type VsdxShape,
 } from '../../model'
 import { heightForText, TEXT_BOX, withLetterSizes } from '../new-elements'
-import { emphasizedText } from './pasted-text'
+import { emphasizedText, isBoldWeight } from './pasted-text'
 
 /*
  * Copied pages on the stage of a drawing: their text in a box, below it their tables as boxes and their pictures.
@@ -65,7 +72,9 @@ export interface CopiedTables {
 /** The tables of copied HTML. */
 export function tablesOfHtml(html: string): CopiedTables {
   if (!/<table\b/i.test(html)) return { tables: [], around: html }
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  const { body } = page
+  writeCellStyles(page)
   writeOutPage(body)
   darkenLetters(body, () => false)
   takePicturesOut(body)
@@ -103,7 +112,10 @@ function tableOf(table: HTMLTableElement): OfficeTablePayload {
           ?.map((run) => run.text)
           .join('')
           .trim() ?? textOf(cell)
-      const isBold = cell.localName === 'th' || textOf(cell) === textOf(cell.querySelector('b, strong') ?? new Text())
+      const boldParts = [...cell.querySelectorAll<HTMLElement>('b, strong, [style*="font-weight"]')]
+      const isBold =
+        boldParts.some((one) => (isBoldWeight(one.style.fontWeight) ?? true) && textOf(one) === textOf(cell)) ||
+        (isBoldWeight(cell.style.fontWeight) ?? cell.localName === 'th')
       const { backgroundColor } = cell.style
       const fill = /,\s*0\)$/.test(backgroundColor) && backgroundColor.startsWith('rgba') ? '' : backgroundColor
       const color = normalizeHexColor(colorOfWords(cell))

@@ -8,7 +8,13 @@ test.each<[html: string, expected: string | undefined]>([
   ['<ul><li>a<ul><li>b</li></ul></li><li>c</li></ul><ol><li>d</li><li>e</li></ol>', '• a\n    • b\n• c\n1. d\n2. e'],
   ['<b style="font-weight:normal"><p>x<br>y</p></b><p><u>z</u></p>', 'x\ny\n[underline:z]'],
   ['<p>So <span data-vornhall-equation="a^{2}">a²</span></p>', 'So a²'],
+  ['<ul><li><p>a</p><ul><li><p>b</p></li></ul></li><li></li><li> <p>c</p></li></ul>', '• a\n    • b\n• \n• c'],
+  [
+    '<p><span style="font-weight:700">slowly</span>, H<span style="vertical-align:sub">2</span>O',
+    '[bold:slowly], H[position:2]O',
+  ],
   ['<div><span style="color:red">if</span> (a)</div>', undefined],
+  ['<div style="white-space: pre;"><span style="font-weight:bold">if</span> (a)</div>', undefined],
 ])('%s', (html, expected) => {
   const shown = emphasizedText(html)?.map(({ text, format = {} }) => {
     const marks = Object.entries(format)
@@ -27,6 +33,17 @@ test('columns of a copied table are as wide as their words, and these stand wher
   // Bold letters of 12 points, and the margins of a box.
   expect(columnWidthsPx![0]).toBeGreaterThan(76 + 16)
   expect(rows.map(([cell]) => cell!.format!.horizontalAlign)).toEqual(['center', 'right'])
+})
+
+test('cells look as a style sheet says, and words stand where their paragraphs do', () => {
+  const { tables } = tablesOfHtml(
+    `<style>.a { background: #c6e0b4; font-weight: 700 }</style>
+    <table><tr><td class=a>Paid</td><td><p align=right>May</p></td></tr></table>`,
+  )
+  expect(tables[0]!.rows[0]!.map(({ format }) => format)).toMatchObject([
+    { bold: true, fill: expect.stringMatching(/^#c6e0b4$/i) },
+    { horizontalAlign: 'right' },
+  ])
 })
 
 test('lines of a pasted page go on joining their own boxes', () => {

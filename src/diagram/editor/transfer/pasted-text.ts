@@ -10,6 +10,27 @@ const EMPHASIS = 'b, strong, i, em, u, s, del, sub, sup, li, h1, h2, h3, h4, h5,
 const BLOCKS = /^(?:address|article|blockquote|dd|div|dl|dt|h[1-6]|li|ol|p|pre|section|table|tr|ul)$/
 const UNWANTED = 'script, style, iframe, object, embed, svg, math, form'
 
+/** Whether a weight of letters is that of bold ones; nothing where none is given. */
+export const isBoldWeight = (weight: string): boolean | undefined =>
+  weight ? weight.startsWith('bold') || Number(weight) >= 600 : undefined
+
+/** Many programs say by styles alone how letters look. */
+function styledFormat({ style }: HTMLElement): Format {
+  const { fontWeight, fontStyle, textDecorationLine: line, verticalAlign } = style
+  const bold = isBoldWeight(fontWeight)
+  return {
+    ...(bold !== undefined && { bold }),
+    ...(fontStyle && { italic: /^(?:italic|oblique)/.test(fontStyle) }),
+    ...(line.includes('underline') && { underline: 'single' as const }),
+    ...(line.includes('line-through') && { strikethrough: true }),
+    ...(verticalAlign === 'sub' && { position: 'subscript' as const }),
+    ...(verticalAlign === 'super' && { position: 'superscript' as const }),
+  }
+}
+
+const hasStyledEmphasis = (body: HTMLElement) =>
+  [...body.querySelectorAll<HTMLElement>('[style]')].some((one) => Object.values(styledFormat(one)).some(Boolean))
+
 function formatOf(element: Element, around: Format): Format {
   const { localName } = element
   const color = normalizeHexColor((element as HTMLElement).style?.color ?? '')
@@ -22,6 +43,7 @@ function formatOf(element: Element, around: Format): Format {
     ...(/^(?:i|em)$/.test(localName) && { italic: true }),
     ...(localName === 'u' && { underline: 'single' as const }),
     ...(/^(?:s|del|strike)$/.test(localName) && { strikethrough: true }),
+    ...(element instanceof HTMLElement && styledFormat(element)),
   }
 }
 
@@ -49,10 +71,15 @@ export function emphasizedText(html: string, isPart = false): readonly VsdxTextR
   darkenLetters(body, () => false)
   writeOutLines(body)
   for (const element of body.querySelectorAll(UNWANTED)) element.remove()
-  if (!isPart && !hasEquations && !body.querySelector(EMPHASIS)) return undefined
+  const isCode = body.querySelector('pre, [style*="white-space: pre;"]') !== null
+  if (!isPart && !hasEquations && !body.querySelector(EMPHASIS) && (isCode || !hasStyledEmphasis(body)))
+    return undefined
   const runs: { text: string; format: Format }[] = []
-  const isAtStart = () => /(?:^|\n)$/.test(runs.at(-1)?.text ?? '')
+  // The words of an item stand beside its marker, also when they are a paragraph of their own.
+  let isBehindMarker = false
+  const isAtStart = () => isBehindMarker || /(?:^|\n)$/.test(runs.at(-1)?.text ?? '')
   const add = (text: string, format: Format) => {
+    if (text) isBehindMarker = false
     const last = runs.at(-1)
     if (last && JSON.stringify(last.format) === JSON.stringify(format)) last.text += text
     else if (text) runs.push({ text, format })
@@ -67,8 +94,12 @@ export function emphasizedText(html: string, isPart = false): readonly VsdxTextR
       else if (node instanceof Element) {
         const isBlock = BLOCKS.test(node.localName)
         if (isBlock) endLine()
-        if (node.localName === 'li') add(markerOf(node), format)
+        if (node.localName === 'li') {
+          add(markerOf(node), format)
+          isBehindMarker = true
+        }
         visit(node, formatOf(node, format))
+        if (node.localName === 'li') isBehindMarker = false
         if (isBlock) endLine()
       }
     }

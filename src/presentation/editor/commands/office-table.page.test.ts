@@ -28,9 +28,9 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
     ],
     borders: { top: { color: '#000000' } },
   })
-  expect(covered).toEqual({})
-  expect(plain).toEqual({ text: [{ runs: [{ text: 'a\nb' }] }] })
-  expect(red).toEqual({ text: [{ runs: [{ text: '5', color: '#FF0000', italic: true }] }] })
+  expect(covered).toEqual({ text: [], fill: 'none' })
+  expect(plain).toEqual({ text: [{ runs: [{ text: 'a\nb' }] }], fill: 'none' })
+  expect(red).toEqual({ text: [{ runs: [{ text: '5', color: '#FF0000', italic: true }] }], fill: 'none' })
 })
 
 test('stripes of a page stand on the slide’s own ground, and its first row has letters that fit the slide’s style', () => {
@@ -51,6 +51,16 @@ test('stripes of a page stand on the slide’s own ground, and its first row has
     { text: [{ runs: [{ text: 'a' }] }] },
     { text: [{ runs: [{ text: 'b', color: '#0000FF' }] }] },
   ])
+})
+
+test('beside coloured cells of a first row the others are plain, with letters that can be read there', () => {
+  const rows = [
+    [{ text: 'Task', format: { fill: '#FFF2CC' } }, { text: 'By' }],
+    [{ text: 'Wash' }, { text: 'Ida' }],
+  ]
+  const [[, by] = [], below] = cellsOfOfficeTable({ kind: 'office-table', version: 1, rows })
+  expect(by).toMatchObject({ fill: 'none', text: [{ runs: [{ text: 'By', color: 'theme:dk1' }] }] })
+  expect(below!.map(({ fill }) => fill)).toEqual(['none', 'none'])
 })
 
 test('cells that begin with Arabic or Hebrew letters run from the right side on a slide', () => {

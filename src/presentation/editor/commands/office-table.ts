@@ -179,17 +179,26 @@ const lookOf = (format: OfficeTableCellFormat): Look => {
   return { bold, italic, underline, strike, color, fontFamily, fontSize }
 }
 
-/** The stripes of the slide's style would stand between those that the table brings along. */
-function withoutOtherStripes(cells: CarriedCells): CarriedCells {
-  const hasStripes = cells.slice(1).some((row) => row.some(({ fill }) => fill))
-  return hasStripes ? cells.map((row, at) => (at > 0 ? row.map((cell) => ({ fill: 'none', ...cell })) : row)) : cells
+const withDarkLetters = ({ text = [], ...cell }: CarriedCell): CarriedCell => ({
+  ...cell,
+  text: text.map((line) => ({ ...line, runs: line.runs.map((run) => ({ color: 'theme:dk1', ...run })) })),
+})
+
+/** The grounds of the slide's style would stand between those that the table brings along. */
+function withoutOtherGrounds(cells: CarriedCells): CarriedCells {
+  const [isHeadColored = false, ...others] = cells.map((row) => row.some(({ fill }) => fill))
+  if (!isHeadColored && !others.includes(true)) return cells
+  return cells.map((row, at) => {
+    if (at > 0) return row.map((cell) => ({ fill: 'none', ...cell }))
+    return isHeadColored ? row.map((cell) => (cell.fill ? cell : { ...withDarkLetters(cell), fill: 'none' })) : row
+  })
 }
 
 /** Spreadsheets put numbers on the right without saying so. */
 const isNumber = (text: string) => /^[-+(]?\p{Sc}?\s?\d[\d.,\s'’]*(?:%|\p{Sc})?\)?$/u.test(text.trim())
 
 export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): CarriedCells =>
-  withoutOtherStripes(
+  withoutOtherGrounds(
     rows.map((row, rowIndex) =>
       row.map((cell): CarriedCell => {
         const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
@@ -354,6 +363,6 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
   }
   const width = Math.max(0, ...grid.map(({ length }) => length))
   return width > 0
-    ? withoutOtherStripes(grid.map((cells) => Array.from({ length: width }, (_, at) => cells[at] ?? {})))
+    ? withoutOtherGrounds(grid.map((cells) => Array.from({ length: width }, (_, at) => cells[at] ?? {})))
     : []
 }

@@ -10,9 +10,18 @@ const FROM_PAGE = ['font-family', 'font-size', 'font-style', 'font-weight', 'col
 /** What they have from the table, its body and its row. Grounds of whole tables are mostly the page's. */
 const FROM_TABLE = [...FROM_PAGE, 'text-align']
 
+/** Some programs align the paragraphs within cells instead of these. */
+function sideOfLines(cell: HTMLElement): string {
+  const sides = Array.from(cell.children, (line) =>
+    line.matches('p, div') ? (line as HTMLElement).style.textAlign : '',
+  )
+  return sides.every((side) => side === sides[0]) ? (sides[0] ?? '') : ''
+}
+
 function giveLooksToCells(table: HTMLTableElement): void {
   for (const cell of table.querySelectorAll<HTMLElement>('td, th')) {
     if (cell.closest('table') !== table) continue
+    cell.style.textAlign ||= sideOfLines(cell)
     for (let outer = cell.parentElement; outer; outer = outer.parentElement) {
       const isInside = table.contains(outer)
       if (isInside && outer !== table) cell.style.backgroundColor ||= outer.style.backgroundColor
