@@ -200,7 +200,9 @@ async function deliver(
     return result
   }
   const isSaving = !original && !format && (action.intent === 'save' || action.intent === 'export')
-  const blob = original ? tab.originalBlob : isSaving ? undefined : await exportForDelivery(tab, format)
+  const { exportForPrint }: { exportForPrint?(): Promise<Blob> } = tab.editor?.exposed ?? {}
+  const write = () => (action.intent === 'print' && exportForPrint ? exportForPrint() : exportForDelivery(tab, format))
+  const blob = original ? tab.originalBlob : isSaving ? undefined : await write()
   if (!blob && !isSaving) throw new AppFailure('deliver.noOriginal')
   const { status } = blob ? await send(blob) : await saveByEditor(tab, send)
   if (status === 'cancelled') return

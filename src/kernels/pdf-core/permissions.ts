@@ -9,6 +9,7 @@ const allowedBy = {
   redaction: [4],
   'extracting pages': [5],
   'changing pages': [4, 11],
+  printing: [3],
 } as const
 
 export type PdfPermission = keyof typeof allowedBy
@@ -31,8 +32,8 @@ export function isAllowed(file: PdfFile, what: PdfPermission): boolean {
   if (crypt && !crypt.isOwner && !bits.some((bit) => crypt.permissions & (1 << (bit - 1)))) return false
   const level = certificationLevel(file)
   if (level === undefined) return true
-  // Pages taken out make a document of their own.
-  if (what === 'extracting pages') return true
+  // Pages taken out make a document of their own, and paper changes nothing.
+  if (what === 'extracting pages' || what === 'printing') return true
   return what === 'filling in forms' ? level >= 2 : what === 'editing comments' ? level >= 3 : false
 }
 

@@ -66,9 +66,14 @@ function protection(file: PdfFile, at: PdfRef): Protection {
   }
 }
 
-function writeObject(file: PdfFile, ref: PdfRef, value: PdfValue): Uint8Array[] {
+const unlocked = (file: PdfFile): Protection => ({
+  string: (bytes) => bytes,
+  stream: (stream) => file.decrypted(stream),
+})
+
+function writeObject(file: PdfFile, ref: PdfRef, value: PdfValue, isUnlocked: boolean): Uint8Array[] {
   const isEncryption = (file.trailer.raw('Encrypt') as PdfRef | null)?.number === ref.number
-  const protect = isEncryption ? undefined : protection(file, ref)
+  const protect = isEncryption ? undefined : isUnlocked ? unlocked(file) : protection(file, ref)
   const head = `${ref.number} ${ref.generation} obj\n`
   if (!(value instanceof PdfStream)) return [latin1Bytes(`${head}${writeValue(value, protect)}\nendobj\n`)]
   const data = protect ? protect.stream(value) : value.data
@@ -83,6 +88,8 @@ class Output {
   readonly offsets = new Map<number, { offset: number; generation: number }>()
   readonly packed = new Map<number, { pack: number; index: number }>()
 
+  constructor(private readonly isUnlocked = false) {}
+
   add(...chunks: readonly Uint8Array[]): void {
     for (const chunk of chunks) {
       this.chunks.push(chunk)
@@ -92,7 +99,7 @@ class Output {
 
   object(file: PdfFile, ref: PdfRef, value: PdfValue): void {
     this.offsets.set(ref.number, { offset: this.length, generation: ref.generation })
-    this.add(...writeObject(file, ref, value))
+    this.add(...writeObject(file, ref, value, this.isUnlocked))
   }
 }
 
@@ -217,10 +224,14 @@ export function reachableObjects(file: PdfFile, roots: readonly PdfValue[]): Map
 
 const packSize = 100
 
-/** A new file with only what can still be reached; nothing of earlier revisions remains. Numbers stay. */
-export function writeWhole(file: PdfFile, now: number): Uint8Array<ArrayBuffer> {
-  const output = new Output()
-  const roots = trailerKeys.map((key) => file.trailer.raw(key))
+/**
+ * A new file with only what can still be reached; nothing of earlier revisions remains. Numbers stay. An unlocked one opens
+ * without the password.
+ */
+export function writeWhole(file: PdfFile, now: number, isUnlocked = false): Uint8Array<ArrayBuffer> {
+  const output = new Output(isUnlocked)
+  const keys = isUnlocked ? trailerKeys.filter((key) => key !== 'Encrypt') : trailerKeys
+  const roots = keys.map((key) => file.trailer.raw(key))
   const objects = [...reachableObjects(file, roots).values()].toSorted((a, b) => a.number - b.number)
   const stated = file.name(file.catalog.raw('Version'))
   const header = /%PDF-(\d\.\d)/.exec(String.fromCharCode(...file.bytes.subarray(0, 1024)))?.[1]
@@ -257,7 +268,7 @@ export function writeWhole(file: PdfFile, now: number): Uint8Array<ArrayBuffer> 
   }
   flush()
   const entries: Record<string, PdfValue> = { ID: newId(file, output, now) }
-  for (const key of trailerKeys) entries[key] = file.trailer.raw(key)
+  for (const key of keys) entries[key] = file.trailer.raw(key)
   crossReferences(file, output, { trailer: PdfDict.of(notNull(entries)), isStream: true, removed: [0] })
   return joinChunks(output.chunks)
 }

@@ -33,6 +33,10 @@ interface Access {
 export const changePdfPages = (bytes: Uint8Array, operation: PdfPageOperation, access: Access = {}) =>
   withFormats(bytes, (document) => void document.request({ op: 'pageOperation', operation }), access)
 
+/** The file as a printer needs it: without its password. Fails where its owner allows no printing. */
+export const unlockPdf = (bytes: Uint8Array, access: Access) =>
+  withFormats(bytes, (document) => void document.request({ op: 'unlock' }), access)
+
 /** The file with a picture drawn into a box of a page. */
 export const addPdfSignature = (
   bytes: Uint8Array,

@@ -1,5 +1,5 @@
 import { KernelFailure } from '../../frame'
-import { PdfFile, readPages } from '../../pdf-core'
+import { assertAllowed, PdfFile, readPages, writeWhole } from '../../pdf-core'
 import type { FormatDocument } from '../format'
 import { changePages, type PageOperation } from './page-operations'
 import { pdfOfImage, pdfOfPages } from './image-pages'
@@ -30,6 +30,11 @@ export function pdfFormat({ imagePages, imageMime, password }: PdfConfiguration)
     },
     requests: {
       pageOperation: ({ operation }: { readonly operation: PageOperation }) => take(changePages(opened(), operation)),
+      /** For a printer, which can't be told the password. */
+      unlock() {
+        assertAllowed(opened(), 'printing')
+        return take(writeWhole(opened(), Date.now(), true))
+      },
       preparePdfImage: () => ({ extensionVersion: 1 }),
       signature(place: SignaturePlace) {
         if (!picture) throw new KernelFailure('InvalidState', 'No signature picture was given.')

@@ -114,6 +114,21 @@ it('pages of a protected file change with its password, and stay protected', asy
   expect(readPages(new PdfFile(changed, 'open'))).toHaveLength(2)
 })
 
+it('goes to a printer without its password, unless its owner allows no printing', async () => {
+  const unlock = async (printing: boolean) => {
+    const pdf = await PDFDocument.create()
+    pdf.addPage([200, 100]).drawText('Ferns')
+    pdf.setTitle('Shade plants')
+    pdf.encrypt({ userPassword: 'open', ownerPassword: 'all', permissions: { printing } })
+    const document = open(await pdf.save(), { password: 'open' })
+    document.requests['unlock']!({})
+    return PDFDocument.load(document.prepared!)
+  }
+  const printed = await unlock(true)
+  expect([printed.isEncrypted, printed.getPageCount(), printed.getTitle()]).toEqual([false, 1, 'Shade plants'])
+  await expect(unlock(false)).rejects.toThrow('This PDF does not allow printing.')
+})
+
 describe('pictures', () => {
   it('become pages of the given sizes', () => {
     const { length } = png
