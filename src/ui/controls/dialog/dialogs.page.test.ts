@@ -53,6 +53,21 @@ test('a prompt is answered by keyboard alone, once its text is acceptable', asyn
   opener.remove()
 })
 
+test('a question asked by a command that is gone has the colours of the suite', async () => {
+  const command = document.body.appendChild(document.createElement('button'))
+  command.focus()
+  command.remove()
+  const answer = editorDialogs.alert('Saved', { title: 'Done' })
+  await shown('Done')
+  const suite = document.body.appendChild(document.createElement('div'))
+  suite.dataset.editorPalette = 'tarnwell'
+  const primary = (element: Element) => getComputedStyle(element).getPropertyValue('--qrn-kit-ui-primary')
+  expect(primary(dialogs()[0]!)).toBe(primary(suite))
+  suite.remove()
+  await userEvent.keyboard('{Enter}')
+  await answer
+})
+
 test.each([undefined, '.costs'])(
   'a dialog begins with a field whose text is replaced by typing: %s',
   async (initialFocus) => {

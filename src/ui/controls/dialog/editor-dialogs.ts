@@ -63,7 +63,8 @@ export function openEditorDialog<Kind extends DialogKind>(
   if (typeof document === 'undefined' || signal?.aborted) return Promise.resolve(declined)
 
   const opener = document.activeElement
-  const theme = collectThemeVariables(opener)
+  // A command in a sheet goes with it: nothing is left then that has an editor's colours.
+  const theme = opener?.isConnected && opener !== document.body ? collectThemeVariables(opener) : {}
 
   return new Promise((resolve, reject) => {
     let settled = false
@@ -99,6 +100,7 @@ export function openEditorDialog<Kind extends DialogKind>(
           if (settled) return
           const place = document.createElement('div')
           place.className = 'qrn-kit-editor-ui'
+          place.dataset.editorPalette = 'tarnwell'
           for (const [name, value] of Object.entries(theme)) place.style.setProperty(name, value)
           layerAbove(opener ?? document.body).append(place)
           const unmount = renderQuestion(place, {
