@@ -41,12 +41,14 @@ import {
   objectsBeside,
   officeDrawingToFragment,
   type ParagraphBlock,
+  paragraphsOf,
   selectedCellPoint,
   selectionCollapsePoint,
   takenOut,
   takeOutCommands,
   type TextRange,
   textRemoval,
+  textReplacement,
   type TextRemoval,
   type WordDocument,
   type WordPosition,
@@ -168,16 +170,16 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     return fragment
   }
 
-  /** What gives way to a paste, and where this goes. */
-  function giveWay(range: TextRange, at: WordPosition): Replaced {
+  /** What gives way to a paste, and where this goes. One with objects of its own takes the place of those there. */
+  function giveWay(range: TextRange, at: WordPosition, pasted?: ClipboardFragment): Replaced {
     if (isCollapsed(range)) return { commands: [], at }
     // What isn't words comes to stand behind a field that takes only those, and leaves it as it is.
     if (takesWordsOnly(props.document!, range)) {
       return { commands: [], at: range.anchor.offset > range.focus.offset ? range.anchor : range.focus }
     }
-    return ports.isAll?.(range)
-      ? { commands: [{ type: 'text.delete', range }], at }
-      : textRemoval(props.document!, range)
+    if (ports.isAll?.(range)) return { commands: [{ type: 'text.delete', range }], at }
+    const hasObjects = pasted && paragraphsOf(pasted).some((paragraph) => objectsBeside(paragraph).length > 0)
+    return (hasObjects ? textRemoval : textReplacement)(props.document!, range)
   }
 
   function isBeforeText(selection: WordSelection, at: WordPosition): boolean {
@@ -215,7 +217,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const isHeld = held !== undefined && objectsBeside(held).length > 0
     const { anchor, focus } = isHeld ? selection : whole
     const range = isTextSelection(selection) ? { anchor, focus } : undefined
-    const gone = range ? giveWay(range, at) : { commands: [], at }
+    const gone = range ? giveWay(range, at, fragment) : { commands: [], at }
     const given = isHeld
       ? { ...fragment, blocks: fragment.blocks.slice(0, -1) }
       : besideOriginals(props.document!, fragment, gone.at)

@@ -225,6 +225,14 @@ type Places = readonly [paragraph: number, offset: number]
 test.each<[string, string[], Places, Places, (typing: Typing, range: TextRange) => void, string[]]>([
   ['a title typed anew', ['**Old'], [1, 0], [1, 5], (typing) => typing.replaceSelection('New'), ['**New']],
   ['a title round a picture', ['O*ld*'], [1, 0], [1, 5], (typing) => typing.replaceSelection('New'), ['New**']],
+  [
+    'a story typed anew',
+    ['*One', 'T*wo', 'End*.'],
+    [1, 0],
+    [3, 3],
+    (typing) => typing.replaceSelection('A'),
+    ['*A**.'],
+  ],
   ['typing in front of a title', ['*Old'], [1, 0], [1, 0], (typing) => typing.replaceSelection('B'), ['B*Old']],
   ['typing behind a title', ['Old*'], [1, 4], [1, 4], (typing) => typing.replaceSelection('er'), ['Older*']],
   ['Delete before a picture', ['*Old'], [1, 0], [1, 0], (typing, range) => typing.deleteForward(range), ['*ld']],

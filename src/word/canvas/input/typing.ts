@@ -22,7 +22,7 @@ import {
   selectionFormat,
   takesLines,
   takesWordsOnly,
-  textRemoval,
+  textReplacement,
   type TextFormat,
   type TextRemoval,
   type ParagraphBlock,
@@ -146,7 +146,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
     if (isCollapsed(range)) return { commands: [], at }
     return !props.document || isAll?.(range)
       ? { commands: [{ type: 'text.delete', range }], at }
-      : textRemoval(props.document, range)
+      : textReplacement(props.document, range)
   }
   /** What was chosen for the next text. It may wait since bold text far above: what a place lacks isn't switched off. */
   function chosenFormat(at: WordPosition): TextFormat {
@@ -195,11 +195,11 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
   }
 
   /** What auto-correction makes of a key; nothing where the text goes in as it is. */
-  function corrected(text: string, at: WordPosition): string | DocxCommand[] {
+  function corrected(text: string, at: WordPosition, isCaret: boolean): string | DocxCommand[] {
     const paragraph = paragraphAt(at.blockId)
     if (!paragraph) return text
     const before = paragraphText(paragraph).slice(0, at.offset)
-    const found = text === ' ' ? autoCorrection(before) : undefined
+    const found = isCaret && text === ' ' ? autoCorrection(before) : undefined
     if (!found) return smartQuote(text, before)
     const start = after(at, -found.length)
     return [
@@ -262,7 +262,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       const isCaret = isCollapsed(range)
       const gone = replaced(range)
       const at = !isCaret ? gone.at : isForm ? writingPlace(gone.at) : typingPlace(gone.at)
-      const text = isTyped && props.autoCorrect && isCaret ? corrected(fitting, at) : fitting
+      const text =
+        isTyped && props.autoCorrect ? corrected(fitting, isCaret ? at : ranges.startOfRange(range), isCaret) : fitting
       if (typeof text !== 'string') return write(text)
       const commands: DocxCommand[] = [...gone.commands]
       const [commentId, link] = text === '' ? [] : [commentOf(range), linkOf(range)]

@@ -1,4 +1,4 @@
-import { type DocxCommand, locateBlock, textRemoval, type WordDocument, type WordSelection } from '@/word/model'
+import { type DocxCommand, locateBlock, textReplacement, type WordDocument, type WordSelection } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 
@@ -9,7 +9,7 @@ export function replaceSelectionCommands(
   text: string,
 ): readonly DocxCommand[] {
   if (isCollapsed(selection)) return [{ type: 'text.insert', at: selection.focus, text }]
-  const { commands, at } = textRemoval(document, selection)
+  const { commands, at } = textReplacement(document, selection)
   return [...commands, { type: 'text.insert', at, text }]
 }
 

@@ -9,7 +9,7 @@ import {
   type ReferenceOptions,
   type ReferenceTarget,
   resolveReferenceSource,
-  textRemoval,
+  textReplacement,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
@@ -155,7 +155,7 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
       else if (selection) {
         // It comes in the place of words that are selected.
         const isText = (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)
-        const { commands, at } = isText ? textRemoval(document, selection) : { commands: [], at: selection.focus }
+        const { commands, at } = isText ? textReplacement(document, selection) : { commands: [], at: selection.focus }
         editor.applyChanges([...commands, { type: 'reference.insert', at, ...reference }])
       }
       crossReferenceOpen.value = false

@@ -6,7 +6,7 @@ import { beginsControl } from '../reading'
 import { type ObjectPlace, objectsBeside, pastObjects } from '../text/objects-beside'
 import { orderSelection } from '../text/selection'
 import { inlineLength, isAtTextEnd } from '../text/text'
-import { findParagraph, lineBehindColumns, locateBlock } from '../text/walk'
+import { findParagraph, lineBehindColumns, locateBlock, locateBoth } from '../text/walk'
 
 export interface TextRemoval {
   /** All that goes, apart from what stays inside. */
@@ -57,6 +57,40 @@ export function textRemoval(document: WordDocument, selected: TextRange): TextRe
   }
   const letters = lettersBetween(start, end, objects)
   return { range, commands: letters.map(deletion), at: letters.at(-1)?.anchor ?? end, staying }
+}
+
+/**
+ * How text gives way to what is written in its place. The objects beside it stay, whichever of its paragraphs they belong
+ * to: who writes a story anew goes on with its pictures.
+ */
+export function textReplacement(document: WordDocument, selected: TextRange): TextRemoval {
+  const removal = textRemoval(document, selected)
+  if (removal.range.anchor.blockId === removal.range.focus.blockId) return removal
+  const { start, end, startIndex, endIndex, paragraphs } = orderSelection(document, removal.range)
+  const { blocks, from, to } = locateBoth(document.blocks, start.blockId, end.blockId)!
+  // Tables and sections between go with all that they hold.
+  if (blocks.slice(from, to + 1).some(({ type }) => type !== 'paragraph')) return removal
+  const objects = paragraphs.slice(startIndex, endIndex + 1).flatMap((paragraph, index, { length }) => {
+    const [first, last] = [index === 0 ? start.offset : 0, index === length - 1 ? end.offset : Infinity]
+    const inside = objectsBeside(paragraph).filter(({ offset }) => first <= offset && offset < last)
+    return inside.map(({ id, offset }) => ({ id, blockId: paragraph.id, offset }))
+  })
+  if (objects.length === 0) return removal
+  const places = [
+    start,
+    ...objects.flatMap(({ blockId, offset }) => [offset, offset + 1].map((at) => ({ blockId, offset: at }))),
+    end,
+  ]
+  const letters = places
+    .flatMap((anchor, index) => (index % 2 === 0 ? [{ anchor, focus: places[index + 1]! }] : []))
+    .filter(({ anchor, focus }) => anchor.blockId !== focus.blockId || anchor.offset < focus.offset)
+  return {
+    range: removal.range,
+    // The last ones first, so that the places of the others hold.
+    commands: letters.toReversed().map(deletion),
+    at: letters[0]!.anchor,
+    staying: new Set(objects.map(({ id }) => id)),
+  }
 }
 
 /** Whoever selects to the end in the last columns means their text: they would go with the line behind them. */

@@ -6,7 +6,7 @@ import {
   type DocxCommand,
   orderSelection,
   reviewSelectionText,
-  textRemoval,
+  textReplacement,
   type WordComment,
   type WordDocument,
   WordEditorError,
@@ -89,7 +89,7 @@ function commandsOf(
     case 'paragraph.format':
       return [{ type, blockIds, format: format as object }]
     default: {
-      const { commands, at } = textRemoval(document, range)
+      const { commands, at } = textReplacement(document, range)
       return [...commands, ...(replacement ? [{ type: 'text.insert', at, text: replacement as string } as const] : [])]
     }
   }
