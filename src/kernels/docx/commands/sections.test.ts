@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
-import { headerFootersAsText, resolveHeaderFooterVariant } from '@/word/model'
+import { headerFootersAsText, pageBreaksOf, type ParagraphBlock, resolveHeaderFooterVariant } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -46,6 +46,20 @@ test.each([
   again.open(kernel.save())
   expect(kinds(kernel.document.blocks).slice(1)).toEqual(['paragraph', 'sectionBreak', 'paragraph'])
   expect(kinds(again.document.blocks)).toEqual(kinds(kernel.document.blocks))
+})
+
+test('the page between a page break and a new section has a line, whose removal takes the page away', () => {
+  const pageBreak = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>'
+  const kernel = openDocument(body('One') + pageBreak + body('two'))
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[1]! })
+  const [, before, line] = kernel.document.blocks
+  expect(kinds(kernel.document.blocks)).toEqual(['paragraph', 'paragraph', 'paragraph', 'sectionBreak', 'paragraph'])
+  expect(line).not.toHaveProperty('sectionBreakCarrier')
+  run(kernel, [
+    { type: 'break.delete', breakId: pageBreaksOf((before as ParagraphBlock).children)[0]!.id },
+    { type: 'paragraph.merge', firstBlockId: before!.id, secondBlockId: line!.id },
+  ])
+  expect(kinds(kernel.document.blocks)).toEqual(['paragraph', 'paragraph', 'sectionBreak', 'paragraph'])
 })
 
 test.each(['', 'emptied later'])('an empty line at the end of a section is seen in the file, too: %s', (line) => {

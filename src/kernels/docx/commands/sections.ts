@@ -3,6 +3,7 @@ import {
   controlIdsIn,
   createParagraph,
   type DocxCommand,
+  endsWithPage,
   finalMarkupRuns,
   type HeaderFooter,
   type HeaderFooterKind,
@@ -129,8 +130,13 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
   const isInside = following !== undefined && around.some(({ blockIds }) => blockIds!.includes(following))
   const before = edit.block(afterBlockId)
   const hasCarrier = before.type === 'paragraph' && !before.generatedList && (isInside || around.length === 0)
-  const carrier = (): ParagraphBlock => ({ ...createParagraph(edit.ids.paragraph()), sectionBreakCarrier: true })
-  edit.insertBlocks(afterBlockId, 'after', hasCarrier ? [block] : [carrier(), block], !isInside)
+  // Behind a page break the old section has a page without text: a line there can be clicked and taken back.
+  const leavesPage = hasCarrier && sectionType !== 'continuous' && endsWithPage(before)
+  const carrier = (): ParagraphBlock => ({
+    ...createParagraph(edit.ids.paragraph()),
+    ...(!leavesPage && { sectionBreakCarrier: true }),
+  })
+  edit.insertBlocks(afterBlockId, 'after', hasCarrier && !leavesPage ? [block] : [carrier(), block], !isInside)
   const position = edit.blocks.positionOf(block.id)!
   edit.set('sections', edit.get('sections').toSpliced(index + 1, 0, section))
   edit.affected.add(section.id)
