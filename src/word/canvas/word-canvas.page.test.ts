@@ -112,6 +112,7 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
     [2, 1],
   ],
   ['quotes', '"a"', [1, 0], ['one', '“a”two', 'three'], [1, 3]],
+  ['quotes over selected words', '{Shift>}{End}{/Shift}"a"', [1, 0], ['one', '“a”', 'three'], [1, 3]],
   ['a tab', '{Tab}x', [0, 0], ['\txone', 'two', 'three'], [0, 2]],
 ])('%s', async (_, keys, [paragraph, offset], expected, [last, end]) => {
   const { caret, controller, texts, shown, focus } = await mountCanvas(paragraphs('one', 'two', 'three'))
