@@ -111,6 +111,27 @@ test('the end of a log, where one writes, stays in sight when a message takes ro
   expect(isInSight()).toBe(true)
 })
 
+test('going to a long wrapped line, far away and never drawn, ends at its beginning', async () => {
+  const line = (_: unknown, at: number) =>
+    at % 9973 === 0 ? `gauge ${at} ${'{"mm":4711},'.repeat(1500)}` : `${at} `.padEnd(60 + (at % 50), 'steam ')
+  const { click, wrapper } = await open(Array.from({ length: 300_000 }, line).join('\n'), { wrap: true })
+  const root = wrapper.element as HTMLElement
+  root.style.cssText = 'width: 1300px; height: 640px'
+  await click()
+  for (const at of [249_325, 39_892, 9973]) {
+    await userEvent.keyboard('{Control>}g{/Control}')
+    await userEvent.keyboard(`${at + 1}{Enter}`)
+    await new Promise((done) => setTimeout(done, 500))
+    const there = [...root.querySelectorAll('.cm-line')].find(({ textContent }) =>
+      textContent.startsWith(`gauge ${at}`),
+    )
+    const distance =
+      there!.getBoundingClientRect().top - root.querySelector('.cm-scroller')!.getBoundingClientRect().top
+    expect(distance, `of ${at}`).toBeGreaterThan(0)
+    expect(distance, `of ${at}`).toBeLessThan(640)
+  }
+})
+
 test('a long text is searched while the page lives on, in both directions and around its ends', async () => {
   const { click, wrapper, status } = await open(`one\n${'a line\n'.repeat(300_000)}two`)
   // On a busy machine the search may be over before the keys' own answer comes.

@@ -343,6 +343,34 @@ const keepsCursorInSight = ViewPlugin.define((view) => {
   return { destroy: () => observer.disconnect() }
 })
 
+/**
+ * Keeps the place that one went to in sight. In a long text with wrapped lines, the code editor only guesses the
+ * heights of lines that it hasn't drawn, and measuring them in the next frames can push that place away again.
+ */
+const arrivesInSight = ViewPlugin.define((view) => {
+  let frame = 0
+  const watch = (framesLeft: number) => {
+    frame = requestAnimationFrame(() => {
+      const { top, bottom, height } = view.scrollDOM.getBoundingClientRect()
+      const { head } = view.state.selection.main
+      const place = framesLeft < 10 && height > 0 ? view.coordsAtPos(head) : undefined
+      if (place === null || (place && (place.bottom <= top || place.top >= bottom))) {
+        view.dispatch({ effects: EditorView.scrollIntoView(head, { y: 'center' }) })
+      }
+      if (framesLeft > 0) watch(framesLeft - 1)
+    })
+  }
+  return {
+    update({ docChanged, selectionSet, transactions }) {
+      if (!selectionSet && !docChanged) return
+      cancelAnimationFrame(frame)
+      const isGoing = transactions.some((each) => each.selection && (each.scrollIntoView || each.effects.length > 0))
+      if (isGoing && !docChanged) watch(10)
+    },
+    destroy: () => cancelAnimationFrame(frame),
+  }
+})
+
 const commonExtensions: Extension = [
   highlightSpecialChars(),
   drawSelection(),
@@ -358,6 +386,7 @@ const commonExtensions: Extension = [
   search({ top: true, scrollToMatch }),
   saysWhatIsMissing,
   keepsCursorInSight,
+  arrivesInSight,
   EditorState.allowMultipleSelections.of(true),
 ]
 
