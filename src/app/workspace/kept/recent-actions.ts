@@ -87,7 +87,7 @@ export async function removeDocument(workspace: Workspace, id: string): Promise<
   const size = record?.blob.size
   // The same book may stand in the list twice.
   const isGone = !state.records.some(({ format, blob }) => format === 'epub' && blob.size === size)
-  if (record?.format === 'epub' && isGone) (await import('@/readers/epub')).forgetBook(record.blob.size)
+  if (record?.format === 'epub' && isGone) await (await import('@/readers/epub')).forgetBook(record.blob.size)
 }
 
 /** Acts on several documents of the recent list. */

@@ -1,3 +1,4 @@
+import { answerOf, BrowserDatabase } from '@/core/recovery'
 import type { EpubAnnotation } from '../renderer/annotations'
 import type { EpubPoint } from '../renderer/points'
 import { readStored, store } from './preferences'
@@ -31,11 +32,33 @@ const storageKey = (book: string) => PREFIX + book
 /** What the marks in a book are kept under. `size` is that of the file, in bytes. */
 export const bookKey = (name: string, size: number): string => `${name}|${size}`
 
+const COPIES = 'books'
+
+/** Browsers write their local storage to the disk minutes late: what a crash takes from there comes back from here. */
+const copies = new BrowserDatabase({
+  name: 'vornhall.books',
+  version: 1,
+  upgrade: (database) => void database.createObjectStore(COPIES),
+})
+
+/** Like a failing local storage, one that can't take copies stops nobody from reading. */
+const withCopies = <T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Promise<T>): Promise<T | undefined> =>
+  copies.run(COPIES, mode, work).catch(() => undefined)
+
 /** Removes what people have left in a book: their place, bookmarks and highlights, which hold words of it. */
-export function forgetBook(size: number): void {
-  for (const key of Object.keys(localStorage)) {
-    if (key.startsWith(PREFIX) && key.endsWith(bookKey('', size))) localStorage.removeItem(key)
-  }
+export async function forgetBook(size: number): Promise<void> {
+  const isOfBook = (key: string) => key.startsWith(PREFIX) && key.endsWith(bookKey('', size))
+  for (const key of Object.keys(localStorage)) if (isOfBook(key)) localStorage.removeItem(key)
+  await withCopies('readwrite', async (store) => {
+    for (const key of await answerOf(store.getAllKeys())) if (isOfBook(String(key))) store.delete(key)
+  })
+}
+
+/** Brings back what was left in a book shortly before the browser crashed. */
+export async function restoreBookState(book: string): Promise<void> {
+  const key = storageKey(book)
+  const copy = await withCopies('readonly', (store) => answerOf<EpubBookState | undefined>(store.get(key)))
+  if (copy && (copy.updatedAt ?? 0) > (loadBookState(book).updatedAt ?? 0)) store(key, copy)
 }
 
 export function loadBookState(book: string): EpubBookState {
@@ -48,6 +71,7 @@ export function loadBookState(book: string): EpubBookState {
 export function saveBookState(book: string, state: EpubBookState): EpubBookState {
   const saved = { ...state, updatedAt: Date.now() }
   store(storageKey(book), saved)
+  void withCopies('readwrite', (copied) => answerOf(copied.put(saved, storageKey(book))))
   return saved
 }
 

@@ -28,9 +28,10 @@ const closings: (() => void)[] = []
 
 // Other files leave windows of their own sizes.
 beforeEach(() => screen.viewport(414, 896))
-afterEach(() => {
+afterEach(async () => {
   for (const close of closings.splice(0)) close()
   localStorage.clear()
+  await new Promise((done) => (indexedDB.deleteDatabase('vornhall.books').onsuccess = done))
   savePreferences(loadPreferences())
 })
 

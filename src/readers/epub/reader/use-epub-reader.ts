@@ -12,6 +12,7 @@ import {
   bookKey,
   loadBookState,
   newId,
+  restoreBookState,
   saveBookState,
   sortBookmarks,
   sortHighlights,
@@ -143,7 +144,10 @@ export function useEpubReader(options: ReaderOptions) {
       const loaded = await loadEpubBook(bytes)
       if (current !== openings) return loaded.archive.close()
       const { identifier, title } = loaded.metadata
-      key = bookKey(identifier || title, loaded.archive.byteLength)
+      const nextKey = bookKey(identifier || title, loaded.archive.byteLength)
+      await restoreBookState(nextKey)
+      if (current !== openings) return loaded.archive.close()
+      key = nextKey
       state.value = loadBookState(key)
       book.value = loaded
       const picture = loaded.coverHref && loaded.read(loaded.coverHref)
