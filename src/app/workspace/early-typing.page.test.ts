@@ -196,6 +196,22 @@ test.each([
 })
 
 test.each([
+  ['docx', 'Milk\nTea'],
+  ['xlsx', 'TeaMilk'],
+])('who goes to the end while a file opens (%s) writes on there only in a text', async (format, text) => {
+  const page = document.body.appendChild(document.createElement('div'))
+  keepEarlyText(() => true)
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}Tea')
+  page.innerHTML = `<div data-document-id="new" data-format="${format}"><textarea>Milk</textarea></div>`
+  const field = page.querySelector('textarea')!
+  field.setSelectionRange(0, 0)
+  field.addEventListener('keydown', ({ ctrlKey, key }) => ctrlKey && key === 'End' && field.setSelectionRange(4, 4))
+  field.focus()
+  await vi.waitFor(() => expect(field.value).toBe(text))
+  page.remove()
+})
+
+test.each([
   ['docx', 'Tea'],
   ['pptx', ''],
   // It would enter what may stand over a filled cell.

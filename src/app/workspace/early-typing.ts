@@ -116,6 +116,9 @@ const isGoTo = (early: Early) =>
   (((early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 'g') || early.key === 'F5')
 const isSave = (early: Early | undefined) =>
   early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && early.key.toLowerCase() === 's'
+/** Whoever goes there first writes on at the end of a text. */
+const isToEnd = (early: Early) =>
+  early instanceof KeyboardEvent && (early.ctrlKey || early.metaKey) && !early.shiftKey && early.key === 'End'
 const isBreak = (early: Early) => early instanceof KeyboardEvent && (early.key === 'Enter' || early.key === 'Tab')
 
 const hasCells = (format: string | undefined) => format === 'xlsx' || format === 'jmp'
@@ -131,7 +134,7 @@ function meantFor(format: string | undefined, pressed: readonly Early[]): readon
     const way = pressed.slice(place, next).filter((early) => !isSave(early))
     return [...way, ...meantFor(format, pressed.slice(next))]
   }
-  const keys = pressed.filter((early) => !isGoTo(early))
+  const keys = pressed.filter((early) => !isGoTo(early) && (isText(format) || !isToEnd(early)))
   if (isText(format)) return keys
   const search = keys.findIndex(isSearch)
   if (search >= 0) return keys.slice(search)
@@ -145,8 +148,8 @@ function meantFor(format: string | undefined, pressed: readonly Early[]): readon
 
 /**
  * What is written while a file opens stands at its caret once it is there, and the person has decided whether unsaved work
- * takes its place. A file may need a while, and has something to lose: only text, searches and saving what was written wait,
- * not other commands or ways through the document, which nobody expects any more after seconds.
+ * takes its place. A file may need a while, and has something to lose: only text, the way to its end, searches and saving
+ * what was written wait, not other commands or ways through the document, which nobody expects any more after seconds.
  *
  * `isOpening` says whether the file is on its way as long as it isn't in the page. What this gives is for one that couldn't
  * be opened.
@@ -168,12 +171,14 @@ export function keepEarlyText(isOpening: () => boolean): () => void {
     if (!isTrusted || isComposing) return
     lastKey = event.timeStamp
     const hasBegun = kept.length > 0
-    const isLetter = key.length === 1 && !ctrlKey && !metaKey && (hasBegun || key !== ' ')
+    const isLetter = key.length === 1 && !ctrlKey && !metaKey && (key !== ' ' || kept.some((early) => !isToEnd(early)))
     // Elsewhere it loads the page anew.
     const isWay = isGoTo(event) && (key !== 'F5' || hasCells(opened()?.dataset.format))
-    if (isLetter || isSearch(event) || isWay || (hasBegun && (isBreak(event) || isSave(event)))) kept.push(event)
+    if (isLetter || isSearch(event) || isWay || isToEnd(event) || (hasBegun && (isBreak(event) || isSave(event))))
+      kept.push(event)
     else if (hasBegun && key === 'Backspace') {
-      if (!isSave(kept.at(-1))) kept.pop()
+      const last = kept.at(-1)!
+      if (!isSave(last) && !isToEnd(last)) kept.pop()
     } else return
     event.preventDefault()
     event.stopImmediatePropagation()
