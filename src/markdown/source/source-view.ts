@@ -228,7 +228,8 @@ function indentOfCode(state: EditorState): string {
     const [step] = /^(?: {2,8}|\t)(?=\S)/.exec(own) ?? []
     if (step) return step
   }
-  return '  '
+  // The language's own rules ask for four.
+  return /^\W*(?:py|python)\b/i.test(fence.text) ? '    ' : '  '
 }
 
 /** Code is indented, but the fence below it isn't: deep within the lines it would end nothing. */

@@ -134,6 +134,7 @@ describe('typing', () => {
 
   it.each([
     ['```python\nif a:\n    b|\n```', '```python\nif a:\n    b\n    if c:\n        d\n```'],
+    ['```python\nif 0: e|\n```', '```python\nif 0: e\nif c:\n    d\n```'],
     ['```sh\nif a\n    b|\n```', '```sh\nif a\n    b\n    if c:\n    d\n```'],
   ])('code goes on being indented as it is: %j', async (source, expected) => {
     const { select, type, text } = open(source.replace('|', ''))
