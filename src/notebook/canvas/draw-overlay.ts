@@ -63,7 +63,7 @@ export function drawCanvasOverlay(
   }
   const live = gesture && input.liveStroke(gesture)
   // Each frame has another record of the stroke, which isn't worth keeping.
-  if (live) drawNotebookStroke(context, live, new InkCache())
+  if (live) drawNotebookStroke(context, live, new InkCache(), page)
 
   if (gesture?.kind === 'connect' && !gesture.target) {
     const source = visibleElements(page).find(({ id }) => id === gesture.source!.id)
@@ -74,7 +74,7 @@ export function drawCanvasOverlay(
       context.save()
       context.globalAlpha = 0.28
       const shape = connectedShape(source, gesture.source!.side, gesture.last)
-      drawNotebookStroke(context, { ...shape, opacity: 0.28 }, new InkCache())
+      drawNotebookStroke(context, { ...shape, opacity: 0.28 }, new InkCache(), page)
       context.restore()
     }
   }
@@ -90,7 +90,7 @@ export function drawCanvasOverlay(
   const isMoving = (gesture?.kind === 'move' && gesture.hasLeft) || (gesture?.kind === 'resize' && !!gesture.box)
   context.save()
   if (transform) context.transform(...transform)
-  if (isMoving) for (const element of moved) painter.element(context, element)
+  if (isMoving) for (const element of moved) painter.element(context, element, page)
   line(SELECTION, 1.2, [4, 3])
   const frames = moved.length > MANY ? [elementsBounds(moved)!] : moved.map(elementBounds)
   for (const frame of frames) strokeBox(context, growBox(frame, 3))
@@ -99,7 +99,7 @@ export function drawCanvasOverlay(
     const byId = new Map([...visibleElements(page), ...moved].map((element) => [element.id, element]))
     for (const connector of followingConnectors(settings)) {
       const points = connectorPoints(connector, (id) => byId.get(id))
-      if (points) drawNotebookStroke(context, { ...connector, points }, new InkCache())
+      if (points) drawNotebookStroke(context, { ...connector, points }, new InkCache(), page)
     }
   }
   context.setLineDash([])

@@ -366,7 +366,7 @@ export function useNoteView(options: ViewOptions) {
       !dirty
     ) {
       // The canvas still has the transform of its last painting.
-      drawNotebookStroke(base.getContext('2d')!, only, painter.ink)
+      drawNotebookStroke(base.getContext('2d')!, only, painter.ink, page)
     } else if (gone.length + added.length) {
       const reach = (element: NotebookElement) =>
         growBox(elementBounds(element), element.kind === 'stroke' ? element.width + 4 : 8)

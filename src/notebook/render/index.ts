@@ -1,5 +1,13 @@
 export { exportNotebookPdf, exportNotebookPngArchive, renderNotebookPagePng } from './exports'
-export { colorOfChannels, drawNotebookStroke, InkCache, type PageDrawing, PagePainter, rulingPitch } from './painter'
+export {
+  colorOfChannels,
+  drawNotebookStroke,
+  InkCache,
+  isDark,
+  type PageDrawing,
+  PagePainter,
+  rulingPitch,
+} from './painter'
 export { captureNotesBoardPreview, captureNotesPreview, type PaperCanvas } from './previews'
 export { pageToSvg, strokeToSvg } from './svg'
 export { breakLines, letterAt } from './text-lines'

@@ -2,11 +2,25 @@ import { expect, test } from 'vitest'
 import { shapeStrokePoints, type StrokeElement } from '../model'
 import { drawNotebookStroke, InkCache } from './painter'
 
+const white = { color: '#ffffff' }
+
+test.each([
+  ['#ffffff', [17, 16, 10]],
+  ['#101010', [133, 110, 19]],
+])('a marker on paper of %s', (color, expected) => {
+  const context = new OffscreenCanvas(20, 20).getContext('2d') as unknown as CanvasRenderingContext2D
+  context.fillStyle = color === '#ffffff' ? '#111111' : color
+  context.fillRect(0, 0, 20, 20)
+  const marker = { id: 'a', kind: 'stroke', tool: 'highlighter', color: '#facc15', width: 14, opacity: 0.5 }
+  drawNotebookStroke(context, { ...marker, points: [{ x: 10, y: 10 }] } as StrokeElement, new InkCache(), { color })
+  expect([...context.getImageData(10, 10, 1, 1).data].slice(0, 3)).toEqual(expected)
+})
+
 test('a rectangle is as thick at its corners as along its sides', () => {
   const points = shapeStrokePoints('rectangle', { x: 20, y: 20 }, { x: 120, y: 80 })
   const shape = { id: 'a', kind: 'stroke', tool: 'pen', color: '#000000', width: 4, opacity: 1, shape: 'rectangle' }
   const context = new OffscreenCanvas(140, 100).getContext('2d') as unknown as CanvasRenderingContext2D
-  drawNotebookStroke(context, { ...shape, pressure: false, points } as StrokeElement, new InkCache())
+  drawNotebookStroke(context, { ...shape, pressure: false, points } as StrokeElement, new InkCache(), white)
   const inkAcross = (x: number, y: number, width: number, height: number) => {
     const { data } = context.getImageData(x, y, width, height)
     return Math.round(data.filter((_, index) => index % 4 === 3).reduce((sum, alpha) => sum + alpha, 0) / 255)
@@ -22,7 +36,7 @@ test.each(['fountain', 'brush'])('dots of the %s show, though pens touch and lea
     const points = [0.04, 0.3, 0.5, 0.5, 0.5, 0.3, 0.04].map((pressure, index) => ({ ...at(index / 6), pressure }))
     const context = new OffscreenCanvas(60, 40).getContext('2d') as unknown as CanvasRenderingContext2D
     const pen = { id: 'a', kind: 'stroke', tool: 'pen', color: '#000000', width, opacity: 1, pressure: true, penStyle }
-    drawNotebookStroke(context, { ...pen, points } as StrokeElement, new InkCache())
+    drawNotebookStroke(context, { ...pen, points } as StrokeElement, new InkCache(), white)
     const { data } = context.getImageData(0, 0, 60, 40)
     return data.reduce((sum, value, index) => sum + (index % 4 === 3 ? value / 255 : 0), 0)
   }
@@ -49,7 +63,7 @@ test('small letters of a fine pen are whole', () => {
   const pen = { id: 'a', kind: 'stroke', tool: 'pen', color: '#000000', width: 0.5, opacity: 1, penStyle: 'fountain' }
   const context = new OffscreenCanvas(80, 80).getContext('2d') as unknown as CanvasRenderingContext2D
   context.scale(10, 10)
-  drawNotebookStroke(context, { ...pen, pressure: true, points } as StrokeElement, new InkCache())
+  drawNotebookStroke(context, { ...pen, pressure: true, points } as StrokeElement, new InkCache(), white)
   const [top, right, bottom, left] = [
     [40, 20],
     [60, 40],
@@ -74,7 +88,7 @@ test.each(['watercolor', 'crayon', 'oil'])('a dot of the %s is no hairline becau
       pressure: true,
       penStyle,
     }
-    drawNotebookStroke(context, { ...pen, brushVersion: 2, points } as StrokeElement, new InkCache())
+    drawNotebookStroke(context, { ...pen, brushVersion: 2, points } as StrokeElement, new InkCache(), white)
     const { data } = context.getImageData(0, 0, 60, 60)
     return data.reduce((sum, value, index) => sum + (index % 4 === 3 ? value / 255 : 0), 0)
   }

@@ -95,7 +95,16 @@ function clipInk(context: CanvasRenderingContext2D, stroke: StrokeElement): void
   }
 }
 
-export function drawNotebookStroke(context: CanvasRenderingContext2D, stroke: StrokeElement, cache: InkCache): void {
+/** Ink below a marker stays dark; on dark paper the marker covers as paint does. */
+export const isDark = ({ color }: Pick<NotebookPage, 'color'>): boolean =>
+  [1, 3, 5].every((at) => parseInt(color.slice(at, at + 2), 16) < 128)
+
+export function drawNotebookStroke(
+  context: CanvasRenderingContext2D,
+  stroke: StrokeElement,
+  cache: InkCache,
+  page: Pick<NotebookPage, 'color'>,
+): void {
   const { color, opacity, width, points, tool } = stroke
   context.save()
   clipInk(context, stroke)
@@ -103,6 +112,7 @@ export function drawNotebookStroke(context: CanvasRenderingContext2D, stroke: St
   if (tool === 'highlighter') {
     const [first] = points
     context.globalAlpha = opacity
+    if (!isDark(page)) context.globalCompositeOperation = 'multiply'
     if (points.length === 1) context.fillRect(first!.x - width / 2, first!.y - width / 2, width, width)
     else {
       context.lineWidth = width
@@ -244,13 +254,13 @@ export class PagePainter {
     const near = region ? growBox(region, 20) : viewport && growBox(viewport, 200)
     for (const element of visibleElements(page)) {
       if (omitted?.has(element.id) || (near && !rectsIntersect(elementBounds(element), near))) continue
-      this.element(context, element)
+      this.element(context, element, page)
       yield
     }
   }
 
-  element(context: CanvasRenderingContext2D, element: NotebookElement): void {
-    if (element.kind === 'stroke') drawNotebookStroke(context, element, this.ink)
+  element(context: CanvasRenderingContext2D, element: NotebookElement, page: NotebookPage): void {
+    if (element.kind === 'stroke') drawNotebookStroke(context, element, this.ink, page)
     else if (element.kind === 'image') this.photo(context, element)
     else drawNotebookText(context, element)
   }

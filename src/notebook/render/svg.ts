@@ -17,7 +17,7 @@ import {
 } from '../model'
 import { GRAIN_TILE, grainMarks } from './grain'
 import { strokeRenderPasses } from './outline'
-import { fontFamilyOf, LINE_HEIGHT } from './painter'
+import { fontFamilyOf, isDark, LINE_HEIGHT } from './painter'
 
 type Attributes = Readonly<Record<string, string | number | undefined>>
 
@@ -151,10 +151,11 @@ export function pageToSvg(page: NotebookPage): string {
   const frame: Box = pageContentBounds(page)
   const prefixOf = ({ color }: StrokeElement) => `ink-${color.slice(1)}`
   const grains = new Map<string, string>()
+  const style = isDark(page) ? undefined : 'mix-blend-mode:multiply'
   const draw = (element: NotebookElement) => {
     if (element.kind === 'image') return imageToSvg(element)
     if (element.kind === 'text') return textToSvg(element)
-    if (element.tool === 'highlighter') return highlighterToSvg(element)
+    if (element.tool === 'highlighter') return tag('g', { style }, highlighterToSvg(element))
     const passes = strokeRenderPasses(element)
     for (const { grain, texture } of passes) {
       const id = grainIdOf(prefixOf(element), texture)
