@@ -11,8 +11,17 @@ test.each([
   const context = new OffscreenCanvas(20, 20).getContext('2d') as unknown as CanvasRenderingContext2D
   context.fillStyle = color === '#ffffff' ? '#111111' : color
   context.fillRect(0, 0, 20, 20)
-  const marker = { id: 'a', kind: 'stroke', tool: 'highlighter', color: '#facc15', width: 14, opacity: 0.5 }
-  drawNotebookStroke(context, { ...marker, points: [{ x: 10, y: 10 }] } as StrokeElement, new InkCache(), { color })
+  const marker = {
+    id: 'a',
+    kind: 'stroke',
+    tool: 'highlighter',
+    color: '#facc15',
+    width: 14,
+    opacity: 0.5,
+    pressure: false,
+    points: [{ x: 10, y: 10, pressure: 0.5 }],
+  } as const
+  drawNotebookStroke(context, marker, new InkCache(), { color })
   expect([...context.getImageData(10, 10, 1, 1).data].slice(0, 3)).toEqual(expected)
 })
 
