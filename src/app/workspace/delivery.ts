@@ -325,10 +325,17 @@ async function deliverForEditor(
       tab.fileName = result.source.name
     }
   }
+  if (tab && how === 'export') {
+    tab.exportedAt = Date.now()
+    noteDelivery(tab, 'deliver.copyExported', revision)
+  }
   // Whoever saves on the desktop finds the saved document in the recent list, not the one that was opened.
   const isSaved = intent === 'save' || intent === 'save-as'
   if (!phone && tab && isSaved && formatRow(workspace, tab.format).editable) {
     await keepBeside(workspace, tab, () => keepDraft(tab))
+  } else if (tab?.autosaveRevision !== undefined && how === 'export') {
+    // The draft stays what it is, but the recent list no longer says that nothing was exported.
+    await keepBeside(workspace, tab, () => saveDraftNow(workspace, tab, tab.autosaveRevision))
   }
 }
 

@@ -316,6 +316,15 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   expect(await drafts()).toEqual({ 'a.txt': 'three' })
 })
 
+test('a draft that was exported as another kind of file is known as exported', async () => {
+  const { workspace, openText } = setUp({ host: {} })
+  const { editor } = await openText('a.txt', 'one')
+  editor.change('two')
+  await flushDrafts(workspace)
+  await handleEditorDelivery(workspace, { blob: new Blob(['pixels']), fileName: 'a.jpg', intent: 'export' })
+  expect([await drafts(), (await listDrafts())[0]!.deliveryStatus]).toEqual([{ 'a.txt': 'two' }, '副本已导出'])
+})
+
 test('a file that is opened again stands in the recent list once, unless it says something else', async () => {
   const { workspace, openText } = setUp()
   workspace.state.phone = false
