@@ -133,6 +133,21 @@ test('texts of foreign slides take nothing from layouts that have no place for t
   expect(made).toEqual([...unplaced.map(() => undefined), ...elements.map(({ placeholder }) => placeholder)])
 })
 
+test('a text whose place has another number here gets that number', () => {
+  const found = session().peekDocument()
+  const { elements, ...slide } = found.slides[0]!
+  const renumbered = elements.map((element) => {
+    const { placeholder } = element
+    return placeholder?.idx === undefined ? element : { ...element, placeholder: { ...placeholder, idx: 77 } }
+  })
+  expect(renumbered).not.toEqual(elements)
+  const target = session()
+  const foreign = foreignSlides(found, [{ ...slide, elements: renumbered }])
+  applyEditorActions(target, adoptingActions(foreign, 'source', target, 1).actions)
+  const made = target.peekDocument().slides[1]!.elements.map(({ placeholder }) => placeholder)
+  expect(made).toEqual(elements.map(({ placeholder }) => placeholder))
+})
+
 test('slides that take the look here keep their texts where these had been moved, as large, and plain', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

@@ -172,12 +172,22 @@ function withNamesOf<T>(own: PptxTheme, theme: PptxTheme, value: T): T {
   return renamed(value) as T
 }
 
-/** Programs differ in what a text takes from a layout without a place for it. */
-function hasPlace({ placeholder }: PptxElement, layout: PptxLayout): boolean {
-  if (!placeholder || /^(?:title|ctrTitle|dt|ftr|sldNum)$/.test(placeholder.type)) return true
-  return layout.elements.some(
-    ({ placeholder: one }) => one && (one.type === placeholder.type || (one.idx ?? -1) === placeholder.idx),
-  )
+/**
+ * Programs differ in what a text takes from a layout without a place of its number: it gets one of its kind that nobody
+ * else on the slide has, or stays without.
+ */
+function placeholderIn(
+  layout: PptxLayout,
+  { placeholder }: PptxElement,
+  taken: Set<number | undefined>,
+): PptxElement['placeholder'] {
+  if (!placeholder || /^(?:title|ctrTitle|dt|ftr|sldNum)$/.test(placeholder.type)) return placeholder
+  const places = layout.elements.flatMap((one) => one.placeholder ?? [])
+  if (places.some(({ idx = -1 }) => idx === placeholder.idx)) return placeholder
+  const alike = places.filter(({ type }) => type === placeholder.type)
+  const free = alike.find(({ idx }) => !taken.has(idx))
+  taken.add(free?.idx)
+  return free ? { ...placeholder, idx: free.idx } : alike.length > 0 ? placeholder : undefined
 }
 
 /** The slide with everything that it has from its layout as its own. */
@@ -189,6 +199,7 @@ function selfContained(
   const { layoutName: _, layoutType: __, ...slide } = foreign
   const { background, backgroundFill, inheritedBackground, inheritedBackgroundFill } = slide
   const [color, fill] = [background ?? inheritedBackground, backgroundFill ?? inheritedBackgroundFill]
+  const taken = new Set(slide.elements.map(({ placeholder }) => placeholder?.idx))
   return withoutTheme({
     ...slide,
     ...(color !== undefined && { background: color }),
@@ -201,7 +212,8 @@ function selfContained(
         placeholder,
         ...own
       } = element.type === 'chart' ? fixedChart(element, theme) : element
-      return { ...own, ...(placeholder && (!layout || hasPlace(element, layout)) && { placeholder }) } as PptxElement
+      const place = layout ? placeholderIn(layout, element, taken) : placeholder
+      return { ...own, ...(place && { placeholder: place }) } as PptxElement
     }),
   })
 }
