@@ -97,7 +97,7 @@ export function useNavigation(
     const piece = await wordView.value?.revealPlace(range.start)
     const wanted = query || session.getDocument().content.slice(range.start, range.end).trim()
     if (!piece || !wanted) return
-    const before = findRanges(session.getDocument().content.slice(piece.start, range.start), wanted)
+    const before = findRanges(session.getDocument().content.slice(piece.start, range.start), wanted, { asRead: true })
     wordView.value?.showFound(piece.id, wanted, before.length)
   }
 
@@ -116,6 +116,7 @@ export function useNavigation(
   })
   const findSource = createMarkdownFindSource({
     document: () => document.value,
+    showsSource: () => showsSource.value,
     replace(ranges, text) {
       // On the page, signs are only signs.
       const typed = showsWord.value ? wordView.value?.spellTyped(document.value.content, ranges, text) : undefined
@@ -135,7 +136,11 @@ export function useNavigation(
       // Only matches of the same section count: the others may not be drawn.
       const section = preview.value?.sectionAt(anchor.start)
       const before = section ? document.value.content.slice(section.start, anchor.start) : ''
-      return revealRange(anchor, find.query.value, findRanges(before, find.query.value).length)
+      return revealRange(
+        anchor,
+        find.query.value,
+        findRanges(before, find.query.value, { asRead: !showsSource.value }).length,
+      )
     },
     highlight(found, activeId) {
       matches = found

@@ -20,3 +20,19 @@ it('finds no words in what the letters of a picture happen to spell', () => {
   const starts = findRanges(`Pond ${picture} pond`, 'pond').map(({ start }) => start)
   expect(starts).toEqual([0, 7, picture.length + 6])
 })
+
+it.each([
+  [
+    'sea [the sea](https://sea.example/sea_(big) "Sea") ![sea](sea.png) sea',
+    'SEA [the SEA](https://sea.example/sea_(big) "SEA") ![SEA](sea.png) SEA',
+  ],
+  [
+    '`[a](sea)` [b](sea)\n```\n[a](sea)\n```\n[c]: <sea b> sea\n[c](sea',
+    '`[a](SEA)` [b](sea)\n```\n[a](SEA)\n```\n[c]: <sea b> SEA\n[c](sea',
+  ],
+])('addresses are not found in the text as it reads: %s', (source, expected) => {
+  const found = findRanges(source, 'sea', { asRead: true })
+  expect(found.reduceRight((text, { start, end }) => `${text.slice(0, start)}SEA${text.slice(end)}`, source)).toBe(
+    expected,
+  )
+})

@@ -10,6 +10,8 @@ export interface MarkdownMatch {
 
 export interface MarkdownFindPorts {
   document(): MarkdownSnapshot
+  /** Whether people see the source, not only the text as it reads. */
+  showsSource(): boolean
   replace(ranges: readonly SourceRange[], text: string): void
   /** In the source, where what is seen begins. */
   readFrom(): number
@@ -28,12 +30,13 @@ export function withMarks(content: string, { start, end }: SourceRange): SourceR
 
 /** The source text as the find box searches it. */
 export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSource<MarkdownMatch> {
-  const { document, replace, readFrom, reveal, highlight } = ports
+  const { document, showsSource, replace, readFrom, reveal, highlight } = ports
+  const rangesOf = (query: string) => findRanges(document().content, query, { asRead: !showsSource() })
   let searched = ''
   return {
     async search(query, { limit }) {
       searched = document().content
-      const ranges = findRanges(searched, query)
+      const ranges = rangesOf(query)
       const matches = ranges.slice(0, limit).map((anchor, index) => ({ id: `match-${index}`, anchor }))
       return { matches, total: ranges.length }
     },
@@ -53,10 +56,10 @@ export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSo
       return 1
     },
     replaceAll(query, text) {
-      const ranges = findRanges(document().content, query)
+      const ranges = rangesOf(query)
       if (ranges.length) replace(ranges, text)
       return ranges.length
     },
-    revision: () => document().revision,
+    revision: () => `${document().revision} ${showsSource()}`,
   }
 }
