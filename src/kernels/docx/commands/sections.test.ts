@@ -187,6 +187,31 @@ test('a footer stays when the break behind its section goes', () => {
   }
 })
 
+test('a footer that the next section takes over keeps its pictures, and prefixes that only its part declares', () => {
+  const made = openDocument(body('One', 'Two'))
+  const [{ id: sectionId }] = made.document.sections as [{ id: string }]
+  run(made, [
+    { type: 'headerFooter.set', sectionId, kind: 'footer', text: 'Club' },
+    { type: 'section.insert', afterBlockId: ids(made)[0]! },
+  ])
+  const editor = new PackageEditor(new OpenXmlPackage(made.save()), undefined)
+  editor.ensureDefaultType('png', 'image/png')
+  editor.write('word/media/logo.png', new Uint8Array([1]))
+  const id = editor.relate('word/footer1.xml', 'image', 'word/media/logo.png')
+  const picture = `<w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="a"/><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:blipFill><a:blip r:embed="${id}"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic><wp14:sizeRelH relativeFrom="page"/></wp:inline></w:drawing></w:r>`
+  const footer = editor
+    .text('word/footer1.xml')!
+    .replace('<w:ftr', '<w:ftr xmlns:wp14="http://schemas.microsoft.com/office/word/2010/wordprocessingDrawing"')
+  editor.write('word/footer1.xml', footer.replace('</w:p>', `${picture}</w:p>`))
+  const kernel = new WordKernel()
+  kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  run(kernel, { type: 'break.delete', breakId: kernel.document.blocks.find(({ type }) => type === 'sectionBreak')!.id })
+  const file = new OpenXmlPackage(kernel.save())
+  const path = file.relatedPart('word/document.xml', 'footer')!
+  expect(file.relatedPart(path, 'image')).toBe('word/media/logo.png')
+  expect(file.load(path)).toMatch(/<w:ftr [^>]*xmlns:wp14=.*<wp14:sizeRelH/s)
+})
+
 test('a line below a header outlives another text', () => {
   const line = '<w:pBdr><w:bottom w:val="single" w:sz="8" w:space="1" w:color="FF0000"/></w:pBdr>'
   const made = openDocument(body('Text'))

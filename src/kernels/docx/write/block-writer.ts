@@ -89,12 +89,14 @@ export class BlockWriter {
       saysTheSame(block, before) &&
       (section ? hasSection && section.isUnchanged : !hasSection)
     if (source && isSame && !this.part.save.isDirty(block)) {
-      return withParagraphIds(source.source, source.element, block.sourcePath!, this.part.save.paragraphIds)
+      const xml = withParagraphIds(source.source, source.element, block.sourcePath!, this.part.save.paragraphIds)
+      return this.part.carried(xml, source.part)
     }
     if (block.type === 'paragraph') return this.paragraph(block, source, section)
     if (block.type === 'table') return writeTable(this, block)
     if (block.type !== 'opaque') return ''
-    if (source && before?.type === 'opaque') return source.source.slice(source.element.start, source.element.end)
+    if (source && before?.type === 'opaque')
+      return this.part.carried(source.source.slice(source.element.start, source.element.end), source.part)
     return this.chunk(block)
   }
 

@@ -24,7 +24,6 @@ import { NAMESPACES } from '../package/new-package'
 import { openPart } from '../read/context'
 import { childrenNamed, parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
-import { withPrefixes } from './paragraph-ids'
 import { PartWriter } from './part-writer'
 import { tag } from './property-table'
 import { trackedNode } from './rich-text'
@@ -145,7 +144,7 @@ function writeHeaderPart(
   content: readonly HeaderFooterMarkup[],
   watermark: string | undefined,
 ): string {
-  const { editor, file, isStrict } = main.save
+  const { editor, file } = main.save
   const path = known ?? editor.freePath(`word/${side}%.xml`)
   const source = openPart(file, path)
   const part = new PartWriter(main.save, path, source.source, source.relationships)
@@ -156,7 +155,7 @@ function writeHeaderPart(
   const name = side === 'header' ? 'hdr' : 'ftr'
   const rootTag = /<(?:[\w.-]+:)?(?:hdr|ftr)\b[^>]*>/.exec(source.source)?.[0] ?? `<w:${name}${NAMESPACES}>`
   const close = `</${/^<([^\s>]+)/.exec(rootTag)![1]}>`
-  const text = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${withPrefixes(rootTag, isStrict)}${xml}${close}`
+  const text = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${part.startTag(rootTag)}${xml}${close}`
   if (known) editor.write(path, text)
   else editor.add({ path, contentType: `${TYPES}.${side}+xml`, content: text })
   return main.relate(side, path)

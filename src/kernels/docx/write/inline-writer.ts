@@ -177,7 +177,7 @@ export class InlineWriter {
   }
 
   private node(node: InlineNode, around: Around): void {
-    const source = this.part.save.sources.node(node)
+    const source = this.part.sourceOf(node)
     const isDeleted = around.isDeleted ?? false
     const isSame =
       source &&

@@ -5,7 +5,6 @@ import type { NoteKind } from '../read/notes'
 import { openPart } from '../read/context'
 import { parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
-import { withPrefixes } from './paragraph-ids'
 import { type NoteNumbers, PartWriter, type SaveContext } from './part-writer'
 import { saysTheSame } from './source'
 import { bodyOf, richTextBlocks } from './rich-text'
@@ -114,7 +113,7 @@ export function writeNotes(
   { notes, separators }: NotesOfKind,
   { notes: original, separators: originalSeparators }: NotesOfKind,
 ): void {
-  const { editor, file, isStrict } = save
+  const { editor, file } = save
   const known = file.relatedPart(mainPath, `${kind}s`)
   const path = known ?? `word/${kind}s.xml`
   const source = openPart(file, path)
@@ -150,9 +149,7 @@ export function writeNotes(
     const element = kept.has(note.id) ? undefined : elements.get(readNumber(note))
     if (element) root.drop(element)
   }
-  const written = edited
-    .write()
-    .replace(new RegExp(`<(?:[\\w.-]+:)?${kind}s\\b[^>]*>`), (root) => withPrefixes(root, isStrict))
+  const written = edited.write().replace(new RegExp(`<(?:[\\w.-]+:)?${kind}s\\b[^>]*>`), (root) => part.startTag(root))
   const content = inOrder(
     written,
     kind,

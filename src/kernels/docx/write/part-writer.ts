@@ -10,11 +10,11 @@ import type {
   WordStyle,
 } from '@/word/model'
 import type { ListSheet } from '../lists/labels'
-import type { ParagraphIds } from '../read/context'
+import type { ParagraphIds, SourcePart } from '../read/context'
 import type { ParagraphProperties } from './paragraph-format'
+import { withPrefixes } from './paragraph-ids'
 import { type PropertyRules, tag } from './property-table'
-
-import type { SourceElement, SourceIndex } from './source'
+import type { SourceElement, SourceIndex, SourceNode } from './source'
 
 /** Numbers of comments, notes and changes: those that were read keep theirs, others take the next free ones. */
 export class Numbers {
@@ -176,6 +176,36 @@ export class PartWriter {
   /** The part that a relationship leads to. */
   target(id: string | undefined): string | undefined {
     return id === undefined ? undefined : this.relationships.get(id)?.partPath
+  }
+
+  /** Namespaces by prefix that markup of other parts needs. */
+  private readonly foreignPrefixes = new Map<string, string>()
+
+  /** The part's start tag with all prefixes that were written so far. */
+  startTag(rootTag: string): string {
+    const foreign = Array.from(this.foreignPrefixes).filter(([prefix]) => !rootTag.includes(`xmlns:${prefix}=`))
+    const declared = foreign.map(([prefix, namespace]) => ` xmlns:${prefix}="${namespace}"`).join('')
+    return withPrefixes(rootTag.replace(/\s*>$/, `${declared}>`), this.save.isStrict)
+  }
+
+  /** What a node was read from. */
+  sourceOf(node: InlineNode): SourceNode | undefined {
+    const found = this.save.sources.node(node)
+    return found && found.part.path !== this.path ? { ...found, xml: this.carried(found.xml, found.part) } : found
+  }
+
+  /** Markup that was read from a part, as it stands in this one: what it refers to is found from here. */
+  carried(xml: string, from: SourcePart | undefined): string {
+    if (!from || from.path === this.path) return xml
+    const rootTag = /<[\w.:-]+\s[^>]*>/.exec(from.source)?.[0] ?? ''
+    for (const [, prefix, namespace] of rootTag.matchAll(/\sxmlns:([\w.-]+)\s*=\s*["']([^"']*)["']/g))
+      if (xml.includes(`${prefix}:`)) this.foreignPrefixes.set(prefix!, namespace!)
+    return xml.replace(/(\s(?:r:\w+|o:relid)=")([^"]+)/g, (whole, start: string, id: string) => {
+      const { kind, target, isExternal, partPath } = from.relationships.get(id) ?? {}
+      if (kind === undefined) return whole
+      if (isExternal) return start + this.save.editor.relate(this.path, kind, target!, true)
+      return partPath === undefined ? whole : start + this.relate(kind, partPath)
+    })
   }
 
   private readonly related = new Map<string, string>()

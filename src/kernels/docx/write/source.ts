@@ -8,6 +8,7 @@ import { childOf, parseElement, readElement, scanXml, type XmlElement } from '..
 export interface SourceNode {
   readonly node: InlineNode
   readonly xml: string
+  readonly part: SourcePart
   readonly run?: SourceRun
 }
 
@@ -24,6 +25,8 @@ export interface SourceRun {
 export interface SourceElement {
   readonly element: XmlElement
   readonly source: string
+  /** Undefined for stretches of the body. */
+  readonly part?: SourcePart
 }
 
 /** One child of the body, or a whole other part, read once more. */
@@ -72,11 +75,12 @@ export class SourceIndex {
       // Marks between blocks are read with the paragraph behind them.
       const mark =
         node.type === 'inlineGroup' && node.children.length === 0 ? tree.element(node.sourcePath!) : undefined
-      return mark && { node, xml: source.slice(mark.start, mark.end) }
+      return mark && { node, xml: source.slice(mark.start, mark.end), part: tree.part }
     }
     return {
       node: origin.node,
       xml: source.slice(origin.start, origin.end),
+      part: tree.part,
       ...(origin.run && { run: this.run(tree, origin.run) }),
     }
   }
@@ -85,7 +89,7 @@ export class SourceIndex {
   element(path: string | undefined): SourceElement | undefined {
     const tree = path === undefined ? undefined : this.tree(path)
     const element = tree?.element(path!)
-    return element && { element, source: tree!.part.source }
+    return element && { element, source: tree!.part.source, part: tree!.part }
   }
 
   /** A block as it was read. Labels of lists may differ. */
