@@ -40,3 +40,14 @@ test('a date that is typed letter by letter is known as that day', () => {
   note()
   expect(days).toEqual([undefined, '2027-05-04T00:00:00Z'])
 })
+
+test('a new control gets another number than those that the document came with', () => {
+  const numbers = (before: string) => {
+    const kernel = openDocument(`${before}<w:p><w:r><w:t>New</w:t></w:r></w:p>`)
+    run(kernel, { type: 'contentControl.insert', blockIds: [ids(kernel).at(-1)!] })
+    return kernel.document.contentControls.map(({ id }) => id)
+  }
+  const properties = `<w:sdtPr><w:id w:val="${numbers('<w:p/>')[0]}"/></w:sdtPr>`
+  const both = numbers(`<w:sdt>${properties}<w:sdtContent><w:p/></w:sdtContent></w:sdt>`)
+  expect(new Set(both).size).toBe(2)
+})

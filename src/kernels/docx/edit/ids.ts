@@ -34,6 +34,8 @@ export class IdSource {
     private readonly paragraphs: ParagraphIds,
     /** Identifiers that new paragraphs must take, when the caller reserves them. */
     private readonly reserved?: readonly string[],
+    /** Whether a content control of the document has this number. */
+    private readonly isControl: (id: string) => boolean = () => false,
   ) {
     this.site = ownSite
   }
@@ -96,9 +98,17 @@ export class IdSource {
   control(named?: string): string {
     const seed = this.next('data')
     const recorded = this.recorded.createdContentControlIds?.[this.controlIds.length]
-    const id = recorded ?? named ?? String(parseInt(this.paragraphs.make(seed), 16))
+    const id = recorded ?? named ?? this.freeControl(seed)
     this.controlIds.push(id)
     return id
+  }
+
+  /** Seeds begin anew each time a document is opened, so that its own controls may have what follows from one. */
+  private freeControl(seed: string): string {
+    let value = parseInt(this.paragraphs.make(seed), 16)
+    const isTaken = (id: string) => this.isControl(id) || this.controlIds.includes(id)
+    while (isTaken(String(value))) value = (value % 0x7fffffff) + 1
+    return String(value)
   }
 
   /** Replayed on another state, a command may need paragraphs that it didn't make at first: alike everywhere, too. */

@@ -63,6 +63,7 @@ export function runTransaction(
     members.siteId ?? state.siteId,
     paragraphIds,
     members.paragraphIds,
+    (id) => edit.get('contentControls').some((control) => control.id === id),
   )
   const edit = new DocumentEdit(before, places, ids, {
     actor: members.actor ?? 'Editor User',
