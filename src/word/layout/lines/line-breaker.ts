@@ -29,6 +29,19 @@ function breakOpportunities(text: string, keepsWords: boolean, pictures: readonl
   return [...new Set([...ends, ...breaksBesidePictures(text, pictures)])].toSorted((a, b) => a - b)
 }
 
+const OBJECT = '\ufffc'
+
+/** Objects beside the text, which take no room in it, hold no line by themselves: what follows stands there, too. */
+function endsWithText(text: string, ends: readonly number[], measure: RangeMeasure): readonly number[] {
+  if (!text.includes(OBJECT)) return ends
+  const known = new Set([0, ...ends])
+  return ends.filter((end) => {
+    let from = end
+    while (text[from - 1] === OBJECT && measure(from - 1, from) === 0) from--
+    return from === end || end === text.length || !known.has(from)
+  })
+}
+
 /** Breaks a text without breaks of its own, line by line: how much room the next line has may depend on those before. */
 export class LineBreaker {
   private readonly opportunities: readonly number[]
@@ -47,7 +60,7 @@ export class LineBreaker {
     /** Where pictures stand in the text. */
     pictures: readonly number[] = [],
   ) {
-    this.opportunities = breakOpportunities(text, keepsWords, pictures)
+    this.opportunities = endsWithText(text, breakOpportunities(text, keepsWords, pictures), measure)
   }
 
   get hasMore(): boolean {
@@ -82,7 +95,9 @@ export class LineBreaker {
     if (fitting < next) {
       // Not even one word has room: it is cut where it must be.
       const most = opportunities[next] ?? text.length
-      end = withWholeCharacter(text, Math.max(lastFitting(start + 1, most, fits), start + 1))
+      let least = start + 1
+      while (least < most && text[least - 1] === OBJECT && this.widthTo(least) === 0) least++
+      end = withWholeCharacter(text, Math.max(lastFitting(least, most, fits), least))
     }
     return this.endAt(end)
   }

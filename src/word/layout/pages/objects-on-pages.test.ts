@@ -63,6 +63,15 @@ test.each([
   expect(page.estimatedContentHeightPx).toBe(height)
 })
 
+test.each([
+  ['in the text', []],
+  ['behind an object that lies on it', [{ ...picture(30, 0, 0), id: 'logo', wrap: 'inFrontText' } as InlineNode]],
+])('a banner wider than the text takes one line: %s', (_, before) => {
+  const banner = { ...picture(280, 0, 0), wrap: 'inline' } as InlineNode
+  const paragraph = { ...createParagraph('banner'), format: { spaceAfterPt: 0 }, children: [...before, banner] }
+  expect(pageOf([paragraph]).estimatedContentHeightPx).toBeLessThan(50)
+})
+
 test('at the top of a page, where no room is left above a heading, a table stands below what hangs from the heading', () => {
   const heading = lineOfText('heading', picture(250, 0, 30)) as ParagraphBlock
   const lines = Array.from({ length: 18 }, (_, index) => lineOfText(`line${index}`))
