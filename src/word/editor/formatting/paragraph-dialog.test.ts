@@ -18,6 +18,7 @@ test.each<[string, SelectionFormat, Partial<ParagraphDraft>, object]>([
     { firstLineIndent: '2', firstLineUnit: 'characters' },
     { firstLineIndentPt: 32, __firstLineIndentChars: 2 },
   ],
+  ['an indent in centimetres', {}, { leftIndent: '1,27 cm' }, { leftIndentPt: 36 }],
   ['the left side for Arabic text', { rightToLeft: true }, { alignment: 'left' }, { alignment: 'left' }],
   ['nothing', { __firstLineIndentChars: 2, lineHeightRule: { rule: 'atLeast', pt: 12 } }, {}, {}],
 ])('the paragraph dialog writes %s', (_, current, typed, written) => {

@@ -1,5 +1,6 @@
 import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import { colorCss, type TabStop } from '@/word/model'
+import { LENGTH_UNITS, typedLength } from '../sections/page-lengths'
 import type { ParagraphPatch, SelectionFormat } from './paragraph-formatting'
 
 export const LINE_UNITS = ['multiple', 'exact', 'atLeast'] as const
@@ -74,6 +75,12 @@ function read(text: string, current: number, least: number, most: number): numbe
   return Math.min(most, Math.max(least, Number.isFinite(value) ? value : current))
 }
 
+/** Points as typed, to a hundredth. The ruler counts in centimetres, and so do people. */
+function pointsOf(text: string): number | undefined {
+  const pixels = typedLength(text, 'pt')
+  return pixels === undefined ? undefined : Math.round((pixels / LENGTH_UNITS.pt) * 100) / 100
+}
+
 /** A removed stop may come from the style, which keeps it until the paragraph clears it. */
 function removedTabStops(draft: ParagraphDraft, opened: ParagraphDraft): TabStop[] {
   const kept = new Set(draft.tabStops.map(({ positionPt }) => positionPt))
@@ -90,8 +97,8 @@ export function paragraphDialogFormat(
   opened: ParagraphDraft,
   current: SelectionFormat,
 ): ParagraphPatch {
-  const indent = (text: string, value = 0) => read(text, value, -MOST_POINTS, MOST_POINTS)
-  const space = (text: string, value = 0) => read(text, value, 0, MOST_POINTS)
+  const indent = (text: string, value = 0) => read(String(pointsOf(text)), value, -MOST_POINTS, MOST_POINTS)
+  const space = (text: string, value = 0) => read(String(pointsOf(text)), value, 0, MOST_POINTS)
   const lineHeight = (): ParagraphPatch => {
     const lineSpacing = draft.lineSpacing.replace(/\s*(?:pt|磅)\s*$/i, '')
     // Nobody means lines that are 28 times as high.
@@ -145,8 +152,8 @@ export function addTabStop(
   alignment: TabStop['alignment'],
   leader: string,
 ): readonly TabStop[] | undefined {
-  const positionPt = position.trim() === '' ? Number.NaN : Number(position.replace(',', '.'))
-  if (!Number.isFinite(positionPt) || Math.abs(positionPt) > MOST_POINTS) return undefined
+  const positionPt = pointsOf(position)
+  if (positionPt === undefined || Math.abs(positionPt) > MOST_POINTS) return undefined
   const stop: TabStop = { positionPt, alignment, ...(leader === 'none' ? {} : { leader }) }
   return [...stops.filter((one) => one.positionPt !== positionPt), stop].sort((a, b) => a.positionPt - b.positionPt)
 }

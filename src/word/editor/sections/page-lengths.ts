@@ -30,10 +30,19 @@ const storedLengths = ({ pageMargins, columnGap }: WordSection): Record<PageLeng
 })
 const written = (pixels: number, unit: LengthUnit) => String(Math.round((pixels / LENGTH_UNITS[unit]) * 100) / 100)
 
+const UNIT_NAMES: { readonly [name: string]: LengthUnit } = { '"': 'in', 厘米: 'cm', 毫米: 'mm', 英寸: 'in', 磅: 'pt' }
+
+/** The pixels of a length as people type it: in the unit of its field, or in one that they name behind the number. */
+export function typedLength(text: string, unit: LengthUnit): number | undefined {
+  const [, number = '', name = ''] = /^([-+]?[\d.,]+)\s*(\D*)$/.exec(text.trim()) ?? []
+  const own = name === '' ? unit : (UNIT_NAMES[name] ?? (name.toLowerCase() as LengthUnit))
+  const pixels = Number(number.replace(',', '.')) * LENGTH_UNITS[own]
+  return number && Number.isFinite(pixels) ? pixels : undefined
+}
+
 export function readLength(text: string, unit: LengthUnit): number | undefined {
-  const value = Number(text.trim().replace(',', '.'))
-  const pixels = value * LENGTH_UNITS[unit]
-  return text.trim() && Number.isFinite(pixels) && pixels >= 0 && pixels <= MOST ? pixels : undefined
+  const pixels = typedLength(text, unit)
+  return pixels !== undefined && pixels >= 0 && pixels <= MOST ? pixels : undefined
 }
 
 export function useDocxPageLengths(
