@@ -51,3 +51,12 @@ test('a new control gets another number than those that the document came with',
   const both = numbers(`<w:sdt>${properties}<w:sdtContent><w:p/></w:sdtContent></w:sdt>`)
   expect(new Set(both).size).toBe(2)
 })
+
+test('an answer of two lines stays one paragraph in a protected form', () => {
+  const field = '<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:p><w:r><w:t>?</w:t></w:r></w:p>'
+  const kernel = openDocument(`${field}</w:sdtContent></w:sdt><w:p/>`)
+  run(kernel, { type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } })
+  const { id } = kernel.document.contentControls[0]!
+  run(kernel, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text: 'Two flies\nbreathes fast' }] })
+  expect(texts(kernel)).toEqual(['Two flies\nbreathes fast', ''])
+})

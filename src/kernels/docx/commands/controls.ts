@@ -15,6 +15,7 @@ import {
   inlineLength,
   isControlInBody,
   isDeletion,
+  isFormOnly,
   isTypedIn,
   type ParagraphBlock,
   type Patch,
@@ -236,20 +237,21 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
     const { node, paragraph } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')
     const like = { ...paragraph, children: node.children }
     const lines = values.length > 0 ? values : [first]
-    const children = lines
-      .flatMap((value) => contentOf(edit, value, like, placeholder, asking))
-      .flatMap((one, index) => [
-        ...(index > 0 ? [{ id: edit.ids.next('insert'), type: 'break', breakType: 'line' } as const] : []),
-        ...one.children,
-      ])
+    const children = inLines(
+      edit,
+      lines.flatMap((value) => contentOf(edit, value, like, placeholder, asking)),
+    )
     setInlineContent(edit, node.id, isWritten ? edit.asInsertedIn(paragraph.id, children) : children)
   } else if (control.rowIds?.length) repeatRows(edit, control, values, placeholder)
   else {
     const roots = (control.rootBlockIds ?? control.blockIds ?? []).map((one) => edit.block(one))
     const like = roots.find((block) => block.type === 'paragraph') ?? createParagraph('')
-    const blocks = [first, ...more]
-      .flatMap((value) => contentOf(edit, value, like, placeholder, asking))
-      .map((one) => (isWritten ? { ...one, children: edit.asInsertedIn(one.id, one.children) } : one))
+    const paragraphs = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, asking))
+    // Who fills in a form gets new lines, no paragraphs.
+    const isAnswer = first.kind === 'text' && more.length === 0 && isFormOnly(edit.document)
+    const blocks = (isAnswer ? [{ ...paragraphs[0]!, children: inLines(edit, paragraphs) }] : paragraphs).map((one) =>
+      isWritten ? { ...one, children: edit.asInsertedIn(one.id, one.children) } : one,
+    )
     fillBlocks(edit, control, roots, blocks)
   }
   const { importedShowingPlaceholder: _, date: old, ...rest } = controlOf(edit, id)
@@ -258,6 +260,12 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   const date = old && { date: { ...looks, ...(day !== undefined && { value: `${day}T00:00:00Z` }) } }
   replaceControl(edit, { ...rest, ...date, ...(first.kind === 'empty' && { importedShowingPlaceholder: true }) })
 }
+
+const inLines = (edit: DocumentEdit, paragraphs: readonly ParagraphBlock[]): InlineNode[] =>
+  paragraphs.flatMap(({ children }, index) => [
+    ...(index > 0 ? [{ id: edit.ids.next('insert'), type: 'break', breakType: 'line' } as const] : []),
+    ...children,
+  ])
 
 /** Fields that a decision about tracked changes has emptied ask again what they asked before. */
 export function askAgain(edit: DocumentEdit, before: WordDocument): void {
