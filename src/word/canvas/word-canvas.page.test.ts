@@ -12,6 +12,7 @@ import {
   paragraphsOf,
   type WordBlock,
   type WordSection,
+  type WordSelection,
 } from '@/word/model'
 import { OFFICE_TABLE_MIME_TYPE } from '@/graphics/payloads'
 import { createMathNode, createMathRoot } from '@/text/equations'
@@ -1327,6 +1328,32 @@ test('cells of a sheet fill those of a table from the caret on', async () => {
   clipboardData.setData('text/plain', '1\t2')
   host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   await expect.poll(texts).toEqual(['a', '1', '2'])
+})
+
+test('what comes over selected cells goes into the first one, also once they are emptied', async () => {
+  const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const blocks = [
+    { id: 'table', type: 'table', rows: [{ id: 'row', cells }] } as const,
+    createParagraph('below', 'new'),
+  ]
+  const { controller, host, texts } = await mountCanvas(blocks)
+  const clipboardData = new DataTransfer()
+  const send = (type: string) =>
+    host.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  const select = async (selection: WordSelection) => {
+    controller.execute({ type: 'selection.set', selection })
+    await nextTick()
+  }
+  host.focus()
+  await select({ kind: 'text', anchor: { blockId: 'below', offset: 0 }, focus: { blockId: 'below', offset: 3 } })
+  send('copy')
+  const place = { blockId: 'table', offset: 0 }
+  await select({ kind: 'table', anchor: place, focus: place, objectIds: ['table', 'b', 'c'] })
+  send('paste')
+  await expect.poll(texts).toEqual(['a', 'new', 'c', 'new'])
+  await select({ kind: 'table', anchor: place, focus: place, objectIds: ['table', 'b', 'c'] })
+  await userEvent.keyboard('{Delete}x')
+  await expect.poll(texts).toEqual(['a', 'x', '', 'new'])
 })
 
 test('a row that is cut comes back as a row, also where the caret is left in a field for plain text', async () => {

@@ -44,6 +44,7 @@ import {
   paragraphsOf,
   selectedCellPoint,
   selectionCollapsePoint,
+  tableDeleteCommand,
   takenOut,
   takeOutCommands,
   type TextRange,
@@ -63,7 +64,8 @@ import { wordClasses, type WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
-import { selectionDeleteCommands } from '../selection/selection-edits'
+import { areCellsLeft, selectionDeleteCommands } from '../selection/selection-edits'
+import { firstCellText } from '../selection/table-range'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
 import { keptTogether, placesOfDrawings } from './drawing-places'
 import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
@@ -271,10 +273,17 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     }
   }
 
+  /** What isn't cells itself takes the place of the first selected cell's text, as typed letters do. */
+  function overCells(document: WordDocument, selection: WordSelection): WordSelection {
+    const isPart = selection.kind === 'table' && tableDeleteCommand(document, selection)?.type !== 'table.delete'
+    const text = isPart ? firstCellText(document, selection) : undefined
+    return text ? { kind: 'text', ...text } : selection
+  }
+
   async function paste(event: ClipboardEvent): Promise<void> {
     const { clipboardData: data } = event
-    const { document, selection } = props
-    if (isReadonly() || !data || !document || !selection) return
+    const { document, selection: chosen } = props
+    if (isReadonly() || !data || !document || !chosen) return
     const adapters = registry()
     const formats = [WORD_FRAGMENT_MIME, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE]
     const read = adapters.readDataTransfer(data, formats)
@@ -300,6 +309,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const html = table ? officeTableToHtml(table) : content.html
 
     if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return
+    const hasTable = copied ? copied.fragment.blocks.some(({ type }) => type === 'table') : /<table\b/i.test(html)
+    const selection = hasTable ? chosen : overCells(document, chosen)
     const inCells = copied?.fragment.part && selectedCellPoint(document, selection)
     const at = inCells ?? selectionCollapsePoint(document, selection)
     if (!at) return
@@ -339,11 +350,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     if (withTable) {
       const pasted = await withPictureSizes(withTable, objectRoomAt(document, at.blockId))
       await loadFontsOfTables(pasted, document)
-      const chosen = isOnlyTable(pasted) ? selectedCellPoint(document, selection) : undefined
-      if (chosen) {
+      const inCell = isOnlyTable(pasted) ? selectedCellPoint(document, selection) : undefined
+      if (inCell) {
         choice.value = undefined
-        const cells = isMatching ? matchingFragment(pasted, document, chosen) : pasted
-        return write([{ type: 'fragment.insert', at: chosen, fragment: { ...cells, part: 'cells' } }])
+        const cells = isMatching ? matchingFragment(pasted, document, inCell) : pasted
+        return write([{ type: 'fragment.insert', at: inCell, fragment: { ...cells, part: 'cells' } }])
       }
       // Cells of sheets fill those from the caret on, as a document's own do.
       const isInCells =
@@ -395,9 +406,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const deletion =
         selectionDeleteCommands(document, selection, 'Backspace') ?? chosenParagraph.removal(document, selection)
       if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
-      // Emptied cells stay chosen, so that they can be filled again.
-      const areLeft = selection.kind === 'table' && deletion.every(({ type }) => type === 'text.delete')
-      if (areLeft) write([{ type: 'selection.set', selection }])
+      if (areCellsLeft(selection, deletion)) write([{ type: 'selection.set', selection }])
     },
 
     async onPaste(event) {

@@ -7,7 +7,6 @@ import {
   fieldBeside,
   findInlineNode,
   findParagraph,
-  findTable,
   findTopLevelBlock,
   inlineLength,
   isBesideText,
@@ -18,7 +17,6 @@ import {
   promptAt,
   takesLines,
   takesWordsOnly,
-  type TableCell,
   type TextRange,
   type WordDocument,
   type WordPosition,
@@ -38,7 +36,8 @@ import {
 } from '../selection/document-ranges'
 import type { DomSelection } from '../selection/dom-selection'
 import type { KeyboardNavigation } from '../selection/keyboard-navigation'
-import { selectionDeleteCommands, toggledInlineFormat } from '../selection/selection-edits'
+import { areCellsLeft, selectionDeleteCommands, toggledInlineFormat } from '../selection/selection-edits'
+import { firstCellText, selectedCells } from '../selection/table-range'
 import { type CompositionController, createCompositionController } from './composition'
 import { captureRangeAcrossEdits } from './text-difference'
 import { withDirection } from './first-letter'
@@ -106,28 +105,12 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     // Beside a picture that was just put in, one writes on.
     return selection?.kind === 'object' ? { anchor: selection.focus, focus: selection.focus } : undefined
   }
-  /** The cells that are selected, in their order. */
-  function chosenCells({ anchor, objectIds }: WordSelection): readonly TableCell[] {
-    const table = props.document && findTable(props.document, anchor.blockId)
-    if (!table) return []
-    const ids = new Set(objectIds)
-    const chosen = table.rows.flatMap((row) => row.cells.filter((cell) => ids.has(row.id) || ids.has(cell.id)))
-    return chosen.length > 0 ? chosen : table.rows.flatMap(({ cells }) => cells)
-  }
-  /** As in workbooks, letters replace the text of the first one only. Tables within it stay. */
-  function firstCellText(selection: WordSelection): TextRange | undefined {
-    const [cell] = chosenCells(selection)
-    const [first] = cell ? paragraphsOf(cell) : []
-    if (!cell || !first) return undefined
-    const last = cell.blocks.every(({ type }) => type === 'paragraph') ? paragraphsOf(cell).at(-1) : undefined
-    const anchor = { blockId: first.id, offset: 0 }
-    return { anchor, focus: last ? { blockId: last.id, offset: inlineLength(last.children) } : anchor }
-  }
   /** Whoever ticks a box and types on doesn't mean to write over it. */
   const writingRange = (): TextRange | undefined => {
     const behind = ports.placeBehindCheckBox()
     if (behind) return caretAt(behind)
-    return props.selection?.kind === 'table' ? firstCellText(props.selection) : editingRange()
+    const { document, selection } = props
+    return document && selection?.kind === 'table' ? firstCellText(document, selection) : editingRange()
   }
   function selectedMathId(): string | undefined {
     const { selection, document } = props
@@ -209,8 +192,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     if (!isTextSelection(selection)) {
       const key = action === 'deleteBackward' ? 'Backspace' : 'Delete'
       const commands = selectionDeleteCommands(document, selection, key)
-      if (commands?.length) write(commands)
-      return
+      if (!commands?.length) return
+      const areLeft = areCellsLeft(selection, commands)
+      return write(areLeft ? [...commands, { type: 'selection.set', selection }] : commands)
     }
     const range = editingRange()
     if (!range || isLocked()) return
@@ -298,7 +282,8 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   function besideSelected(selection: WordSelection, isBefore: boolean) {
     const { kind, anchor, focus } = selection
     if (kind === 'object') return isBefore ? anchor : focus
-    const paragraphs = chosenCells(selection).flatMap((cell) => paragraphsOf(cell))
+    const cells = props.document ? selectedCells(props.document, selection) : []
+    const paragraphs = cells.flatMap((cell) => paragraphsOf(cell))
     const paragraph = isBefore ? paragraphs[0] : paragraphs.at(-1)
     return paragraph && { blockId: paragraph.id, offset: isBefore ? 0 : inlineLength(paragraph.children) }
   }

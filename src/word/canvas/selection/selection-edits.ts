@@ -96,6 +96,10 @@ export function selectionDeleteCommands(
   return commands.every((command) => command !== undefined) ? commands : undefined
 }
 
+/** Whether a deletion only empties the selected cells. They stay chosen then, so that they can be filled again. */
+export const areCellsLeft = (selection: WordSelection, deletion: readonly DocxCommand[]): boolean =>
+  selection.kind === 'table' && deletion.every(({ type }) => type === 'text.delete')
+
 /** The format that Ctrl+B, Ctrl+I or Ctrl+U gives a range: the opposite of what all of it has. */
 export function toggledInlineFormat(document: WordDocument, range: TextRange, letter: 'b' | 'i' | 'u'): TextFormat {
   const ranges = createDocumentRanges(() => document)

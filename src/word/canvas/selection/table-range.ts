@@ -1,8 +1,12 @@
 import {
   findTable,
+  inlineLength,
+  paragraphsOf,
   type TableBlock,
+  type TableCell,
   tableCellGrid,
   type TableGridEntry,
+  type TextRange,
   type WordBlock,
   type WordDocument,
   type WordSelection,
@@ -49,6 +53,25 @@ export function tableRangeCellIds(document: WordDocument, range: TableRange): Wo
   const place = { blockId: table.id, offset: 0 }
   const objectIds = [...new Set([table.id, ...kept, ...coveredIds(table, range)])]
   return { kind: 'table', anchor: place, focus: place, objectIds }
+}
+
+/** The cells that are selected, in their order. */
+export function selectedCells(document: WordDocument, { anchor, objectIds }: WordSelection): readonly TableCell[] {
+  const table = findTable(document, anchor.blockId)
+  if (!table) return []
+  const ids = new Set(objectIds)
+  const chosen = table.rows.flatMap((row) => row.cells.filter((cell) => ids.has(row.id) || ids.has(cell.id)))
+  return chosen.length > 0 ? chosen : table.rows.flatMap(({ cells }) => cells)
+}
+
+/** What is written over selected cells: as in workbooks, the text of the first one only. Tables within it stay. */
+export function firstCellText(document: WordDocument, selection: WordSelection): TextRange | undefined {
+  const [cell] = selectedCells(document, selection)
+  const [first] = cell ? paragraphsOf(cell) : []
+  if (!cell || !first) return undefined
+  const last = cell.blocks.every(({ type }) => type === 'paragraph') ? paragraphsOf(cell).at(-1) : undefined
+  const anchor = { blockId: first.id, offset: 0 }
+  return { anchor, focus: last ? { blockId: last.id, offset: inlineLength(last.children) } : anchor }
 }
 
 /** The innermost table around a table, row, cell or block of a cell. */
