@@ -240,6 +240,32 @@ test('who types in a paragraph that an application takes apart and joins again s
   expect([textsOf(editor), textBefore()]).toEqual([['One', 'Two andthree', 'Four'], 'Two andth'])
 })
 
+test.each([
+  ['words before it grow', 'One', 'A very long one', '!A very long one two.?', '!One two.?'],
+  ['words before it shrink', 'One', 'I', '!I two.?', '!One two.?'],
+  ['a word of it', 'Teh', 'The', '!One two. The?', '!One two. Teh?'],
+])('who takes a sentence back writes on where it began, also when an application made %s', async (...row) => {
+  const [, query, replacement, withoutRest, before] = row
+  const editor = await openTexts(['!One two.'])
+  const type = (text: string) => {
+    for (const letter of text) {
+      const { blockId, offset } = editor.getSelection()!.focus
+      editor.transact([insert(blockId, offset, letter)], { timestamp: 0 })
+    }
+  }
+  editor.execute(caret('p1', 9))
+  type(' Teh')
+  editor.execute({ type: 'text.replaceAll', query, replacement }, { source: 'ai', isBesideTyping: true })
+  type(' end.')
+  editor.undo()
+  type('?')
+  expect(textsOf(editor)).toEqual([withoutRest])
+  editor.undo()
+  editor.undo()
+  type('?')
+  expect(textsOf(editor)).toEqual([before])
+})
+
 test('edits are tracked as long as protection asks for it', async () => {
   const editor = await openTexts(['One'])
   const protect = (enforcement: boolean) =>

@@ -9,6 +9,7 @@ import {
   type SelectionSnapshot,
   type WordDocument,
   WordEditorError,
+  type WordSelection,
 } from '@/word/model'
 import { analyzeTransactionImpact } from '../collaboration/transaction-impact'
 import { DetachedReplay } from '../kernel/detached-replay'
@@ -119,7 +120,10 @@ export class WordHistory {
     }
     if (parts.length < 2) return last
     const whole = parts.reduce((previous, next) => mergeEntries(previous, next))
-    const joined: HistoryEntry = { ...whole, before: document, after: state.document }
+    // Others may have written before these places.
+    const beforeSelection = placeIn(document, whole.beforeSelection, whole.before)
+    const afterSelection = placeIn(state.document, whole.afterSelection, whole.after)
+    const joined: HistoryEntry = { ...whole, before: document, after: state.document, beforeSelection, afterSelection }
     for (const part of parts) removeFromLog(state, part)
     returnToLog(state, joined)
     const place = last + 1 - parts.length
@@ -134,8 +138,10 @@ export class WordHistory {
     const middle = withoutWordsBehindOthers(entry, current)
     if (!middle) return false
     const transaction = { ...entry.transaction, id: `word-transaction-${nextIdToken(state)}` }
-    const first: HistoryEntry = { ...entry, after: middle, transaction }
-    state.undoStack.splice(place, 1, first, { ...entry, before: middle, continuedId: transaction.id })
+    const selection = placeIn(middle, entry.afterSelection, entry.after)
+    const first: HistoryEntry = { ...entry, after: middle, afterSelection: selection, transaction }
+    const second: HistoryEntry = { ...entry, before: middle, beforeSelection: selection, continuedId: transaction.id }
+    state.undoStack.splice(place, 1, first, second)
     returnToLog(state, first)
     return true
   }
@@ -175,8 +181,8 @@ export class WordHistory {
     const next =
       entry.transaction.source === 'ai' && state.selection
         ? // An application wrote elsewhere: the person stays where they are.
-          survivingSelection(state.selection, before, document, { followsText: true })
-        : survivingSelection(selection, isUndo ? entry.before : entry.after, document, { followsText: true })
+          placeIn(document, state.selection, before)
+        : placeIn(document, selection, isUndo ? entry.before : entry.after)
     const transaction = this.stepTransaction(entry, commands[0]!, before, document, next, plan)
     const guard = state.writeGuard
     const impact = guard && analyzeTransactionImpact(before, transaction)
@@ -286,6 +292,10 @@ export class WordHistory {
     }
   }
 }
+
+/** Where a selection of another state of the document stands in this one. */
+const placeIn = (document: WordDocument, selection: WordSelection | null, of: WordDocument) =>
+  survivingSelection(selection, of, document, { followsText: true })
 
 /** Changes `current` as a step did that led from one document to another. */
 export function planStep(
