@@ -28,7 +28,8 @@ export const isPlaced = (element: VsdxElement): boolean => {
   )
 }
 
-const isPainted = (element: VsdxElement): boolean =>
+/** Whether anything is seen of it but its words. */
+export const isPainted = (element: VsdxElement): boolean =>
   element.kind !== 'shape' ||
   element.fill !== 'none' ||
   element.stroke !== 'none' ||

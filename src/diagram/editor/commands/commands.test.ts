@@ -225,16 +225,26 @@ test('a quickly added shape is connected from side to side, by connection points
 
 const PAINT = { fill: '#00aa00', stroke: '#123456' }
 test.each([
-  ['has the paint of its first member that has one', [PAINT], { ...PAINT, x: 100, width: 100 }],
-  ['is as the first box with a name', [PAINT, { ...PAINT, text: 'Start' }], { ...PAINT, x: 125, width: 50 }],
-  ['has the usual colours when it shows none', [], { fill: '#D9EAF7', stroke: '#4472C4', width: 100 }],
-])('a shape that is quickly added beside a group %s', (_name, members, expected) => {
+  [
+    'is a copy of all its members when they are a picture',
+    [PAINT],
+    { x: 100, children: [{}, { ...PAINT, y: 240 }] },
+    PAINT.stroke,
+  ],
+  [
+    'is as the first box with a name',
+    [PAINT, { ...PAINT, text: 'Start' }],
+    { ...PAINT, x: 125, width: 50 },
+    PAINT.stroke,
+  ],
+  ['has the usual colours when it shows none', [], { fill: '#D9EAF7', width: 100 }, '#4472C4'],
+])('a shape that is quickly added beside a group %s', (_name, members, expected, stroke) => {
   const unpainted = { fill: 'none', stroke: 'none' }
   const children = [unpainted, ...members].map((more) => shape(100, 100, 50, 60, more))
   const source = shape(100, 100, 100, 60, { ...unpainted, children })
   const identities = { node: { id: 'a', sourceShapeId: -1 }, line: { id: 'b', sourceShapeId: -2 } }
   const added = quickAddNode({ page: pageOf([source]), source, direction: 'down', text: 'New', ...identities })
-  expect(added).toMatchObject({ node: { ...expected, y: 240 }, connector: { stroke: expected.stroke } })
+  expect(added).toMatchObject({ node: { ...expected, y: 240 }, connector: { stroke } })
 })
 
 test('a device that is quickly added has the picture of the one before, though both are lines for the file', () => {

@@ -38,12 +38,15 @@ export function obstaclesAround(element: VsdxElement | Box, elements: readonly V
 
 /** Where a box touches nothing, as near as possible to where it is wanted; behind everything else where the page is full. */
 export function freePlaceNear({ x, y, width, height }: Box, { page, obstacles, floors }: Crowd): Point {
-  const along = (side: number, size: number) => {
+  const along = (side: number, size: number, wanted: number) => {
     const apart = Math.max(MARGIN, side / MOST_TRIES)
-    return Array.from(
-      { length: Math.max(0, Math.floor((side - size - 2 * MARGIN) / apart) + 1) },
+    const last = side - size - MARGIN
+    const tries = Array.from(
+      { length: Math.max(0, Math.floor((last - MARGIN) / apart) + 1) },
       (_, index) => MARGIN + index * apart,
     )
+    // Straight beside or below the place that was wanted a line to there has no step.
+    return wanted >= MARGIN && wanted <= last ? [wanted, ...tries] : tries
   }
   const isFree = (at: Point) => {
     const around = (by: number) => ({ x: at.x - by, y: at.y - by, width: width + 2 * by, height: height + 2 * by })
@@ -54,8 +57,8 @@ export function freePlaceNear({ x, y, width, height }: Box, { page, obstacles, f
     )
   }
   const distance = (at: Point) => Math.hypot(at.x - x, at.y - y)
-  const rows = along(page.height, height)
-  const places = along(page.width, width).flatMap((left) => rows.map((top) => ({ x: left, y: top })))
+  const rows = along(page.height, height, y)
+  const places = along(page.width, width, x).flatMap((left) => rows.map((top) => ({ x: left, y: top })))
   const bottom = Math.max(page.height, ...[...obstacles, ...floors].map((one) => one.y + one.height))
   return places.toSorted((a, b) => distance(a) - distance(b)).find(isFree) ?? { x, y: bottom + MARGIN }
 }

@@ -6,6 +6,7 @@ import {
   isBareGroup,
   isFloor,
   isInside,
+  isPainted,
   isTouching,
   laneBand,
   lineAxis,
@@ -147,8 +148,12 @@ export interface QuickAdd {
   readonly text: string
 }
 
-/** Devices are lines on which their pictures stand: the next one is a copy with all its members. */
-const isCopied = (source: VsdxElement): source is VsdxShape => source.kind === 'shape' && lineAxis(source) !== undefined
+/** People and devices are pictures of many members: the next one is a copy with all of them. */
+function isCopied(source: VsdxElement): source is VsdxShape {
+  if (source.kind !== 'shape') return false
+  const isPicture = isBareGroup(source) && source.children!.some(isPainted) && !isFloor(source)
+  return lineAxis(source) !== undefined || (isPicture && modelIn(source) === source)
+}
 
 function copyBeside({ page, source, direction, node, line }: Omit<QuickAdd, 'text'> & { readonly source: VsdxShape }) {
   const seen = heldShape(source)
@@ -297,7 +302,7 @@ function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, t
     'textMargins',
   ])
   const seen = asSeen(source)
-  // Nothing of a group of pictures could be taken over.
+  // Nothing of a group that shows nothing could be taken over.
   const { fill = '#D9EAF7', stroke = '#4472C4', strokeWidth = 1.5 } = isBareGroup(seen) ? {} : seen
   const shapeType = source.shapeType || 'roundedRectangle'
   return { kind: 'shape', shapeType, ...same, ...identity, ...place, fill, stroke, strokeWidth, text }

@@ -25,6 +25,15 @@ test('a line that begins a little inside a decision, beside its corner, leaves f
   expect(endNear([device], { x: 33, y: 25 }, 1)).toEqual({ x: 33, y: 25, element: device })
 })
 
+test('a line that ends on the edge of a device, hardly beside the middle, runs straight', () => {
+  const device = { id: 'a', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 100, height: 60, zIndex: 0 }
+  const shape = { ...device, fill: '#ffffff' } as VsdxElement
+  const element = { ...shape, connectionPoints: [{ x: 0.5, y: 0.5 }] } as VsdxElement
+  expect(endNear([element], { x: 1, y: 34 }, 1).y).toBe(30)
+  expect(endNear([element], { x: 47, y: 61 }, 1).x).toBe(50)
+  expect(endNear([element], { x: 1, y: 45 }, 1).y).toBeCloseTo(45, 0)
+})
+
 test('a line that ends on the outer half of an outline holds on to the connection point there', () => {
   const step = { id: 'a', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 140, height: 104, zIndex: 0 }
   const element = { ...step, fill: '#ffffff', stroke: '#000000', strokeWidth: 1, text: 'Test' } as VsdxElement

@@ -1,5 +1,6 @@
 import {
   heldMembers,
+  heldShape,
   isCentre,
   isOnLaneFloor,
   middleOf,
@@ -13,6 +14,7 @@ import {
 } from '../../model'
 import { vsdxElementAt, vsdxMemberWithText, vsdxOutlinePoint, vsdxPaintBounds } from '../../render'
 import { nearestConnectionSite, nearestSide, SIDE_MIDDLES } from '../commands/glue'
+import { SMALLEST_STEP } from './kinks'
 
 /** Where an end of a connector comes to lie, and what it holds on to there. */
 export interface ConnectorEnd extends Point {
@@ -103,12 +105,23 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
   // What lies on top is meant.
   for (const hold of holds.toReversed()) {
     if (isInMiddle(hold.shape, point)) continue
-    const position = vsdxOutlinePoint(hold.shape, point, OUTLINE_REACH / zoom)
+    const position = outlineNear(hold.shape, point, zoom)
     if (!position) continue
     const place = pointOn(hold.shape, position)
     return gluePointNear([hold], place, BESIDE_POINT / zoom) ?? endOn(hold, place)
   }
   return whole ?? point
+}
+
+/** The nearest place of a shape's outline. Who hardly misses the middle of a side means it: lines would get a step. */
+function outlineNear(shape: VsdxElement, point: Point, zoom: number): Point | undefined {
+  const near = vsdxOutlinePoint(shape, point, OUTLINE_REACH / zoom)
+  if (!near || shape.rotation) return near
+  const held = shape.kind === 'shape' ? heldShape(shape) : shape
+  const [place, middle] = [pointOn(shape, near), middleOf(held)]
+  const axis = nearestSide(positionOn(held, place)) % 2 ? 'y' : 'x'
+  const isLevel = Math.abs(place[axis] - middle[axis]) * zoom <= SMALLEST_STEP
+  return isLevel ? positionOn(shape, { ...place, [axis]: middle[axis] }) : near
 }
 
 /** The shape that is held by its name, where that stands beside it, as below people and devices. */

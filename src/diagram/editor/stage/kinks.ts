@@ -10,7 +10,7 @@ import {
 } from '../../model'
 
 /** Nobody means a step this small in a line, in pixels on the screen: the hand that moved a shape wasn't steady. */
-const SMALLEST_STEP = 6
+export const SMALLEST_STEP = 6
 
 /** In pixels of the page. */
 const THINNEST = 10

@@ -203,6 +203,16 @@ test.each([
   },
 )
 
+test('the page has room for steps that hang over the edge of a lane that is pushed down', () => {
+  const lane = {
+    ...shape('a', 'crossFunctionalSwimlane', 10, 100, 480, 100),
+    textMargins: { right: 456 },
+  } as VsdxElement
+  const page = { id: 0, name: '', width: 500, height: 310, elements: [lane, shape('step', 'rect', 100, 165, 60, 60)] }
+  const added = { page, lane, direction: 'up', identity: { id: 'copy', sourceShapeId: -9 }, text: '' } as const
+  expect(laneBesideActions({ ...added, growsPage: true })!.at(-1)).toMatchObject({ changes: { height: 406 } })
+})
+
 test('lanes close up where one goes with all that stands on it', () => {
   const lane = (id: string, y: number) =>
     ({ ...shape(id, 'Swimlane', 0, y, 480, 100), textMargins: { right: 456 } }) as VsdxElement

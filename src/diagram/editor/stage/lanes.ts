@@ -12,6 +12,7 @@ import {
   membersOfList,
   mountedIn,
   type Point,
+  shiftElement,
   standingOn,
   type VsdxAction,
   type VsdxElement,
@@ -459,10 +460,11 @@ function roomBeside(
   const slots = neighboursOf(elements, lane, isBelow)
   const beyond = slots.slice(slots.findIndex((slot) => slot.lane === lane) + (isBefore ? 0 : 1))
   const step = isBelow ? { dx: 0, dy: size.height } : { dx: size.width, dy: 0 }
-  const elementIds = withLaneContents(
+  const moved = withLaneContents(
     { elements },
     beyond.map((slot) => slot.lane),
-  ).map(({ id }) => id)
+  )
+  const elementIds = moved.map(({ id }) => id)
   const { lane: last } = slots.at(-1)!
   return {
     x: lane.x + (isBefore || isBelow ? 0 : lane.width),
@@ -471,7 +473,8 @@ function roomBeside(
       ...(elementIds.length ? [{ type: 'elements.move', pageId, elementIds, ...step } as const] : []),
       ...dividersThrough({ id: pageId, elements }, slots, isBelow).actions(0, step.dx + step.dy),
     ],
-    farthest: { ...last, x: last.x + step.dx, y: last.y + step.dy },
+    // The last lane first, then all that moves with it: steps may hang over its edge.
+    farthest: [last, ...moved.filter((one) => one !== last)].map((one) => shiftElement(one, step.dx, step.dy)),
   }
 }
 
@@ -486,7 +489,7 @@ export function laneBesideActions(added: NewLane): VsdxAction[] | undefined {
     { type: 'elements.duplicate', pageId, elementIds: [lane.id], ...offset, identities: [identity] },
     { type: 'element.update', pageId, elementId: identity.id, changes: { text, textRuns: undefined } },
     ...moves,
-    ...(added.growsPage ? growthActions(page, [farthest]) : []),
+    ...(added.growsPage ? growthActions(page, farthest) : []),
   ]
 }
 
@@ -539,6 +542,8 @@ export function placeForLaneCopy(
   if (!lane) return undefined
   const isBefore = !followed && copy[start] < lane[start] + lane[size] / 2
   const { x, y, moves, farthest } = roomBeside(page, lane, isBefore ? before : after, copy)
+  const [last, ...others] = farthest
+  const longest = { ...last!, [length]: Math.max(copy[length], lane[length]) }
   const by = copy[length] - lane[length]
   return {
     x,
@@ -546,7 +551,7 @@ export function placeForLaneCopy(
     actions: [
       ...moves,
       ...((by > 0 && longerLaneActions(page, lane, by)) || []),
-      ...(growsPage ? growthActions(page, [{ ...farthest, [length]: Math.max(copy[length], lane[length]) }]) : []),
+      ...(growsPage ? growthActions(page, [longest, ...others]) : []),
     ],
     ...(by < 0 && { changes: { [length]: lane[length] } }),
   }
@@ -658,6 +663,6 @@ export function laneJoinActions(
     { type: 'elements.move', pageId: page.id, elementIds, dx: x - lane.x, dy: y - lane.y },
     ...(isShorter ? [{ type: 'element.update', pageId: page.id, elementId: lane.id, changes } as const] : []),
     ...moves,
-    ...(growsPage ? growthActions(page, [farthest]) : []),
+    ...(growsPage ? growthActions(page, farthest) : []),
   ]
 }
