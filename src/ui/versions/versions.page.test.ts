@@ -67,7 +67,7 @@ test('without a record there is nothing to restore', async () => {
   expect(dialog.emitted('restore')).toHaveLength(1)
 })
 
-test('a double click gives up no more than the work that people saw', async () => {
+test('a press gives up only the work that people had time to read about', async () => {
   const recordOf = (documentId: string) => {
     const createdAt = '2026-01-01T10:00:00Z'
     return { documentId, format: 'docx', revision: 1, createdAt, blob: new Blob(['1']) }
@@ -81,6 +81,17 @@ test('a double click gives up no more than the work that people saw', async () =
     attachTo: document.body,
   })
   await shown('Discard changes')
+  const pressed = (timeStamp: number) => {
+    const click = new MouseEvent('click', { bubbles: true, detail: 1 })
+    Object.defineProperty(click, 'timeStamp', { value: timeStamp })
+    button('Discard changes')!.dispatchEvent(click)
+  }
+  // Meant for the document, where the question came up.
+  await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))
+  pressed(performance.now())
+  expect(dialog.emitted('discard')).toBeUndefined()
+
+  await new Promise((read) => setTimeout(read, 700))
   await userEvent.dblClick(button('Discard changes')!)
   await vi.waitFor(() => expect(document.body.textContent).toContain('There are more changes'))
   expect(dialog.emitted('discard')).toHaveLength(1)
