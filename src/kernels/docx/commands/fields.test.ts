@@ -5,6 +5,7 @@ import {
   type DocxCommand,
   type FieldNode,
   type ParagraphBlock,
+  type PictureNode,
   walkInlineNodes,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
@@ -119,6 +120,22 @@ describe('fields', () => {
     expect(box).toMatchObject({ wrap: 'square', verticalPosition: { offsetPx: position === 'below' ? 100 : -22 } })
     run(kernel, { type: 'drawing.format', drawingId: 'd', format: { wrap: 'inline' } } as DocxCommand)
     expect(texts(kernel)).toEqual(before)
+  })
+
+  test('a caption goes along with another picture in the place of its own, and when it was put back by hand', () => {
+    const kernel = openDocument(body('One'))
+    kernel.registerMedia('low', { bytes: new Uint8Array(1), mimeType: 'image/png', size: { width: 200, height: 50 } })
+    const place = (offsetPx: number) => ({ verticalPosition: { relativeTo: 'page', offsetPx } })
+    const format = { wrap: 'square', widthPx: 100, heightPx: 80, ...place(10) }
+    run(kernel, { type: 'picture.insert', at: at(kernel, 0, 0), assetId: 'low', format } as DocxCommand)
+    const objects = () => (kernel.document.blocks[0] as ParagraphBlock).children.slice(0, 2) as PictureNode[]
+    const [{ id: pictureId }] = objects() as [PictureNode]
+    run(kernel, { ...caption(kernel, 0, 'A wall'), target: pictureId } as DocxCommand)
+    run(kernel, { type: 'picture.replace', pictureId, assetId: 'low' })
+    expect(objects()[1]).toMatchObject(place(35))
+    run(kernel, { type: 'drawing.format', drawingId: objects()[1]!.id, format: place(38) } as DocxCommand)
+    run(kernel, { type: 'picture.format', pictureId, format: place(200) } as DocxCommand)
+    expect(objects()[1]).toMatchObject(place(225))
   })
 
   test('an object that text runs round has its caption right below it, found by numbers, references and lists', () => {

@@ -70,14 +70,14 @@ function replacePicture(
   const { widthPx = DEFAULT_WIDTH } = found.node
   const { crop: _____, ...whole } = next
   const { altText = whole.altText } = command
-  replaceNode(edit, found, [
-    {
-      ...whole,
-      ...(altText !== undefined && { altText }),
-      widthPx,
-      heightPx: Math.round(((widthPx * height) / width) * 100) / 100,
-    },
-  ])
+  const picture: PictureNode = {
+    ...whole,
+    ...(altText !== undefined && { altText }),
+    widthPx,
+    heightPx: Math.round(((widthPx * height) / width) * 100) / 100,
+  }
+  replaceNode(edit, found, [picture])
+  takeCaptionAlong(edit, found.node, picture)
 }
 
 function insertObject(edit: DocumentEdit, command: DocxCommand<'embeddedObject.insert'>): void {

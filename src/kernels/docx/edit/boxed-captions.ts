@@ -134,11 +134,11 @@ export function besideObject(
   return box
 }
 
-/** Files round places. */
+/** Files round places, and nobody puts a caption back to the very pixel. */
 const isClose = (one: ObjectPosition = {}, other: ObjectPosition = {}) =>
   one.relativeTo === other.relativeTo &&
   one.align === other.align &&
-  Math.abs((one.offsetPx ?? 0) - (other.offsetPx ?? 0)) < 2
+  Math.abs((one.offsetPx ?? 0) - (other.offsetPx ?? 0)) < 8
 
 const isInText = (node: InlineNode): boolean => !('wrap' in node) || (node.wrap ?? 'inline') === 'inline'
 
