@@ -166,6 +166,62 @@ test('whoever begins to scroll after turning pages keeps the place', async () =>
   await vi.waitFor(() => expect(reader.get('.vornix-epub-viewport').element.scrollTop).toBeGreaterThan(100))
 })
 
+test('a step to the next story or to an end of the chapter has a way back', async () => {
+  const { reader } = await opened(bookNamed('One'))
+  const title = () => reader.get('.vornix-epub-running.is-top').text()
+  const isOnSecond = () => vi.waitFor(() => expect(reader.get('.vornix-epub-status').text()).toContain('Page 2 '))
+  const goBack = async () => {
+    await reader.get('.vornix-epub-return').trigger('click')
+    await isOnSecond()
+  }
+  press('ArrowRight')
+  await isOnSecond()
+  await reader.get('[aria-label="Next chapter"]').trigger('click')
+  await vi.waitFor(() => expect(title()).toBe('Hare'))
+  await goBack()
+  press('End')
+  await vi.waitFor(() => expect(title()).toBe('Hare'))
+  await goBack()
+})
+
+test('a flick on a touch pad turns one page, however long it runs out', async () => {
+  const { reader } = await opened(bookNamed('One'))
+  const page = reader.get('[aria-label="Next page"]')
+  for (const deltaY of [8, 40, 60, 55, 50, 45, 40, 35, 30, 25, 20, 15, 10, 5]) {
+    await page.trigger('wheel', { deltaY })
+    await new Promise((done) => setTimeout(done, 40))
+  }
+  expect(reader.get('.vornix-epub-status').text()).toContain('Page 2 ')
+})
+
+test('fingers turn the pages of a comic also beside its pictures', async () => {
+  const names = ['a', 'b']
+  const source = packed({
+    'b.opf': `<package><metadata><meta property="rendition:layout">pre-paginated</meta></metadata><manifest>
+      ${names.map((name) => `<item id="${name}" href="${name}.xhtml" media-type="application/xhtml+xml"/>`).join('')}
+      </manifest><spine>${names.map((name) => `<itemref idref="${name}"/>`).join('')}</spine></package>`,
+    ...Object.fromEntries(
+      names.map((name) => [
+        `${name}.xhtml`,
+        `<html xmlns="http://www.w3.org/1999/xhtml"><head><meta name="viewport" content="width=400, height=200"/></head>
+          <body><p>Page ${name}</p></body></html>`,
+      ]),
+    ),
+  })
+  const { element } = await opened(source)
+  const text = () => element.querySelector('iframe')!.contentDocument!.body.textContent!.trim()
+  const viewport = element.querySelector('.vornix-epub-viewport')!
+  const press = (share: number) => {
+    const { left, width } = viewport.getBoundingClientRect()
+    const clientX = left + share * width
+    viewport.dispatchEvent(new PointerEvent('click', { clientX, pointerType: 'touch', bubbles: true }))
+  }
+  press(0.9)
+  await vi.waitFor(() => expect(text()).toBe('Page b'))
+  press(0.1)
+  await vi.waitFor(() => expect(text()).toBe('Page a'))
+})
+
 test('the wheel turns pages and scrolls also over the arrows beside them', async () => {
   const { reader } = await opened(bookNamed('One'))
   const roll = () => reader.get('[aria-label="Next page"]').trigger('wheel', { deltaY: 100 })

@@ -274,6 +274,23 @@ export function useEpubReader(options: ReaderOptions) {
     pagesRead = 0
     if (isShown(returnPlace.value?.target)) returnPlace.value = undefined
   }
+  /** Of a book that is one long file, the chapters are its headings. */
+  const headingsOfOneFile = computed(() => {
+    const entries = flatContents.value.flatMap(({ entry }) => (entry.index === undefined ? [] : [entry]))
+    return new Set(entries.map(({ index }) => index)).size === 1 ? entries : []
+  })
+  async function goToChapter(direction: 1 | -1) {
+    const { index, fixed, chapterFraction } = location.value ?? {}
+    if (index === undefined || !renderer.value) return
+    const position = headingsOfOneFile.value.findIndex((entry) => entry === heading.value)
+    const entry = position >= 0 ? headingsOfOneFile.value[position + direction] : undefined
+    const next = entry?.index === index ? index : renderer.value.order.neighbour(index, direction)
+    if (fixed || next === undefined) {
+      return direction > 0 ? renderer.value.nextChapter() : renderer.value.prevChapter()
+    }
+    const isReadThrough = direction > 0 && chapterFraction! >= 0.999
+    await go({ index: next, ...(next === index && entry?.fragment && { fragment: entry.fragment }) }, !isReadThrough)
+  }
   const search = useBookSearch({
     book: () => book.value,
     location: () => location.value,
@@ -327,6 +344,7 @@ export function useEpubReader(options: ReaderOptions) {
     open,
     keepPosition,
     go,
+    goToChapter,
     closeMenus,
     changeHighlight,
     editNote,

@@ -17,7 +17,8 @@ export interface FrameInputPort {
   toHost(view: EpubChapterView, box: Box): Box
   link(view: EpubChapterView, anchor: Element): void
   annotation(id: string, box: Box): void
-  tap(where: 'prev' | 'next' | 'menu'): void
+  /** `isTouch` is false for a mouse or a pen, which also select text by a press. */
+  tap(where: 'prev' | 'next' | 'menu', isTouch: boolean): void
   key(event: KeyboardEvent): void
   wheel(event: WheelEvent): void
   selectionChanged(view: EpubChapterView): void
@@ -42,51 +43,37 @@ const swallowedAfterSwipe = 400
 /** A press between two highlighted lines is meant for them. */
 const lineGap = 4
 
-export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): void {
-  const { document, frame, cleanup } = view
+/** Where a press turns pages, by its distance from the left edge of the reader. */
+function tapAt(left: number, event: MouseEvent, port: FrameInputPort): void {
+  const isTouch = (event as Partial<PointerEvent>).pointerType === 'touch'
+  if (!port.isPaged()) return port.tap('menu', isTouch)
+  const share = left / Math.max(1, port.hostWidth())
+  const [before, after] = port.isRightToLeft() ? (['next', 'prev'] as const) : (['prev', 'next'] as const)
+  port.tap(share < 0.28 ? before : share > 0.72 ? after : 'menu', isTouch)
+}
+
+type Listen = <Name extends keyof DocumentEventMap>(
+  name: Name,
+  listener: (event: DocumentEventMap[Name]) => void,
+  options?: AddEventListenerOptions,
+) => void
+
+const listenTo =
+  (target: Document | HTMLElement, cleanup: (() => void)[]): Listen =>
+  (name, listener, options) => {
+    target.addEventListener(name, listener as EventListener, options)
+    cleanup.push(() => target.removeEventListener(name, listener as EventListener, options))
+  }
+
+/** Fingers turn pages. The answer tells, once, whether a click only ends a swipe. */
+function followFingers(listen: Listen, port: FrameInputPort, isSelecting = () => false): () => boolean {
   let swipe: Swipe | undefined
   let ignoresClicksUntil = 0
-
-  const listen = <Name extends keyof DocumentEventMap>(
-    name: Name,
-    listener: (event: DocumentEventMap[Name]) => void,
-    options?: AddEventListenerOptions,
-  ) => {
-    document.addEventListener(name, listener, options)
-    cleanup.push(() => document.removeEventListener(name, listener, options))
-  }
-
-  function click(event: MouseEvent) {
-    if (performance.now() < ignoresClicksUntil) {
-      ignoresClicksUntil = 0
-      event.preventDefault()
-      return
-    }
-    const anchor = (event.target as Element).closest?.('a[href]')
-    if (anchor) {
-      event.preventDefault()
-      port.link(view, anchor)
-      return
-    }
-    const selection = document.getSelection()
-    if (selection && !selection.isCollapsed && selection.toString().trim()) return
-    const { clientX: x, clientY: y } = event
-    for (const [id, range] of view.ranges) {
-      const isHit = [...range.getClientRects()].some(
-        ({ left, right, top, bottom }) => x >= left && x <= right && y >= top - lineGap && y <= bottom + lineGap,
-      )
-      if (isHit) return port.annotation(id, port.toHost(view, range.getBoundingClientRect()))
-    }
-    if (!port.isPaged()) return port.tap('menu')
-    const share = port.toHost(view, { left: x, right: x, top: y, bottom: y }).left / Math.max(1, port.hostWidth())
-    const [before, after] = port.isRightToLeft() ? (['next', 'prev'] as const) : (['prev', 'next'] as const)
-    port.tap(share < 0.28 ? before : share > 0.72 ? after : 'menu')
-  }
 
   function touchMove(event: TouchEvent) {
     const [finger] = event.touches
     if (!swipe || event.touches.length !== 1 || !finger) return
-    if (document.getSelection()?.isCollapsed === false) {
+    if (isSelecting()) {
       swipe = undefined
       return
     }
@@ -118,13 +105,6 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
     } else port.drag()
   }
 
-  listen('click', click)
-  listen('keydown', (event) => {
-    port.key(event)
-    // The page around the book can't hear what is pressed in its frame.
-    if (!event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
-  })
-  listen('wheel', (event) => port.wheel(event), { passive: false })
   listen(
     'touchstart',
     ({ touches }) => {
@@ -136,6 +116,52 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
   )
   listen('touchmove', touchMove, { passive: false })
   listen('touchend', touchEnd)
+  return () => {
+    const isEnd = performance.now() < ignoresClicksUntil
+    if (isEnd) ignoresClicksUntil = 0
+    return isEnd
+  }
+}
+
+/** Beside the pages of a fixed layout, fingers and presses do what they do on them. */
+export function attachMarginInput(viewport: HTMLElement, port: FrameInputPort): void {
+  const listen = listenTo(viewport, [])
+  const endsSwipe = followFingers(listen, port)
+  listen('click', (event) => {
+    if (!endsSwipe()) tapAt(event.clientX - viewport.getBoundingClientRect().left, event, port)
+  })
+}
+
+export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): void {
+  const { document, frame, cleanup } = view
+  const listen = listenTo(document, cleanup)
+  const endsSwipe = followFingers(listen, port, () => document.getSelection()?.isCollapsed === false)
+
+  listen('click', (event) => {
+    if (endsSwipe()) return event.preventDefault()
+    const anchor = (event.target as Element).closest?.('a[href]')
+    if (anchor) {
+      event.preventDefault()
+      port.link(view, anchor)
+      return
+    }
+    const selection = document.getSelection()
+    if (selection && !selection.isCollapsed && selection.toString().trim()) return
+    const { clientX: x, clientY: y } = event
+    for (const [id, range] of view.ranges) {
+      const isHit = [...range.getClientRects()].some(
+        ({ left, right, top, bottom }) => x >= left && x <= right && y >= top - lineGap && y <= bottom + lineGap,
+      )
+      if (isHit) return port.annotation(id, port.toHost(view, range.getBoundingClientRect()))
+    }
+    tapAt(port.toHost(view, { left: x, right: x, top: y, bottom: y }).left, event, port)
+  })
+  listen('keydown', (event) => {
+    port.key(event)
+    // The page around the book can't hear what is pressed in its frame.
+    if (!event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+  })
+  listen('wheel', (event) => port.wheel(event), { passive: false })
   listen('selectionchange', () => port.selectionChanged(view))
   listen('copy', (event) => port.copy(event))
   listen('load', () => port.contentArrived(view), { capture: true })

@@ -12,7 +12,8 @@ import {
   settleChapter,
   type EpubChapterView,
 } from './chapter-view'
-import { attachFrameInput, type Box, type FrameInputPort } from './frame-input'
+import { settleFloats } from './floats'
+import { attachFrameInput, attachMarginInput, type Box, type FrameInputPort } from './frame-input'
 import { followLink } from './links'
 import {
   characterRect,
@@ -59,7 +60,7 @@ export interface EpubRendererEvents {
   relocate?(location: EpubLocation): void
   loading?(isLoading: boolean): void
   error?(error: unknown): void
-  tap?(where: 'prev' | 'next' | 'menu'): void
+  tap?(where: 'prev' | 'next' | 'menu', isTouch: boolean): void
   /** A finger turns the page, or scrolls on. */
   turn?(): void
   selection?(selection: EpubSelection | null): void
@@ -72,6 +73,8 @@ export interface EpubRendererEvents {
 }
 
 const pageTurn = 'transform 300ms cubic-bezier(0.22, 0.8, 0.24, 1)'
+/** Between two wheel events of one movement, in milliseconds at most. */
+const flickGap = 200
 const within = (value: number, most: number) => Math.min(most, Math.max(0, value))
 
 /** Shows a book inside an element that the reader gives it: as pages, as long chapters, or as pages made for one size. */
@@ -102,6 +105,7 @@ export class EpubRenderer {
   private selectionTimer: ReturnType<typeof setTimeout> | undefined
   private wheelSum = 0
   private wheelLockedUntil = 0
+  private lastWheel: { readonly time: number; readonly size: number; readonly hasTurned: boolean } | undefined
 
   constructor(
     readonly host: HTMLElement,
@@ -131,7 +135,7 @@ export class EpubRenderer {
       toHost: (view, box) => this.toHost(view, box),
       link: (view, anchor) => this.follow(view, anchor),
       annotation: (id, box) => events.annotation?.(id, box),
-      tap: (where) => events.tap?.(where),
+      tap: (where, isTouch) => events.tap?.(where, isTouch),
       key: (event) => events.key?.(event),
       wheel: this.wheel,
       selectionChanged: (view) => {
@@ -158,6 +162,7 @@ export class EpubRenderer {
         void (direction > 0 ? this.next() : this.prev())
       },
     }
+    if (this.isFixed) attachMarginInput(this.viewport, this.input)
   }
 
   get settings(): EpubRendererSettings {
@@ -184,6 +189,11 @@ export class EpubRenderer {
 
   private get isPaged(): boolean {
     return this.isFixed || this.currentSettings.flow === 'paginated'
+  }
+
+  /** Beside the text, in pixels. */
+  get margin(): number {
+    return pageMetrics(this.currentSettings, this.size).side
   }
 
   private get first(): EpubChapterView | undefined {
@@ -270,7 +280,10 @@ export class EpubRenderer {
   private layOut(): void {
     this.measure()
     // Columns are made for one size and one choice of letters, which may have changed while a chapter was on its way.
-    for (const view of this.current) applyReaderStyles(view, this.styles())
+    for (const view of this.current) {
+      applyReaderStyles(view, this.styles())
+      if (!this.isFixed) settleFloats(view.document, this.currentSettings, this.size)
+    }
     if (this.isFixed) this.layOutFixed()
     else this.layOutFlowing()
   }
@@ -646,12 +659,23 @@ export class EpubRenderer {
     if (event.ctrlKey || !this.isPaged) return
     event.preventDefault()
     const now = performance.now()
+    const delta = Math.abs(event.deltaY) > Math.abs(event.deltaX) ? event.deltaY : event.deltaX
+    const size = Math.abs(delta)
+    const { time = 0, size: before = 0, hasTurned = false } = this.lastWheel ?? {}
+    const goesOn = now - time < flickGap
+    this.lastWheel = { time: now, size, hasTurned: goesOn && hasTurned }
     if (now < this.wheelLockedUntil) return
-    this.wheelSum += Math.abs(event.deltaY) > Math.abs(event.deltaX) ? event.deltaY : event.deltaX
+    // A flick on a touch pad runs out for up to a second; a wheel that is turned on sends steps of one size.
+    if (goesOn && hasTurned && size < before) {
+      this.wheelSum = 0
+      return
+    }
+    this.wheelSum += delta
     if (Math.abs(this.wheelSum) < 40) return
     const isForward = this.wheelSum > 0
     this.wheelSum = 0
     this.wheelLockedUntil = now + 280
+    this.lastWheel = { time: now, size, hasTurned: true }
     void (isForward ? this.next() : this.prev())
   }
 

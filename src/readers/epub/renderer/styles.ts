@@ -1,3 +1,4 @@
+import { unfloated } from './floats'
 import { annotationColors, pageMetrics, type EpubRendererSettings, type PageSize } from './settings'
 
 const textBlocks = 'p, li, blockquote, dd, dt, div, td, th, figcaption, aside'
@@ -92,6 +93,8 @@ ${isRecolored ? 'body *:not(svg *) { border-color: color-mix(in srgb, currentCol
 a, a * { color: ${theme.link} !important; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent) }
 img, video, object, canvas { max-width: 100% !important; ${most} height: auto; object-fit: contain; box-sizing: border-box !important; ${unbroken} }
 svg { max-width: 100% !important; ${isPaged ? most : ''} ${unbroken} }
+[${unfloated}] { float: none !important; margin-inline: auto !important }
+img[${unfloated}] { display: block !important }
 ${theme.dark ? 'img { filter: brightness(0.88) }' : ''}
 pre, code { white-space: pre-wrap !important; overflow-wrap: anywhere }
 table { max-width: 100% !important }
