@@ -103,6 +103,7 @@ export async function openFind(workspace: Workspace): Promise<void> {
     await nextFrame()
   }
   if (editor?.openSearch) {
+    closePhonePanels(workspace)
     await untilClosed()
     return void editor.openSearch()
   }
