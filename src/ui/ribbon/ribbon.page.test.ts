@@ -122,6 +122,16 @@ test('the panel scrolls by its buttons, and shows the file panel instead for the
   expect(surface.element.getBoundingClientRect().height).toBe(34)
 })
 
+test('a press on a command that can’t run leaves the focus where it is', async () => {
+  const text = document.body.appendChild(document.createElement('input'))
+  const slots = { commands: '<button id="barred" disabled><span>Pictures</span></button>' }
+  mount(UiRibbonSurface, { props: { activeTab: 'insert', collapsed: false }, slots, attachTo: document.body })
+  text.focus()
+  await userEvent.click(document.querySelector('#barred')!, { force: true })
+  expect(document.activeElement).toBe(text)
+  text.remove()
+})
+
 test('a gallery previews and walks past disabled tiles around the ends', async () => {
   const items = ['a', 'b', 'c'].map((id) => ({ id, label: id, disabled: id === 'b' }))
   // Away from where an earlier test left the mouse, which would preview too.

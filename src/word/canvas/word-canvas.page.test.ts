@@ -1590,6 +1590,17 @@ test('a double click on words of a footer selects none of the text', async () =>
   expect(controller.getSelection()).toMatchObject({ anchor: { offset: 5 }, focus: { offset: 5 } })
 })
 
+test('an empty header keeps to a narrow margin, and leaves the first line to the text', async () => {
+  const [section] = createBlankDocument('').sections
+  const blocks = paragraphs('one')
+  const pageMargins = { top: 48, bottom: 48, left: 48, right: 48, header: 48, footer: 48 }
+  const document = { ...createBlankDocument(''), blocks, sections: [{ ...section!, pageMargins }] }
+  const { host } = await mountCanvas(blocks, { document })
+  const line = () => host.querySelector('.qrn-kit-docx-word-paragraph')?.getBoundingClientRect().top
+  const header = () => host.querySelector('[data-word-header-footer=header]')?.getBoundingClientRect().bottom
+  await expect.poll(() => line()! - header()!).toBeGreaterThanOrEqual(-1)
+})
+
 test('a click chooses a header or footer, until something is done in the text', async () => {
   const [section] = createBlankDocument('').sections
   const footer = { content: [{ runs: [{ type: 'text', text: 'Foot', format: {} }] }] }
