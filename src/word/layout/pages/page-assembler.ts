@@ -157,6 +157,7 @@ export class PageAssembler {
     const last = split.parts.length - 1
     // A paragraph that ends with its page has its mark beside the break, but one that ends with a column has it below.
     const endsAtBreak = lengths[last] === 0 && split.breaks[last - 1] !== 'column'
+    const isEndOfSection = endsAtBreak && this.endsSectionPage()
     let offset = 0
     let breaksAbove = 0
     for (const [index, part] of split.parts.entries()) {
@@ -171,9 +172,20 @@ export class PageAssembler {
         ...(isEmptyPage && { __layoutBreaksBefore: breaksAbove }),
       }))
       steps.push(piece)
-      if (!isLast) steps.push(split.breaks[index] === 'column' ? 'column' : 'page')
+      const isPageOfSection = isEndOfSection && index === last - 1
+      if (!isLast && !isPageOfSection) steps.push(split.breaks[index] === 'column' ? 'column' : 'page')
     }
     return steps
+  }
+
+  /** Whether a section ends with the block that was just taken, and its page with it: a break there ends no other one. */
+  private endsSectionPage(): boolean {
+    const { flow } = this
+    const next = this.input.document.blocks[flow.index]
+    flow.lastSeen = Math.max(flow.lastSeen, flow.index)
+    if (next?.type !== 'sectionBreak') return false
+    const { sectionType, type = 'nextPage' } = next.section
+    return (sectionType ?? type) !== 'nextColumn' && !beginsWithinPage(next.section, flow.section)
   }
 
   // Room

@@ -173,6 +173,15 @@ describe('sections', () => {
     expect(textsOf(odd)).toEqual(['a1', '', 'b1'])
   })
 
+  test.each<[string, Partial<WordSection>, WordBlock[], string[]]>([
+    ['its page with it', {}, [], ['a1', 'b1']],
+    ['its page with it, also before one that goes on below', { sectionType: 'continuous' }, [], ['a1', 'b1']],
+    ['a page with an empty line later', {}, [lines('x', 0)], ['a1', '', 'b1']],
+  ])('a section whose text ends with a page break ends %s', (_, next, between, pages) => {
+    const broken = { ...lines('a', 1), children: [...lines('a', 1).children, pageBreak] }
+    expect(layOut(broken, ...between, begins(next), lines('b', 1))).toEqual(pages)
+  })
+
   test('columns fill one after the other, and end at one height before a continuous section', () => {
     const columns = begins({ sectionType: 'continuous', columnCount: 2, columnGap: 20 })
     const [page] = pagesOf([
