@@ -2345,3 +2345,29 @@ test('Home leads to the start of words below an equation, not above that', async
   await userEvent.keyboard('{Home}')
   await expect.poll(focus).toEqual({ blockId: 'a', offset: 1 })
 })
+
+test.each([
+  ['from one end of an equation to the other marks it', 1, 1],
+  ['from an equation into the text behind it marks both', 1.6, 4],
+])('a drag %s', async (_, share, offset) => {
+  const ast = createMathRoot([createMathNode('run', [], { text: 'x+y=z+a+b' })])
+  const equation = { id: 'math', type: 'math', ast, textFallback: 'x+y=z+a+b' } as const
+  const words = createParagraph('b', 'iii')
+  const { controller, host, caret } = await mountCanvas([
+    createParagraph('a', 'text'),
+    { ...words, children: [equation, ...words.children] },
+  ])
+  await caret('a', 1)
+  const letters = host.querySelector('math > *')!
+  const { left, width, top, height } = letters.getBoundingClientRect()
+  const at = (part: number) => ({ bubbles: true, clientX: left + 1 + part * (width - 2), clientY: top + height / 2 })
+  letters.dispatchEvent(new PointerEvent('pointerdown', { ...at(0), pointerType: 'mouse' }))
+  // The browser selects nothing outside of it.
+  getSelection()!.selectAllChildren(letters)
+  const end = at(share)
+  document.elementFromPoint(end.clientX, end.clientY)!.dispatchEvent(new MouseEvent('click', { ...end, detail: 1 }))
+  window.dispatchEvent(new PointerEvent('pointerup', end))
+  await expect
+    .poll(() => controller.getSelection())
+    .toMatchObject({ kind: 'text', anchor: { blockId: 'b', offset: 0 }, focus: { blockId: 'b', offset } })
+})

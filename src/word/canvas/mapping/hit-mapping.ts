@@ -1,7 +1,8 @@
 import { textPlaceAt } from '@/ui/base'
-import { findParagraph, inlineLength, type WordPosition } from '@/word/model'
+import { findParagraph, inlineLength, type TextRange, type WordPosition } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
+import type { DocumentRanges } from '../selection/document-ranges'
 import { distanceTo, measuredPositionInBlock, paragraphSelector, renderedBlockEndOffset } from './caret-geometry'
 import { domPointToPosition, fragmentOf, positionIn } from './dom-positions'
 import { elementOf, fragmentStart, numberMark } from './inline-places'
@@ -159,6 +160,34 @@ export function positionAtEquationEnd({ target, clientX, shiftKey }: MouseEvent)
   if (!isBefore && clientX < drawn.right - end) return undefined
   const offset = numberMark(equation, isBefore ? marks.inlineOffsetStart : marks.inlineOffsetEnd)
   return offset === undefined ? undefined : { blockId, offset }
+}
+
+/**
+ * What a drag marks that began in an equation: all of it, if it went over most of that, and the text up to where it ended.
+ * Browsers select nothing outside of it.
+ */
+export function draggedFromEquation(
+  ports: Pick<CanvasPorts, 'host'>,
+  { startOfRange }: Pick<DocumentRanges, 'startOfRange'>,
+  { anchorNode, focusNode }: Selection,
+  fromX: number,
+  { clientX: x, clientY: y }: MouseEvent,
+): TextRange | undefined {
+  const equation = elementOf(anchorNode)?.closest(EQUATION)
+  const blockId = equation?.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
+  const drawn = equation?.querySelector('math > *')?.getBoundingClientRect()
+  const under = document.elementFromPoint(x, y)
+  if (!equation?.contains(focusNode) || !blockId || !drawn || !under) return undefined
+  const [start, end] = [marks.inlineOffsetStart, marks.inlineOffsetEnd].map((mark) => ({
+    blockId,
+    offset: numberMark(equation, mark)!,
+  })) as [WordPosition, WordPosition]
+  if (equation.contains(under)) {
+    if (Math.abs(x - fromX) < drawn.width / 2) return undefined
+    return fromX < x ? { anchor: start, focus: end } : { anchor: end, focus: start }
+  }
+  const focus = under.closest('td') === equation.closest('td') ? positionFromPoint(ports, x, y) : undefined
+  return focus && { anchor: startOfRange({ anchor: start, focus }) === start ? start : end, focus }
 }
 
 /** Where a dragged object lands: beside another object, or at the start or end of a paragraph. */

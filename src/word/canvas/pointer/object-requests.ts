@@ -586,7 +586,9 @@ export function createObjectRequests({
       let commands: DocxCommand[] = []
       if ((request.wrap ?? 'inline') === 'inline' || node.type === 'math') {
         const at = dropPosition(elementOf(node.id), request.clientX, request.clientY)
-        if (at) commands = moveInText(props.document, node, paragraph.id, at)
+        const offset = inlineOffsetOf(paragraph.children, node.id) ?? 0
+        const isSamePlace = at?.blockId === paragraph.id && (at.offset === offset || at.offset === offset + 1)
+        if (at && !isSamePlace) commands = moveInText(props.document, node, paragraph.id, at)
       } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
       const last = commands.at(-1)
       const isSelected = props.selection?.kind === 'object' && props.selection.objectIds?.includes(node.id)

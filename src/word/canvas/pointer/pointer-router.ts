@@ -98,9 +98,16 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     return true
   }
 
+  /** Who marks text ends beside an object, too. A press on a header leaves what was marked before. */
+  const marksText = ({ shiftKey, clientX, clientY }: MouseEvent) =>
+    getSelection()?.isCollapsed === false && (shiftKey || ports.isDragged(clientX, clientY))
+
   /** In an equation that is written in, clicks mean its own places. */
   const positionBesideEquation = (event: MouseEvent) =>
-    event.detail > 1 || props.equationCaret || (props.equationsEnabled && props.selection?.kind === 'object')
+    event.detail > 1 ||
+    props.equationCaret ||
+    (props.equationsEnabled && props.selection?.kind === 'object') ||
+    (!event.shiftKey && marksText(event))
       ? undefined
       : positionAtEquationEnd(event)
 
@@ -121,10 +128,7 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     if (!target || (!isReadonly() && selectMathSlotFromEvent(event))) return
     if (followLink(event)) return
     if (isReadonly() && !props.readonlyObjectSelection) return
-    // Who marks text ends beside it, too. A press on a header leaves what was marked before.
-    const marksText = () =>
-      getSelection()?.isCollapsed === false && (event.shiftKey || ports.isDragged(event.clientX, event.clientY))
-    const isClick = event.detail < 2 && !marksText()
+    const isClick = event.detail < 2 && !marksText(event)
     const object =
       objectAround(target) ?? (isClick ? objectAround(elementBehindText(event, objectSelector)) : undefined)
     if (!object) {
