@@ -84,6 +84,7 @@ export const appTexts = {
   'name.specialCharacters': ['A file name can’t hold paths or special characters.', '文件名不能包含路径或特殊字符。'],
   'deliver.notLoaded': ['The document has not loaded yet.', '文档尚未加载。'],
   'deliver.notWritable': ['The file can’t be written. Save a copy instead.', '原文件不可写，请另存副本。'],
+  'deliver.notPrintable': ['Books can’t be printed.', '图书无法打印。'],
   'deliver.noOriginal': ['There is no file to share yet. Save it first.', '没有可分享的原文件，请先保存文件。'],
   'deliver.changedMeanwhile': [
     'The document changed while it was being saved. Please save again.',

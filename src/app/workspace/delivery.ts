@@ -137,9 +137,13 @@ export async function saveCopy(workspace: Workspace, tab = activeTab(workspace))
   })
 }
 
+/** Books have no pages of their own, only those of the screen. */
+export const canPrint = ({ format }: DocumentTab): boolean => format !== 'epub'
+
 /** In browsers editors print their own pages; apps on phones, and editors without pages, need a PDF file. */
 export async function printActiveDocument(workspace: Workspace): Promise<void> {
   const tab = activeTab(workspace)
+  if (tab && !canPrint(tab)) return reportError(workspace, new AppFailure('deliver.notPrintable'))
   const exposed: { print?(): unknown } = tab?.editor?.exposed ?? {}
   if (exposed.print && !nativeHost()) await exposed.print()
   else await deliverActiveDocument(workspace, { intent: 'print', format: 'pdf' })

@@ -52,6 +52,13 @@ describe('an adapter', () => {
     expect(createEditorAdapter(manifest(), null)).toBeUndefined()
   })
 
+  it('a component that is there before the editor inside it exports once that one has come', async () => {
+    const exposed: { exportFile?(format: string): Promise<Blob> } = {}
+    const adapter = adapt(exposed)
+    exposed.exportFile = async (format) => new Blob([format])
+    expect(await (await adapter.export()).text()).toBe('demo')
+  })
+
   it('counts the writes of an editor without a revision', async () => {
     const exposed = { api: api([{}, { noop: true }, { wrote: false, noop: true }, {}, {}]) }
     const adapter = adapt(exposed)

@@ -44,8 +44,9 @@ export function createEditorAdapter(
   const nativeFormat = normalizeId(options.nativeExportFormat ?? format)
   const supportsExecutionIdentity = options.supportsExecutionIdentity === true
 
-  const isDirty = memberOf(exposed, 'isDirty')
-  const exportFile = memberOf(exposed, 'exportFile')
+  // A component that hands on what another one exposes has these only once that one is there.
+  const isDirty = () => memberOf(exposed, 'isDirty')?.()
+  const exporter = () => memberOf(exposed, 'exportFile')
   const saveFile = memberOf(exposed, 'saveFile')
   const newFile = memberOf(exposed, 'newFile')
   const prepareClone = memberOf(exposed, 'prepareClone')
@@ -56,7 +57,7 @@ export function createEditorAdapter(
   let ownRevision: ArtifactRevision = probeEditorRevision(exposed) ?? 0
   const getState = (): ArtifactState => ({
     revision: probeEditorRevision(exposed) ?? ownRevision,
-    dirty: Boolean(isDirty?.()),
+    dirty: Boolean(isDirty()),
     readonly,
   })
 
@@ -103,6 +104,7 @@ export function createEditorAdapter(
 
   const save: EditorAdapter['save'] = async (saveOptions = {}) => {
     if (saveFile) return (await saveFile(saveOptions)) as Blob
+    const exportFile = exporter()
     if (!exportFile) throw new Error(`${label} does not expose a save capability.`)
     const blob = (await exportFile(nativeFormat, saveOptions)) as Blob
     await saveOptions.deliver?.(blob)
@@ -127,6 +129,7 @@ export function createEditorAdapter(
         for (const { severity, message } of diagnostics) if (severity !== 'info') onPdfWarning?.(message)
         return blob
       }
+      const exportFile = exporter()
       if (!exportFile) {
         throw new ArtifactConversionError('conversion-unsupported', `${label} does not expose an export capability.`)
       }
