@@ -8,8 +8,8 @@ import { sourceRefOf } from '../host/opened-document'
 import { describeLosses } from './conversion-losses'
 import type { DocumentTab, OpenOptions } from './document-tab'
 import { holdDraft } from './kept/draft-lock'
-import { hasSameBytes } from './kept/recent-list'
-import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './formats/file-kinds'
+import { hasSameBytes, updateRecord } from './kept/recent-list'
+import { extensionOf, loaderForExtension, registryKeyOf, withExtension, withoutLogNumber } from './formats/file-kinds'
 import { mayBeText, refuseWrongEnding } from './formats/file-content'
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
 import type { AppFormat } from './formats/format-table'
@@ -145,7 +145,7 @@ export async function openFile(
   if (await showAgain(workspace, given)) return undefined
   const file = await lastingCopy(given)
   const { registry } = workspace
-  const extension = extensionOf(file.name)
+  const extension = extensionOf(withoutLogNumber(file.name))
   const hinted = loaderForExtension(extension)
   // Some kinds are known by their whole name, such as "Makefile".
   const byName = () =>
@@ -336,6 +336,9 @@ export async function openDraft(
   }
   awaitText(workspace)
   await whileOpening(workspace, () => openRecord(workspace, record, mode))
+  const isOpen = workspace.state.tabs.some((tab) => tab.autosaveId === record.id)
+  // What is read every day stands at the top, as if its file had been opened again. Drafts keep the time of their words.
+  if (isOpen && !record.isDraft) await updateRecord(workspace, record.id, { savedAt: Date.now() }).catch(() => {})
 }
 
 function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'reading' | 'editing' = 'reading') {

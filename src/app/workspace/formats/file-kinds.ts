@@ -29,6 +29,9 @@ export function extensionOf(fileName: string): string {
   return /\.([^./\\]+)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
 }
 
+/** Servers number or date their older logs behind the ending: "app.log.1", "app.log-20260301". */
+export const withoutLogNumber = (fileName: string) => fileName.replace(/(?<=\.log)(?:[.-]\d+)+$/i, '')
+
 export function withExtension(fileName: string, extension: string): string {
   return `${fileName.replace(/\.[^./\\]+$/, '')}.${extension}`
 }
