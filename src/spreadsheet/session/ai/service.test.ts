@@ -25,6 +25,11 @@ test.each([
     'InvalidArgument',
     'no table style "Medium 2". There are TableStyleLight1',
   ],
+  [
+    [{ type: 'chart.create', sheet: 'Sheet1', range: 'A1:B3', options: { sourceRange: 'Costs!A1:B3' } }],
+    'InvalidArgument',
+    'sourceRange',
+  ],
   [[{ type: 'manifest.get', types: ['none'] }], 'NotSupported', 'Unsupported XLSX AI command type: none'],
   [
     [{ type: 'comment.add', sheet: 'Sheet1', address: 'A1', text: 'a', author: { id: 'bob' } }],

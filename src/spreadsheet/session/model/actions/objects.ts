@@ -5,6 +5,7 @@ import {
   chartFields,
   type DrawingFields,
   drawingFields,
+  newChartFields,
   pivotColumn,
   pivotFields,
   scalar,
@@ -18,9 +19,14 @@ export const chartActions = [
     'chart.create',
     'Create chart',
     'Draw the values of a range as a chart.',
-    { sheet, range: text('A1-style range; also several, such as A1:A9,D1:D9, with the same rows or columns.') },
     {
-      options: chartFields,
+      sheet,
+      range: text(
+        'A1-style range, also of another worksheet, such as Costs!A1:D9; also several, such as A1:A9,D1:D9, with the same rows or columns.',
+      ),
+    },
+    {
+      options: newChartFields,
       keepFree: internal(text('Cell that stays in sight when the chart finds its own place.')),
       copyOf: internal(
         record('The chart whose copy it is, also of a kind that has no editor. The settings are all others of it.', {
@@ -104,7 +110,7 @@ export const pivotActions = [
     'Create PivotChart',
     'Draw a PivotTable as a chart.',
     { pivotTable },
-    { options: chartFields },
+    { options: newChartFields },
   ),
   define(
     'slicer.create',

@@ -440,6 +440,12 @@ export const chartFields = recordOf<Partial<ChartRecord>>()(
   },
 )
 
+/** The same for a new chart: the range that it draws is no setting but an argument of its own. */
+export const newChartFields: typeof chartFields = {
+  ...chartFields,
+  properties: { ...chartFields.properties, sourceRange: internal(text()) },
+}
+
 const drawingStyle = recordOf<DrawingStyle>()(
   'Look.',
   {},
