@@ -12,10 +12,11 @@ import { runAssistantIntent } from './assistant-intents'
 import { closeTab, hasUnsafeChanges } from './closing'
 import { deliverActiveDocument, handleEditorDelivery, saveActiveDocument, saveCopy } from './delivery'
 import type { DocumentTab } from './document-tab'
-import { autosaveNow, flushDrafts } from './kept/draft-keeping'
+import { autosaveNow, flushDrafts, saveDraftNow } from './kept/draft-keeping'
 import { refreshPreview } from './kept/document-previews'
 import { bindEditorSurface } from './editor-binding'
 import { completeFileName, faultOfFileName } from './formats/file-name'
+import { recoveryStoreOf } from './kept/kept-operations'
 import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept/kept-work'
 import { recentEntries } from './kept/recent-entries'
 import { startNativeTabSession } from './native-window'
@@ -550,8 +551,8 @@ test('renaming keeps the ending and reaches the draft', async () => {
   expect([tab.fileName, await drafts()]).toEqual(['Report.txt', { 'Report.txt': 'one' }])
 })
 
-test('what a crash left of a document goes along with its new name, also if that was given while it was open', async () => {
-  const { workspace, openText } = setUp({ answers: ['Report'] })
+test('what a crash left of a document goes along with its new name, also if that was given while it was open, and with its deletion', async () => {
+  const { workspace, openText } = setUp({ answers: ['Report', true] })
   const { tab } = await openText('a.txt', 'one')
   await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
   await closeTab(workspace, tab.id)
@@ -567,7 +568,8 @@ test('what a crash left of a document goes along with its new name, also if that
   expect(await kept()).toEqual(['a.txt', 'a.txt'])
   await renameDocument(workspace, workspace.state.records[0]!.id)
   expect(await kept()).toEqual(['Report.txt', 'Report.txt'])
-  await store.delete('Report.txt', 'text')
+  await deleteDocumentRecord(workspace, workspace.state.records[0]!.id)
+  expect([workspace.state.records, await kept()]).toEqual([[], []])
 })
 
 test.each([
@@ -834,6 +836,19 @@ test('documents get windows of their own where the host has them', async () => {
     'publishNativeTab {"title":"a.txt","dirty":false,"ready":true}',
     'publishNativeTab {"title":"a.txt","dirty":true,"ready":true}',
   ])
+})
+
+test('a draft that is written after the snapshot of the same work belongs to it', async () => {
+  const { workspace, openText } = setUp()
+  workspace.state.phone = false
+  const { tab, editor } = await openText('plan.txt', 'one')
+  editor.change('two')
+  const snapshot = { documentId: 'plan.txt', format: 'text', revision: editor.revision, blob: new Blob(['two']) }
+  await recoveryStoreOf(workspace, tab.id)!.put({ ...snapshot, createdAt: new Date().toISOString() })
+  await saveDraftNow(workspace, tab)
+  const draftEtag = await contentTag(new Blob(['two']))
+  await vi.waitFor(async () => expect(await new RecoveryStore().get('plan.txt', 'text')).toMatchObject({ draftEtag }))
+  await new RecoveryStore().delete('plan.txt', 'text')
 })
 
 test('what a crash left stands on the start page, unless the recent list has the document', async () => {

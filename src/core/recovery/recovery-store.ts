@@ -136,6 +136,14 @@ export class RecoveryStore {
     })
   }
 
+  /** Says what the document's host has kept since of the work that a snapshot holds. */
+  async noteDraft(snapshot: Pick<RecoveryRecord, 'documentId' | 'format' | 'revision'>, draftEtag: string) {
+    await this.run('readwrite', async (store) => {
+      const row = await answerOf<Row | undefined>(store.get(keyOf(snapshot.documentId, snapshot.format)))
+      if (row?.revision === snapshot.revision) await answerOf(store.put({ ...row, draftEtag }))
+    })
+  }
+
   async delete(documentId: string, format: string): Promise<void> {
     await this.run('readwrite', (store) => answerOf(store.delete(keyOf(documentId, format))))
   }

@@ -5,7 +5,7 @@ import type { DocumentTab } from '../document-tab'
 import { refreshPreview } from './document-previews'
 import { nameOfContent } from '../formats/file-kinds'
 import { keepComments, writtenComments } from './kept-comments'
-import { operationsUntil } from './kept-operations'
+import { noteDraft, operationsUntil } from './kept-operations'
 import { forgetLostOriginal, keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, formatRow, reportError, revisionOf, type Workspace, workOf } from '../workspace'
 
@@ -171,6 +171,7 @@ export async function writeDraft(
     takeBackFullMessage(workspace, tab)
     // The window may have been wide before: what was kept there is older by now, and nobody should be asked to go back to it.
     if (workspace.state.phone) forgetUnsavedWork(workspace, tab)
+    else noteDraft(workspace, tab.id).catch((error: unknown) => reportError(workspace, error))
     void refreshPreview(workspace, tab)
   })
 }

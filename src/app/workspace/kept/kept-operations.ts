@@ -55,10 +55,23 @@ export function keepFinishedWrites(workspace: Workspace): () => void {
 
 let store: RecoveryStore | undefined
 
+/** The last snapshots of open documents. */
+const snapshots = new Map<string, Pick<RecoveryRecord, 'documentId' | 'format' | 'revision'>>()
+
 /** The draft that a document had at a revision, if it was written since the document was opened. */
 function draftEtagUntil(workspace: Workspace, artifactId: string, revision: number): string | undefined {
   const tab = findTab(workspace, artifactId)
   return tab && Number(tab.autosaveRevision) <= revision ? workOf(workspace, tab).draftEtag : undefined
+}
+
+/**
+ * A draft may be written after the snapshot of the same work. Whoever opens it has that work already: it must not look
+ * like that of another file.
+ */
+export async function noteDraft(workspace: Workspace, artifactId: string): Promise<void> {
+  const snapshot = snapshots.get(artifactId)
+  const draftEtag = snapshot && draftEtagUntil(workspace, artifactId, snapshot.revision)
+  if (draftEtag !== undefined) await store?.noteDraft(snapshot!, draftEtag)
 }
 
 export function recoveryStoreOf(workspace: Workspace, artifactId: string): RecoveryControllerOptions['store'] {
@@ -67,7 +80,8 @@ export function recoveryStoreOf(workspace: Workspace, artifactId: string): Recov
     put(record) {
       if (isWriting(workspace, artifactId)) unfinished.set(artifactId, record)
       else unfinished.delete(artifactId)
-      const { revision } = record
+      const { documentId, format, revision } = record
+      snapshots.set(artifactId, { documentId, format, revision })
       const draftEtag = draftEtagUntil(workspace, artifactId, revision)
       const operations = operationsUntil(workspace, artifactId, revision)
       return own.put({ ...record, operations, ...(draftEtag !== undefined && { draftEtag }) })
@@ -75,6 +89,7 @@ export function recoveryStoreOf(workspace: Workspace, artifactId: string): Recov
     get: (documentId, format) => own.get(documentId, format),
     delete(documentId, format) {
       unfinished.delete(artifactId)
+      snapshots.delete(artifactId)
       return own.delete(documentId, format)
     },
     prune: (maxAgeMs, maxBytes, now) => own.prune(maxAgeMs, maxBytes, now),
