@@ -2087,9 +2087,10 @@ test('a click on the line that a tab draws to the end of a paragraph leads to it
 })
 
 test.each([
-  ['its beginning to its end', [0, 1]],
-  ['its end to its beginning', [1, 0]],
-])('a blank of tabs is chosen whole by a drag from %s', async (_, order) => {
+  ['its beginning to its end', [0, 1], 0.75],
+  ['its end to its beginning', [1, 0], 0.75],
+  ['right behind it to its beginning', [1, 0], 1.2],
+])('a blank of tabs is chosen whole by a drag from %s', async (_, order, end) => {
   const format = { underline: 'single' }
   const [paragraph] = paragraphs('By ')
   const blank = ['one', 'two'].map((id) => ({ id, type: 'tab', format }) as const)
@@ -2099,7 +2100,7 @@ test.each([
   const { left, top } = line.getBoundingClientRect()
   const [sourcePosition, targetPosition] = order.map((index) => {
     const tab = tabs[index]!.getBoundingClientRect()
-    return { x: tab.left + tab.width * (index ? 0.75 : 0.25) - left, y: (tab.top + tab.bottom) / 2 - top }
+    return { x: tab.left + tab.width * (index ? end : 0.25) - left, y: (tab.top + tab.bottom) / 2 - top }
   })
   await userEvent.dragAndDrop(line, line, { sourcePosition, targetPosition })
   await userEvent.keyboard('Ida')

@@ -90,9 +90,12 @@ export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number
 
 export const TAB = '.qrn-kit-docx-word-inline--tab'
 
-/** The place behind the tab in whose farther half a point lies. Browsers mean the place before it everywhere on a tab. */
+/**
+ * The place behind the tab in whose farther half a point lies, or behind which it lies at a line's end. Browsers mean the
+ * place before it there.
+ */
 export function positionBehindTab({ clientX: x, clientY: y }: Pick<MouseEvent, 'clientX' | 'clientY'>) {
-  const tab = document.elementFromPoint(x, y)?.closest(TAB)
+  const tab = document.elementFromPoint(x, y)?.closest(TAB) ?? elementOf(textPlaceAt(x, y)?.[0])?.closest(TAB)
   const blockId = tab?.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
   const offset = tab ? numberMark(tab, marks.inlineOffsetEnd) : undefined
   if (!tab || !blockId || offset === undefined) return undefined
