@@ -116,6 +116,10 @@ export const appTexts = {
     'Delete what this device keeps of “{name}”? This can’t be undone. The file itself stays.',
     '删除“{name}”的本地记录？此操作无法撤销，设备中的原文件不受影响。',
   ],
+  'recent.deleteWorkQuestion': [
+    'Delete what this device keeps of “{name}”, with the changes that were never saved? This can’t be undone. The file itself stays.',
+    '删除“{name}”的本地记录和未保存的更改？此操作无法撤销，设备中的原文件不受影响。',
+  ],
   'recent.deleteTitle': ['Delete document', '删除文档'],
   'recent.delete': ['Delete', '删除'],
   'recent.unreadable': ['This document can’t be read. Open its file again.', '文件记录无法读取，请重新打开。'],

@@ -551,8 +551,8 @@ test('renaming keeps the ending and reaches the draft', async () => {
   expect([tab.fileName, await drafts()]).toEqual(['Report.txt', { 'Report.txt': 'one' }])
 })
 
-test('what a crash left of a document goes along with its new name, also if that was given while it was open', async () => {
-  const { workspace, openText } = setUp({ answers: ['Report'] })
+test('what a crash left of a document goes along with its new name, also if that was given while it was open, and with its deletion', async () => {
+  const { workspace, openText } = setUp({ answers: ['Report', true] })
   const { tab } = await openText('a.txt', 'one')
   await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
   await closeTab(workspace, tab.id)
@@ -568,7 +568,8 @@ test('what a crash left of a document goes along with its new name, also if that
   expect(await kept()).toEqual(['a.txt', 'a.txt'])
   await renameDocument(workspace, workspace.state.records[0]!.id)
   expect(await kept()).toEqual(['Report.txt', 'Report.txt'])
-  await store.delete('Report.txt', 'text')
+  await deleteDocumentRecord(workspace, workspace.state.records[0]!.id)
+  expect([workspace.state.records, await kept()]).toEqual([[], []])
 })
 
 test.each([

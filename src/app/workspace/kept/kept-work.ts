@@ -77,6 +77,12 @@ export async function renameKeptWork({ state }: Workspace, id: string, fileName:
   if (work) await store.rename(work, fileName)
 }
 
+/** Whoever deletes a document from the recent list gives up the work that was left behind in it, too. */
+export async function forgetKeptWork({ state }: Workspace, id: string): Promise<void> {
+  const work = (await recordsOf(await store.listLeftBehind(), state)).get(id)
+  if (work) await store.delete(work.documentId, work.format)
+}
+
 /** Another window may have gone on with the work, or given it up, since it was listed here. */
 async function askIfLeft(workspace: Workspace, work: RecoveryRecord): Promise<void> {
   await refreshKeptWork(workspace)

@@ -5,7 +5,7 @@ import { nameOfContent } from '../formats/file-kinds'
 import { watchRevisions, saveDraftNow, stopFollowing } from './draft-keeping'
 import { promptFileName } from '../formats/file-name'
 import { formatRow } from '../workspace'
-import { renameKeptWork } from './kept-work'
+import { forgetKeptWork, renameKeptWork } from './kept-work'
 import { forgetDraft, updateRecord } from './recent-list'
 import { findTab, reportError, runFileOperation, textOf, type Workspace, workOf } from '../workspace'
 
@@ -54,16 +54,20 @@ export async function renameDocument(workspace: Workspace, id: string): Promise<
 }
 
 export async function deleteDocumentRecord(workspace: Workspace, id: string): Promise<void> {
-  const { tab, record } = documentOf(workspace, id)
+  const { tab, draftId, record } = documentOf(workspace, id)
   const name = tab?.fileName ?? record?.fileName
   if (name === undefined || workspace.state.opening) return
   await runFileOperation(workspace, async () => {
-    const confirmed = await workspace.dialogs.confirm(textOf(workspace, 'recent.deleteQuestion', { name }), {
+    const hasWork = workspace.state.recordsWithKeptWork.has(draftId)
+    const question = hasWork ? 'recent.deleteWorkQuestion' : 'recent.deleteQuestion'
+    const confirmed = await workspace.dialogs.confirm(textOf(workspace, question, { name }), {
       title: textOf(workspace, 'recent.deleteTitle'),
       confirmLabel: textOf(workspace, 'recent.delete'),
       destructive: true,
     })
-    if (confirmed) await removeDocument(workspace, id)
+    if (!confirmed) return
+    if (hasWork) await forgetKeptWork(workspace, draftId)
+    await removeDocument(workspace, id)
   })
 }
 
