@@ -1,5 +1,5 @@
 import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
-import { withBullets } from '../document/text-blocks'
+import { needsSpace, withBullets } from '../document/text-blocks'
 
 /** The selected lines of pages whose letters lie in these layers over their pictures. */
 function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
@@ -16,7 +16,10 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       const text = withBullets(letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to))
       if (!text) continue
       const { left, right, top, height } = piece.getBoundingClientRect()
-      lines.push(lineWith(isNew ? undefined : lines.pop(), { text, box: { left, right, top, height } }))
+      const line = isNew ? undefined : lines.pop()
+      // Of text that runs from right to left the renderer leaves out the blanks between pieces.
+      const hasBlank = line && right <= line.box.left && needsSpace(line.text, text, line.box.left - right, height)
+      lines.push(lineWith(line, { text: hasBlank ? ` ${text}` : text, box: { left, right, top, height } }))
       isNew = false
     }
   }
