@@ -82,7 +82,7 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
   'pdf.noteText': ['Text of the note', '批注文字'],
   'pdf.highlight': ['Highlight', '高亮'],
   'pdf.highlightWithoutText': [
-    'Select text on the page first, then highlight it.',
+    'Select text on one page first, then highlight it.',
     '请先选中页面上的文字，再添加高亮。',
   ],
   'pdf.noteWithoutText': ['Write a text first.', '请输入批注或填写文字。'],

@@ -134,7 +134,8 @@ export function usePdfSource({
       const others = Array.from({ length: opened.pageCount - 1 }, (_, index) => known[index] ?? { width, height })
       sizes.value = [{ width, height }, ...others]
       pageKeys.value = keys
-      outline.value = []
+      // After an edit nearly all bookmarks are as they were.
+      if (!edit) outline.value = []
       passwordWanted.value = undefined
       revision.value = edit?.revision ?? 0
       dirty.value = edit !== undefined
@@ -143,7 +144,7 @@ export function usePdfSource({
       void measure(current)
       current.getOutline().then(
         (entries) => pdf.value === current && (outline.value = entries),
-        () => {},
+        () => pdf.value === current && (outline.value = []),
       )
       onLoaded(current, edit !== undefined)
       return current

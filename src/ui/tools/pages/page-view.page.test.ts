@@ -45,3 +45,27 @@ test('who scrolls on right after they were led to a page is on the one that they
   await vi.waitFor(() => expect(view.activePage.value).toBe(1))
   shown.unmount()
 })
+
+test('pages that were seen whole stay so beside something that takes their room, and get it back', async () => {
+  const sizes = shallowRef([{ width: 600, height: 800 }])
+  let view!: ReturnType<typeof usePageView>
+  let reserved = 0
+  const Pages = defineComponent(() => {
+    view = usePageView(useTemplateRef<HTMLElement>('viewport'), sizes, { reserved: () => reserved })
+    return () => h('div', { ref: 'viewport', style: 'width: 700px; height: 500px; overflow: auto' }, 'Pages')
+  })
+  const shown = mount(Pages, { attachTo: document.body })
+  const zoomWith = async (room: number) => {
+    reserved = room
+    if (room) view.makeRoom()
+    else view.takeRoom()
+    await nextTick()
+    return view.zoom.value
+  }
+  expect(await zoomWith(300)).toBe(0.6)
+  expect(await zoomWith(0)).toBe(1)
+  // Whoever looks closer than that has chosen so.
+  await view.setZoom(2)
+  expect(await zoomWith(300)).toBe(2)
+  shown.unmount()
+})

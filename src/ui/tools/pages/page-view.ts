@@ -129,6 +129,15 @@ export function usePageView(
     return { x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) }
   }
 
+  /** Whether a place is in view, and below it some room for what is said of it beside the page. */
+  function isSeen(page: number, { y, height }: { readonly y: number; readonly height: number } = { y: 0, height: 0 }) {
+    const view = viewport.value?.getBoundingClientRect()
+    const box = frameOf(page)?.getBoundingClientRect()
+    if (!view || !box) return false
+    const top = box.top + y * box.height
+    return top > view.top && top + Math.max(height * box.height, view.height / 3) < view.bottom
+  }
+
   /** Gives whether a place lies above what is seen now; its offset is a share of its page's height. */
   function passed() {
     const [active, top] = [activePage.value, partInView()?.y ?? 0]
@@ -216,6 +225,28 @@ export function usePageView(
     })
   }
 
+  /** The zoom before and after something beside the pages took some of their room. */
+  let crowded: { readonly before: number; readonly after: number } | undefined
+  const besideTop = () => {
+    const { left, top } = viewport.value!.getBoundingClientRect()
+    return { x: left, y: top }
+  }
+  /** Pages that were in view from side to side stay so beside what takes some of their room now. */
+  function makeRoom() {
+    const size = sizes.value[activePage.value - 1]
+    const after = zoomToFit('width')
+    if (!size || after === undefined || after >= zoom.value) return
+    if (size.width * scale.value > viewport.value!.clientWidth) return
+    crowded = { before: zoom.value, after }
+    void zoomAt(after, besideTop())
+  }
+  /** They have the room again, unless somebody chose another zoom meanwhile. */
+  function takeRoom() {
+    if (crowded && crowded.after === zoom.value)
+      void zoomAt((fitted && zoomToFit(fitted)) ?? crowded.before, besideTop())
+    crowded = undefined
+  }
+
   // Fitted pages stay so when a phone is turned or a window gets another width.
   watch(viewport, (element, _, onCleanup) => {
     if (!element) return
@@ -275,7 +306,7 @@ export function usePageView(
       column = { zoom: zoom.value, fitted }
       fitted = undefined
       if (size && viewport.value) {
-        const ofTwo = (viewport.value.clientWidth - 80) / (2 * size.width * pixelsPerUnit)
+        const ofTwo = (viewport.value.clientWidth - reserved(viewport.value) - 80) / (2 * size.width * pixelsPerUnit)
         zoom.value = clampZoom(Math.min(zoom.value, ofTwo))
       }
     } else {
@@ -295,10 +326,13 @@ export function usePageView(
     scrolled,
     partInView,
     passed,
+    isSeen,
     goToPage,
     setZoom,
     fit,
     fitTurned,
+    makeRoom,
+    takeRoom,
     wheel,
     touch,
   }

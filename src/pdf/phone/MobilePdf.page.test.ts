@@ -1,0 +1,97 @@
+import { PDFDict, PDFDocument, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { mount } from '@vue/test-utils'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
+import MobilePdf from './MobilePdf.vue'
+
+async function open(source: Uint8Array) {
+  await page.viewport(1200, 800)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const editor = mount(MobilePdf, { attachTo: host, props: { source, ribbonMode: 'desktop' } })
+  onTestFinished(() => {
+    editor.unmount()
+    host.remove()
+  })
+  await vi.waitFor(() => expect(editor.find('canvas[data-rendered="true"]').exists()).toBe(true), 60_000)
+  /** Buttons are icons with a name, or bear it. */
+  const press = (name: string) =>
+    editor
+      .findAll('.vornix-pdf-phone__panel button, .vornix-pdf-phone__bar button')
+      .find((button) => (button.attributes('aria-label') ?? button.text()) === name)!
+      .trigger('click')
+  async function tap(x: number, y: number) {
+    const { left, top } = editor.get('.qrn-kit-pdf-viewer__page-frame').element.getBoundingClientRect()
+    editor.get<HTMLElement>('.qrn-kit-pdf-viewer__viewport').element.focus()
+    await editor.get('.qrn-kit-pdf-page-canvas').trigger('click', { clientX: left + x, clientY: top + y })
+  }
+  return { editor, press, tap }
+}
+
+async function textsIn(file: Blob) {
+  const sheet = (await PDFDocument.load(await file.arrayBuffer())).getPage(0)
+  const marks = sheet.node.Annots()!
+  const words = (mark: PDFDict, key: string) => mark.lookup(PDFName.of(key), PDFString, PDFHexString).decodeText()
+  return Array.from({ length: marks.size() }, (_, index) => marks.lookup(index, PDFDict))
+    .filter((mark) => mark.lookup(PDFName.of('Subtype')) === PDFName.of('FreeText'))
+    .map((mark) => {
+      const [, , , top] = mark
+        .lookup(PDFName.of('Rect'))!
+        .toString()
+        .match(/[\d.]+/g)!
+        .map(Number)
+      return { text: words(mark, 'Contents'), author: words(mark, 'T'), top: top! }
+    })
+}
+
+test('a form is filled in as fast as somebody taps and types, and a text that follows stands below the last', async () => {
+  const file = await PDFDocument.create()
+  file.addPage([600, 800])
+  const { editor, press, tap } = await open(await file.save())
+  await press('Marks and notes')
+  for (const [index, text] of ['Ada', '07:05', '09:41'].entries()) {
+    await tap(100 + index * 150, 100)
+    await userEvent.keyboard(text)
+    await press('Write on page')
+  }
+  await userEvent.keyboard('PS')
+  await press('Write on page')
+  const texts = await textsIn(await editor.vm.saveFile())
+  expect(texts.map(({ text, author }) => [text, author])).toEqual(
+    ['Ada', '07:05', '09:41', 'PS'].map((text) => [text, 'Author']),
+  )
+  const [, , before, next] = texts
+  expect(next!.top).toBeLessThan(before!.top - 12)
+})
+
+test('regions to be made unreadable are taken back one by one, or clicked and deleted', async () => {
+  const file = await PDFDocument.create()
+  file.addPage([600, 800])
+  const { editor, press } = await open(await file.save())
+  await press('Redaction')
+  const layer = editor.get('.qrn-kit-pdf-page-canvas__redactions').element
+  const { left, top } = layer.getBoundingClientRect()
+  const at = (type: string, x: number, y: number) =>
+    layer.dispatchEvent(
+      new PointerEvent(type, { bubbles: true, pointerId: 1, clientX: left + x, clientY: top + y, button: 0 }),
+    )
+  vi.spyOn(layer, 'setPointerCapture').mockReturnValue()
+  for (const y of [100, 200, 300]) {
+    at('pointerdown', 100, y)
+    at('pointermove', 200, y + 40)
+    at('pointerup', 200, y + 40)
+    await nextTick()
+  }
+  const regions = () => editor.findAll('.qrn-kit-pdf-page-canvas__redaction').length
+  await vi.waitFor(() => expect(regions()).toBe(3))
+  await press('Undo')
+  await vi.waitFor(() => expect(regions()).toBe(2))
+  at('pointerdown', 150, 120)
+  at('pointerup', 150, 120)
+  editor.get<HTMLElement>('.qrn-kit-pdf-viewer__viewport').element.focus()
+  await userEvent.keyboard('{Delete}')
+  await vi.waitFor(() => expect(regions()).toBe(1))
+  await press('Undo')
+  await vi.waitFor(() => expect(regions()).toBe(2))
+})
