@@ -24,7 +24,9 @@ async function open(source: Uint8Array) {
   async function tap(x: number, y: number) {
     const { left, top } = editor.get('.qrn-kit-pdf-viewer__page-frame').element.getBoundingClientRect()
     editor.get<HTMLElement>('.qrn-kit-pdf-viewer__viewport').element.focus()
-    await editor.get('.qrn-kit-pdf-page-canvas').trigger('click', { clientX: left + x, clientY: top + y })
+    const event = new MouseEvent('click', { bubbles: true, clientX: left + x, clientY: top + y })
+    editor.get('.qrn-kit-pdf-viewer__page-frame').element.dispatchEvent(event)
+    await nextTick()
   }
   return { editor, press, tap }
 }
@@ -36,12 +38,12 @@ async function textsIn(file: Blob) {
   return Array.from({ length: marks.size() }, (_, index) => marks.lookup(index, PDFDict))
     .filter((mark) => mark.lookup(PDFName.of('Subtype')) === PDFName.of('FreeText'))
     .map((mark) => {
-      const [, , , top] = mark
+      const [left, , , top] = mark
         .lookup(PDFName.of('Rect'))!
         .toString()
         .match(/[\d.]+/g)!
         .map(Number)
-      return { text: words(mark, 'Contents'), author: words(mark, 'T'), top: top! }
+      return { text: words(mark, 'Contents'), author: words(mark, 'T'), left: Math.round(left!), top: top! }
     })
 }
 
@@ -61,6 +63,8 @@ test('a form is filled in as fast as somebody taps and types, and a text that fo
   expect(texts.map(({ text, author }) => [text, author])).toEqual(
     ['Ada', '07:05', '09:41', 'PS'].map((text) => [text, 'Author']),
   )
+  const lefts = texts.map(({ left }) => left)
+  expect(lefts.map((left) => Math.round((left - lefts[0]!) / 10))).toEqual([0, 11, 23, 23])
   const [, , before, next] = texts
   expect(next!.top).toBeLessThan(before!.top - 12)
 })
