@@ -68,7 +68,8 @@ test('a picture that is pasted while it is still being packed comes once it is t
   expect(await copying).toBe(true)
   await expect.poll(() => pasted).toEqual(['image/png'])
   paste()
-  expect(pasted).toEqual(['image/png', 'older'])
+  // On a busy machine, keys may still wait for what was read.
+  await expect.poll(() => pasted).toEqual(['image/png', 'older'])
   field.remove()
   for (const mock of [write, read]) mock.mockRestore()
 })

@@ -267,6 +267,30 @@ test('a text box is made lower by its handles while its text is open', async () 
   await expect.poll(() => Math.round(node().heightPx!)).toBe(40)
 })
 
+test('while a text is open, a double click on words in a shape above it opens those', async () => {
+  const free = withText.replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>')
+  const above = free
+    .replaceAll('952500', '476250')
+    .replace('<wp:align>top</wp:align>', '<wp:posOffset>476250</wp:posOffset>')
+    .replace('relativeHeight="1"', 'relativeHeight="9"')
+    .replace('Hours', 'New')
+  const editor = await openEditor(free.replace(/<w:r><w:t>Text.*/, '') + above.replace('<w:p>', ''))
+  await openText()
+  // The page may move while its tools come.
+  const shapes = () => {
+    const { left, top } = frame().getBoundingClientRect()
+    return document.elementFromPoint(left + 25, top + 62)?.closest('[data-word-node-id]')
+  }
+  await expect.poll(() => shapes()?.textContent).toContain('New')
+  // The text opens between the two presses.
+  await userEvent.dblClick(shapes()!, { force: true })
+  await expect.poll(() => document.querySelector('.qrn-kit-docx-shape-text')?.textContent).toContain('New')
+  await userEvent.keyboard('{Control>}a{/Control}Old')
+  const drawings = () => (editor.getDocument().blocks[0] as ParagraphBlock).children.slice(0, 2) as DrawingNode[]
+  const texts = () => drawings().map(({ elements }) => elements[0]!.text)
+  await expect.poll(texts).toEqual(['Hours', 'Old'])
+})
+
 test('the pages follow what is typed in a text box', async () => {
   await openEditor(withText)
   await openText()
