@@ -445,6 +445,21 @@ test.each([
   for (const offset of [6, 9]) expect(() => editor.execute(insert('p1', offset, 'x'))).toThrow(/blocks text\.insert/)
 })
 
+test('the text of an older form that anybody may change keeps its field when it is written anew', async () => {
+  const zero = { id: 't', type: 'text', text: '0', format: {} } as const
+  const field = { id: 'f', type: 'field', fieldType: 'FORMTEXT', instruction: 'FORMTEXT', children: [zero] } as const
+  const blocks = [{ ...createParagraph('p1'), children: [{ ...field, formField: { name: 'Bags' } }] }]
+  const editor = await openTexts([], { document: { ...createBlankDocument('Form'), blocks } })
+  editor.transact([
+    { type: 'text.delete', range: { anchor: at('p1', 0), focus: at('p1', 1) } },
+    { type: 'text.insert', at: at('p1', 0), text: '1' },
+  ])
+  editor.execute(insert('p1', 1, '2'))
+  editor.execute({ type: 'text.insert', at: { ...at('p1', 2), isBehindControl: true }, text: ' kg' })
+  const { children } = editor.getDocument().blocks[0] as ParagraphBlock
+  expect(children).toMatchObject([{ id: 'f', children: [{ text: '12' }] }, { text: ' kg' }])
+})
+
 test('texts of older forms are filled in, emptied and filled in again, and nothing beside them', async () => {
   const blank = { id: 't', type: 'text', text: '\u2002'.repeat(5), format: {} } as const
   const text = { id: 'f', type: 'field', fieldType: 'FORMTEXT', instruction: 'FORMTEXT', children: [blank] } as const

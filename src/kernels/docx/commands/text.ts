@@ -3,6 +3,7 @@ import {
   childrenOf,
   collectTextSpans,
   formatAtOffset,
+  formTextAt,
   type InlineNode,
   inlineLength,
   inlineNodeLength,
@@ -108,7 +109,9 @@ function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void 
   edit.checkRange(range)
   const [first, ...others] = edit.spans(range)
   const { paragraph: before, from, to } = first!
-  const letter = collectTextSpans(before.children).find(({ start, end }) => start < to && from < end)
+  const isFilledIn = formTextAt(edit.document, range) !== undefined
+  const spans = collectTextSpans(before.children, 0, [], isFilledIn)
+  const letter = spans.find(({ start, end }) => start < to && from < end)
   const isBlank = !letter && paragraphText(before)[from] === '\t'
   deleteRange(edit, range, joins)
   deletions.delete(edit)

@@ -500,8 +500,8 @@ export class DocumentEdit {
         return isOpen && inlineNodeId !== undefined ? [inlineNodeId] : []
       }),
     )
-    const isForm = isFormOnly(this.units)
-    if (open.size === 0 && !isForm) return undefined
+    // Beside the texts of older forms, labels are written, unless these are locked.
+    const takesFormText = edge === 'end' || isFormOnly(this.units)
     const visit = (nodes: readonly InlineNode[], from: number): InnerEdge | undefined => {
       let start = from
       for (const node of nodes) {
@@ -513,7 +513,7 @@ export class DocumentEdit {
         const isOpen =
           node.type === 'inlineGroup'
             ? open.has(node.id) && !node.children.some(isControlRange)
-            : isForm && isFormText(node)
+            : takesFormText && isFormText(node)
         if (isOpen && (edge === 'end' ? end : start) === offset) {
           return { container: node as GroupNode | FieldNode, place: offset - start }
         }

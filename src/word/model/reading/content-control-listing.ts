@@ -78,7 +78,12 @@ export function promptAt(
 }
 
 function blanksAt(document: WordDocument, selection: WordSelection) {
-  const range = isFormOnly(document) ? formTextAt(document, selection) : undefined
+  const range = formTextAt(document, selection)
+  const { anchor, focus } = selection
+  // Where its labels can be changed, too, a caret beside the blanks writes there.
+  const isBeside =
+    range && anchor.offset === focus.offset && [range.anchor.offset, range.focus.offset].includes(focus.offset)
+  if (isBeside && !isFormOnly(document)) return undefined
   const paragraph = range && findParagraph(document, range.anchor.blockId)
   const text = paragraph && inlineText(paragraph.children).slice(range.anchor.offset, range.focus.offset)
   return text && text.trim() === '' ? { range } : undefined
@@ -150,12 +155,20 @@ export const beginsControl = (
     ({ control, start, end }) => control.inlineNodeId !== undefined && isTypedIn(control) && start === from && to < end,
   )
 
-/** The place behind the control that ends at another one, if what is typed there would go on in the control. */
+/**
+ * The place behind the control that ends at another one, if what is typed there would go on in the control, as it would in
+ * the text of an older form.
+ */
 export function placeBehindControl(document: WordDocument, { blockId, offset }: WordPosition) {
-  const ends = document.contentControls.some((control) => {
-    if (control.inlineNodeId === undefined || !control.blockIds?.includes(blockId) || !isTypedIn(control)) return false
-    return inlineControlRange(document, control)?.focus.offset === offset
-  })
+  const caret = { blockId, offset }
+  const text = isFormOnly(document) ? undefined : formTextAt(document, { anchor: caret, focus: caret })
+  const ends =
+    text?.focus.offset === offset ||
+    document.contentControls.some((control) => {
+      if (control.inlineNodeId === undefined || !control.blockIds?.includes(blockId) || !isTypedIn(control))
+        return false
+      return inlineControlRange(document, control)?.focus.offset === offset
+    })
   return ends ? ({ blockId, offset, isBehindControl: true } as const) : undefined
 }
 
