@@ -1318,6 +1318,16 @@ test('a table of a web page can look like the text around it', async () => {
   expect(letters()).not.toMatchObject([{ format: { fontFamily: 'Georgia' } }])
 })
 
+test('a figure typed after Tab takes the place of the one in the cell, but a picture stays', async () => {
+  const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 } as const
+  const blocks = [...paragraphs('Bags', '0'), { ...createParagraph('p2'), children: [picture] }]
+  const cells = blocks.map((block) => ({ id: `cell-${block.id}`, blocks: [block] }))
+  const { caret, texts } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
+  await caret('p0', 4)
+  await userEvent.keyboard('{Tab}50{Tab}x')
+  await expect.poll(texts).toEqual(['Bags', '50', 'x\uFFFC'])
+})
+
 test('cells of a sheet fill those of a table from the caret on', async () => {
   const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
   const { caret, host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])

@@ -1,6 +1,5 @@
 import { nextTick } from 'vue'
 import {
-  controlsWithin,
   type DocxCommand,
   fieldAround,
   findParagraph,
@@ -9,6 +8,7 @@ import {
   inlineNodeLength,
   isFormOnly,
   keptInField,
+  OBJECT_CHARACTER,
   type ParagraphBlock,
   paragraphText,
   paragraphsOf,
@@ -18,9 +18,9 @@ import {
   resolveParagraphFormats,
   tableCellGrid,
   type TableBlock,
+  type TableCell,
   type TextRange,
   type WordBlock,
-  type WordDocument,
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
@@ -91,13 +91,18 @@ const holdsParagraph = (blocks: readonly WordBlock[], id: string): boolean =>
       (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => holdsParagraph(cell.blocks, id)))),
   )
 
-/** The field that a paragraph consists of. While it is selected, a space ticks a box, and what is typed replaces others. */
-function loneField(document: WordDocument, paragraph: ParagraphBlock): TextRange | undefined {
-  const [field] = controlsWithin(document, paragraph)
-  const { id: blockId } = paragraph
-  return field && field.end - field.start === lengthOf(paragraph)
-    ? { anchor: { blockId, offset: 0 }, focus: { blockId, offset: field.end } }
-    : undefined
+/**
+ * All that a cell says, so that a new figure takes the place of the old one instead of standing beside its digits. Pictures
+ * would go unseen: there, the caret stands before them.
+ */
+function wordsOf(cell: TableCell): TextRange | undefined {
+  const paragraphs = paragraphsOf(cell)
+  const [first, last] = [paragraphs[0], paragraphs.at(-1)]
+  if (!first || !last) return undefined
+  const hasObjects = paragraphs.some((one) => paragraphText(one).includes(OBJECT_CHARACTER))
+  return hasObjects
+    ? caretAt(startOf(first))
+    : { anchor: startOf(first), focus: { blockId: last.id, offset: lengthOf(last) } }
 }
 
 /** Moves the selection by keys. Where a caret goes follows from the model and from how the lines are drawn. */
@@ -376,9 +381,8 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       const target = cells[index + (event.shiftKey ? -1 : 1)]
       if (target) {
         event.preventDefault()
-        const [first, another] = paragraphsOf(target)
-        const field = first && !another ? loneField(props.document!, first) : undefined
-        if (first) select({ kind: 'text', ...(field ?? caretAt(startOf(first))) })
+        const words = wordsOf(target)
+        if (words) select({ kind: 'text', ...words })
         return true
       }
       if (event.shiftKey || props.mode === 'readonly') return false
