@@ -95,6 +95,21 @@ test('from the caret one comes to the next change, and sees it alone selected', 
   await isMarked('steamers')
 })
 
+test('changes in a box that the first paragraph holds come before those of its text', async () => {
+  const anchor =
+    '<wp:anchor simplePos="0" relativeHeight="1" behindDoc="0" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="column"><wp:posOffset>3000000</wp:posOffset></wp:positionH><wp:positionV relativeFrom="paragraph"><wp:posOffset>0</wp:posOffset></wp:positionV><wp:extent cx="1500000" cy="600000"/><wp:wrapNone/><wp:docPr id="7" name="Banner"/>'
+  const box = `<a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr><a:prstGeom prst="rect"/></wps:spPr><wps:txbx><w:txbxContent><w:p>${replaced('May', 'June')}</w:p></w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>`
+  const editor = await openEditor(
+    `<w:p><w:r><w:drawing>${anchor}${box}</wp:anchor></w:drawing></w:r>${replaced('ships', 'steamers')}</w:p>`,
+  )
+  await page.getByText('steamers', { exact: true }).click()
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  await page.getByRole('button', { name: 'Next change' }).click()
+  await page.getByRole('button', { name: 'Accept', exact: true }).click()
+  const words = () => JSON.stringify(editor.vm.getDocument().blocks).match(/May|ships|steamers/g)
+  await expect.poll(words).toEqual(['ships', 'steamers'])
+})
+
 test('after a move was decided from its new place, the next change is shown, and none is passed over', async () => {
   const moved = (end: 'From' | 'To') =>
     `<w:move${end}RangeStart w:id="${end}" w:name="m"/><w:move${end} w:author="Bob"><w:r><w:t>Moved</w:t></w:r></w:move${end}><w:move${end}RangeEnd w:id="${end}"/>`

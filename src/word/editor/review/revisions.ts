@@ -10,6 +10,7 @@ import {
   inlineOffsetOf,
   type ParagraphBlock,
   paragraphsOf,
+  pastObjects,
   type TextRange,
   type WordPosition,
   type WordRevision,
@@ -237,7 +238,10 @@ export function useDocxRevisions(
     const { document, selection } = editor.snapshot.value
     if (!selection) return 0
     const [cell] = selection.kind === 'table' ? tableSelectionParagraphs(document, selection) : []
-    const caret = cell ? { blockId: cell.id, offset: 0 } : selection.focus
+    const { blockId, offset } = cell ? { blockId: cell.id, offset: 0 } : selection.focus
+    const written = findParagraph(document, blockId)
+    // A text begins behind the boxes that are bound to it, whose changes come first.
+    const caret = { blockId, offset: written ? pastObjects(written, offset, -1) : offset }
     const compare = positionOrder(paragraphOrder(document))
     const startOf = (revision: WordRevision): WordPosition | undefined => {
       const place = shownPlace(revision)
