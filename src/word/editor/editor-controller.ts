@@ -290,6 +290,9 @@ export function createDocxEditorController(
     const { value: region } = editor.textRegion
     const textNow = () => region && stableStringify(editor.openText(snapshot.value.document))
     region?.handOver()
+    const { canUndo, canRedo } = snapshot.value.history
+    // Buttons that don't know it are pressed once more than there are steps.
+    if (!(type === 'history.undo' ? canUndo : canRedo)) return
     const before = textNow()
     try {
       const step = editor.applyChange({ type } as DocxCommand)

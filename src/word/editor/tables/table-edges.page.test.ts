@@ -153,10 +153,10 @@ test('an object that fills its cell has its handles over the edges of the table'
   await expect.poll(() => find('td .qrn-kit-docx-word-inline--drawing')).not.toBeNull()
   await userEvent.click(find('td .qrn-kit-docx-word-inline--drawing'), { force: true })
   await expect.poll(() => find('.qrn-kit-docx-word-table-controls__row-edge')).not.toBeNull()
-  const handles = ['n', 'e', 'ne'].map((side) => find(`.qrn-kit-docx-word-picture-handle.is-${side}`))
-  const met = handles.map((handle) => {
-    const { left, top, width, height } = handle.getBoundingClientRect()
-    return document.elementFromPoint(left + width / 2, top + height / 2)
-  })
-  expect(met).toEqual(handles)
+  const isOnTop = (side: string) => {
+    const handle = find(`.qrn-kit-docx-word-picture-handle.is-${side}`)
+    const { left, top, width, height } = handle?.getBoundingClientRect() ?? new DOMRect()
+    return handle !== null && document.elementFromPoint(left + width / 2, top + height / 2) === handle
+  }
+  await expect.poll(() => ['n', 'e', 'ne'].map(isOnTop)).toEqual([true, true, true])
 })
