@@ -81,7 +81,7 @@ import { buildMoveActions, countOf, withoutRows } from '../grid/headers/dimensio
 import { pictureSize } from '../commands/picture-commands'
 import type { StepOptions, WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
-import { cellsFromOfficeTable, createOfficeTable, withBreaksWithin } from './office-table'
+import { cellsFromOfficeTable, createOfficeTable, valuesFromOfficeTable, withBreaksWithin } from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { asRead, objectHtml, portableObject } from './portable-object'
 import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
@@ -1181,9 +1181,11 @@ export function useGridClipboard(
       return
     }
     const others = isOwn ? undefined : copiedCells(read)
+    const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     const matrix =
       (isOwn && valuesOf(stored!.payload)) ||
       (others && valuesOf(others, true)) ||
+      (table && valuesFromOfficeTable(table, snapshot.value.workbook.locale)) ||
       (read.plainText && typedCells(read.plainText))
     if (!matrix) notify('clipboardEmpty')
     else await pasteCells(form === 'values' ? matrix : transposed(matrix), [])

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
 import { createWorksheetState } from '../../session'
 import { cellRecords } from '../../session/session.fixture'
-import { cellFromOfficeTable, cellsFromOfficeTable, createOfficeTable, withBreaksWithin } from './office-table'
+import {
+  cellFromOfficeTable,
+  cellsFromOfficeTable,
+  createOfficeTable,
+  valuesFromOfficeTable,
+  withBreaksWithin,
+} from './office-table'
 
 test('titles above a table keep the room that they had over empty cells', () => {
   const texts = [
@@ -73,4 +79,24 @@ test('links of words in other tables become those of their cells', () => {
     richText: [{ text: 'See ' }, { font: { underline: true } }],
   })
   expect(value).toBe('See here')
+})
+
+test('colours that let their ground shine through are those that were seen on white', () => {
+  const borders = { top: { color: 'rgba(0, 0, 0, 0.2)' } }
+  const format = { fill: 'rgba(255, 0, 0, 0.5)', color: '#123456', borders }
+  expect(cellFromOfficeTable({ text: 'A', format }).style).toMatchObject({
+    fill: '#FF8080',
+    font: { color: '#123456' },
+    borders: { top: { color: '#CCCCCC' } },
+  })
+})
+
+test('the values of a table leave its looks behind', () => {
+  const rows = [[{ text: 'Bags\nand boxes', format: { bold: true, fill: '#FF0000' } }, { text: '12%' }]]
+  expect(valuesFromOfficeTable({ kind: 'office-table', version: 1, rows })).toEqual([
+    [
+      { value: 'Bags\nand boxes', style: { wrapText: true } },
+      { value: 0.12, style: { numberFormat: '0%' } },
+    ],
+  ])
 })

@@ -1,3 +1,4 @@
+import { hexOfChannels } from '@/graphics/colour'
 import {
   type OfficeTableBorder,
   type OfficeTableCell,
@@ -188,6 +189,17 @@ export function createOfficeTable(
   return { kind: 'office-table', version: 1, source: 'xlsx', rows, columnWidthsPx }
 }
 
+const TRANSLUCENT = /^rgba\(\s*([\d.]+),\s*([\d.]+),\s*([\d.]+),\s*([\d.]+)\s*\)$/
+
+/** Sheets have opaque colours only: what shone through elsewhere looks as it did on white. */
+function opaqueColor(color: string | undefined): string | undefined {
+  const [, ...numbers] = (color && TRANSLUCENT.exec(color)) || []
+  if (numbers.length === 0) return color
+  const [red, green, blue, alpha] = numbers.map(Number) as [number, number, number, number]
+  const rgb = [red, green, blue].map((channel) => channel * alpha + 255 * (1 - alpha)) as [number, number, number]
+  return `#${hexOfChannels({ rgb, alpha: 1 })}`
+}
+
 const cellFont = (format: OfficeTableCellFormat): CellFont =>
   present({
     family: format.fontFamily,
@@ -196,7 +208,7 @@ const cellFont = (format: OfficeTableCellFormat): CellFont =>
     italic: format.italic,
     underline: format.underline,
     strike: format.strike,
-    color: format.color,
+    color: opaqueColor(format.color),
   })
 
 /** Cells say by their letters that they are linked. */
@@ -207,7 +219,7 @@ export const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | 
   if (!border || border.style === 'none') return undefined
   const { style = 'solid', widthPt = 0.75, color } = border
   const solid = widthPt >= 2 ? 'thick' : widthPt >= 1.25 ? 'medium' : 'thin'
-  return present({ style: style === 'solid' ? solid : style, color })
+  return present({ style: style === 'solid' ? solid : style, color: opaqueColor(color) })
 }
 
 /** A cell from another editor's table. Text that looks like a formula stays text. */
@@ -223,7 +235,7 @@ export function cellFromOfficeTable(
   const style: CellStyle | undefined = format && {
     ...present({
       font: cellFont(format),
-      fill: format.fill,
+      fill: opaqueColor(format.fill),
       numberFormat: format.numberFormat ?? asked,
       horizontalAlignment: format.horizontalAlign,
       verticalAlignment: format.verticalAlign === 'middle' ? ('center' as const) : format.verticalAlign,
@@ -273,6 +285,18 @@ export function cellsFromOfficeTable({ rows }: OfficeTablePayload, locale: Workb
     ),
   }
 }
+
+/** What its cells say, without their looks. In its plain text, lines and paragraphs around it would be cells, too. */
+export const valuesFromOfficeTable = (
+  table: OfficeTablePayload,
+  locale?: WorkbookState['locale'],
+): CopiedCells['cells'] =>
+  cellsFromOfficeTable(table, locale).cells.map((row) =>
+    row.map(({ value, style }): CellInput => {
+      const { numberFormat, wrapText } = style ?? {}
+      return present({ value, style: style && present({ numberFormat, wrapText }) })
+    }),
+  )
 
 /** Breaks the lines of a table from another editor where they don't fit columns of so many pixels. */
 export function withBreaksWithin({ cells, merges }: CopiedCells, widths: readonly number[]): CopiedCells['cells'] {
