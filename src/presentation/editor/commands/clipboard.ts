@@ -91,6 +91,7 @@ import {
   cellsOfOfficeTable,
   columnWidthsOf,
   officeTableOf,
+  withLettersOf,
   withWholeWords,
 } from './office-table'
 import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
@@ -491,15 +492,16 @@ export function useDeckClipboard(
     )
   }
 
-  /** Into the selected cells on, else as a table of its own. */
-  function pasteCells(cells: CarriedCells, widths: readonly number[] = []): boolean {
+  /** Into the selected cells on, else as a table of its own. New figures for a table are as large as those before. */
+  function pasteCells(cells: CarriedCells, widths: readonly number[] = [], areFigures = false): boolean {
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
     const { value: target } = selection.table
     const { value: range } = selection.cells
     if (target && range) {
       const at = { rowIndex: range.startRow, columnIndex: range.startColumn }
-      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, cells }]) !== undefined
+      const given = areFigures ? withLettersOf(target, at, cells) : cells
+      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, cells: given }]) !== undefined
     }
     const place = insert.freePlace(['obj', 'tbl'])
     if (!place) {
@@ -851,7 +853,7 @@ export function useDeckClipboard(
     const copiedTable = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (copiedTable) {
       const table = asSeenFromLeft(copiedTable)
-      return pasteCells(cellsOfOfficeTable(table), columnWidthsOf(table))
+      return pasteCells(cellsOfOfficeTable(table), columnWidthsOf(table), table.source === 'xlsx')
     }
     const objects = textWithObjects(found)
     const { html } = objects?.text ?? found

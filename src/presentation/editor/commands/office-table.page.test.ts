@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { cellsOfHtmlTable, cellsOfOfficeTable, columnWidthsOf, officeTableOf, withWholeWords } from './office-table'
+import {
+  cellsOfHtmlTable,
+  cellsOfOfficeTable,
+  columnWidthsOf,
+  officeTableOf,
+  withLettersOf,
+  withWholeWords,
+} from './office-table'
 
 test('lists in cells go to other editors and come back', () => {
   const cells = [[{ text: [{ runs: [{ text: 'For' }] }, { level: 1, bullet: true, runs: [{ text: 'tea' }] }] }]]
@@ -100,4 +107,17 @@ test('words stay whole in narrow columns, with less room beside them and then wi
   expect(narrow!.text).toBe(cell.text)
   expect(narrow!.padding!.left).toBeLessThan(4)
   expect(narrower!.text![0]!.runs[0]!.fontSize).toBeLessThan(12)
+})
+
+test('new figures for a table are as large as those before, and keep their emphasis', () => {
+  const cell = { text: [{ runs: [{ text: '7', fontSize: 20 }] }] }
+  const row = [{ text: '8', format: { fontSizePt: 12, fontFamily: 'Calibri', bold: true } }, { text: '9' }]
+  const cells = cellsOfOfficeTable({ kind: 'office-table', version: 1, source: 'xlsx', rows: [row] })
+  const [given, beyond] = withLettersOf(
+    { rows: [{ cells: [cell] }] } as never,
+    { rowIndex: 0, columnIndex: 0 },
+    cells,
+  )[0]!
+  expect(given!.text![0]!.runs).toMatchObject([{ text: '8', fontSize: 20, bold: true }])
+  expect([given!.text![0]!.runs[0]!.fontFamily, beyond!.text![0]!.runs[0]!.text]).toEqual([undefined, '9'])
 })

@@ -10,7 +10,13 @@ import {
 import { widthEstimate } from '@/text/fonts'
 import { beginsRightToLeft } from '@/text/scripts'
 import { pageFont } from '@/ui/canvas'
-import { type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
+import {
+  type PptxCellBorder,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxTableCell,
+  type PptxTableElement,
+} from '../../model'
 import { writtenFamily } from '../../render'
 import { writtenText } from '../text/equations'
 import { markersOf } from './office-drawing'
@@ -235,6 +241,22 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
         }
       }),
     ),
+  )
+
+/** The cells in the font and size that the cells of a table have where they go. */
+export const withLettersOf = (
+  { rows }: Pick<PptxTableElement, 'rows'>,
+  at: { readonly rowIndex: number; readonly columnIndex: number },
+  cells: CarriedCells,
+): CarriedCells =>
+  cells.map((row, rowOffset) =>
+    row.map(({ text, ...cell }, columnOffset): CarriedCell => {
+      const [first] = rows[at.rowIndex + rowOffset]?.cells[at.columnIndex + columnOffset]?.text ?? []
+      const { fontSize, fontFamily } = first?.runs[0] ?? first?.endRunStyle ?? {}
+      const letters = given({ fontSize, fontFamily })
+      const inLetters = ({ fontSize: _, fontFamily: __, ...run }: PptxRun): PptxRun => ({ ...run, ...letters })
+      return { ...cell, ...(text && { text: text.map((line) => ({ ...line, runs: line.runs.map(inLetters) })) }) }
+    }),
   )
 
 /** What cells keep free on each side, in pixels: usually, and at least. */
