@@ -381,6 +381,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       return emit('imagePaste', { files: pictures, at: gone.at })
     }
     const paragraphs = html ? importClipboardHtml(html) : []
+    // Such as an empty slide: nothing gives way to it.
+    if (paragraphs.length === 1 && paragraphs[0]!.runs.length === 0 && !plainText.trim()) return
     if (paragraphs.length > 0) {
       offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, gone, (now, place) => ({
         type: 'text.insertRich',
