@@ -121,6 +121,23 @@ test('what a diagram can’t do is refused in its words', () => {
   expect(() => run(kernel, remove('b'))).toThrow('SmartArt must contain at least one node')
 })
 
+test('points that say the same as their headings keep their own letters when a text changes', () => {
+  const kernel = openDocument('One')
+  const items = [{ id: 'a' }, { id: 'b', parentId: 'a' }, { id: 'c' }].map((item) => ({ ...item, text: 'Text' }))
+  run(kernel, {
+    type: 'drawing.insert',
+    at: { blockId: ids(kernel)[0]!, offset: 0 },
+    drawing: { smartArt: { layout: 'vList2', items } },
+  })
+  const colours = () => drawings(kernel)[0]!.elements.flatMap(({ text, textFormat }) => (text ? [textFormat?.color] : []))
+  const before = colours()
+  expect(new Set(before).size).toBe(2)
+  const { id: drawingId } = drawings(kernel)[0]!
+  const nodeId = diagramOf(drawings(kernel)[0]!)!.data.nodes!.find(({ text }) => text === 'Text')!.id
+  run(kernel, { type: 'drawing.smartArt.node.update', drawingId, nodeId, text: 'Urgent' })
+  expect(colours()).toEqual(before)
+})
+
 test('a diagram that comes with its look keeps the colours when a text changes', () => {
   const kernel = openDocument('One')
   const box = { kind: 'shape', shapeType: 'rect', x: 0, width: 100, height: 50 } as const

@@ -71,16 +71,24 @@ export function withOldLooks(
 ): WordDrawingElement[] {
   // A text and the shape behind it may have the same name.
   const ofKind = (name: string | undefined, element: WordDrawingElement) => `${isPainted(element)} ${name}`
+  // A heading and a point below it may say the same. Their layout gives them other colours.
+  const ofColour = (name: string | undefined, element: WordDrawingElement) =>
+    `${element.textFormat?.color} ${ofKind(name, element)}`
+  const drawnNames = namesOf(drawn)
   const known = new Map(
     namesOf(before)
-      .flatMap((name, index) => [
-        [name, before[index]!] as const,
-        [ofKind(name, before[index]!), before[index]!] as const,
-      ])
+      .flatMap((name, index) => {
+        const [old, asDrawn] = [before[index]!, drawn[index]]
+        const keys = [name, ofKind(name, old)]
+        if (asDrawn && drawnNames[index] === name) keys.push(ofColour(name, asDrawn))
+        return keys.map((key) => [key, old] as const)
+      })
       .toReversed(),
   )
   const oldOf = (name: string | undefined, element: WordDrawingElement) =>
-    name === undefined ? undefined : (known.get(ofKind(name, element)) ?? known.get(name))
+    name === undefined
+      ? undefined
+      : (known.get(ofColour(name, element)) ?? known.get(ofKind(name, element)) ?? known.get(name))
   const areNamed = before.some(({ diagramShapeId }) => diagramShapeId !== undefined)
   const keyOf = (element: WordDrawingElement) => {
     const { kind, text, textFormat } = element
@@ -88,7 +96,7 @@ export function withOldLooks(
     return JSON.stringify([kind, Boolean(text), paintOf(element), areNamed ? undefined : textFormat?.color])
   }
   const alike = new Map(
-    namesOf(drawn)
+    drawnNames
       .flatMap((name, index) => {
         const old = oldOf(name, drawn[index]!)
         return old ? [[keyOf(drawn[index]!), old] as const] : []
