@@ -21,6 +21,15 @@ it('finds no words in what the letters of a picture happen to spell', () => {
   expect(starts).toEqual([0, 7, picture.length + 6])
 })
 
+it('passes over a photo of many megabytes', () => {
+  const photo = `![](data:image/png;base64,${'iVBORw0K'.repeat(2_000_000)})`
+  for (const asRead of [false, true]) {
+    expect(findRanges(`${photo} pond`, 'pond', { asRead })).toEqual([
+      { start: photo.length + 1, end: photo.length + 5 },
+    ])
+  }
+})
+
 it.each([
   [
     'sea [the sea](https://sea.example/sea_(big) "Sea") ![sea](sea.png) sea',

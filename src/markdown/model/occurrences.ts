@@ -1,7 +1,8 @@
 import { editorFindExpression } from '@/core/ai'
 import type { SourceRange } from './source-range'
 
-const LONG_DATA = /\bdata:[\w+./-]*(?:;[\w=.-]+)*,([\w+/=%-]{200,})/g
+/** `{200,}` would remember a way back for each letter, and run out of memory with a photo. */
+const LONG_DATA = /\bdata:[\w+./-]*(?:;[\w=.-]+)*,([\w+/=%-]{200}[\w+/=%-]*)/g
 
 /** Pictures within the text: the letters behind the comma of their addresses, which say nothing to people. */
 export function longData(text: string): SourceRange[] {
