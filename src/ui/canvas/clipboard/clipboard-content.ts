@@ -105,3 +105,9 @@ export function mergeClipboardContent(
     ...(binary.size > 0 && { binaryFormats: [...binary.values()] }),
   }
 }
+
+/**
+ * A copied page for the browser, which marks on its own where a fragment begins and ends: with other marks inside, the
+ * caret of a mail stands before what was pasted.
+ */
+export const unmarkedPage = (html: string): string => html.replaceAll(/<!--(?:Start|End)Fragment-->/g, '')

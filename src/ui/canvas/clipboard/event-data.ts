@@ -1,4 +1,4 @@
-import { customFormatsOf, isMetafileType, normalizeMimeTypes } from './clipboard-content'
+import { customFormatsOf, isMetafileType, normalizeMimeTypes, unmarkedPage } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { keptCopy } from './kept-copy'
 import { rememberCopy } from './written-copy'
@@ -10,7 +10,7 @@ import { rememberCopy } from './written-copy'
 export function writeClipboardContentToTransfer(data: DataTransfer | null | undefined, content: ClipboardContent) {
   if (!data) return false
   data.setData('text/plain', content.plainText)
-  if (content.html !== undefined) data.setData('text/html', content.html)
+  if (content.html !== undefined) data.setData('text/html', unmarkedPage(content.html))
   for (const { mime, payload } of customFormatsOf(content)) data.setData(mime, payload)
   rememberCopy(content)
   return true

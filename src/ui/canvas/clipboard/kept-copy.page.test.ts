@@ -74,3 +74,22 @@ test('a letter in which a copy was pasted is more than that copy', async () => {
   const letter = { plainText: 'Our ship', html: `Our ${html}`, custom: {}, images: [], readStatus: 'success' as const }
   expect(await withLostFormats(letter, ['a/ship'])).toEqual({ ...letter, html: 'Our <div>ship</div>' })
 })
+
+test('what is typed after a paste into a mail comes behind it', async () => {
+  const mail = document.createElement('div')
+  mail.contentEditable = 'true'
+  mail.innerHTML = '<p>Trips:</p>'
+  document.body.append(mail)
+  const copy = (event: ClipboardEvent) => {
+    event.preventDefault()
+    writeClipboardContentToTransfer(event.clipboardData, {
+      plainText: 'ship',
+      html: '<html><body><!--StartFragment--><table><tr><td>ship</td></tr></table><!--EndFragment--></body></html>',
+    })
+  }
+  document.addEventListener('copy', copy, { once: true })
+  await userEvent.click(mail)
+  await userEvent.keyboard('{Control>}ac{/Control}{End}{Enter}{Control>}v{/Control} at sea')
+  expect(mail.textContent!.replaceAll('\u00A0', ' ')).toBe('Trips:ship at sea')
+  mail.remove()
+})

@@ -1,6 +1,6 @@
 import { holdHands } from '@/ui/base'
 import { yieldToPage } from '@/core/artifacts'
-import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
+import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType, unmarkedPage } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { writeClipboardContentToTransfer } from './event-data'
 import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
@@ -98,7 +98,7 @@ export async function offerToSystem(content: ClipboardContent): Promise<boolean>
   rememberCopy(content)
   if (typeof ClipboardItem === 'function' && clipboard.write) {
     const base: Record<string, Blob | Promise<Blob>> = { 'text/plain': blobOf(content.plainText, 'text/plain') }
-    if (content.html !== undefined && content.html !== null) base['text/html'] = pageOf(content.html)
+    if (content.html !== undefined && content.html !== null) base['text/html'] = pageOf(unmarkedPage(content.html))
     const custom = customFormatsOf(content)
       .filter(({ mime, payload }) => normalizeMimeType(mime) && payload !== undefined && payload !== null)
       .map(({ mime, payload }) => [webFormat(mime), blobOf(payload, normalizeMimeType(mime))] as const)
