@@ -129,7 +129,8 @@ test('points that say the same as their headings keep their own letters when a t
     at: { blockId: ids(kernel)[0]!, offset: 0 },
     drawing: { smartArt: { layout: 'vList2', items } },
   })
-  const colours = () => drawings(kernel)[0]!.elements.flatMap(({ text, textFormat }) => (text ? [textFormat?.color] : []))
+  const colours = () =>
+    drawings(kernel)[0]!.elements.flatMap(({ text, textFormat }) => (text ? [textFormat?.color] : []))
   const before = colours()
   expect(new Set(before).size).toBe(2)
   const { id: drawingId } = drawings(kernel)[0]!
