@@ -167,6 +167,26 @@ test('Arabic paragraphs, lists and tables of a page run from right to left', () 
   )
 })
 
+test('bullets right below a numbered list are a list of their own on a page', () => {
+  const item = (list: number, level = 0) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr></w:pPr><w:r><w:t>x</w:t></w:r></w:p>`
+  const levels = (format: string) =>
+    [0, 1]
+      .map((level) => `<w:lvl w:ilvl="${level}"><w:numFmt w:val="${format}"/><w:lvlText w:val="*"/></w:lvl>`)
+      .join('')
+  const { document } = openDocument({
+    body: item(1) + item(1, 1) + item(2) + item(2, 1) + item(1, 1),
+    numbering:
+      ['decimal', 'bullet']
+        .map((format, id) => `<w:abstractNum w:abstractNumId="${id}">${levels(format)}</w:abstractNum>`)
+        .join('') + [1, 2].map((id) => `<w:num w:numId="${id}"><w:abstractNumId w:val="${id - 1}"/></w:num>`).join(''),
+  })
+  const tags = documentAsHtml(document)
+    .match(/<\/?(?:ol|ul|li)\b/g)!
+    .join('')
+  expect(tags).toBe('<ol<li<ol<li</li</ol</li</ol<ul<li<ul<li</li</ul<ol<li</li</ol</li</ul')
+})
+
 test('hidden text stays out of a plain text, as out of the pages', () => {
   const hidden = '<w:r><w:rPr><w:vanish/></w:rPr><w:t>secret</w:t></w:r>'
   const { document } = openDocument({

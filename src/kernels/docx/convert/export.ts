@@ -171,13 +171,14 @@ class PageWriter {
         continue
       }
       const depth = numbering.level + 1
+      const tag = numbering.format === 'bullet' ? 'ul' : 'ol'
+      if (open.length >= depth && open[depth - 1] !== tag) close(depth - 1)
       if (open.length >= depth) {
         close(depth)
         out += '</li>'
       }
       const { paragraphFormat } = resolveParagraphFormats(this.document.styles, block)
       while (open.length < depth) {
-        const tag = numbering.format === 'bullet' ? 'ul' : 'ol'
         open.push(tag)
         out += `<${tag}${paragraphFormat.rightToLeft ? ' dir="rtl"' : ''}>`
         if (open.length < depth) out += '<li style="list-style-type:none">'
