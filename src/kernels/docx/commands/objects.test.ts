@@ -26,6 +26,8 @@ test('a picture comes in its own size, at most as wide as the line, and keeps it
   const picture = first<PictureNode>(kernel, 'inlinePicture')
   expect(picture.widthPx! / picture.heightPx!).toBeCloseTo(4, 1)
   expect(picture.widthPx).toBeLessThan(800)
+  const wrapPolygon = [0, 21_600].flatMap((x) => [{ x, y: x }])
+  run(kernel, { type: 'picture.format', pictureId: picture.id, format: { wrap: 'tight', wrapPolygon } })
   run(kernel, { type: 'picture.replace', pictureId: picture.id, assetId: 'tall' })
   expect(first(kernel, 'inlinePicture')).toMatchObject({
     assetId: 'tall',
@@ -33,6 +35,8 @@ test('a picture comes in its own size, at most as wide as the line, and keeps it
     widthPx: picture.widthPx,
     heightPx: picture.widthPx! * 2,
   })
+  // The outline of the old one would cut it.
+  expect(first(kernel, 'inlinePicture')).not.toHaveProperty('wrapPolygon')
   run(kernel, { type: 'picture.delete', pictureId: picture.id })
   expect(texts(kernel)).toEqual(['One'])
   run(kernel, { type: 'paragraph.format', blockIds: [at.blockId], format: { leftIndentPt: 72 } })

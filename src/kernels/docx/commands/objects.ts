@@ -68,7 +68,8 @@ function replacePicture(
   if (command.type === 'picture.replaceMedia') return replaceNode(edit, found, [next])
   const { width, height } = sizeOf(edit, command, assetId)
   const { widthPx = DEFAULT_WIDTH } = found.node
-  const { crop: _____, ...whole } = next
+  // Neither what was cut off nor the outline fits another picture.
+  const { crop: _____, wrapPolygon: ______, ...whole } = next
   const { altText = whole.altText } = command
   const picture: PictureNode = {
     ...whole,
