@@ -84,6 +84,16 @@ describe('fields', () => {
     expect((kernel.document.blocks[1] as ParagraphBlock).format.rightToLeft).toBe(rightToLeft)
   })
 
+  test('a reference looks like the words that it stands among', () => {
+    const kernel = openDocument({
+      body: '<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>See:</w:t></w:r></w:p><w:p><w:r><w:t>Place</w:t></w:r></w:p>',
+    })
+    const target = { targetType: 'heading', targetId: ids(kernel)[1]!, insertAs: 'text' } as const
+    run(kernel, { type: 'reference.insert', at: at(kernel, 0, 4), ...target })
+    expect(texts(kernel)[0]).toBe('See:Place')
+    expect(fields(kernel)[0]!.children).toMatchObject([{ format: { bold: true } }])
+  })
+
   test('captions that change places by cut and paste change numbers, with the text that names them', () => {
     const kernel = openDocument(body('One', 'two', ''))
     run(kernel, [caption(kernel, 1, 'Second'), caption(kernel, 0, 'First')])

@@ -61,22 +61,29 @@ const firstFormat = (nodes: readonly InlineNode[]): TextFormat | undefined => {
   return undefined
 }
 
-/** The field with another result, which keeps the looks of the one before. */
-function withResult(edit: DocumentEdit, field: FieldNode, text: string, missing = false): FieldNode {
+/** The field with another result, which keeps the looks of the one before; its first one looks as `usual`. */
+function withResult(
+  edit: DocumentEdit,
+  field: FieldNode,
+  text: string,
+  missing = false,
+  usual: TextFormat = {},
+): FieldNode {
   const { missing: _, dirty: __, cachedText: ___, ...rest } = field
   const isSame = inlinePlainText(field.children) === text
-  const children = isSame ? field.children : edit.textNodes(text, firstFormat(field.children) ?? {})
+  const children = isSame ? field.children : edit.textNodes(text, firstFormat(field.children) ?? usual)
   return { ...rest, children, ...(missing && { missing }) }
 }
 
 /**
  * Brings the results of some fields up to date, but for locked ones and those of generated lists. Layout alone knows
- * `pages`, by field; without them a page stays as it was.
+ * `pages`, by field; without them a page stays as it was. First results look as `usual`.
  */
 export function updateFields(
   edit: DocumentEdit,
   isMeant: (field: FieldNode) => boolean,
   pages?: ReadonlyMap<string, string>,
+  usual: TextFormat = {},
 ): void {
   const results = new FieldResults(edit.document)
   const { selection } = edit
@@ -87,7 +94,7 @@ export function updateFields(
     const page = pages?.get(node.id)
     const result = results.of(node) ?? (page === undefined ? undefined : { text: page })
     if (!result) return
-    const next = withResult(edit, node, result.text, result.missing)
+    const next = withResult(edit, node, result.text, result.missing, usual)
     if (next.children === node.children && Boolean(next.missing) === Boolean(node.missing)) return
     changed.push(next)
     if (!edit.blocks.find(paragraph.id)) boxed.set(node.id, paragraph.id)
@@ -181,10 +188,11 @@ function cachedResult(edit: DocumentEdit, field: string): string {
 }
 
 function insertField(edit: DocumentEdit, at: WordPosition, instruction: string, cached: string): FieldNode {
-  const field = newField(edit, instruction, cached, edit.typingFormat(edit.paragraph(at.blockId), at.offset))
+  const format = edit.typingFormat(edit.paragraph(at.blockId), at.offset)
+  const field = newField(edit, instruction, cached, format)
   edit.insertInlines(at, [field])
   const caret = edit.selection!.focus
-  updateFields(edit, (one) => one.id === field.id)
+  updateFields(edit, (one) => one.id === field.id, undefined, format)
   const done = findNode(edit, field.id, 'Field', 'field')
   edit.select(caret.blockId, done.offset + inlineNodeLength(done.node))
   return done.node
