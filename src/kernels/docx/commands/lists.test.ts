@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type DocxCommand, numberingPresets, paragraphsOf } from '@/word/model'
+import { type DocxCommand, numberingPresets, paragraphsOf, resolveParagraphFormats } from '@/word/model'
 import { body, ids, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -45,6 +45,24 @@ test('a list whose levels belong to styles numbers all paragraphs of these, and 
   )
   run(kernel, define(without, 'updateDefinition'))
   for (const one of [kernel, reopened(kernel)]) expect(markers(one)).toEqual(['1', '', '2', '', '3'])
+})
+
+test('a list places the headings of a style that brings an indent, also when it changes', () => {
+  const kernel = openDocument({
+    styles:
+      '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:pPr><w:ind w:left="102"/></w:pPr></w:style>',
+    body: paragraph('Heading1'),
+  })
+  const preset = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  for (const [indent, action] of [[28, 'apply'] as const, [40, 'updateDefinition'] as const]) {
+    const place = { leftIndentPt: indent, hangingIndentPt: indent }
+    const levels = preset.levels.map((level, index) => (index ? level : { ...level, ...place, style: 'Heading1' }))
+    run(kernel, { type: 'paragraph.list', blockIds: ids(kernel), action, definition: { ...preset, levels } })
+    for (const { document } of [kernel, reopened(kernel)]) {
+      const { paragraphFormat } = resolveParagraphFormats(document.styles, paragraphsOf(document)[0]!)
+      expect(paragraphFormat).toMatchObject({ leftIndentPt: indent, firstLineIndentPt: -indent })
+    }
+  }
 })
 
 test.each([

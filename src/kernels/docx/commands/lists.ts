@@ -84,27 +84,26 @@ function linkStyles(edit: DocumentEdit, list: ListDefinition, before: readonly N
   const levelsByStyle = (levels: readonly NumberingLevel[]) =>
     new Map(levels.flatMap(({ style, level }) => (style === undefined ? [] : [[style, level] as const])))
   const [levels, left] = [levelsByStyle(list.levels), levelsByStyle(before)]
-  const indentsOf = (id: string | undefined, level = 0): ParagraphFormat => {
-    const {
-      listType: _,
-      listLevel: __,
-      ...indents
-    } = listFormat(
-      definitionsOf(edit).find((one) => one.id === id),
-      level,
-    )
+  const indentsOf = (definition: ListDefinition | undefined, level = 0): ParagraphFormat => {
+    const { listType: _, listLevel: __, ...indents } = listFormat(definition, level)
     return indents
   }
   const next = edit.get('styles').map((style): WordStyle => {
     const level = levels.get(style.id)
     const isBound = style.listId === list.id
-    if (level === undefined ? !(isBound && left.has(style.id)) : isBound && style.listLevel === level) return style
+    const isSame = isBound && style.listLevel === level
+    if (level === undefined ? !(isBound && left.has(style.id)) : isSame && before.length === 0) return style
     const { listId, listLevel, paragraphFormat = {}, ...rest } = style
-    const old = indentsOf(listId, listLevel)
+    const was =
+      isBound && before.length > 0 ? { ...list, levels: before } : definitionsOf(edit).find(({ id }) => id === listId)
+    const old = indentsOf(was, listLevel)
     const own = Object.fromEntries(Object.entries(paragraphFormat).filter(([key, value]) => old[key] !== value))
     edit.affected.add(style.id)
     if (level === undefined) return { ...rest, paragraphFormat: own }
-    return { ...rest, paragraphFormat: { ...indentsOf(list.id, level), ...own }, listId: list.id, listLevel: level }
+    // The list places its text and numbers: an indent that the style had before would push them aside.
+    const indents = indentsOf(list, level)
+    const format = isSame ? { ...indents, ...own } : { ...own, ...indents }
+    return { ...rest, paragraphFormat: format, listId: list.id, listLevel: level }
   })
   if (next.some((style, index) => style !== edit.get('styles')[index])) edit.set('styles', next)
 }
