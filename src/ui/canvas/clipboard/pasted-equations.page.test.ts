@@ -45,3 +45,9 @@ test('a formula that a page shows as a picture comes once, as what it says', () 
   const formula = '<span data-vornhall-equation="{\\displaystyle Q=vA}">Q=vA</span>'
   expect(body.innerHTML).toBe(`<i>${formula}</i><b>${math}</b><img alt="{A}">`)
 })
+
+test('the empty copy that a mail leaves of a formula is none', () => {
+  const formula = (text: string) => `<span data-vornhall-equation="a^{2}">${text}</span>`
+  const { body } = new DOMParser().parseFromString(formula('a²') + formula('<br>'), 'text/html')
+  expect([...body.children].map((element) => equationOf(element) !== undefined)).toEqual([true, false])
+})

@@ -86,6 +86,8 @@ function equationOfTex(tex: string | null | undefined): MathAst | undefined {
 /** The equation that an element stands for: one of our editors, or of a web page. */
 export function equationOf(element: Element): MathAst | undefined {
   const known = element.getAttribute(EQUATION_ATTRIBUTE)
+  // Mails leave empty copies of it where somebody began a new line behind it.
+  if (element.localName !== 'math' && !element.textContent!.trim()) return undefined
   if (element.localName !== 'math' || known) return equationOfTex(known)
   const written = element.querySelector('annotation[encoding="application/x-tex" i]')?.textContent
   return equationOfTex(written) ?? equationOfTex(texOfMathMl(element))
@@ -94,10 +96,11 @@ export function equationOf(element: Element): MathAst | undefined {
 /** Encyclopedias show formulas as pictures that say in TeX what they are. Some have them beside, for those who listen. */
 export function readPicturedEquations(page: ParentNode): void {
   for (const image of page.querySelectorAll('img[alt^="{\\\\displaystyle"], img[alt^="{\\\\textstyle"]')) {
-    const formula = image.ownerDocument.createElement('span')
-    formula.setAttribute(EQUATION_ATTRIBUTE, image.getAttribute('alt')!)
-    const equation = equationOf(formula)
+    const written = image.getAttribute('alt')!
+    const equation = equationOfTex(written)
     if (!equation) continue
+    const formula = image.ownerDocument.createElement('span')
+    formula.setAttribute(EQUATION_ATTRIBUTE, written)
     formula.textContent = mathWrittenLine(equation)
     image.replaceWith(...(image.parentElement?.querySelector('math') ? [] : [formula]))
   }
