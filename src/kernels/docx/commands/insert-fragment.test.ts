@@ -203,6 +203,25 @@ test('a table of contents goes with its field, and comes back with one', () => {
   expect([texts(kernel), listed()]).toEqual([['One', 'Two', 'before', 'after', 'last'], [2]])
 })
 
+test.each([
+  ['the whole list elsewhere', 0, 1, 4, ['1.', '2.', '-', '-', '1.', '2.', '-']],
+  ['the whole list right below itself', 0, 1, 2, ['1.', '2.', '3.', '4.', '-', '-', '-']],
+  ['one item elsewhere', 1, 1, 4, ['1.', '2.', '-', '-', '3.', '-']],
+])('pasted numbers: %s', (_, from, to, place, expected) => {
+  const item = `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${text('item')}</w:p>`
+  const kernel = openDocument({
+    body: body(item, item, 'three', 'four', 'five'),
+    numbering:
+      '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum>' +
+      '<w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
+  })
+  const all = ids(kernel)
+  const selection = { anchor: { blockId: all[from]!, offset: 0 }, focus: { blockId: all[to + 1]!, offset: 0 } }
+  const fragment = captureClipboardFragment(kernel.document, selection)!
+  run(kernel, { type: 'fragment.insert', at: { blockId: all[place]!, offset: 0 }, fragment })
+  expect(paragraphsOf(kernel.document).map(({ numbering }) => numbering?.marker ?? '-')).toEqual(expected)
+})
+
 test('a copied paragraph has a note of its own', () => {
   const kernel = open(`<w:p>${text('a')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`)
   run(kernel, { type: 'document.blocks.copy', blockIds: ids(kernel) })

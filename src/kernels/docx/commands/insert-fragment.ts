@@ -32,7 +32,7 @@ import { withDiagramDrawing } from './diagrams'
 import { insertPiece } from './insert-blocks'
 import { asOwnTable, insertCells, movedBetween } from './insert-cells'
 import { keepLinkStyle } from './links'
-import { withPastedLists } from './lists'
+import { withListsAnew, withPastedLists } from './lists'
 
 const nothing = {
   styles: [],
@@ -68,7 +68,8 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
   )
-  const blocks = withPastedLists(edit, withListFields(edit, fragment.isPart ? drawn.map(wordsOf) : drawn))
+  const adopted = withPastedLists(edit, withListFields(edit, fragment.isPart ? drawn.map(wordsOf) : drawn))
+  const blocks = isOwn && !part ? withListsAnew(edit, adopted, at.blockId) : adopted
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined

@@ -323,6 +323,32 @@ function restOfList(edit: DocumentEdit, blockId: string, listId: string): Paragr
   return paragraphs.slice(from).filter((one) => one.listId === listId)
 }
 
+/**
+ * Numbered lists of this document that were copied as a whole count anew at another place, `blockId`. Beside their own list
+ * they go on with it, and so do some of its items.
+ */
+export function withListsAnew(edit: DocumentEdit, blocks: readonly WordBlock[], blockId: string): readonly WordBlock[] {
+  const listIdOf = (block: WordBlock | undefined) => (block?.type === 'paragraph' ? block.listId : undefined)
+  const around = edit.listOf(blockId)
+  const index = around.findIndex(({ id }) => id === blockId)
+  const beside = new Set(around.slice(Math.max(0, index - 1), index + 2).map(listIdOf))
+  const added = new Map<string | undefined, string>()
+  for (const listId of new Set(blocks.map(listIdOf))) {
+    const definition = definitionsOf(edit).find(({ id }) => id === listId)
+    if (definition?.kind !== 'numbering' || beside.has(listId)) continue
+    const isOfList = (block: WordBlock) => listIdOf(block) === listId
+    const count = paragraphsOf(edit.document).filter(isOfList).length
+    if (count === 0 || blocks.filter(isOfList).length < count) continue
+    const { id: _, ...rest } = definition
+    const __startOverrides = { ...definition.__startOverrides, 0: definition.levels[0]?.start ?? 1 }
+    added.set(listId, addDefinition(edit, { ...rest, __startOverrides, modified: true }).id)
+  }
+  return blocks.map((block) => {
+    const listId = added.get(listIdOf(block))
+    return listId === undefined ? block : { ...(block as ParagraphBlock), listId }
+  })
+}
+
 function startList(edit: DocumentEdit, blockId: string, startAt: number | undefined): void {
   const paragraph = edit.paragraph(blockId)
   const binding = bindingOf(edit, paragraph)
