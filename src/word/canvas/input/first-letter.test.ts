@@ -25,6 +25,7 @@ test.each([
   ['some of them', 'One [two]', false],
   ['the last ones beside a translation', 'شكرا\uFFFC [two]', true],
   ['others beside words of two languages', 'شكرا means [thanks]', false],
+  ['all but an address', '[Contact]: desk@rink.example, +49 30', true],
 ])('text that replaces %s: "%s"', (_what, marked, turns) => {
   const [from, to] = [marked.indexOf('['), marked.indexOf(']') - 1]
   const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', marked.replace(/[[\]]/g, ''))] }
@@ -47,6 +48,24 @@ test.each([
   const [anchor, focus] = [from, to].map((offset) => ({ blockId: 'p', offset })) as [WordPosition, WordPosition]
   const deletion: DocxCommand = { type: 'text.delete', range: { anchor, focus } }
   expect(withDirection(document, [deletion])).toHaveLength(turns ? 2 : 1)
+})
+
+test.each([
+  ['Rink', false, '[أيام] 10:00', true],
+  ['حلبة', true, '[أيام] 10:00', false],
+  ['Rink', false, '[أيام] العمل', false],
+])('Latin words below "%s" that replace Arabic ones', (above, rightToLeft, marked, turns) => {
+  const blocks = [
+    { ...createParagraph('above', above), format: { rightToLeft } },
+    { ...createParagraph('p', marked.replace(/[[\]]/g, '')), format: { rightToLeft: true } },
+  ]
+  const anchor = { blockId: 'p', offset: 0 }
+  const range = { anchor, focus: { blockId: 'p', offset: marked.indexOf(']') - 1 } }
+  const commands: DocxCommand[] = [
+    { type: 'text.delete', range },
+    { type: 'text.insert', at: anchor, text: 'W' },
+  ]
+  expect(withDirection({ ...createBlankDocument('Test'), blocks }, commands)).toHaveLength(turns ? 3 : 2)
 })
 
 test('forms are filled in and stay as they are', () => {

@@ -5,6 +5,7 @@ import {
   hasLockedContents,
   paragraphText,
   resolveParagraphFormats,
+  type TextRange,
   type WordDocument,
 } from '@/word/model'
 
@@ -36,6 +37,23 @@ function latinLinesAbove({ blocks, styles }: WordDocument, blockId: string): str
   return lines
 }
 
+/** Latin words in the place of Arabic ones are a translation where the line above runs from left to right. */
+function isLatinTranslation({ blocks, styles }: WordDocument, { anchor, focus }: TextRange, text: string): boolean {
+  const index = blocks.findIndex(({ id }) => id === anchor.blockId)
+  const [above, paragraph] = [blocks[index - 1], blocks[index]]
+  if (paragraph?.type !== 'paragraph' || above?.type !== 'paragraph' || anchor.blockId !== focus.blockId) return false
+  const [from, to] = [anchor.offset, focus.offset].toSorted((one, other) => one - other)
+  return (
+    firstLetter(text) !== undefined &&
+    RIGHT_TO_LEFT.test(paragraphText(paragraph).slice(from, to)) &&
+    firstLetter(paragraphText(above)) !== undefined &&
+    !resolveParagraphFormats(styles, above).paragraphFormat.rightToLeft
+  )
+}
+
+/** Addresses are in no language. */
+const withoutAddresses = (text: string): string => text.replaceAll(/\S*[@/]\S*/g, '')
+
 /**
  * What typing writes, with the direction that the first letter gives to its paragraph. A letter that others stand beside
  * changes nothing, unless it replaces the last words that ran the other way, and neither does a Latin one.
@@ -62,7 +80,8 @@ export function withDirection(
   const gone = commands.find((command) => command.type === 'text.delete')?.range
   // Who takes out the last words of another language has translated the line.
   const isInLine = gone !== undefined && gone.anchor.blockId === gone.focus.blockId
-  const isRightToLeft = typed ? beginsRightToLeft(typed.text) : isInLine || undefined
+  const isLatin = typed && gone && document && isLatinTranslation(document, gone, typed.text)
+  const isRightToLeft = typed ? (beginsRightToLeft(typed.text) ?? (isLatin ? false : undefined)) : isInLine || undefined
   if (isRightToLeft === undefined) return commands
   const paragraph = document && findParagraph(document, (typed?.at ?? gone!.anchor).blockId)
   if (!paragraph) return commands
@@ -72,7 +91,7 @@ export function withDirection(
   const offsets = places.map(({ blockId, offset }) => (blockId === paragraph.id ? offset : Infinity))
   const text = paragraphText(paragraph)
   const [from, to] = [Math.min(...offsets), Math.max(...offsets)]
-  const [kept, replaced] = [text.slice(0, from) + text.slice(to), text.slice(from, to)]
+  const [kept, replaced] = [withoutAddresses(text.slice(0, from) + text.slice(to)), text.slice(from, to)]
   // Who translates a paragraph in pieces, around a note, has come to the last one.
   const isTranslated =
     firstLetter(replaced) !== undefined &&
