@@ -193,8 +193,8 @@ export const paragraphCommands = {
       'format.rightToLeft': {
         text: 'docx.paragraph.rightToLeft',
         icon: 'right-to-left',
-        isOn: ({ selectionFormat }) => selectionFormat.value.rightToLeft === true,
-        run: inText((editor) => editor.turnParagraphs(!editor.selectionFormat.value.rightToLeft)),
+        isOn: (editor) => editor.runsRightToLeft(),
+        run: inText((editor) => editor.turnParagraphs(!editor.runsRightToLeft())),
       },
       'format.decreaseIndent': indented(-18),
       'format.increaseIndent': indented(18),

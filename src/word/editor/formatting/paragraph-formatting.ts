@@ -106,6 +106,8 @@ export interface ParagraphFormatting {
   /** Gives the selected paragraphs a style, and its look. */
   applyParagraphStyle(styleId: string): void
   selectParagraphAlignment(alignment: string): void
+  /** Which way the selected lines run, or the columns of a table that is selected as a whole. */
+  runsRightToLeft(): boolean
   /** Which way lines run. Tables that are selected as a whole go along, their columns as well. */
   turnParagraphs(rightToLeft: boolean): void
   /** Moves each paragraph by some points; never beyond the margin. */
@@ -152,6 +154,13 @@ export function useDocxParagraphFormatting(
       const { alignment: now, rightToLeft } = editor.selectionFormat.value
       const isThere = selectedParagraphIds().length === 1 && alignment === (now ?? (rightToLeft ? 'right' : 'left'))
       if (!isThere) applyParagraphFormat({ alignment })
+    },
+    runsRightToLeft() {
+      const { document, selection } = editor.snapshot.value
+      const table = selection?.kind === 'table' ? findTable(document, selection.anchor.blockId) : undefined
+      const chosen = new Set(table && selectedParagraphIds())
+      const isWhole = table && paragraphsIn([table]).every(({ id }) => chosen.has(id))
+      return isWhole ? table.style?.direction === 'rtl' : editor.selectionFormat.value.rightToLeft === true
     },
     turnParagraphs(rightToLeft) {
       const { document, selection } = editor.snapshot.value
