@@ -39,7 +39,8 @@ type OnTable = (table: HTMLTableElement, before: readonly PastedParagraph[]) => 
 
 const LONGEST_HTML = 2_000_000
 const PICTURE_BYTES = /data:image\/(?:png|jpeg|gif|webp|bmp);base64,[\w+/=]+/g
-const ACTIVE = 'script, style, iframe, object, embed, svg, form, template, noscript'
+/** The readings above Japanese characters would stand within their words. */
+const LEFT_OUT = 'script, style, iframe, object, embed, svg, form, template, noscript, rt, rp'
 const BLOCKS =
   /^(address|article|aside|blockquote|body|dd|div|dl|dt|fieldset|figcaption|figure|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)$/i
 
@@ -49,7 +50,7 @@ export function parseClipboardHtml(html: string): HTMLElement | undefined {
   const page = new DOMParser().parseFromString(html, 'text/html')
   writeCellStyles(page)
   const { body } = page
-  for (const element of body.querySelectorAll(ACTIVE)) element.remove()
+  for (const element of body.querySelectorAll(LEFT_OUT)) element.remove()
   writeOutPage(body)
   darkenLetters(body)
   return body
