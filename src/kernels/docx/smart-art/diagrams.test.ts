@@ -134,7 +134,7 @@ test('points that say the same as their headings keep their own letters when a t
   const before = colours()
   expect(new Set(before).size).toBe(2)
   const { id: drawingId } = drawings(kernel)[0]!
-  const nodeId = diagramOf(drawings(kernel)[0]!)!.data.nodes!.find(({ text }) => text === 'Text')!.id
+  const nodeId = diagramOf(drawings(kernel)[0]!)!.data.nodes!.find(({ text }) => text === 'Text')!.id!
   run(kernel, { type: 'drawing.smartArt.node.update', drawingId, nodeId, text: 'Urgent' })
   expect(colours()).toEqual(before)
 })
