@@ -179,6 +179,44 @@ test('words are replaced everywhere but where somebody writes in them at the sam
   }
 })
 
+test('words are replaced in the text and the footer, and brought back, while somebody writes', async () => {
+  const { service, ann, bob } = await writeTogether('The mill', 'Notes')
+  const [, notes] = paragraphsOf(bob!.controller.getDocument())
+  const sectionId = ann!.controller.getDocument().sections[0]!.id
+  const footer = (text: string) =>
+    ({ type: 'headerFooter.set', sectionId, kind: 'footer', content: [{ runs: [{ text }] }] }) as const
+  ann!.controller.execute(footer('Mill'))
+  await service.settle(ann!, bob!)
+  let offset = 5
+  const write = async (text: string) => {
+    for (const letter of text) {
+      bob!.controller.execute({ type: 'text.insert', at: { blockId: notes!.id, offset }, text: letter })
+      offset += 1
+      for (let moves = 0; moves < 3; moves++) {
+        service.step()
+        await Promise.resolve()
+      }
+    }
+  }
+  const seen = () =>
+    [ann!, bob!].map(({ controller }) => {
+      const document = controller.getDocument()
+      return [...paragraphsOf(document).map(paragraphText), document.sections[0]!.footer!.content![0]!.runs[0]]
+    })
+  await write(' on wood')
+  ann!.controller.transact([{ type: 'text.replaceAll', query: 'mill', replacement: 'barn' }, footer('Barn')])
+  await write(' and')
+  await service.settle(ann!, bob!)
+  const barn = ['The barn', 'Notes on wood and', expect.objectContaining({ text: 'Barn' })]
+  expect(seen()).toEqual([barn, barn])
+  await write(' stone')
+  ann!.controller.undo()
+  await write(' walls')
+  await service.settle(ann!, bob!)
+  const mill = ['The mill', 'Notes on wood and stone walls', expect.objectContaining({ text: 'Mill' })]
+  expect(seen()).toEqual([mill, mill])
+})
+
 test.each<[string, (at: (offset: number) => WordPosition) => readonly DocxCommand[], readonly string[]]>([
   ['typed', (at) => [{ type: 'text.insert', at: at(16), text: ' and out' }], ['Olaf lets him in.']],
   [

@@ -151,8 +151,10 @@ export class WordCollaboration {
   /** The blocks of the body that another participant's change would touch. */
   blocksTouchedBy(remote: RemoteTransaction): readonly string[] {
     const { state } = this
-    const transaction = applyRemoteTransaction(state, this.ports.transactions, remote, { dryRun: true })
-    const { blockIds, createdBlockIds } = analyzeTransactionImpact(state.document, transaction)
+    let after = state.document
+    const onPlanned = (document: WordDocument) => void (after = document)
+    const transaction = applyRemoteTransaction(state, this.ports.transactions, remote, { onPlanned })
+    const { blockIds, createdBlockIds } = analyzeTransactionImpact(state.document, transaction, after)
     return [...blockIds, ...createdBlockIds]
   }
 

@@ -5,7 +5,7 @@ import {
   type SemanticWriteIntent,
   WordEditorError,
 } from '@/word/model'
-import type { TransactionIntent, WordTransaction } from '../model'
+import type { TransactionIntent, TransactionOptions, WordTransaction } from '../model'
 import type { EditingState } from '../state'
 import type { SemanticTransactions } from '../transactions/semantic-transactions'
 
@@ -55,7 +55,7 @@ export function applyRemoteTransaction(
   state: EditingState,
   transactions: SemanticTransactions,
   remote: RemoteTransaction,
-  { isRecorded = false, dryRun = false }: { readonly isRecorded?: boolean; readonly dryRun?: boolean } = {},
+  { isRecorded = false, onPlanned }: { readonly isRecorded?: boolean } & Pick<TransactionOptions, 'onPlanned'> = {},
 ): WordTransaction {
   const { id, participantId, intents } = remote
   const [first] = intents
@@ -87,7 +87,7 @@ export function applyRemoteTransaction(
       ...(timestamp !== undefined && { timestamp }),
       ...(first.untracked && { untracked: true }),
       undoable: false,
-      ...(dryRun && { dryRun }),
+      ...(onPlanned && { dryRun: true, onPlanned }),
     })
     const created = transaction.intents.flatMap((intent) => intent.createdBlockIds ?? [])
     state.paraIdSource?.reserve(created.flatMap((blockId) => paraIdOfBlockId(blockId) ?? []))

@@ -4,6 +4,7 @@ import {
   headerFooterZoneId,
   orderSelection,
   paragraphsOf,
+  stableModelJson,
   type TextRange,
   walkBlocks,
   walkNodes,
@@ -11,6 +12,7 @@ import {
   type WordDocument,
   WordEditorError,
   type WordPosition,
+  type WordSection,
 } from '@/word/model'
 import type { WordTransaction } from '../model'
 
@@ -52,7 +54,23 @@ function placeBesideText({ id, intents }: WordTransaction): string | undefined {
   return types.every((type) => ANSWERS.has(type)) ? `comments:${id}` : undefined
 }
 
-export function analyzeTransactionImpact(document: WordDocument, transaction: WordTransaction): TransactionImpact {
+/** Sections that keep their pages as they are: only what headers and footers say in them has changed. */
+function sectionsWithOtherHeaders({ sections }: WordDocument, after: WordDocument): readonly string[] {
+  if (after.sections === sections) return []
+  const pagesOf = (section: WordSection) => stableModelJson({ ...section, header: undefined, footer: undefined })
+  const later = new Map(after.sections.map((section) => [section.id, section]))
+  return sections.flatMap((section) => {
+    const next = later.get(section.id)
+    return next && next !== section && pagesOf(next) === pagesOf(section) ? [section.id] : []
+  })
+}
+
+/** `after` is the document as the transaction leaves it. */
+export function analyzeTransactionImpact(
+  document: WordDocument,
+  transaction: WordTransaction,
+  after: WordDocument,
+): TransactionImpact {
   const beside = placeBesideText(transaction)
   if (beside !== undefined) return { exclusive: false, blockIds: [beside], createdBlockIds: [] }
   const { intents, affectedNodeIds, replicatedIntents } = transaction
@@ -75,6 +93,7 @@ export function analyzeTransactionImpact(document: WordDocument, transaction: Wo
   }
   let touchesHeaders = false
   let replacesBody = false
+  for (const id of sectionsWithOtherHeaders(document, after)) if (touched.delete(id)) touchesHeaders = true
   for (const { id, range, replies = [], headerFooter } of document.comments) {
     if (!affected.has(id) && !replies.some((reply) => affected.has(reply.id))) continue
     if (headerFooter) touchesHeaders = true

@@ -185,7 +185,7 @@ export class WordHistory {
         : placeIn(document, selection, isUndo ? entry.before : entry.after)
     const transaction = this.stepTransaction(entry, commands[0]!, before, document, next, plan)
     const guard = state.writeGuard
-    const impact = guard && analyzeTransactionImpact(before, transaction)
+    const impact = guard && analyzeTransactionImpact(before, transaction, document)
     try {
       if (state.reviewPolicy) {
         const change = { before, after: document, commands, untracked: false, isHistory: true }

@@ -180,7 +180,7 @@ export class SemanticTransactions {
       const isUndoable = options.undoable !== false && !this.remote && isOther
       const isSwitch = isSwitching(policy, intents)
       const guard = isUndoable ? state.writeGuard : undefined
-      const impact = guard && analyzeTransactionImpact(before, transaction)
+      const impact = guard && analyzeTransactionImpact(before, transaction, document)
       if (impact) guard.check(transaction, impact)
       kernel.commitHeld()
       if (!isUndoable) state.isHistoryScoped = true
