@@ -974,6 +974,17 @@ test('who moves on while an input method writes is shown in one place only', asy
   expect(shown()).toHaveLength(1)
 })
 
+test('where others write is shown on the page itself, also while a page in a dialog lies over it', async () => {
+  const dialog = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => dialog.remove())
+  dialog.className = 'qrn-kit-docx-word-page'
+  dialog.style.cssText = 'position: fixed; inset: 0; z-index: 9'
+  const place = { blockId: 'p0', offset: 1 }
+  const presence = [{ peer: { participantId: 'ann' }, range: { anchor: place, focus: place }, collapsed: true }]
+  const { host } = await mountCanvas(paragraphs('one'), { presence })
+  await expect.poll(() => host.querySelectorAll('.qrn-kit-docx-word-presence-selection')).toHaveLength(1)
+})
+
 test('what an input method writes goes into a selected object that takes text', async () => {
   const written: string[] = []
   const props = { objectTakesText: true, onObjectText: (text: string) => written.push(text) }
@@ -1503,6 +1514,25 @@ test('an object that gave way in the view without pages stands on the page where
   await expect.poll(moved).not.toBe('none')
   props.view = 'print'
   await expect.poll(moved).toBe('none')
+})
+
+test('a picture that was made to fit the view without pages goes along with the pointer that makes it smaller', async () => {
+  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 3000, heightPx: 300 } as const
+  const blocks = [{ ...createParagraph('p'), children: [picture] }]
+  const { controller, host } = await mountCanvas(blocks, { view: 'web' })
+  controller.execute({ type: 'selection.set', selection: chosenPicture })
+  const corner = () => host.querySelector('.qrn-kit-docx-word-picture-handle.is-se')!
+  await expect.poll(corner).not.toBeNull()
+  const frame = () => host.querySelector('.qrn-kit-docx-word-picture-frame')!.getBoundingClientRect()
+  const { width } = frame()
+  expect(width).toBeLessThan(1000)
+  const point = (clientX: number) => ({ clientX, clientY: 0, pointerId: 1, bubbles: true, cancelable: true })
+  corner().dispatchEvent(new PointerEvent('pointerdown', point(width)))
+  window.dispatchEvent(new PointerEvent('pointermove', point(width - 300)))
+  await expect.poll(() => Math.round(frame().width - width)).toBe(-300)
+  window.dispatchEvent(new PointerEvent('pointerup', point(width - 300)))
+  await nextTick()
+  await expect.poll(() => Math.round(frame().width - width)).toBe(-300)
 })
 
 test('in the view without pages, a heading has room above it wherever a page would begin', async () => {

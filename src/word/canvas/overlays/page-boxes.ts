@@ -171,7 +171,8 @@ function presenceBoxes(host: HTMLElement, entry: PresenceEntry, arrivals: Arriva
         ...[...rangeRectsByPage(host, range)].map(([page, rects]) => painted(overlayBoxes(page, rects, PRESENCE))),
       ]
   const caret = caretRectInHost(host, range.focus)
-  const page = caret && document.elementFromPoint(caret.x, caret.y + 1)?.closest<HTMLElement>(PAGE)
+  // Not what is seen there: the page of a dialog may lie over it.
+  const page = fragmentOf(host, range.focus)?.closest<HTMLElement>(PAGE)
   if (!caret || !page) return selected
   const line = new DOMRect(caret.left, caret.top, 2, caret.height)
   return [...selected, painted(overlayBoxes(page, [line], `${PRESENCE} is-caret`), peer.name)]
