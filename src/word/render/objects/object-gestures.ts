@@ -4,6 +4,7 @@ import { isInline } from '../../layout'
 import { followDrag } from '../gestures/drag'
 import { sendRequest } from '../gestures/requests'
 import { arrowStep, type HandleDirection, resizeByHandle } from '../gestures/resize-by-handle'
+import { wordAttributes as marks } from '../marks'
 import { useWordRendering, type WordRendering } from '../rendering'
 import type { PlacedObject } from './object-placement'
 import type { ObjectSize, ResizedObject } from './picture-style'
@@ -74,6 +75,12 @@ export function useObjectMove(node: () => PlacedObject | EquationNode) {
   return { offset, startMove }
 }
 
+/** How much smaller an object is shown than it is, to fit a narrow window. */
+function fitOf(handle: EventTarget): number {
+  const frame = (handle as Element).closest(`[${marks.nodeId}]`)
+  return (frame && Number.parseFloat(getComputedStyle(frame).zoom)) || 1
+}
+
 /** Moving and resizing of an object on the page. */
 export function useObjectGestures({ node, size, minimum, keepsProportions }: ObjectGestureOptions) {
   const rendering = useWordRendering()
@@ -81,14 +88,23 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
   let cancel: (() => void) | undefined
   onBeforeUnmount(() => cancel?.())
 
-  const resized = (direction: HandleDirection, dx: number, dy: number, isShift: boolean): ResizedObject => {
-    const { width, height } = size()
+  const resized = (
+    direction: HandleDirection,
+    dx: number,
+    dy: number,
+    isShift: boolean,
+    fit: number,
+  ): ResizedObject => {
+    const own = size()
+    const [width, height] = [own.width * fit, own.height * fit]
     const least = minimum()
     const isCorner = direction.length === 2
     const proportional = isCorner && keepsProportions !== isShift
     const limits = { minimumWidth: least.width, minimumHeight: least.height }
-    const next = resizeByHandle({ direction, dx, dy, proportional, width, height, ...limits })
-    return { ...next, ...startShift(node(), direction, { width, height }, next) }
+    const shown = resizeByHandle({ direction, dx, dy, proportional, width, height, ...limits })
+    // What gets smaller than the window goes along with the pointer; the rest is made to fit again.
+    const next = shown.width < width ? shown : { width: shown.width / fit, height: shown.height / fit }
+    return { ...next, ...startShift(node(), direction, own, next) }
   }
 
   const report = (target: EventTarget, next: ResizedObject, isAhead = false) =>
@@ -109,8 +125,9 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     event.stopPropagation()
     cancel?.()
     const target = event.currentTarget as HTMLElement
+    const fit = fitOf(target)
     cancel = followDrag(event, {
-      move: (x, y, { shiftKey }) => (preview.value = resized(direction, x, y, shiftKey)),
+      move: (x, y, { shiftKey }) => (preview.value = resized(direction, x, y, shiftKey, fit)),
       commit: () => preview.value && report(target, preview.value),
       end: () => (preview.value = undefined),
     })
@@ -124,7 +141,7 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     if (!step) return
     event.preventDefault()
     event.stopPropagation()
-    report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing), true)
+    report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing, fitOf(event.currentTarget!)), true)
   }
 
   return { ...useObjectMove(node), preview, startResize, resizeByKeyboard }
