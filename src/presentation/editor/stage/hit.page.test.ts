@@ -27,6 +27,24 @@ test('of two lines side by side the nearest is meant, and where they cross the u
   sheet.remove()
 })
 
+test('an empty frame around something is taken by its line, and what it surrounds inside of it', () => {
+  const sheet = document.createElement('div')
+  sheet.style = 'position: fixed; left: 0; top: 0'
+  const box = 'position: absolute; width: 200px; height: 60px'
+  sheet.innerHTML = `<div data-element-id="picture" style="${box}"></div>
+    <div data-element-id="frame" style="${box}; left: 40px; top: 20px; width: 100px; height: 30px">
+      <svg width="100" height="30"><path d="M 0 0 H 100 V 30 H 0 Z" fill="none" stroke="red"/></svg></div>`
+  document.body.append(sheet)
+  const elements = [
+    { id: 'picture', type: 'image' },
+    { id: 'frame', type: 'text', paragraphs: [] },
+  ]
+  const at = (clientX: number, clientY: number) =>
+    hitAt(sheet, { elements } as unknown as PptxSlide, { clientX, clientY })?.element.id
+  expect([at(41, 35), at(90, 48), at(90, 35), at(20, 35)]).toEqual(['frame', 'frame', 'picture', 'picture'])
+  sheet.remove()
+})
+
 test('a double click on words under a highlighted area goes into these, not into the area', async () => {
   const deck = Deck.create()
   const [slideId, id] = ['256', '256.9']

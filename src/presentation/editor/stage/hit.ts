@@ -13,17 +13,20 @@ export interface StageHit {
   readonly cell?: { readonly row: number; readonly column: number }
 }
 
+interface Place {
+  readonly clientX: number
+  readonly clientY: number
+}
+
 /** So far beside a line it can still be taken, in pixels on the screen. */
 const LINE_REACH = 7
+/** The same for the outline of a shape that lies around other things. */
+const OUTLINE_REACH = 3
 
 const isPainted = (fill: string | undefined) => fill !== undefined && fill !== 'none' && fill !== 'transparent'
 
 /** The element that people mean at a place: what is painted there, before empty room above it. */
-export function hitAt(
-  sheet: Element,
-  slide: PptxSlide,
-  place: { clientX: number; clientY: number },
-): StageHit | undefined {
+export function hitAt(sheet: Element, slide: PptxSlide, place: Place): StageHit | undefined {
   const elements = new Map(slide.elements.filter(isSelectable).map((element) => [element.id, element]))
   const found = new Map<PptxElement, Element[]>()
   for (const node of document.elementsFromPoint(place.clientX, place.clientY)) {
@@ -39,13 +42,15 @@ export function hitAt(
   const solid = hits.find(({ element, nodes }) => isSolid(element, nodes))
   const isLineAbove = line && (!solid || slide.elements.indexOf(line) > slide.elements.indexOf(solid.element))
   if (isLineAbove) return { element: line, isText: false, isLetter: false, isSolid: true }
-  const hit = solid ?? hits[0]
+  // An empty frame around something is taken by its line.
+  const framed = hits.slice(0, solid && hits.indexOf(solid)).find(({ element }) => isOnOutline(sheet, element, place))
+  const hit = framed ?? solid ?? hits[0]
   if (!hit) return undefined
   const { element, nodes } = hit
   const td = nodes.find((node) => node.closest('td'))?.closest('td')
   return {
     element,
-    isSolid: solid !== undefined,
+    isSolid: (framed ?? solid) !== undefined,
     isLetter: !isBlank(element) && nodes.some((node) => node.closest('p span, p a')),
     isText: isBlank(element) ? isForText(element) : element.type === 'text' && nodes.some((node) => node.closest('p')),
     ...(td && { cell: { row: Number(td.dataset.row), column: Number(td.dataset.column) } }),
@@ -64,6 +69,13 @@ function isSolid(element: PptxElement, nodes: readonly Element[]): boolean {
   if (isPainted(element.fill) || element.fillGradient || element.fillImage) return true
   // The words of a prompt count too.
   return nodes.some((node) => node.closest('p span, a, p[data-prompt]'))
+}
+
+function isOnOutline(sheet: Element, { id }: PptxElement, { clientX: x, clientY: y }: Place): boolean {
+  const drawn = sheet.querySelectorAll<SVGGeometryElement>(
+    `[data-element-id="${CSS.escape(id)}"] > svg :is(path, rect)[stroke]:not([stroke="none"])`,
+  )
+  return Array.from(drawn).some((path) => distanceTo(path, { x, y }) <= OUTLINE_REACH)
 }
 
 /** The nearest line within reach, the topmost of those that cross there. */
