@@ -289,7 +289,13 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
     styleBox(fields) {
       const { value: first } = box
       if (!deck.isEditable.value || !first) return
-      runAndReturn([{ type: 'updateTextBoxFormat', ...target(), ...fields } as EditorAction])
+      // Texts fit at once in their new way, or in the room that is left to them.
+      const isOtherRoom = ['autoFit', 'padding', 'columns'].some((name) => name in fields)
+      const { slideId } = target()
+      const fits = targets.value.flatMap((one) =>
+        isOtherRoom && one.type === 'text' ? fittingActions(slideId, { ...one, ...fields }) : [],
+      )
+      runAndReturn([{ type: 'updateTextBoxFormat', ...target(), ...fields } as EditorAction, ...fits])
     },
     alignVertically(verticalAlign) {
       if (!formats.isPossible.value) return
