@@ -1,3 +1,4 @@
+import { longData } from '../model'
 import type { DiffRow, LineDiff } from './line-diff'
 import { diffWords, type CharacterRange } from './token-diff'
 
@@ -30,8 +31,21 @@ export function changedStretches({ rows }: LineDiff): DiffStretch[] {
   return stretches
 }
 
+/** The long data of pictures would fill hundreds of rows. */
+function withShortData(row: DiffRow): DiffRow {
+  const data = longData(row.text)
+  if (!data.length) return row
+  let [text, at] = ['', 0]
+  for (const { start, end } of data) {
+    text += `${row.text.slice(at, start)}…`
+    at = end
+  }
+  return { ...row, text: text + row.text.slice(at) }
+}
+
 /** Where lines replace others, the words that differ are marked. */
-function markWords(rows: readonly DiffRow[]): MarkedRow[] {
+function markWords(given: readonly DiffRow[]): MarkedRow[] {
+  const rows = given.map(withShortData)
   const marked = rows.map((row): MarkedRow => ({ ...row, pieces: [{ text: row.text, changed: false }] }))
   for (let index = 0; index < rows.length; index++) {
     const deleted = stretchOf(rows, index, 'delete')

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { changedStretches } from './changed-stretches'
 import { diffLines } from './line-diff'
 import { diffTokens, diffWords } from './token-diff'
 
@@ -28,4 +29,11 @@ it('finds changed words, and characters where there are no spaces', () => {
   })
   expect(diffWords('中文字', '中国字')).toEqual({ deleted: [{ start: 1, end: 2 }], inserted: [{ start: 1, end: 2 }] })
   expect(diffWords('a '.repeat(3000), 'b '.repeat(3000))).toBeUndefined()
+})
+
+it('shows no letters of pictures', () => {
+  const picture = `![a](data:image/png;base64,${'iVBORw0K'.repeat(500)})`
+  const [stretch] = changedStretches(diffLines('b', `b\n${picture}`))
+  const last = stretch?.kind === 'rows' ? stretch.rows.at(-1)?.pieces : []
+  expect(last).toEqual([{ text: '![a](data:image/png;base64,…)', changed: false }])
 })

@@ -49,6 +49,8 @@ it.each([
   ['a b[] c\n\nd', 'bullet-list', '- a b[] c\n\nd'],
   ['a [b] c\n\nd', 'ordered-list', '1. a b c[]\n\nd'],
   ['1. a\nb[]', 'ordered-list', '1. a\n2. b[]'],
+  ['x\n[- a\n- b]', 'ordered-list', 'x\n[1. a\n2. b]'],
+  ['x\n[1. a\n2. b]', 'ordered-list', 'x\n\n[a\n\nb]'],
   ['- a\n- b[]', 'ordered-list', '- a\n1. b[]'],
   ['- a\n- b[]\n- c', 'bullet-list', '- a\n\nb[]\n\n- c'],
   ['> a[]', 'bullet-list', '> - a[]'],

@@ -134,11 +134,14 @@ function listCommand(
   const below = text.slice(range.end).replace(/^\r?\n/, '')
   const trail = isList && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
   const next = lead + written.join(isList ? lineBreak + lineBreak : lineBreak)
-  const behind = selection.start === selection.end ? range.end - selection.end : 0
-  return {
-    action: { type: 'replaceText', range, text: next + trail },
-    selection: caretAt(range.start + Math.max(0, next.length - behind)),
+  const action = { type: 'replaceText', range, text: next + trail } as const
+  const end = range.start + next.length
+  // Selected lines stay so: somebody may want other marks before them.
+  if (lines.length > 1) {
+    return { action, selection: { start: range.start + lead.length, end, direction: 'forward' } }
   }
+  const behind = selection.start === selection.end ? range.end - selection.end : 0
+  return { action, selection: caretAt(Math.max(range.start, end - behind)) }
 }
 
 /** What stands on both sides of marked text, and how to find it: three stars are bold and italic. */

@@ -7,6 +7,7 @@ import { htmlToMarkdown } from './markdown'
 it.each([
   ['<h2>A <b>b</b></h2><p>one\n two</p><hr>', '## A **b**\n\none two\n\n---'],
   ['<p>a<b> </b>b <i> c </i>d</p>', 'a b  *c* d'],
+  ['<p><b>a</b><span> - b</span><br>- c</p>', '**a** - b\\\n\\- c'],
   ['<img alt="fig:\n\nMoon" src="a.png">', '![fig: Moon](a.png)'],
   ['<a href="x(1)">l</a> <a>m</a> <img alt="p" src="a b.png">', '[l](x\\(1\\)) m ![p](<a b.png>)'],
   [
@@ -35,7 +36,7 @@ it.each([
   ['<table><tr><th>a|b<td>x<br>y</table>', '| a\\|b | x y |\n| --- | --- |'],
   [
     '<p>2 * 3 * 4, snake_case, _x_, [a], # b</p><p># c</p><p>1. d</p>',
-    '2 \\* 3 \\* 4, snake_case, \\_x\\_, \\[a\\], # b\n\n\\# c\n\n1\\. d',
+    '2 * 3 * 4, snake_case, \\_x\\_, \\[a\\], # b\n\n\\# c\n\n1\\. d',
   ],
   [
     '<p><code>a`b</code> <code>c``d</code> <s>c</s> <span style="color:#f00">d</span></p>',

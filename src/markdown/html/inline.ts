@@ -87,8 +87,22 @@ const isHiddenPicture = (picture: HTMLElement): boolean =>
     /^[01](?:\.\d+)?(?:px)?$/.test(picture.style[side] || (picture.getAttribute(side) ?? '').trim()),
   )
 
+const isWithinLine = (element: Element): boolean =>
+  element.matches('a, b, code, del, em, font, i, ins, kbd, mark, s, small, span, strike, strong, sub, sup, u')
+
+/** Behind other words of its line, a text can't begin a list or a heading. */
+function followsWords(text: Node): boolean {
+  for (let at: Node | null = text; at && (at === text || (isElement(at) && isWithinLine(at))); at = at.parentNode) {
+    for (let before = at.previousSibling; before; before = before.previousSibling) {
+      if (isElement(before) && (!isWithinLine(before) || before.querySelector('br'))) return false
+      if (before.textContent?.trim()) return true
+    }
+  }
+  return false
+}
+
 export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions = {}): string {
-  if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent))
+  if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent), !followsWords(node))
   if (!isElement(node)) return ''
   if (isReference(node)) return referenceMarkup(node)
   const name = node.localName
@@ -103,7 +117,7 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
     // An empty line would end the picture.
     const alt = collapse(node.getAttribute('alt')).trim()
     const sizes = ['width', 'height'].filter((side) => node.hasAttribute(side))
-    // Markdown has no addresses of drawings that are in the text.
+    // Not every program takes the address of a drawing that is in the text.
     const isDrawing = /^data:image\/svg/i.test(source)
     if (options.inlineHtml && (sizes.length || isDrawing)) {
       const attributes = sizes.map((key) => ` ${key}="${escapeHtml(node.getAttribute(key) ?? '')}"`)

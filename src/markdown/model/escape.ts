@@ -1,7 +1,7 @@
 /** Plain text that Markdown reads as just that text. Within a line no sign can begin a list, a heading or a quote. */
 export function escapeMarkdown(text: string, isLineStart = true): string {
   const escaped = text.replaceAll(
-    /\[\^[^\s[\]]+\](?![([])|[\\`*[\]<]|~(?=~)|(?<=~)~|&(?=#?\w+;)|\{(?=[^{}]*[.#=][^{}]*\})|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu,
+    /\[\^[^\s[\]]+\](?![([])|[\\`[\]]|\*(?!(?<=\S[ \t]+\*)[ \t])|<(?=[a-zA-Z/!?]|$)|~(?=~)|(?<=~)~|&(?=#?\w+;)|\{(?=[^{}]*[.#=][^{}]*\})|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu,
     // Marks of notes are for the programs that know them.
     (sign) => (sign.startsWith('[^') ? sign : `\\${sign}`),
   )

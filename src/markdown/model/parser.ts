@@ -48,6 +48,9 @@ export function createMarkdownParser(options: MarkdownParserOptions = {}): Markd
     math = true,
   } = options
   const parser = new createMarkdownIt({ html: allowHtml, breaks, linkify, typographer })
+  const isAllowed = parser.validateLink
+  // A drawing runs nothing where it is shown as a picture, and as a link nobody can follow it.
+  parser.validateLink = (address) => isAllowed(address) || /^data:image\/svg\+xml[;,]/i.test(address)
   if (linkify) linkAddressesWithoutProtocol(parser)
   if (attrs) {
     parser.use(markdownItAttrs as never, { allowedAttributes })

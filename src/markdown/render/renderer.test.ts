@@ -127,6 +127,7 @@ it('colours code and draws diagrams', () => {
   expect(render('```mermaid\ngraph LR\nA-->B\n```')).toMatch(
     /^<p class="qrn-kit-ui-markdown-diagram"><img src="data:image\/svg/,
   )
+  expect(render('![a](data:image/svg+xml;base64,PHN2Zy8+)')).toContain('<img src="data:image/svg')
   expect(render('```mermaid\n---\ntitle: A & B\n---\ngraph LR\nA-->B\n```')).toContain(
     '<strong>A &amp; B</strong><br><img ',
   )

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
-import { createParagraph, type InlineNode, type ParagraphFormat, type TableBlock } from '@/word/model'
+import {
+  createParagraph,
+  type InlineNode,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  type TableBlock,
+} from '@/word/model'
 import { filterMarkdownCanvasCommand, plainBlocks } from './command-filter'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
@@ -32,6 +38,16 @@ test('the bullets of a style stay without it, but not the numbers of headings', 
   expect(blocks[1]).not.toHaveProperty('format.listType')
 })
 
+test('the numbers of cells are text there, and an item begins with no blank', () => {
+  const numbering = { id: '7', level: 2, marker: '1.1.2', format: 'decimal' }
+  const item = { ...createParagraph('n'), numbering, format: { listType: 'multilevel' } } as const
+  const cell = (id: string, block: ParagraphBlock) => ({ id, blocks: [block], columnSpan: 1, rowSpan: 1, style: {} })
+  const cells = [cell('a', item), cell('b', { ...item, ...createParagraph('w', 'Aim'), numbering })]
+  const [table] = plainBlocks([{ id: 't', type: 'table', rows: [{ id: 'r', cells }], style: {} }])
+  expect(blockToMarkdown(table!)).toBe('| 1.1.2 | 1.1.2 Aim |\n| --- | --- |')
+  expect(blockToMarkdown({ ...createParagraph('p', ' Aim'), format: { listType: 'decimal' } })).toBe('Aim')
+})
+
 test('what is moved on the page looks as before', () => {
   const source =
     '# a\n\n- b\n  1. c\n\n> d\n\n```js\ne\n```\n\n$$\nf\n$$\n\n```mermaid\ngraph LR\nA-->B\n```\n\n---\n\n| g |\n| -: |\n| h |'
@@ -48,7 +64,12 @@ test('cells of a sheet keep to the side of their column, and no empty lines come
       return { id: word, blocks, columnSpan: 1, rowSpan: 1, style: {} }
     }),
   })
-  const rows = [row(undefined, 'Month', 'Rain'), row('right', 'June', '55'), row('right', 'July', '61')]
+  const rows = [
+    row(undefined, 'Month', 'Rain'),
+    row('right', 'June', '55'),
+    row(undefined, 'Later', ''),
+    row('right', 'July', '61'),
+  ]
   const table: TableBlock = { id: 't', type: 'table', rows, style: {} }
   const blocks = [createParagraph('before'), table, createParagraph('after')]
   const command = {
@@ -58,7 +79,7 @@ test('cells of a sheet keep to the side of their column, and no empty lines come
   } as const
   const kept = filterMarkdownCanvasCommand(command)
   expect(kept?.type === 'fragment.insert' && kept.fragment.blocks.map((block) => blockToMarkdown(block))).toEqual([
-    '| Month | Rain |\n| --- | ---: |\n| June | 55 |\n| July | 61 |',
+    '| Month | Rain |\n| --- | ---: |\n| June | 55 |\n| Later |  |\n| July | 61 |',
   ])
 })
 

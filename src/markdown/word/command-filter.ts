@@ -132,7 +132,7 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
         ...row,
         isHeader,
         cells: row.cells.map(({ id, blocks: inner }, column) => {
-          const own = plainBlocks(inner)
+          const own = plainBlocks(inner.map(withWrittenMark))
           const alignment = sides[column]
           const format = { ...cellFormat, ...(alignment && { alignment }) }
           const blocks = (own.length ? own : inner.slice(-1)).map((one) =>
@@ -159,6 +159,21 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
   })
 }
 
+/** Cells hold no lists: the number of an item, or its bullet, stands there as text. */
+function withWrittenMark(block: WordBlock): WordBlock {
+  const marker = block.type === 'paragraph' && block.numbering?.marker.trim()
+  if (block.type !== 'paragraph' || !marker) return block
+  const { numbering: _, listId: __, listLevel: ___, ...paragraph } = block
+  const { listType: ____, listLevel: _____, ...format } = block.format
+  const mark = /[\p{L}\p{N}]/u.test(marker) ? marker : '•'
+  const text = isEmptyInlines(block.children) ? mark : `${mark} `
+  return {
+    ...paragraph,
+    format,
+    children: [{ id: `${block.id}-mark`, type: 'text', text, format: {} }, ...block.children],
+  }
+}
+
 /** Markdown merges no cells: what follows a merged one stays in its column behind empty ones. */
 function withoutMerges(table: TableBlock): TableBlock {
   const isMerged = ({ columnSpan = 1, rowSpan = 1 }: TableCell) => columnSpan > 1 || rowSpan > 1
@@ -182,7 +197,9 @@ function sidesOf({ rows: [head, ...body] }: TableBlock): readonly ParagraphForma
   const rows = body.length ? body : [head]
   return head.cells.map((_, column) => {
     const cells = rows.flatMap(({ cells }) => cells[column]?.blocks[0] ?? [])
-    const sides = new Set(cells.map((one) => (one.type === 'paragraph' ? one.format.alignment : undefined)))
+    // Empty cells keep to no side.
+    const filled = cells.filter((one) => one.type !== 'paragraph' || !isEmptyInlines(one.children))
+    const sides = new Set(filled.map((one) => (one.type === 'paragraph' ? one.format.alignment : undefined)))
     const [side] = sides
     return sides.size === 1 && side !== 'justify' ? side : undefined
   })

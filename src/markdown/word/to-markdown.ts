@@ -244,8 +244,8 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
   if (isRule(paragraph)) return '---'
   const words = withoutBlankLines(inlineNodesToMarkdown(children, names))
   const written = paragraph.format.listType ? words.replace(taskMark, writeTask) : words
-  // So many blanks before it would make code of the paragraph.
-  const text = written.replace(/^(?: {4}| *\t)[ \t]*(?=\S)/, '')
+  // So many blanks before it would make code of the paragraph, and any move the items below an item.
+  const text = written.replace(paragraph.format.listType ? /^[ \t]+(?=\S)/ : /^(?: {4}| *\t)[ \t]*(?=\S)/, '')
   // Alone, they would belong to the block before.
   return text.trim() ? text + attributesOf(paragraph) : text
 }

@@ -10,6 +10,7 @@ import {
   linkAt,
   mapParagraphs,
   type OpaqueBlock,
+  isEmptyInlines,
   orderSelection,
   paragraphsOf,
   paragraphText,
@@ -180,6 +181,15 @@ const partsItems = (command: DocxCommand): boolean =>
   (command.type === 'paragraph.format' && ('listType' in command.format || 'styleId' in command.format)) ||
   (command.type === 'text.delete' && command.range.anchor.blockId !== command.range.focus.blockId)
 
+/** Whether whole paragraphs of several kinds are taken away: what is left in their place is of none of these. */
+function takesWhole(document: WordDocument, [command]: readonly DocxCommand[]): boolean {
+  if (command?.type !== 'text.delete' || command.range.anchor.blockId === command.range.focus.blockId) return false
+  const { start, end } = orderSelection(document, command.range)
+  const [first, last] = [start, end].map(({ blockId }) => findParagraph(document, blockId))
+  if (!first || !last || start.offset > 0 || end.offset < inlineLength(last.children)) return false
+  return first.styleId !== last.styleId || first.format.listType !== last.format.listType
+}
+
 /** Which item of a list one is after others came and went. One that was written anew keeps its place among those. */
 function indexAfter(index: number, before: readonly string[], after: readonly string[]): number {
   let [old, now] = [0, 0]
@@ -305,7 +315,9 @@ export class MarkdownWordDocument {
     if (task?.isEmpty) return this.endTasks(task.paragraph)
     const item = split?.type === 'paragraph.split' ? findParagraph(this.document, split.at.blockId) : undefined
     if (admitted.length) {
+      const leavesPlain = takesWhole(this.document, admitted)
       this.controller.transact(admitted)
+      if (leavesPlain) this.leavePlain()
       if (isListItem(item)) this.goOnWith(item)
       const isEdit = admitted.some(({ type }) => type !== 'selection.set')
       if (admitted.some(partsItems)) this.settleLists()
@@ -392,6 +404,14 @@ export class MarkdownWordDocument {
     const room = isOutOfList && roomAbove(paragraph, blocks[blocks.indexOf(paragraph) - 1])
     const usual = { ...(isNext && { spaceBeforePt: null }), ...(isOutOfList && { spaceAfterPt: null, ...room }) }
     this.controller.transact([{ type: 'paragraph.format', blockIds: [id], format: usual }], { continuesStep: true })
+  }
+
+  /** An empty line in the place of what was taken away has no bullet, and is no code. */
+  private leavePlain(): void {
+    const paragraph = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    if (!paragraph || !isEmptyInlines(paragraph.children)) return
+    const format = { styleId: markdownStyleIds.normal, listType: null }
+    this.controller.transact([{ type: 'paragraph.format', blockIds: [paragraph.id], format }], { continuesStep: true })
   }
 
   /** What is written in the place of a diagram doesn't stand in the middle as that did. */

@@ -74,7 +74,7 @@ it.each([
   ['## Title {.x #own}', undefined],
   ['```js {.wide}\nlet a\n```', undefined],
   ['`{.note}`', undefined],
-  ['snake_case and 2 * 3 * 4', 'snake_case and 2 \\* 3 \\* 4'],
+  ['snake_case and 2 * 3 * 4', 'snake_case and 2 * 3 * 4'],
 ])('writes %j back', (source, expected = source) => {
   expect(
     project(source)
@@ -306,7 +306,7 @@ it('keeps what is written beside a diagram, and leaves out a diagram that was de
 it.each([
   ['one two {.note #a key="b c"}', 'one twoX {.note #a key="b c"}', 'one {.note #a key="b c"}\n\n two'],
   ['# one two {#own .x}', '# one twoX {#own .x}', '# one {#own .x}\n\n#  two'],
-  ['- one two {.a}\n- b', '- one twoX {.a}\n- b', '- one {.a}\n-  two\n- b'],
+  ['- one two {.a}\n- b', '- one twoX {.a}\n- b', '- one {.a}\n- two\n- b'],
   ['one [two](c){.btn} end {.y}', 'one [two](c){.btn} endX {.y}', 'one {.y}\n\n [two](c){.btn} end'],
   ['one ![two](a.png){width=50}', 'one ![two](a.png){width=50}X', 'one\n\n ![two](a.png){width=50}'],
   ['one **two**{.red} `c`{.d} end', 'one **two**{.red} `c`{.d} endX', 'one\n\n **two**{.red} `c`{.d} end'],
@@ -893,6 +893,18 @@ it('code that is pasted behind text keeps its language', async () => {
   const fragment = { version: 1, blocks: [plain('start', ''), { ...code!, id: 'copy' }] } as const
   document.write([{ type: 'fragment.insert', at: { blockId: text!.id, offset: 1 }, fragment }])
   expect(source()).toBe('a\n\n```js\nb\n```\n\n```js\nb\n```\n\nc\n')
+  document.close()
+})
+
+it.each(['- b\n- c', '```js\nb\n```', '> b'])('a section that ends in %j leaves nothing behind', async (end) => {
+  const { document, blocks, source } = await openToType(`x\n\n# a\n\n${end}\n\ny\n`)
+  const [first, last] = [blocks()[1], blocks().at(-2)] as [ParagraphBlock, ParagraphBlock]
+  const range = {
+    anchor: { blockId: first.id, offset: 0 },
+    focus: { blockId: last.id, offset: inlineLength(last.children) },
+  }
+  document.write([{ type: 'text.delete', range }])
+  expect(source().replaceAll(/\n+/g, '\n')).toBe('x\ny\n')
   document.close()
 })
 
