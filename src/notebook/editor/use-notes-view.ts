@@ -1,6 +1,7 @@
 import { computed, nextTick, ref, type ShallowRef } from 'vue'
 import { CLOSEST_ZOOM, turnSize, type VornNoteCanvas } from '../canvas'
 import { boxCenter, clamp, isInfiniteBoard, pageContentBounds, type Point, visibleElements } from '../model'
+import { fingerDraw, notePen } from './finger-use'
 import type { OpenNotebook } from './use-notebook'
 
 export type NoteCanvas = InstanceType<typeof VornNoteCanvas>
@@ -15,19 +16,10 @@ interface ViewSettings {
 /** Height at the foot of a page that the tray would cover. */
 const TRAY_ROOM = 72
 
-/** A pen has come near a notebook: the next one that is opened knows it before a hand lies down there. */
-const hasPen = ref(false)
-
 /** How near the page is, how it is turned, and the helps for drawing on it. */
 export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly, isCompact }: ViewSettings) {
   const zoom = ref(1)
   const rotation = ref(0)
-  const fingerChoice = ref<boolean>()
-  /** Until somebody decides, fingers draw where no pen does; beside one they move the page, and a resting hand is none. */
-  const fingerDraw = computed({
-    get: () => fingerChoice.value ?? !hasPen.value,
-    set: (draws) => (fingerChoice.value = draws),
-  })
   const options = ref({ snapGrid: false, alignGuides: true, fingerDraw, holdMenu: true })
   const isBoard = computed(() => !!page.value && isInfiniteBoard(page.value))
   /** What a sheet was last fitted to, for as long as nobody zooms by hand. */
@@ -93,7 +85,7 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     zoom,
     rotation,
     options,
-    notePen: () => (hasPen.value = true),
+    notePen,
     isBoard,
     fitNotebookZoom,
     showPage,

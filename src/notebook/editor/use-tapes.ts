@@ -46,6 +46,9 @@ export function useTapes({ page, selected, commitPage }: OpenNotebook, settings:
     update(id: string, changes: Partial<Tape>) {
       change((list) => list.map((tape) => (tape.id === id ? { ...tape, ...changes } : tape)))
     },
-    removeActive: () => change((list) => list.filter(({ id }) => id !== active.value)),
+    /** The next one is chosen, so that a frame comes off tape by tape. */
+    removeActive() {
+      if (change((list) => list.filter(({ id }) => id !== active.value))) active.value = page.value?.tapes?.at(-1)?.id
+    },
   }
 }
