@@ -254,7 +254,10 @@ export const withLettersOf = (
       const [first] = rows[at.rowIndex + rowOffset]?.cells[at.columnIndex + columnOffset]?.text ?? []
       const { fontSize, fontFamily } = first?.runs[0] ?? first?.endRunStyle ?? {}
       const letters = given({ fontSize, fontFamily })
-      const inLetters = ({ fontSize: _, fontFamily: __, ...run }: PptxRun): PptxRun => ({ ...run, ...letters })
+      const inLetters = (run: PptxRun): PptxRun => {
+        const { fontSize: _, fontFamily: __, ...others } = run
+        return { ...others, ...letters }
+      }
       return { ...cell, ...(text && { text: text.map((line) => ({ ...line, runs: line.runs.map(inLetters) })) }) }
     }),
   )
