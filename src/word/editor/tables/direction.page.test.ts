@@ -24,7 +24,8 @@ test('text that is turned takes along the columns of the tables in it, but not t
   expect([direction(), turned()]).toEqual(['rtl', 2])
   // Selected as a whole, a table says how its columns run, not its words.
   await page.getByRole('tab', { name: 'Table' }).click()
-  await page.getByRole('button', { name: 'Select', exact: true }).click()
+  // The table's own handle has the same name.
+  await page.getByRole('tabpanel', { name: 'Ribbon' }).getByRole('button', { name: 'Select' }).click()
   await page.getByRole('menuitem', { name: 'Table', exact: true }).click()
   await page.getByRole('tab', { name: 'Layout' }).click()
   await expect.element(turn).toHaveAttribute('aria-pressed', 'true')
