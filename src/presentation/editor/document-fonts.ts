@@ -1,23 +1,19 @@
 import { collectFontRequirements, createEmbeddedFontResolver, EditorFontSession, type FontResolver } from '@/text/fonts'
 import { BrowserFontRegistration } from '@/text/fonts/view'
-import { type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/document'
+import { chartFontUses, type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/document'
 import type { PptxChartElement, PptxElement, PptxParagraph } from '../model'
 import { wholeFamilyOf } from '../render'
 import type { DeckBinding } from './deck-binding'
 
 const EAST_ASIAN = /[\u2E80-\u9FFF\uAC00-\uD7FF\uF900-\uFAFF\uFF00-\uFFEF]/
 
-/** Any of a chart's fonts may have to show any of its texts. Titles are bold unless the file says otherwise. */
 function usesOfChart({ chart }: PptxChartElement): FontUse[] {
   if (!chart) return []
   const { title, axes = {}, series } = chart
-  const text = [title, ...Object.values(axes).map((axis) => axis.title), ...series.map(({ name }) => name)].join('')
-  const named = collectFontRequirements(chart).map(({ family, weight, style }) => ({
-    family,
-    bold: weight === 700,
-    italic: style === 'italic',
-  }))
-  return [{}, { bold: true }, ...named].map((font) => ({ text, font }))
+  return chartFontUses(
+    [title, ...Object.values(axes).map((axis) => axis.title), ...series.map(({ name }) => name)],
+    chart,
+  )
 }
 
 /** What runs without a font of their own are set in is left open. */

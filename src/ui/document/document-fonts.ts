@@ -13,6 +13,17 @@ export interface FontUse {
   readonly font?: { readonly family?: string; readonly bold?: boolean; readonly italic?: boolean }
 }
 
+/** Any of the fonts that a chart's look names may have to show any of its texts. Titles are bold unless it says otherwise. */
+export function chartFontUses(texts: readonly (string | undefined)[], look: unknown): FontUse[] {
+  const text = texts.join('')
+  const named = collectFontRequirements(look).map(({ family, weight, style }) => ({
+    family,
+    bold: weight === 700,
+    italic: style === 'italic',
+  }))
+  return [{}, { bold: true }, ...named].map((font) => ({ text, font }))
+}
+
 const helpersOf = ({ text, font }: FontUse): FontUse[] =>
   Array.from(helpingFamilies(font?.family ?? '', text), ([family, letters]) => ({
     text: letters,
