@@ -1,6 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  // The next file of tests would go on from what was decided here.
+  vi.resetModules()
+})
 
 it('fingers draw until a pen comes, on later days, too, unless somebody decides', async () => {
   const storage = new Map<string, string>()
