@@ -1,12 +1,14 @@
+import { beginsRightToLeft } from '@/text/scripts'
 import type { OfficeTableCell, OfficeTableItem, OfficeTableRun } from './payload'
 
 export interface CellLine {
   readonly runs: readonly OfficeTableRun[]
   readonly item?: OfficeTableItem
+  readonly isRightToLeft: boolean
 }
 
 /** The lines of a cell for editors with lists: the marks of items are no part of their text. */
-export function cellLines({ text, richText, items = [] }: OfficeTableCell): readonly CellLine[] {
+export function cellLines({ text, richText, items = [], rightToLeftLines }: OfficeTableCell): readonly CellLine[] {
   const lines: OfficeTableRun[][] = [[]]
   for (const run of richText?.length ? richText : [{ text }]) {
     for (const [index, part] of run.text.split(/\r?\n/).entries()) {
@@ -16,15 +18,26 @@ export function cellLines({ text, richText, items = [] }: OfficeTableCell): read
   }
   return lines.map((runs, line) => {
     const item = items.find((one) => one.line === line)
-    if (!item) return { runs }
+    const words = runs.map((run) => run.text).join('')
+    const isRightToLeft = rightToLeftLines?.includes(line) ?? beginsRightToLeft(words) ?? false
+    if (!item) return { runs, isRightToLeft }
     let left = item.mark.length
-    const words = runs.flatMap((run) => {
+    const own = runs.flatMap((run) => {
       const cut = Math.min(left, run.text.length)
       left -= cut
       return cut < run.text.length ? [{ ...run, text: run.text.slice(cut) }] : []
     })
-    return { runs: words, item }
+    return { runs: own, item, isRightToLeft }
   })
+}
+
+/** Which lines of a cell run from right to left, where their letters don't tell it. */
+export function cellDirections(
+  paragraphs: readonly { readonly text: string; readonly isRightToLeft: boolean }[],
+): Pick<OfficeTableCell, 'rightToLeftLines'> {
+  if (paragraphs.every(({ text, isRightToLeft }) => (beginsRightToLeft(text) ?? false) === isRightToLeft)) return {}
+  const lines = paragraphs.flatMap(({ text, isRightToLeft }) => text.split('\n').map(() => isRightToLeft))
+  return { rightToLeftLines: lines.flatMap((isOne, line) => (isOne ? [line] : [])) }
 }
 
 /** Which lines of a cell are items of lists. Each paragraph's text begins with its mark, where it has one. */
@@ -32,8 +45,10 @@ export function cellItems(
   paragraphs: readonly (Omit<OfficeTableItem, 'line'> & { readonly text: string })[],
 ): Pick<OfficeTableCell, 'items'> {
   let line = 0
-  const items = paragraphs.flatMap(({ text, ...item }) => {
-    const own = item.mark ? [{ ...item, line }] : []
+  const items = paragraphs.flatMap(({ text, mark, level, isNumbered }): OfficeTableItem[] => {
+    const own = mark
+      ? [{ line, mark, ...(level !== undefined && { level }), ...(isNumbered !== undefined && { isNumbered }) }]
+      : []
     line += text.split('\n').length
     return own
   })

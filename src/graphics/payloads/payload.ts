@@ -157,6 +157,8 @@ export interface OfficeTableCell {
   readonly richText?: readonly OfficeTableRun[]
   /** Lines of the text that are items of lists. */
   readonly items?: readonly OfficeTableItem[]
+  /** Lines that run from right to left. Without this their first letters tell. */
+  readonly rightToLeftLines?: readonly number[]
 }
 
 export interface OfficeTableRun {

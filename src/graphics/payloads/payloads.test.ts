@@ -107,6 +107,16 @@ test('items in cells are lists for programs that have them', () => {
   expect(html.replaceAll(/<\/?span>/g, '')).toContain('<td><p>For</p><ul><li>tea</li><ul><li>cups</li></ul></ul></td>')
 })
 
+test('Hebrew tables of slides begin at their right, and lines keep their direction where a name begins them', () => {
+  const row = [{ text: 'שנה' }, { text: 'A4: ישויות\nx', rightToLeftLines: [0] }]
+  const html = (fields: object) => officeTableToHtml(table([row], { columnWidthsPx: [10, 20], ...fields })!)
+  const shown = html({ source: 'pptx' }).replaceAll(/<\/?span>/g, '')
+  expect(shown).toContain('<table dir="rtl" ')
+  expect(shown).toContain('<tr><td><p dir="rtl">A4: ישויות</p><p dir="ltr">x</p></td><td>שנה</td></tr>')
+  expect(shown).toContain('<col style="width:20px"><col style="width:10px">')
+  expect(html({ source: 'docx', isRightToLeft: true })).toMatch(/<table dir="rtl" .*<td>שנה<\/td><td>/)
+})
+
 test('an editor finds the token of its own copy', () => {
   expect(readClipboardHtmlToken(wrapClipboardHtmlWithToken('<b>x</b>', 'a"&amp;<1>'))).toBe('a"&amp;<1>')
   expect(readClipboardHtmlToken('<div>data-vornhall-copy="x"</div>')).toBeUndefined()

@@ -194,6 +194,7 @@ const cell = record({
   items: optional(
     list(record({ line: number, mark: text(256), level: optional(finite(0, 8)), isNumbered: optional(flag) }), 100_000),
   ),
+  rightToLeftLines: optional(list(number, 100_000)),
 })
 const lengths = optional(list(optional(number), 10_000))
 

@@ -2,6 +2,7 @@ import { escapeHtml } from '@/ooxml'
 import { sharedFontFamily } from '@/text/fonts'
 import { cellLines } from './cell-lines'
 import { cssStyleAttribute, safeCssColor, withLists, wrapClipboardHtml } from './clipboard-html'
+import { asReadFromItsStart } from './column-order'
 import type {
   OfficeTableBorder,
   OfficeTableCell,
@@ -11,7 +12,8 @@ import type {
 } from './payload'
 
 /** The table as HTML for programs that don't know our records. */
-export function officeTableToHtml({ rows, columnWidthsPx, rowHeightsPx }: OfficeTablePayload): string {
+export function officeTableToHtml(table: OfficeTablePayload): string {
+  const { rows, columnWidthsPx, rowHeightsPx, isRightToLeft, source } = asReadFromItsStart(table)
   const columns = (columnWidthsPx ?? []).map((width) => {
     const pixels = Number.isFinite(width) ? clamp(width, 1, 1_000_000) : 80
     return `<col${cssStyleAttribute([['width', `${pixels}px`]])}>`
@@ -23,13 +25,15 @@ export function officeTableToHtml({ rows, columnWidthsPx, rowHeightsPx }: Office
     const style = isSet ? cssStyleAttribute([['height', `${clamp(height, 1, 1_000_000)}px`]]) : ''
     return `<tr${style}>${row.map((cell) => (cell.covered ? '' : cellHtml(cell))).join('')}</tr>`
   })
+  // Sheets don't say it: the words tell.
+  const direction = isRightToLeft ? ' dir="rtl"' : source === 'pptx' ? ' dir="ltr"' : ''
   return wrapClipboardHtml(
-    `<table style="border-collapse:collapse;border-spacing:0">${group}<tbody>${body.join('')}</tbody></table>`,
+    `<table${direction} style="border-collapse:collapse;border-spacing:0">${group}<tbody>${body.join('')}</tbody></table>`,
   )
 }
 
 function cellHtml(cell: OfficeTableCell): string {
-  const { text, rowSpan = 1, columnSpan = 1, format, richText, items } = cell
+  const { text, rowSpan = 1, columnSpan = 1, format, richText, items, rightToLeftLines } = cell
   const { underline, strike, borders } = format ?? {}
   const spans = (rowSpan > 1 ? ` rowspan="${rowSpan}"` : '') + (columnSpan > 1 ? ` colspan="${columnSpan}"` : '')
   const [family, size, weight, slant, color] = textStyles(format)
@@ -56,17 +60,21 @@ function cellHtml(cell: OfficeTableCell): string {
         return hyperlink ? `<a href="${escapeHtml(hyperlink)}">${span}</a>` : span
       })
       .join('')
-  const content = items?.length
-    ? withLists(
-        cellLines(cell).map(({ runs, item }) => ({
-          html: item ? `<li>${spansOf(runs)}</li>` : `<p>${spansOf(runs) || '<br>'}</p>`,
-          list: item && (item.isNumbered ? 'ol' : 'ul'),
-          level: item?.level,
-        })),
-      )
-    : richText?.length
-      ? spansOf(richText)
-      : linesHtml(text)
+  const dirOf = (isRightToLeft: boolean) => (rightToLeftLines ? ` dir="${isRightToLeft ? 'rtl' : 'ltr'}"` : '')
+  const content =
+    items?.length || rightToLeftLines
+      ? withLists(
+          cellLines(cell).map(({ runs, item, isRightToLeft }) => ({
+            html: item
+              ? `<li${dirOf(isRightToLeft)}>${spansOf(runs)}</li>`
+              : `<p${dirOf(isRightToLeft)}>${spansOf(runs) || '<br>'}</p>`,
+            list: item && (item.isNumbered ? 'ol' : 'ul'),
+            level: item?.level,
+          })),
+        )
+      : richText?.length
+        ? spansOf(richText)
+        : linesHtml(text)
   return `<td${spans}${style}>${content || '&nbsp;'}</td>`
 }
 

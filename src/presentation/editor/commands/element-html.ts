@@ -95,7 +95,10 @@ export function elementHtml(element: PptxElement): string {
       })
     return `<tr>${shown.join('')}</tr>`
   })
-  return `<table border="1" cellpadding="4" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
+  // Hebrew words would turn the columns round, which slides show from the left.
+  const isMixed = element.rows.some(({ cells }) => cells.some(({ text }) => text.some(({ rtl }) => rtl)))
+  const direction = isMixed ? ' dir="ltr"' : ''
+  return `<table${direction} border="1" cellpadding="4" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
 }
 
 const TITLES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle'])

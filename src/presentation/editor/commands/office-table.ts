@@ -1,4 +1,5 @@
 import {
+  cellDirections,
   cellItems,
   cellLines,
   type OfficeTableBorder,
@@ -58,11 +59,19 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
   const paragraphs = text.map((paragraph, index) => {
     const { level = 0, autoNumber } = paragraph
     const mark = markers[index]!
-    return { text: mark + writtenText(paragraph.runs), mark, level, isNumbered: autoNumber !== undefined }
+    const isRightToLeft = paragraph.rtl === true
+    return {
+      text: mark + writtenText(paragraph.runs),
+      mark,
+      level,
+      isNumbered: autoNumber !== undefined,
+      isRightToLeft,
+    }
   })
   return {
     text: paragraphs.map((paragraph) => paragraph.text).join('\n'),
     ...cellItems(paragraphs),
+    ...cellDirections(paragraphs),
     ...(rowSpan > 1 && { rowSpan }),
     ...(colSpan > 1 && { columnSpan: colSpan }),
     ...((merged || hMerge || vMerge) && { covered: true }),
@@ -113,6 +122,8 @@ function paragraphsOf(
   { text, marks, listItems, equations = [] }: MarkedText,
   look: Look,
   align: PptxParagraph['align'],
+  /** For each paragraph; without it the letters tell. */
+  directions: readonly boolean[] = [],
 ): PptxParagraph[] {
   let position = 0
   return text.split('\n').map((line, paragraphIndex) => {
@@ -138,7 +149,7 @@ function paragraphsOf(
       ) as PptxRun
     })
     const item = listItems?.find((one) => one.paragraphIndex === paragraphIndex)
-    const rtl = beginsRightToLeft(line)
+    const rtl = directions[paragraphIndex] ?? beginsRightToLeft(line)
     const side = align ?? (rtl ? 'r' : 'l')
     return { runs, ...(side !== 'l' && { align: side }), ...(rtl && { rtl }), ...(item && listFields(item)) }
   })
@@ -217,7 +228,8 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
         let whole = ''
         const marks: TextMark[] = []
         const listItems: ListItem[] = []
-        for (const [paragraphIndex, { runs, item }] of cellLines(cell).entries()) {
+        const lines = cellLines(cell)
+        for (const [paragraphIndex, { runs, item }] of lines.entries()) {
           if (paragraphIndex > 0) whole += '\n'
           if (item) listItems.push({ paragraphIndex, level: item.level ?? 0, isNumbered: item.isNumbered === true })
           for (const run of runs) {
@@ -232,7 +244,12 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
         }
         const look = legible(lettersOf(format), fill)
         return {
-          text: paragraphsOf({ text: whole, marks, listItems }, look, align),
+          text: paragraphsOf(
+            { text: whole, marks, listItems },
+            look,
+            align,
+            lines.map(({ isRightToLeft }) => isRightToLeft),
+          ),
           ...(rowSpan > 1 && { rowSpan }),
           ...(columnSpan > 1 && { colSpan: columnSpan }),
           ...(fill && { fill }),

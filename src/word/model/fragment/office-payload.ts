@@ -1,5 +1,5 @@
 import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
-import { cellItems, type OfficeTableItem, portableLink, stackedParts } from '@/graphics/payloads'
+import { cellDirections, cellItems, type OfficeTableItem, portableLink, stackedParts } from '@/graphics/payloads'
 import {
   type Box,
   type DrawingElement,
@@ -76,6 +76,7 @@ export interface PortableCell {
   /** Lies under a merged cell. */
   readonly covered?: true
   readonly items?: readonly OfficeTableItem[]
+  readonly rightToLeftLines?: readonly number[]
   /** Only where the letters differ. */
   readonly richText?: readonly PortableRun[]
   readonly format?: PortableTextFormat & {
@@ -250,6 +251,7 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[], styled: Sty
       mark,
       level: list.listLevel ?? 0,
       isNumbered: list.listType !== 'bullet',
+      isRightToLeft: 'rightToLeft' in list && list.rightToLeft === true,
     }
   })
   const marks = lines.map(({ text }, index) => text.slice(0, text.length - blockPlainText(cell.blocks[index]!).length))
@@ -260,6 +262,7 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[], styled: Sty
   return {
     text: lines.map(({ text }) => text).join('\n'),
     ...cellItems(lines),
+    ...cellDirections(lines),
     rowSpan: Math.max(1, cell.rowSpan ?? 1),
     columnSpan: Math.max(1, cell.columnSpan ?? 1),
     ...(richText && { richText }),
