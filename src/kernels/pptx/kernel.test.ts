@@ -1303,6 +1303,33 @@ test.each([
   }
 })
 
+test('in new colours, words that were painted black on a diagram, or stand over its shapes, can be read as the others', () => {
+  const made = Deck.create()
+  made.run(
+    { type: 'addSmartArt', slideId: '257', layout: 'default', items: [{ text: 'Ask' }], x: 60, y: 60 },
+    { type: 'addTextBox', slideId: '257', text: 'Over it', x: 200, y: 200, width: 100 },
+  )
+  const lettersIn = (deck: Deck) => {
+    const inside = deck.element('diagram', 1).diagramDrawingElements!.find(({ type }) => type === 'text')
+    return [inside, deck.element('text', 1)].map((one) => (one as PptxTextElement).paragraphs[0]!.runs[0]!.color)
+  }
+  const painted = (ground: string) =>
+    made.rewritten({
+      'ppt/diagrams/drawing1.xml': (markup) =>
+        markup.replaceAll('srgbClr val="FFFFFF"', 'srgbClr val="000000"').replaceAll('srgbClr val="2F6DB5"', ground),
+    })
+  const theme = { colors: { dk1: '000000', lt1: 'FFFFFF', tx1: 'FFFFFF', bg1: '000000' } }
+  const onDark = ['schemeClr val="bg1"', 'srgbClr val="F0F0F0"'].map((ground) => {
+    const deck = painted(ground)
+    deck.run({ type: 'restyleDeck', theme, keepLegible: true })
+    return lettersIn(deck)
+  })
+  expect(onDark).toEqual([
+    ['#FFFFFF', '#FFFFFF'],
+    ['#000000', '#000000'],
+  ])
+})
+
 test('texts of a diagram beside its shapes and on its panels can be read on light and on dark slides', () => {
   const looks = {
     light: { colors: { dk1: '0F3D56', lt1: 'EAF4F8', bg1: 'EAF4F8' } },

@@ -141,10 +141,19 @@ export function insteadOf<Style extends PptxRunStyle>(wanted: PptxRunStyle, legi
   }
 }
 
-/** The style in a colour that can be read on its ground. Colours that aren't the theme's stay. */
-export function legibleStyle<Style extends PptxRunStyle>(style: Style, ground: string, theme: PptxTheme): Style {
+/**
+ * The style in a colour that can be read on its ground. Colours that aren't the theme's stay, unless they could be read on
+ * the ground `before`.
+ */
+export function legibleStyle<Style extends PptxRunStyle>(
+  style: Style,
+  ground: string,
+  theme: PptxTheme,
+  before = ground,
+): Style {
   const wanted = asWanted(style)
-  if (!wanted.color || !wanted.themeRefs?.color || !isLostOn(wanted, ground)) return wanted
+  if (!wanted.color || !isLostOn(wanted, ground)) return wanted
+  if (!wanted.themeRefs?.color && !style.wantedPaint && (before === ground || isLostOn(wanted, before))) return wanted
   const [dark, light] = ['theme:dk1', 'theme:lt1'].map((one) => withFields(wanted, { color: one }, theme))
   const legible = contrast(dark!, ground) > contrast(light!, ground) ? dark! : light!
   return legible.color === wanted.color ? wanted : insteadOf(wanted, legible)
@@ -155,11 +164,12 @@ export const legibleParagraphs = (
   paragraphs: readonly PptxParagraph[],
   ground: string,
   theme: PptxTheme,
+  before = ground,
 ): readonly PptxParagraph[] =>
   paragraphs.map((paragraph) => ({
     ...paragraph,
-    runs: paragraph.runs.map((run) => legibleStyle(run, ground, theme)),
-    ...(paragraph.endRunStyle && { endRunStyle: legibleStyle(paragraph.endRunStyle, ground, theme) }),
+    runs: paragraph.runs.map((run) => legibleStyle(run, ground, theme, before)),
+    ...(paragraph.endRunStyle && { endRunStyle: legibleStyle(paragraph.endRunStyle, ground, theme, before) }),
   }))
 
 /**

@@ -211,7 +211,8 @@ export function keepReadable(
     if (!isMeant(element)) continue
     const old = known.get(element.id) ?? element
     const from = isNew ? undefined : groundUnder(deckBefore, before, old, edit.tonesOf)
-    const to = groundUnder(edit.deck, ground ?? slide, element, edit.tonesOf)
+    // Diagrams below it have their new colours already.
+    const to = groundUnder(edit.deck, ground ?? edit.slide(slide.id), element, edit.tonesOf)
     const made = !isNew && before.layoutId === slide.layoutId ? undefined : colorsMadeFor(edit.deck, slide, element)
     let next = withTextOnGround(element, old, [from, to, made], theme)
     // A line around something that came with it is seen there as well as before.
@@ -221,7 +222,7 @@ export function keepReadable(
       next = withReadableLetters(element, to, edit)
     } else if (element.type === 'diagram' && (!isEqual(from, to) || theme !== themeBefore)) {
       const [was, now] = [inTheme(deckBefore, themeBefore), inTheme(edit.deck, theme)]
-      next = rethemedDiagram(element, scopeOnGround(was, oneOf(from)), scopeOnGround(now, oneOf(to)))
+      next = rethemedDiagram(element, old, scopeOnGround(was, oneOf(from)), scopeOnGround(now, oneOf(to)))
     }
     edit.updateElement(slide.id, element, next)
   }

@@ -90,6 +90,12 @@ function paintOf(element: PptxElement, words: PptxElement, tonesOf: TonesOf): Gr
   }
   if (element.type === 'chart') return element.chart?.chartFill
   if (element.type === 'image') return colorsBelow(element, element, boxOfWords(words), tonesOf)
+  if (element.type === 'diagram') {
+    // Its shapes have their places within it.
+    const within = { ...words, x: words.x - element.x, y: words.y - element.y }
+    const under = element.diagramDrawingElements?.filter((one) => isUnder(one, within)) ?? []
+    return under.map((one) => paintOf(one, within, tonesOf)).findLast((one) => one !== undefined)
+  }
   return element.type === 'table' ? groundOfFill(cellAt(element, middleOfWords(words)) ?? {}) : undefined
 }
 
@@ -124,7 +130,7 @@ export function groundUnder(
     0,
     slide.elements.findIndex(({ id }) => id === element.id),
   )
-  const own = element.type === 'table' ? undefined : paintOf(element, element, tonesOf)
+  const own = element.type === 'table' || element.type === 'diagram' ? undefined : paintOf(element, element, tonesOf)
   const painted = below
     .filter((one) => own === undefined && !isElementHidden(one) && isUnder(one, element))
     .map((one) => paintOf(one, element, tonesOf))

@@ -311,21 +311,28 @@ export function groundUnder(shapes: readonly PptxElement[], index: number, page:
   return under ? groundOf(under) : page
 }
 
+const pageOf = (theme: PptxTheme) => `#${themeColorDigits(theme, 'bg1')}`
+
 /**
  * The shapes with letters that can be read on them: dark and light change places in the colours of some themes for letters,
- * not for shapes. Colours that aren't the theme's stay.
+ * not for shapes. `old` are the same shapes in the theme before.
  */
-export function withLegibleTexts(shapes: readonly PptxElement[], theme: PptxTheme): readonly PptxElement[] {
-  const page = `#${themeColorDigits(theme, 'bg1')}`
+export function withLegibleTexts(
+  shapes: readonly PptxElement[],
+  theme: PptxTheme,
+  old: readonly PptxElement[],
+  themeBefore: PptxTheme,
+): readonly PptxElement[] {
   return shapes.map((shape, index) => {
     if (shape.type !== 'text') return shape
-    const ground = groundUnder(shapes, index, page)
+    const ground = groundUnder(shapes, index, pageOf(theme))
     if (ground === undefined) return shape
+    const before = groundUnder(old, index, pageOf(themeBefore))
     const { defaultRunStyle, paragraphs } = shape
     return {
       ...shape,
-      ...(defaultRunStyle && { defaultRunStyle: legibleStyle(defaultRunStyle, ground, theme) }),
-      paragraphs: legibleParagraphs(paragraphs, ground, theme),
+      ...(defaultRunStyle && { defaultRunStyle: legibleStyle(defaultRunStyle, ground, theme, before) }),
+      paragraphs: legibleParagraphs(paragraphs, ground, theme, before),
     }
   })
 }

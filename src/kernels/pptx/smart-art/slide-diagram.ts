@@ -23,8 +23,8 @@ export function scopeOnGround(deck: PptxDocument, ground: string | undefined): S
   return scopeOfDeck({ ...deck, theme: { ...theme, colors } })
 }
 
-/** A diagram after the theme changed, whose colours its drawing doesn't name. */
-export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope): PptxElement {
+/** A diagram after the theme changed, whose colours its drawing doesn't name. `was` is how it looked. */
+export function rethemedDiagram(element: PptxElement, was: PptxElement, before: Scope, now: Scope): PptxElement {
   if (element.type !== 'diagram' || !element.diagram || !element.diagramDrawingElements) return element
   const appearance =
     element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
@@ -32,7 +32,8 @@ export function rethemedDiagram(element: PptxElement, before: Scope, now: Scope)
   const [old, theme] = [before, now].map(({ inheritance }) => inheritance.palette.theme)
   const blended = withBlendedColours(inNewFonts(element.diagramDrawingElements, old!), old!, theme!)
   const shapes = inNewColours(blended, drawnDiagram(element, before), drawnDiagram(next, now))
-  return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!) }
+  const { diagramDrawingElements: seen = [] } = was.type === 'diagram' ? was : element
+  return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!, seen, old!) }
 }
 
 /**
