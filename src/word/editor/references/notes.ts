@@ -1,8 +1,11 @@
 import {
   childrenOf,
+  findParagraph,
   type InlineNode,
+  inlineOffsetOf,
   type NoteSeparator,
   paragraphsOf,
+  type TextRange,
   type WordDocument,
   type WordNote,
 } from '@/word/model'
@@ -26,6 +29,19 @@ export function collectNoteReferences(document: WordDocument, kind: 'footnote' |
       return find(childrenOf(node) ?? [], blockId)
     })
   return paragraphsOf(document).flatMap(({ id, children }) => find(children, id))
+}
+
+/** The first mark of a note in the text. */
+export function noteMark(
+  document: WordDocument,
+  { kind, id }: { readonly kind: 'footnote' | 'endnote'; readonly id: string },
+): TextRange | undefined {
+  const reference = collectNoteReferences(document, kind).find(({ noteId }) => noteId === id)
+  const paragraph = reference && findParagraph(document, reference.blockId)
+  const offset = paragraph && inlineOffsetOf(paragraph.children, reference.nodeId)
+  if (offset === undefined) return undefined
+  const blockId = paragraph!.id
+  return { anchor: { blockId, offset }, focus: { blockId, offset: offset + 1 } }
 }
 
 export const noteText = ({ body, text }: WordNote): string =>

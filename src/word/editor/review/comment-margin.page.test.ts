@@ -183,6 +183,21 @@ test('pages with comments stay in the middle while a footnote is written', async
   await expect.poll(middle).toBeCloseTo(520, -1)
 })
 
+test('what is said about a footnote stands at its mark, wherever the caret was before', async () => {
+  const editor = await openEditor(body('The harbour', 'The quay'), { comments: true })
+  await page.getByText('The harbour').first().dblClick()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Footnote' }).click()
+  await userEvent.keyboard('See the map{Escape}')
+  await page.getByText('The quay').first().dblClick()
+  await page.getByText('See the map').first().dblClick()
+  await expect.element(page.getByRole('group', { name: 'Footnote' })).toBeVisible()
+  await userEvent.keyboard('{Control>}{Alt>}m{/Alt}{/Control}Which one?{Control>}{Enter}{/Control}')
+  await expect.poll(() => editor.getDocument().comments.map(({ range }) => range)).toHaveLength(1)
+  const { comments, blocks } = editor.getDocument()
+  expect(comments[0]!.range?.anchor.blockId).toBe(blocks[0]!.id)
+})
+
 test('a comment has the colour of its author, who shares it with nobody else', async () => {
   await page.viewport(1440, 900)
   const host = document.body.appendChild(document.createElement('div'))

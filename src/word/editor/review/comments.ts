@@ -24,6 +24,7 @@ import { isCollapsed, isSamePosition, isTextSelection } from '../../canvas/selec
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit, DocxUser } from '../editor-props'
 import { tableSelectionParagraphs } from '../formatting/paragraph-formatting'
+import { noteMark } from '../references/notes'
 import {
   type CommentAnchorStatus,
   type CommentPerson,
@@ -296,9 +297,12 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     return isWanted && !(autoHideEmptyComments && editor.readonlySurface.value && comments.value.length === 0)
   })
   const commentTarget = computed((): TextRange | undefined => {
-    const { selection } = editor.snapshot.value
+    const { selection, document } = editor.snapshot.value
     if (!commentsAvailable.value || !selection) return undefined
-    const range = selection.kind === 'table' ? textOfCells(selection) : targetOf(selection)
+    const note = editor.openNote.value
+    const ofText = () => (selection.kind === 'table' ? textOfCells(selection) : targetOf(selection))
+    // What is said about a note stands at its mark.
+    const range = note ? noteMark(document, note) : ofText()
     return range && canCommentRange(range) ? range : undefined
   })
 
