@@ -1333,10 +1333,19 @@ test('a figure typed after Tab takes the place of the one in the cell, but a pic
   const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 } as const
   const blocks = [...paragraphs('Bags', '0'), { ...createParagraph('p2'), children: [picture] }]
   const cells = blocks.map((block) => ({ id: `cell-${block.id}`, blocks: [block] }))
-  const { caret, texts } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
+  const { caret, controller, texts } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
   await caret('p0', 4)
   await userEvent.keyboard('{Tab}50{Tab}x')
   await expect.poll(texts).toEqual(['Bags', '50', 'x\uFFFC'])
+  // A picture that is selected is left for the cell beside it, too.
+  const [anchor, focus] = [1, 2].map((offset) => ({ blockId: 'p2', offset }))
+  controller.execute({
+    type: 'selection.set',
+    selection: { kind: 'object', anchor: anchor!, focus: focus!, objectIds: ['pic'] },
+  })
+  await nextTick()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}60')
+  await expect.poll(texts).toEqual(['Bags', '60', 'x\uFFFC'])
 })
 
 test('cells of a sheet fill those of a table from the caret on', async () => {

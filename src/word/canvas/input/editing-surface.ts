@@ -355,6 +355,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       if (!leadsToField(event, selection) && isTextSelection(selection)) insertTab(event)
     } else if (key === 'Tab' && !isCommand && !altKey && isTextSelection(selection)) {
       if (!navigation.moveAcrossTableCell(event, selection) && !leadsToField(event, selection)) insertTab(event)
+    } else if (key === 'Tab' && !isCommand && !altKey && selection.kind === 'object') {
+      // Elsewhere than in a cell, it leads to the object's handles.
+      return navigation.moveAcrossTableCell(event, selection)
     } else if (
       isCommand &&
       !shiftKey &&

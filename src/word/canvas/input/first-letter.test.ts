@@ -68,6 +68,24 @@ test.each([
   expect(withDirection({ ...createBlankDocument('Test'), blocks }, commands)).toHaveLength(turns ? 3 : 2)
 })
 
+test.each([
+  ['', 'L', false],
+  ['', '7', undefined],
+  ['Harp', ' ', undefined],
+  ['Harp – ', 'א', true],
+])('"%s" and then "%s" on a page behind one from right to left', (text, typed, turned) => {
+  const end = { id: 'end', type: 'break', breakType: 'page' } as const
+  const before = createParagraph('before', 'שלום')
+  const blocks = [
+    { ...before, children: [...before.children, end], format: { rightToLeft: true } },
+    { ...createParagraph('p', text), format: { rightToLeft: text === '' } },
+  ]
+  const insertion: DocxCommand = { type: 'text.insert', at: { blockId: 'p', offset: text.length }, text: typed }
+  const turn = { type: 'paragraph.format', blockIds: ['p'], format: { rightToLeft: turned } }
+  const commands = withDirection({ ...createBlankDocument('Test'), blocks }, [insertion])
+  expect(commands).toEqual(turned === undefined ? [insertion] : [turn, insertion])
+})
+
 test('forms are filled in and stay as they are', () => {
   const documentProtection = { enforcement: true, mode: 'forms' } as const
   const document = { ...createBlankDocument('Test'), blocks: [createParagraph('p', '')], documentProtection }

@@ -1,6 +1,7 @@
 import { beginsRightToLeft, directionOf, firstLetter, isLatinSentence, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   type DocxCommand,
+  endsWithPage,
   findParagraph,
   hasLockedContents,
   paragraphText,
@@ -51,6 +52,18 @@ function isLatinTranslation({ blocks, styles }: WordDocument, { anchor, focus }:
   )
 }
 
+/** Whether a paragraph begins a new page, behind one that ends from right to left. Another language may begin there. */
+function beginsPageBehindTurned({ blocks, styles }: WordDocument, blockId: string): boolean {
+  const index = blocks.findIndex(({ id }) => id === blockId)
+  const [paragraph, before] = [blocks[index], blocks[index - 1]]
+  const last = blocks.slice(0, Math.max(0, index)).findLast((block) => block.type !== 'sectionBreak')
+  if (paragraph?.type !== 'paragraph' || last?.type !== 'paragraph') return false
+  const beginsSection =
+    before?.type === 'sectionBreak' && (before.section.sectionType ?? before.section.type) !== 'continuous'
+  const hasBreak = resolveParagraphFormats(styles, paragraph).paragraphFormat.pageBreakBefore || endsWithPage(last)
+  return (beginsSection || hasBreak) && resolveParagraphFormats(styles, last).paragraphFormat.rightToLeft === true
+}
+
 /** Addresses are in no language. */
 const withoutAddresses = (text: string): string => text.replaceAll(/\S*[@/]\S*/g, '')
 
@@ -80,7 +93,11 @@ export function withDirection(
   const gone = commands.find((command) => command.type === 'text.delete')?.range
   // Who takes out the last words of another language has translated the line.
   const isInLine = gone !== undefined && gone.anchor.blockId === gone.focus.blockId
-  const isLatin = typed && gone && document && isLatinTranslation(document, gone, typed.text)
+  const beginsPage = typed && document && beginsPageBehindTurned(document, typed.at.blockId)
+  const isLatin =
+    typed &&
+    document &&
+    (gone ? isLatinTranslation(document, gone, typed.text) : beginsPage && firstLetter(typed.text) !== undefined)
   const isRightToLeft = typed ? (beginsRightToLeft(typed.text) ?? (isLatin ? false : undefined)) : isInLine || undefined
   if (isRightToLeft === undefined) return commands
   const paragraph = document && findParagraph(document, (typed?.at ?? gone!.anchor).blockId)
@@ -97,7 +114,10 @@ export function withDirection(
     firstLetter(replaced) !== undefined &&
     beginsRightToLeft(replaced) !== isRightToLeft &&
     (typed ? directionOf(kept) === isRightToLeft : isAllRightToLeft(kept))
-  const isBegun = typed !== undefined && firstLetter(kept) === undefined
+  // There, what a name began may turn out to be in the language of the page before.
+  const isBegun =
+    typed !== undefined &&
+    (firstLetter(kept) === undefined || (beginsPage && isRightToLeft && !RIGHT_TO_LEFT.test(kept)))
   if ((!isBegun && !isTranslated) || keepsItsLook(document, paragraph.id)) return commands
   const format = { rightToLeft: isRightToLeft }
   return [{ type: 'paragraph.format', blockIds: [paragraph.id], format }, ...commands]

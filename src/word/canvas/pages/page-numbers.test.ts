@@ -24,6 +24,11 @@ test.each<[string, WordBlock[], string[]]>([
     ['i', '5'],
   ],
   [
+    'begin with a cover at 0',
+    [onNewPage('a'), begins('s', 'nextPage', { pageNumberStart: 0 }), onNewPage('b'), onNewPage('c')],
+    ['i', '0', '1'],
+  ],
+  [
     'begin anew after the page on which a continuous section begins',
     [onNewPage('a'), onNewPage('b'), begins('s', 'continuous', { pageNumberStart: 0 }), onNewPage('c'), onNewPage('d')],
     ['i', 'ii', '1', '2'],

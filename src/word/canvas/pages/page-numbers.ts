@@ -8,11 +8,11 @@ const FORMATS: Readonly<Record<string, 'upperLetter' | 'lowerLetter' | 'upperRom
   lowerRoman: 'lowerRoman',
 }
 
-/** Page numbers are whole and at least 1; formats that pages don't have are shown in digits. */
+/** Page numbers are whole, and 0 before the first; formats that pages don't have are shown in digits. */
 export function formatPageNumber(number: number, format = 'decimal'): string {
   if (!Number.isFinite(number)) return String(number)
-  const whole = Math.max(1, Math.trunc(number))
-  return FORMATS[format] ? formatListNumber(whole, FORMATS[format]) : String(whole)
+  const whole = Math.max(0, Math.trunc(number))
+  return whole > 0 && FORMATS[format] ? formatListNumber(whole, FORMATS[format]) : String(whole)
 }
 
 /**

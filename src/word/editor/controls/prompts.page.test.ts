@@ -37,6 +37,19 @@ test('a selection that is drawn from the text beside a question into it takes bo
   await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('x')
 })
 
+test.each([
+  ['goes on behind it', '<w:r><w:t>Name:</w:t></w:r>', ['Name:Click to enter text.', 'Next']],
+  ['takes it, where it stands alone', '', ['Next']],
+])('a press behind a question at the end of a line %s', async (_, before, expected) => {
+  const editor = await openEditor(`<w:p>${before}${control(prompt)}</w:p>`)
+  const question = page.getByText('Click to enter text.').first()
+  await expect.element(question).toBeVisible()
+  const line = question.element().closest('.qrn-kit-docx-word-paragraph')!
+  await userEvent.click(line, { position: { x: 400, y: 8 } })
+  await userEvent.keyboard('{Enter}Next')
+  await expect.poll(() => editor.getDocument().blocks.map(blockPlainText)).toEqual(expected)
+})
+
 test('a question that is pressed again stays selected as a whole', async () => {
   const editor = await openEditor(`<w:p><w:r><w:t>Name:</w:t></w:r>${control(prompt)}</w:p>`)
   const question = page.getByText('Click to enter text.').first()
