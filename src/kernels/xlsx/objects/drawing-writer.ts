@@ -20,6 +20,7 @@ import {
   isChart,
   isLineShape,
   type ObjectAnchor,
+  roomAroundWords,
   type SheetObject,
   type SlicerRecord,
 } from '@/spreadsheet/session/model'
@@ -632,9 +633,6 @@ const TEXT_STYLES = ['textColor', 'fontSize', 'fontFamily', 'bold', 'textAlign',
 const SIDES = { left: 'l', center: 'ctr', right: 'r' } as const
 const ANCHORS = { top: 't', middle: 'ctr', bottom: 'b' } as const
 
-/** Shapes with less room than this, in pixels, give all of it to their words. */
-const [NARROW, LOW] = [60, 30]
-
 function textXml({ text = '', style = {}, anchor }: DrawingRecord): string {
   const { fontSize = 14, bold = false, textColor = '#242424', fontFamily } = style
   const { textAlign = 'center', verticalAlign = 'middle' } = style
@@ -649,6 +647,7 @@ function textXml({ text = '', style = {}, anchor }: DrawingRecord): string {
         ? `<a:p>${side}<a:r><a:rPr${format}>${look}</a:rPr><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`
         : '<a:p/>',
     )
-  const room = (anchor.width < NARROW ? ' lIns="0" rIns="0"' : '') + (anchor.height < LOW ? ' tIns="0" bIns="0"' : '')
+  const { beside, above } = roomAroundWords(anchor)
+  const room = (beside ? '' : ' lIns="0" rIns="0"') + (above ? '' : ' tIns="0" bIns="0"')
   return `<xdr:txBody><a:bodyPr${room} anchor="${ANCHORS[verticalAlign]}"/><a:lstStyle/>${lines.join('')}</xdr:txBody>`
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { ChartEdit, newChartMarkup, newWaterfallMarkup, withOwnValues } from '@/graphics/charts'
 import { type DrawingElement, drawingmlCustomGeometryXml } from '@/graphics/shapes'
-import { type ChartRecord, type SpreadsheetActionOf, XlsxKernelSession } from '../../session'
+import { type ChartRecord, type DrawingRecord, type SpreadsheetActionOf, XlsxKernelSession } from '../../session'
 import { newKernel, sessionOf } from '../../session/session.fixture'
 import { pastedDrawingActions } from './pasted-drawing'
+import { portableObject } from './portable-object'
 
 test('lines keep their heads, and their box has room for them', () => {
   const line = {
@@ -217,4 +218,13 @@ test('a gap that is made of high empty lines has as many usual ones as fill it',
   const place = { row: 0, column: 0 }
   const actions = pastedDrawingActions(drawing, 'Sheet1', place, () => place)
   expect(actions).toMatchObject([{ options: { text: 'above\n\n\n\nbelow\n\nend' } }])
+})
+
+test('small labels leave all their room to their words, also in the next editor', () => {
+  const shape = (width: number, height: number) => {
+    const anchor = { row: 0, column: 0, width, height }
+    return { record: { id: 'a', type: 'shape', name: 'a', text: 'Yes', anchor } as DrawingRecord, x: 0, y: 0 }
+  }
+  const { elements } = portableObject([shape(24, 14), shape(100, 50)])!
+  expect(elements.map(({ textMargins }) => textMargins)).toEqual([{ left: 0, right: 0, top: 0, bottom: 0 }, undefined])
 })

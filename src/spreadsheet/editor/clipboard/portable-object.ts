@@ -9,7 +9,7 @@ import {
   translateElements,
 } from '@/graphics/shapes'
 import { escapeHtml } from '@/ooxml'
-import { drawingAssets, type DrawingRecord, isLineShape } from '../../session'
+import { drawingAssets, type DrawingRecord, isLineShape, roomAroundWords } from '../../session'
 import type { PlacedDrawing } from '../grid/objects/object-group'
 import { presetShapeName } from '../grid/objects/preset-shape-name'
 
@@ -54,6 +54,7 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
     }) as DrawingElement
   }
   const outlineOf = (name: string) => presetOutline(name, width, height)
+  const { beside, above } = roomAroundWords(anchor)
   const preset = flipH || flipV ? (outlineOf(shapeType) ?? outlineOf(presetShapeName(shapeType))) : undefined
   const outline = customGeometry ?? preset
   return present({
@@ -69,6 +70,8 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
       stops: fillGradient.stops.map(({ position, color }) => ({ offset: position, color })),
     },
     text,
+    // Larger shapes have the room that is usual elsewhere, too.
+    textMargins: text && !(beside && above) ? { left: beside, right: beside, top: above, bottom: above } : undefined,
     textFormat: {
       color: style.textColor ?? '#242424',
       fontSizePt: style.fontSize ?? 14,

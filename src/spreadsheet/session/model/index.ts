@@ -25,6 +25,7 @@ export { filledRange } from './filled-range'
 export * from './format-values'
 export { iconSymbol, iconSymbols } from './icon-sets'
 export { isLineShape } from './line-shapes'
+export { roomAroundWords } from './shape-words'
 export { nextModelId } from './model-id'
 export { fromBack, isChart, type SheetObject } from './object-layers'
 export {
