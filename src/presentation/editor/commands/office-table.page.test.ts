@@ -90,6 +90,12 @@ test('lines that fill a column of a sheet stay whole on a slide', () => {
   expect(columnWidthsOf({ ...table, source: 'docx' })).toEqual([100, 0])
 })
 
+test('empty cells are as high as the written ones', () => {
+  const written = { text: 'a', format: { fontSizePt: 9 } }
+  const [, empty] = cellsOfOfficeTable({ kind: 'office-table', version: 1, rows: [[written], [{ text: '' }]] }).flat()
+  expect(empty!.text).toEqual([{ runs: [], endRunStyle: { fontSize: 9 } }])
+})
+
 test('cells hold equations, and say them in words where others can’t', () => {
   const html = '<table><tr><td><b>So <math data-vornhall-equation="x^2"></math>.</b></td></tr></table>'
   const page = new DOMParser().parseFromString(html, 'text/html')

@@ -211,11 +211,28 @@ function withoutOtherGrounds(cells: CarriedCells): CarriedCells {
   })
 }
 
+/** Lines without words are as high as the written ones beside them: in the size of new tables they would take much room. */
+function withLowEmptyLines(cells: CarriedCells): CarriedCells {
+  const sizeIn = (some: readonly CarriedCell[]) =>
+    some.flatMap(({ text = [] }) => text.flatMap(({ runs }) => runs)).find(({ fontSize }) => fontSize)?.fontSize
+  const usual = sizeIn(cells.flat())
+  if (!usual) return cells
+  return cells.map((row) => {
+    const fontSize = sizeIn(row) ?? usual
+    return row.map(({ text = [], ...cell }) => ({
+      ...cell,
+      text: text.map((line) => (line.runs.length ? line : { ...line, endRunStyle: { fontSize, ...line.endRunStyle } })),
+    }))
+  })
+}
+
+const finished = (cells: CarriedCells) => withLowEmptyLines(withoutOtherGrounds(cells))
+
 /** Spreadsheets put numbers on the right without saying so. */
 const isNumber = (text: string) => /^[-+(]?\p{Sc}?\s?\d[\d.,\s'’]*(?:%|\p{Sc})?\)?$/u.test(text.trim())
 
 export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): CarriedCells =>
-  withoutOtherGrounds(
+  finished(
     rows.map((row, rowIndex) =>
       row.map((cell): CarriedCell => {
         const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
@@ -404,7 +421,5 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
     }
   }
   const width = Math.max(0, ...grid.map(({ length }) => length))
-  return width > 0
-    ? withoutOtherGrounds(grid.map((cells) => Array.from({ length: width }, (_, at) => cells[at] ?? {})))
-    : []
+  return width > 0 ? finished(grid.map((cells) => Array.from({ length: width }, (_, at) => cells[at] ?? {}))) : []
 }
