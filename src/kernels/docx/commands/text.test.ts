@@ -301,6 +301,18 @@ test('pasted lists bring their markers', () => {
   expect(markers).toEqual([undefined, '•', 'c.', '•', 'I)', undefined, undefined])
 })
 
+test('pasted headings have their own font, other paragraphs the one at the caret', () => {
+  const kernel = openDocument(body('Start'))
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 0, 0, 5), format: { fontFamily: 'Courier New' } })
+  const heading = { runs: [{ text: 'Winter' }], styleId: 'Heading2' }
+  const paragraphs = [heading, { runs: [{ text: 'plain' }] }, heading]
+  run(kernel, { type: 'text.insertRich', at: at(kernel, 0, 5), paragraphs })
+  const fonts = paragraphsOf(kernel.document).map(({ children }) =>
+    formatRuns(children).map((one) => one.format.fontFamily),
+  )
+  expect(fonts).toEqual([['Courier New'], ['Courier New'], [undefined]])
+})
+
 test('formats of inserted paragraphs make lists, levels and heights of lines', () => {
   const kernel = openDocument(body('Start', ''))
   const item = (text: string, format: ParagraphFormat) => ({ runs: [{ text }], format })

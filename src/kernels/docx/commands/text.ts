@@ -235,16 +235,17 @@ export function transformCase(text: string, transform: Transform, before = ''): 
 export function richBlocks(
   edit: DocumentEdit,
   paragraphs: readonly RichInsertParagraph[],
-  base: TextFormat,
+  base: TextFormat | ((index: number) => TextFormat),
   above?: WordBlock,
 ): ParagraphBlock[] {
   let last = above
   const blocks = paragraphs.map(({ runs, format = {}, styleId }, index) => {
+    const around = typeof base === 'function' ? base(index) : base
     const block: ParagraphBlock = {
       id: index === 0 && paragraphs.length === 1 ? '' : edit.ids.paragraph(),
       type: 'paragraph',
       children: runs.flatMap((run): InlineNode[] => {
-        const nodes = edit.textNodes(run.text, { ...base, ...run.format })
+        const nodes = edit.textNodes(run.text, { ...around, ...run.format })
         if (run.field) {
           const fieldType = run.field.instruction.trim().split(/\s+/)[0]?.toUpperCase() ?? ''
           return [
@@ -286,7 +287,15 @@ export const textCommands = {
     const target = edit.paragraph(at.blockId)
     const { characterStyleId: _, ...base } = edit.typingFormat(target, at.offset)
     const above = at.offset > 0 ? target : blockAbove(edit, target.id)
-    const blocks = richBlocks(edit, paragraphs, base, above)
+    const { language } = base
+    const length = inlineLength(target.children)
+    /** Headings and quotations look like those here, whatever the caret writes in, unless their words join others. */
+    const isStyled = (index: number) =>
+      paragraphs[index]!.styleId !== undefined &&
+      (index > 0 || length === 0) &&
+      (index < paragraphs.length - 1 || at.offset >= length)
+    const baseOf = (index: number) => (isStyled(index) ? { ...(language !== undefined && { language }) } : base)
+    const blocks = richBlocks(edit, paragraphs, baseOf, above)
     keepLinkStyle(edit, blocks)
     insertContent(edit, at, blocks)
   },
