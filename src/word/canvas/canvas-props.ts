@@ -123,6 +123,8 @@ export interface WordCanvasProps {
   cellPaint?: CellPaintProvider
   cropPictureId?: string | null
   activeGeneratedListId?: string | null
+  /** The text stands within that of another document, whose pages its fields name: they say what is stored. */
+  isWithinText?: boolean
   renderHeaders?: boolean
   renderFooters?: boolean
   showRuler?: boolean

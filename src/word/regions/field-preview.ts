@@ -1,10 +1,12 @@
-import { formatListNumber } from '@/word/model'
+import { formatPageNumber } from '@/word/canvas'
 import type { PageOptions } from './header-footer-draft'
 
 export const headerFooterFields = ['PAGE', 'NUMPAGES', 'SECTIONPAGES', 'SECTION', 'DATE', 'TIME', 'FILENAME'] as const
 
 export interface PreviewFacts {
   readonly options: PageOptions
+  /** Where pages are laid out. */
+  readonly pageCount?: number
   /** From 1. */
   readonly sectionNumber: number
   readonly fileName: string
@@ -16,10 +18,10 @@ export function fieldPreviewValue(fieldType: string, facts: PreviewFacts, now = 
   switch (fieldType) {
     case 'PAGE': {
       const { pageNumberStart = 1, pageNumberFormat } = facts.options
-      return formatListNumber(Math.max(1, Math.trunc(pageNumberStart)), pageNumberFormat)
+      return formatPageNumber(pageNumberStart, pageNumberFormat)
     }
     case 'NUMPAGES':
-      return '12'
+      return String(facts.pageCount ?? 12)
     case 'SECTIONPAGES':
       return '4'
     case 'SECTION':

@@ -90,6 +90,12 @@ test('other headers are shown beside the one that is edited, and edited after a 
   await expect.element(page.getByRole('group', { name: 'On other pages' })).toHaveTextContent('Title')
 })
 
+test('the number of pages is not that of the small page on which a footer is edited', async () => {
+  const field = { type: 'field', fieldType: 'NUMPAGES' } as const
+  mountDialog({ content: [{ runs: [{ text: 'Page 1 of ' }, field] }] } as HeaderFooter)
+  await expect.element(page.getByRole('textbox', { name: 'Document text' })).toHaveTextContent('Page 1 of 12')
+})
+
 test('text and a page number are typed into a header and applied', async () => {
   const { applied, open } = mountDialog({ text: 'Title' })
   const text = page.getByRole('textbox', { name: 'Document text' })
