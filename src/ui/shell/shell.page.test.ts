@@ -193,6 +193,9 @@ describe('the shell', () => {
     await userEvent.keyboard('tea')
     await userEvent.click(shell.get('[aria-label="Clear the search"]').element)
     await vi.waitFor(() => expect(document.activeElement?.id).toBe('text'))
+    await userEvent.click(shell.get('.qrn-kit-ui-search-box__compact-trigger').element)
+    await userEvent.keyboard('tea{Escape}')
+    await vi.waitFor(() => expect(document.activeElement?.id).toBe('text'))
   })
 
   test('whoever searches from a list comes back to the item that it is at now', async () => {
