@@ -165,11 +165,11 @@ export const LARGEST_LEGEND = 4.4
  * The height of a text in units of the drawing: a quarter of its points, which is its size on the screen in a chart 320
  * pixels high. Others say by `chartTextScale` how much larger their texts must be.
  */
-export function drawnFontSize(element: Element, points: number): number {
+export function drawnFontSize(element: Element, points: number, largest = LARGEST_TEXT): number {
   let node: Node | null = element
   while (node?.nodeType === 1) {
     const scale = numberFact(node as Element, 'chartTextScale')
-    if (scale !== undefined) return rounded(clamped((points / 4) * scale, 1.2, LARGEST_TEXT))
+    if (scale !== undefined) return rounded(clamped((points / 4) * scale, 1.2, largest))
     node = node.parentNode
   }
   return points / 4

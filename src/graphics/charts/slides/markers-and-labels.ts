@@ -109,6 +109,8 @@ export interface ChartLabelFacts {
   readonly source?: ChartPlace
   /** Nobody could tell without the line what the label belongs to. */
   readonly needsLine?: boolean
+  /** How large it is written, in units of the drawing; else as its style says. */
+  readonly size?: number
 }
 
 const HEIGHT = 4.8
@@ -153,7 +155,7 @@ export function appendChartDataLabel(
   { x, y, anchor = 'middle', baseline }: ChartLabelPlace,
   text: string,
   prefix: string,
-  { settings: given, point, series, source, needsLine }: ChartLabelFacts = {},
+  { settings: given, point, series, source, needsLine, size: own }: ChartLabelFacts = {},
 ): void {
   const merged = series ? mergeChartDataLabels(given, series) : given
   const settings = applyDataLabelOverride(merged, point)
@@ -177,17 +179,18 @@ export function appendChartDataLabel(
   }
   if (settings?.fill || settings?.line) {
     const { textStyle } = settings
-    const size = textStyle?.fontSize ? drawnFontSize(svg, textStyle.fontSize) : LETTERS
+    const size = own ?? (textStyle?.fontSize ? drawnFontSize(svg, textStyle.fontSize) : LETTERS)
     const width = Math.max(4.8, textWidth(text, size, textStyle) + 2.4)
+    const height = Math.max(HEIGHT, 1.4 * size)
     const shift = { start: 0, middle: width / 2, end: width }[anchor]
     const box = appendSvg(context, svg, 'rect', {
       class: classes(prefix, 'chart-data-label-box'),
       'data-label-point-index': point,
       'data-label-override': isOverridden || undefined,
       x: rounded(x - shift - 1.2),
-      y: rounded(y - (baseline ? 2.4 : 3.6)),
+      y: rounded(y - height * (baseline ? 0.5 : 0.75)),
       width: rounded(width),
-      height: HEIGHT,
+      height: rounded(height),
       rx: 0.8,
       fill: settings.fill ?? 'none',
     })
@@ -221,6 +224,7 @@ export function appendChartDataLabel(
     fill: '#24292f',
   })
   applyChartSvgTextStyle(label, settings?.textStyle)
+  if (own !== undefined) setAttributes(label, { 'font-size': own })
   const fontSize = Number(label.getAttribute('font-size'))
   const { lines, ...place } = withinDrawing(svg, { x, y, anchor }, text, fontSize, settings)
   setAttributes(label, { x: rounded(place.x), y: rounded(place.y) })

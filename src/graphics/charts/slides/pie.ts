@@ -171,7 +171,7 @@ export function appendPieChart(
     const middle = start + sweep / 2
     const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
     const { fontSize } = ownStyle ?? {}
-    const size = fontSize ? drawnFontSize(svg, fontSize) : 3.4
+    const size = fontSize ? drawnFontSize(svg, fontSize, LARGEST_LABEL) : 3.4
     const widthOfText = (text: string) => textWidth(text, size, ownStyle)
     const half = Math.min(sweep, Math.PI) / 2
     // Where its label stands, a narrow slice is narrower than further out.
@@ -210,11 +210,11 @@ export function appendPieChart(
     const source = at(own, isRing ? 1.05 : isInside ? 0.82 : 0.97, middle)
     const color = isInside && isDark(ground) ? '#ffffff' : '#24292f'
     // A label that is too long for its place is written smaller.
-    const fitted = fontSize && !isRing ? { fontSize: fontSize * clamped(room / width, 0.5, 1) } : {}
-    const textStyle = { color, ...ownStyle, ...fitted }
+    const fitted = fontSize && !isRing ? size * clamped(room / width, 0.5, 1) : size
+    const textStyle = { color, ...ownStyle }
     const overrides = labels?.overrides?.map((one) => (one.index === categoryIndex ? { ...one, textStyle } : one))
     const settings = labels && { ...labels, textStyle, ...(overrides && { overrides }) }
-    const facts = { settings, point: categoryIndex, source }
+    const facts = { settings, point: categoryIndex, source, ...(fontSize && { size: rounded(fitted) }) }
     return {
       place,
       sweep,
@@ -227,6 +227,9 @@ export function appendPieChart(
     }
   }
 }
+
+/** Labels in slices take no room from the plot, so they may be larger than other texts. */
+const LARGEST_LABEL = 14
 
 interface SliceLabel extends Pick<Slice, 'sweep'> {
   readonly place: ChartLabelPlace

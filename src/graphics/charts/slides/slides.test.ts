@@ -197,6 +197,16 @@ test('labels of thin slices stand outside, one below another, with a line to eac
   expect(Math.min(...heights.slice(1).map((y, index) => y - heights[index]!))).toBeGreaterThan(3.4)
 })
 
+test('percentages in broad slices are as large as somebody wants them, also larger than other texts may be', () => {
+  const halves = series([1, 1])
+  const sizeAt = (fontSize: number) => {
+    const dataLabels = { showPercent: true, textStyle: { fontSize } }
+    const node = draw({ type: 'pieChart', dataLabels, series: [halves] }, { width: 640, height: 400 })
+    return numbers(withClass(node, 'chart-data-label'), 'font-size')[0]!
+  }
+  expect(sizeAt(40) / sizeAt(20)).toBeCloseTo(2, 1)
+})
+
 test('a number that is wider than its slice where it would stand is beside the pie', () => {
   const boats = series([312, 1045, 1210, 1580, 1655, 1020])
   const dataLabels = { showValue: true, textStyle: { fontFamily: 'Verdana', fontSize: 12 } }
