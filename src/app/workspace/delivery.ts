@@ -316,7 +316,8 @@ async function deliverForEditor(
   const keepsWork = phone && !!tab?.editor && intent !== 'export'
   if (keepsWork) await keepBeside(workspace, tab, () => keepDraft(tab))
   const how = inPlace ? 'save' : intent === 'share' || intent === 'print' ? intent : 'export'
-  const result = await deliverFile(blob, inPlace ? sourceRef.name : fileName, how, { source: sourceRef, signal })
+  const name = inPlace ? sourceRef.name : nameOfContent(fileName, blob.type)
+  const result = await deliverFile(blob, name, how, { source: sourceRef, signal })
   if (result.status === 'cancelled') throw cancelled()
   if (inPlace && tab) {
     noteSourceFile(tab, result, blob, sourceRef.name, revision)

@@ -24,6 +24,9 @@ fetchedAhead(loadFormatsKernel)
 /** Bytes of undo states in copies: on phones one is made every few seconds while somebody writes. */
 const COPIED_HISTORY = 2 ** 21
 
+/** Failures of notebooks that look otherwise in Xournal. Whoever saves them gets a notebook, rather than nothing. */
+const BEYOND_XOURNAL = /^Xournal(?:Tape|Erasing|Brush|Settings|Board)$/
+
 /** The files that a notebook becomes. */
 export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, keepText }: FileSettings) {
   /**
@@ -42,7 +45,13 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, ke
         return live.exportNotebook(signal, requested === 'notes' ? COPIED_HISTORY : undefined)
       case 'xopp':
       case 'xoj':
-        return live.exportXopp(signal)
+        try {
+          return await live.exportXopp(signal)
+        } catch (error) {
+          const isAsked = requested !== undefined && requested !== 'notes'
+          if (isAsked || !BEYOND_XOURNAL.test((error as { code?: string }).code ?? '')) throw error
+          return live.exportNotebook(signal, requested === 'notes' ? COPIED_HISTORY : undefined)
+        }
       case 'pdf':
         // Renamed files have other names than the notebook had when it was made.
         return exportNotebookPdf({ ...live.document, title: fileName().replace(/\.[^.]+$/, '') }, options)

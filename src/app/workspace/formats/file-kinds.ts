@@ -36,15 +36,19 @@ export function withExtension(fileName: string, extension: string): string {
   return `${fileName.replace(/\.[^./\\]+$/, '')}.${extension}`
 }
 
-const pictureEndings: Readonly<Record<string, readonly string[]>> = {
+const endingsOfContent: Readonly<Record<string, readonly string[]>> = {
   'image/png': ['png'],
   'image/jpeg': ['jpg', 'jpeg', 'jfif'],
   'image/webp': ['webp'],
+  'application/vnd.vornix.notebook+zip': ['vornpad'],
 }
 
-/** The name, with another ending where the file holds a picture of another kind: changed vector pictures become pixels. */
+/**
+ * The name, with another ending where the file is of another kind: changed vector pictures become pixels, and notes that
+ * Xournal can't hold a notebook.
+ */
 export function nameOfContent(fileName: string, type: string): string {
-  const endings = pictureEndings[type]
+  const endings = endingsOfContent[type]
   return !endings || endings.includes(extensionOf(fileName)) ? fileName : withExtension(fileName, endings[0]!)
 }
 
