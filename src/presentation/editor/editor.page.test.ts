@@ -10,6 +10,7 @@ import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
 import { paragraphText, type PptxElement, type PptxSlide, type PptxTableElement } from '../model'
 import { DECK_COMMANDS } from './commands'
+import { PPTX_ELEMENT_CLIPBOARD_MIME } from './commands/clipboard'
 import { pictureSize } from './commands/insert-commands'
 import { drawnRowHeights } from './commands/office-drawing'
 import type { PresentationEditor } from './editor-context'
@@ -1296,6 +1297,21 @@ test.each([
 ])('a %s that is pasted into an empty text takes its place', async (_, type, content, expected) => {
   const { elements, place } = await pasteIntoEmptyText(type, content)
   await expect.poll(elements).toMatchObject([{}, { ...place, ...expected }])
+})
+
+test('a table of another slide takes the empty place that is selected', async () => {
+  const table = {
+    ...{ id: '1.2', type: 'table', x: 0, y: 0, width: 90, height: 40, colWidths: [90] },
+    rows: [{ height: 40, cells: [{ text: [{ runs: [{ text: 'Pier' }] }] }] }],
+  }
+  const keys = '{Control>}{Enter}{/Control}{Escape}'
+  const { elements, place } = await pasteBelowTitle(
+    PPTX_ELEMENT_CLIPBOARD_MIME,
+    JSON.stringify({ elements: [table] }),
+    keys,
+  )
+  await expect.poll(elements).toMatchObject([{}, { ...place, type: 'table', placeholder: { type: 'obj' } }])
+  expect(elements()[1]!.width).toBeGreaterThan(600)
 })
 
 test('text with a table between it comes as a text and a table, also where the caret is', async () => {

@@ -82,7 +82,7 @@ import { adoptedElements, type ForeignSlides, foreignSlides, inPresentTheme, typ
 import type { ArrangeCommands } from './arrange-commands'
 import type { ContentImport } from './content-import'
 import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
-import { type InsertCommands, pictureSize } from './insert-commands'
+import { fitted, type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
 import {
@@ -182,6 +182,15 @@ const textOf = (element: PptxElement): string => {
         .join('\t'),
     )
     .join('\n')
+}
+
+/** Which placeholders are made for a kind of content. */
+const PLACES_FOR: Partial<Record<PptxElement['type'], readonly string[]>> = {
+  chart: ['obj', 'chart'],
+  diagram: ['obj', 'dgm'],
+  table: ['obj', 'tbl'],
+  image: ['obj', 'pic'],
+  media: ['obj', 'media'],
 }
 
 /** About so wide is a letter, and the room beside a cell's words. */
@@ -469,11 +478,38 @@ export function useDeckClipboard(
     }
   }
 
-  /** Where they were, moved by `way`, unless the same stands there already. */
+  /** One object into the empty placeholder that is selected; nothing where there is none for it. */
+  function inSelectedPlace(element: PptxElement, more: object): readonly EditorAction[] | undefined {
+    const place = insert.freePlace(PLACES_FOR[element.type] ?? [])
+    const empty = selection.elements.value.find(({ id }) => id === place?.placeholderId)
+    const { id: slideId } = selection.slide.value!
+    if (!place || !empty?.placeholder) return undefined
+    const { hasCustomPrompt: _, ...placeholder } = empty.placeholder
+    const { placeholder: __, ...plain } = element
+    // Places for text only give up their room.
+    const isText = placeholder.type === 'body'
+    const pasted = (isText ? plain : { ...plain, placeholder }) as PptxElement
+    const elementId = insert.newElementId()
+    const { x, y, width } = place.box
+    const isPicture = element.type === 'image' || element.type === 'media'
+    const box = isPicture ? fitted(place.box, element) : element.type === 'table' ? { x, y, width } : place.box
+    return [
+      ...(isText ? clearing(slideId, empty.id) : []),
+      { type: 'pasteElements', slideId, elements: [pasted], newElementIds: [elementId], ...more },
+      { type: 'updateElementGeometry', slideId, elements: [{ elementId, ...box }] },
+    ]
+  }
+
+  /**
+   * Where they were, moved by `way`, unless the same stands there already. One alone takes the empty placeholder that is
+   * selected.
+   */
   function pasteElements(elements: readonly PptxElement[], more: object = {}, way = { x: 0, y: 0 }): boolean {
     const { value: slide } = selection.slide
-    const [first] = elements
+    const [first, second] = elements
     if (!slide || !first) return false
+    const inPlace = second ? undefined : inSelectedPlace(first, more)
+    if (inPlace) return insert.add(inPlace)
     const isTaken = (offset: number) =>
       slide.elements.some(
         (one) =>

@@ -143,7 +143,7 @@ const dataUrlOf = async (file: Blob, type = file.type) =>
   toDataUrl(new Uint8Array(await file.arrayBuffer()), type || 'application/octet-stream')
 
 /** In the middle of a room, as large as fits but not larger than `most` times its own size. */
-function fitted(room: Box, own: Pick<Box, 'width' | 'height'>, most = Infinity): Box {
+export function fitted(room: Box, own: Pick<Box, 'width' | 'height'>, most = Infinity): Box {
   const factor = Math.min(most, room.width / own.width, room.height / own.height)
   const [width, height] = [own.width * factor, own.height * factor]
   return { x: room.x + (room.width - width) / 2, y: room.y + (room.height - height) / 2, width, height }
