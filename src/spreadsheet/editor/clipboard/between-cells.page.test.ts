@@ -40,6 +40,28 @@ test.each([
   expect(contents('A1', 'A2', 'A3', 'A4', 'B3')).toEqual([1, 2, 3, null, '=A3*2'])
 })
 
+test('rows pasted from the empty last row of a table on leave its totals below them', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  const cells = { H1: 'Tea', I1: 'Price', H2: 5, I2: 7 }
+  const typed = Object.entries(cells).map(([address, value]) => ({
+    type: 'cell.set' as const,
+    sheet: 'sheet-1',
+    address,
+    cell: { value },
+  }))
+  const options = { headerRow: true, totalsRow: true }
+  session.apply({ actions: [...typed, { type: 'table.create', sheet: 'sheet-1', range: 'H1:I3', options }] })
+  const column = () => contents('H2', 'H3', 'H4', 'H5', 'H6')
+  await select('A1:A3')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await select('H3')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(column).toEqual([5, 1, 2, 3, 'Total'])
+  session.undo()
+  expect(column()).toEqual([5, null, 'Total', null, null])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('a merged heading beside copied rows goes on beside their copies', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   session.apply({ actions: [{ type: 'range.merge', sheet: 'sheet-1', range: 'C1:C3' }] })

@@ -51,6 +51,7 @@ import {
 import {
   type Axis,
   cellAt,
+  cellsIn,
   type CellInput,
   type CellPosition,
   type CellRange,
@@ -733,6 +734,22 @@ export function useGridClipboard(
     return [{ type: 'table.update', sheet: sheet.value.id, table: found.table.id, patch: { range } }]
   }
 
+  /** Rows pasted from a table's empty last row on are new ones, for which its totals make room. Undefined where none are needed. */
+  function roomAboveTotals({ start, end }: CellRange) {
+    const { id, tables, cells } = sheet.value
+    for (const { range, headerRow, totalsRow } of tables) {
+      const area = parseRangeAddress(range)
+      const totals = area.end.row
+      const isWithin = start.column >= area.start.column && end.column <= area.end.column
+      if (!totalsRow || !isWithin || start.row < area.start.row + (headerRow ? 1 : 0)) continue
+      if (start.row >= totals || end.row < totals) continue
+      const replaced = { start, end: { row: totals - 1, column: end.column } }
+      if ([...cellsIn(cells, replaced)].some(({ cell }) => hasContent(cell) && !cell.formula)) continue
+      return { type: 'row.insert', sheet: id, index: totals, count: end.row - totals + 1 } as const
+    }
+    return undefined
+  }
+
   /** Writes copied cells there, which stood at `from`. */
   function writing(
     cells: readonly (readonly CellInput[])[],
@@ -787,8 +804,10 @@ export function useGridClipboard(
     const { start } = main.range
     const sheetId = sheet.value.id
     const more = merges.length ? [] : others
+    const room = main.stretches || more.length ? undefined : roomAboveTotals(main.range)
     const actions: SpreadsheetAction[] = [
       ...sizes,
+      ...(room ? [room] : []),
       ...[main, ...more].flatMap((target) => writing(cells, target, from, translateFormulas)),
       ...merges.map(({ row, column, rowSpan, columnSpan }): SpreadsheetAction => {
         const first = { row: start.row + row, column: start.column + column }
@@ -898,7 +917,11 @@ export function useGridClipboard(
     const isFilled = (row: number) =>
       options.transpose || columns.some((column) => hasContent(cellAt(cells, rows[row % rows.length]!, column)))
     const areColumns = !Object.keys(options).length && source.value?.range === sourceRange && waitingAxis() === 'column'
+    const room = copiesContent && !stretches && targets.length === 1 ? roomAboveTotals(target) : undefined
+    // What stands below the totals would be somewhere else by the time it is copied.
+    const isLeft = sourceSheet !== sheet.value.id || (room !== undefined && from.end.row < room.index)
     const actions = [
+      ...(room && isLeft ? [room] : []),
       ...targets.flatMap(copiesAt),
       ...(copiesContent && !hasMerges && !stretches ? tableGrowth(target, isFilled) : []),
       ...(areColumns && target.start.row === 0 ? widthsOf(sourceSheet, columns, target.start.column) : []),
