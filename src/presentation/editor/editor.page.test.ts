@@ -1301,7 +1301,13 @@ test.each([
 
 test('a table of another slide takes the empty place that is selected', async () => {
   const table = {
-    ...{ id: '1.2', type: 'table', x: 0, y: 0, width: 90, height: 40, colWidths: [90] },
+    id: '1.2',
+    type: 'table',
+    x: 0,
+    y: 0,
+    width: 90,
+    height: 40,
+    colWidths: [90],
     rows: [{ height: 40, cells: [{ text: [{ runs: [{ text: 'Pier' }] }] }] }],
   }
   const keys = '{Control>}{Enter}{/Control}{Escape}'
