@@ -8,7 +8,13 @@ import type { OpenNotebook } from './use-notebook'
 test('notes from Xournal with a partly erased line are saved as a notebook, unless somebody asks for Xournal', async () => {
   const [page, ...others] = createNotebook('Beams').pages
   const line: StrokeElement = {
-    ...{ id: 'line', kind: 'stroke', tool: 'pen', color: '#000000', width: 2, opacity: 1, pressure: false },
+    id: 'line',
+    kind: 'stroke',
+    tool: 'pen',
+    color: '#000000',
+    width: 2,
+    opacity: 1,
+    pressure: false,
     points: [10, 90].map((x) => ({ x, y: 50, pressure: 1 })),
     erasures: [{ width: 8, points: [{ x: 50, y: 50 }] }],
   }
