@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph } from '@/word/model'
+import { createBlankDocument, createParagraph, paragraphsOf } from '@/word/model'
 import { matchingFragment } from './matching-format'
 
 test('text that matches an indented place keeps the shape of its lists, its links and its emphasis', () => {
@@ -35,4 +35,20 @@ test('text that matches an indented place keeps the shape of its lists, its link
     { styleId: 'Body', format: place.format },
   ])
   expect(JSON.stringify(blocks)).not.toMatch(/Shout|fontSizePt|highlight/)
+})
+
+test('letters of cells that bring their colour along can be read on it', () => {
+  const format = { color: '111111', fontSizePt: 9 }
+  const text = { id: 'a', type: 'text', text: 'Here', format } as const
+  const document = { ...createBlankDocument('Report'), blocks: [{ ...createParagraph('place'), children: [text] }] }
+  const words = { id: 'b', type: 'text', text: 'Harbour', format: { color: 'FFFFFF', fontSizePt: 20 } } as const
+  const cellOf = (id: string, shading?: string) =>
+    ({ id, type: 'tableCell', blocks: [{ ...createParagraph(`${id}-text`), children: [words] }], shading }) as const
+  const row = { id: 'row', type: 'tableRow', cells: [cellOf('head', '2E75B6'), cellOf('plain')] } as const
+  const fragment = { version: 1, blocks: [{ id: 'table', type: 'table', rows: [row] }] } as const
+  const { blocks } = matchingFragment(fragment as never, document, { blockId: 'place', offset: 4 })
+  expect(paragraphsOf({ blocks }).map(({ children }) => children[0])).toMatchObject([
+    { format: { color: 'FFFFFF', fontSizePt: 9 } },
+    { format },
+  ])
 })

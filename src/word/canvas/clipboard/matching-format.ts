@@ -6,10 +6,12 @@ import {
   type InlineNode,
   mapNodes,
   mapParagraphs,
+  paragraphsOf,
   type ParagraphFormat,
   PROMPT_COLOR,
   type RichTextParagraph,
   type TextFormat,
+  type WordBlock,
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
@@ -57,6 +59,15 @@ function matchingText(own: TextFormat, { text }: Destination): TextFormat {
   }
 }
 
+/** Paragraphs in cells whose colour comes along: theirs are the letters that can be read on it. */
+function paragraphsOnOwnGround(blocks: readonly WordBlock[]): ReadonlySet<string> {
+  const tables = blocks.filter((block) => block.type === 'table')
+  const cells = tables.flatMap(({ rows, styleId }) =>
+    rows.flatMap((row) => row.cells.filter(({ shading }) => shading ?? styleId)),
+  )
+  return new Set(cells.flatMap((cell) => paragraphsOf(cell).map(({ id }) => id)))
+}
+
 /** Copied content that looks like the text at a place. */
 export function matchingFragment(
   fragment: ClipboardFragment,
@@ -71,6 +82,7 @@ export function matchingFragment(
       importedShowingPlaceholder ? [inlineNodeId ?? blockIds].flat() : [],
     ),
   )
+  const grounded = paragraphsOnOwnGround(fragment.blocks)
   const inGray = (nodes: readonly InlineNode[]) =>
     mapNodes(nodes, (node) =>
       node.type === 'text' ? { ...node, format: { ...node.format, color: PROMPT_COLOR } } : node,
@@ -85,7 +97,11 @@ export function matchingFragment(
       ...(firstLineIndentPt !== undefined && { firstLineIndentPt }),
     }
     const children = mapNodes(paragraph.children, (node) => {
-      if (node.type === 'text') return { ...node, format: matchingText(node.format, destination) }
+      if (node.type === 'text') {
+        const { color: around, ...format } = matchingText(node.format, destination)
+        const color = grounded.has(paragraph.id) ? node.format.color : around
+        return { ...node, format: { ...format, ...(color && { color }) } }
+      }
       return node.type === 'inlineGroup' && asking.has(node.id) ? { ...node, children: inGray(node.children) } : node
     })
     return {
