@@ -7,7 +7,7 @@ import {
   type ParagraphFormat,
   type TableBlock,
 } from '@/word/model'
-import { filterMarkdownCanvasCommand, plainBlocks } from './command-filter'
+import { filterCanvasCommands, filterMarkdownCanvasCommand, plainBlocks } from './command-filter'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
 
@@ -20,12 +20,24 @@ test.each<[name: string, node: InlineNode, kept: string]>([
   ['a field', { id: 'f', type: 'field', fieldType: 'DATE', instruction: 'DATE', children: [text('today')] }, 'today'],
   ['a control', { id: 'c', type: 'inlineGroup', contentControlId: '1', children: [text('Ann')] }, 'Ann'],
   ['a tab', { id: 't', type: 'tab' }, ' '],
+  ['an arrow', { id: 'a', type: 'text', text: '\uF0E0', format: { fontFamily: 'Wingdings' } }, '→'],
   ['an equation', { id: 'm', type: 'math', ast, textFallback: 'a/b', sourcePath: 'body-block-1' }, '$\\frac{a}{b}$'],
   ['one that begins with a number', { id: 'm', type: 'math', ast: number, textFallback: '2x' }, '${}2x$'],
 ])('of a pasted piece %s stays', (_name, node, kept) => {
   const [block] = plainBlocks([{ ...createParagraph('p'), children: [node] }])
   const children = block!.type === 'paragraph' ? block!.children : []
   expect(children.map((one) => (one.type === 'text' ? one.text : one.sourcePath)).join('')).toBe(kept)
+})
+
+test('equations come into code as their source', () => {
+  const { document } = projectMarkdownToWord('```\na = \n```')
+  const equation = { id: 'm', type: 'math', ast, textFallback: 'a/b', sourcePath: 'body-block-1' } as const
+  const fragment = { version: 1, blocks: [{ ...createParagraph('p'), children: [equation] }] } as const
+  const at = { blockId: document.blocks[0]!.id, offset: 4 }
+  expect(filterCanvasCommands(document, [{ type: 'fragment.insert', at, fragment }])[0]).toMatchObject({
+    type: 'text.insert',
+    text: '$\\frac{a}{b}$',
+  })
 })
 
 test('the bullets of a style stay without it, but not the numbers of headings', () => {

@@ -1,4 +1,5 @@
 import { serializeMathLinear } from '@/text/equations'
+import { writtenSymbols } from '@/text/fonts'
 import {
   builtInNumberingDefinition,
   childrenOf,
@@ -12,6 +13,7 @@ import {
   inlineLength,
   isDeletion,
   isEmptyInlines,
+  mapNodes,
   type ParagraphBlock,
   type ParagraphFormat,
   paragraphsOf,
@@ -23,6 +25,7 @@ import {
   type WordBlock,
   type WordDocument,
   type WordPosition,
+  withWrittenSymbols,
 } from '@/word/model'
 import { writeMath } from '../model'
 import { moveItems, outerLevelOf } from './list-items'
@@ -91,7 +94,7 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
         ...command,
         paragraphs: command.paragraphs.map(({ runs, styleId, format, list }) => ({
           runs: runs.map(({ text, format: own, hyperlink }) => ({
-            text,
+            text: writtenSymbols(own?.fontFamily ?? '', text) ?? text,
             format: { ...textFormat(own), ...(hyperlink && linkLook) },
             ...(hyperlink && { hyperlink }),
           })),
@@ -243,7 +246,7 @@ function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
   return nodes.flatMap((node): InlineNode[] => {
     switch (node.type) {
       case 'text':
-        return [{ ...node, format: textFormat(node.format) }]
+        return [{ ...node, text: withWrittenSymbols(node).text, format: textFormat(node.format) }]
       case 'break':
         return node.breakType === 'line' ? [node] : []
       case 'hyperlink':
@@ -350,6 +353,17 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
   })
 }
 
+/** A paragraph as code says it: equations by their source. */
+const sourceText = (paragraph: ParagraphBlock): string =>
+  paragraphText({
+    ...paragraph,
+    children: mapNodes(paragraph.children, (node) => {
+      const equation = node.type === 'math' ? plainEquation(node) : node
+      if (equation.type !== 'math') return node.type === 'text' ? withWrittenSymbols(node) : equation
+      return { id: node.id, type: 'text', text: equation.sourcePath!, format: {} }
+    }),
+  })
+
 /** The text of several lines or paragraphs that a command puts into a place. */
 function insertedText(command: DocxCommand): { readonly at: WordPosition; readonly text: string } | undefined {
   switch (command.type) {
@@ -361,7 +375,7 @@ function insertedText(command: DocxCommand): { readonly at: WordPosition; readon
         text: command.paragraphs.map(({ runs }) => runs.map(({ text }) => text).join('')).join('\n'),
       }
     case 'fragment.insert':
-      return { at: command.at, text: paragraphsOf(command.fragment).map(paragraphText).join('\n') }
+      return { at: command.at, text: paragraphsOf(command.fragment).map(sourceText).join('\n') }
     default:
       return undefined
   }

@@ -33,6 +33,7 @@ export {
   mapWingdingsCodePoint,
   readableSymbol,
   wingdingsFallbackFamily,
+  writtenSymbols,
 } from './symbol-fonts'
 export { usualFonts } from './usual-fonts'
 export { widthEstimate } from './width-estimate'

@@ -11,6 +11,7 @@ import {
   mapWingdingsCodePoint,
   readableSymbol,
   wingdingsFallbackFamily,
+  writtenSymbols,
 } from './symbol-fonts'
 import { resolveThemeFontSlot } from './theme-slots'
 
@@ -112,6 +113,14 @@ it.each([
 ])('%s shows %j by %j', (family, character, shown) => {
   const symbol = readableSymbol(family, character)
   expect(symbol && [symbol.text, symbol.family]).toEqual(shown)
+})
+
+it('writes symbols in characters that most fonts have', () => {
+  const written = ['\uF0DF\uF0E0 \uF0E1\uF0E2', 'çèéê', '\uF0FC\uF0FE\uF0FD', 'l n'].map((text) =>
+    writtenSymbols('Wingdings', text),
+  )
+  expect(written).toEqual(['←→ ↑↓', '←→↑↓', '✓☑☒', '● ■'])
+  expect([writtenSymbols('Symbol', 'Þ m'), writtenSymbols('Arial', 'l')]).toEqual(['⇒ μ', undefined])
 })
 
 it('looks theme fonts up for a script', () => {

@@ -131,3 +131,29 @@ function familyOf(character: string): string {
   if (/[♣♦♥♠◊]/.test(character)) return 'Noto Sans Symbols 2'
   return /[\u2100-\u2121\u2123-\u23ff]/.test(character) ? 'Noto Sans Math' : 'Times New Roman'
 }
+
+/** Signs that few fonts have, as those that nearly every device shows. */
+const COMMON_SIGNS: ReadonlyMap<string, string> = new Map(
+  ['☒🗷🗵', '☑🗹', '✓🗸', '✗🗶', '✘🗴', '●⚫⬤', '■◼⬛', '□◻⬜🞏🞐', '➤⮚', '◆⬥', '•∙', '▸🞂', '◂🞀', '▴🞁', '▾🞃'].flatMap(
+    (signs) => {
+      const [common, ...rare] = signs
+      return rare.map((one) => [one, common!] as const)
+    },
+  ),
+)
+
+/** Arrows of the newer blocks stand in the order of the usual ones, four or eight together. */
+function commonSign(character: string): string {
+  const code = character.codePointAt(0)!
+  if (code >= 0x1f800 && code < 0x1f850) return '←↑→↓'[code % 4]!
+  if (code === 0x1f858 || code === 0x1f859) return '↔↕'[code % 8]!
+  if (code >= 0x1f850 && code < 0x1f898) return '←↑→↓↖↗↘↙'[code % 8]!
+  return COMMON_SIGNS.get(character) ?? character
+}
+
+/** A text of a symbol font for places that have no such fonts; nothing for texts of other fonts. */
+export function writtenSymbols(family: string, text: string): string | undefined {
+  if (!isSymbolFontFamily(family) && !isWingdingsFamily(family)) return undefined
+  const signs = Array.from(text, (one) => (/\s/.test(one) ? one : (readableSymbol(family, one)?.text ?? one)))
+  return signs.map(commonSign).join('')
+}

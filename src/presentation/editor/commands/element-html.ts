@@ -9,9 +9,10 @@ import { sharedFontFamily } from '@/text/fonts'
 import { isLostOn } from './legible-texts'
 import { seenPicture } from './office-drawing'
 import { isInheritedProjection, paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
-import { withSharedCut } from '../../render'
+import { withSharedCut, withWrittenSymbols } from '../../render'
 
-function runHtml(run: PptxRun, ground?: string) {
+function runHtml(given: PptxRun, ground?: string) {
+  const run = withWrittenSymbols(given)
   const { text, italic, underline, strike, color, fontSize, highlight, hyperlink, math, baseline } = run
   const { fontFamily, bold } = withSharedCut(run)
   if (math?.tree) {

@@ -24,7 +24,7 @@ import {
 } from '@/graphics/shapes'
 import { seenPart } from '@/graphics/pictures'
 import { createDrawingmlSmartArt, portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
-import { readableSymbol } from '@/text/fonts'
+import { writtenSymbols } from '@/text/fonts'
 import { normalizeHexColor } from '@/ui/base'
 import {
   alphaOf,
@@ -48,7 +48,15 @@ import {
   type PptxTextElement,
   withEnds,
 } from '../../model'
-import { autoNumberLabels, croppedBox, recoloringSteps, showsBullet, withSharedCut, writtenFamily } from '../../render'
+import {
+  autoNumberLabels,
+  croppedBox,
+  recoloringSteps,
+  showsBullet,
+  withSharedCut,
+  withWrittenSymbols,
+  writtenFamily,
+} from '../../render'
 import { INSETS, measureText } from '../../session'
 import { writtenText } from '../text/equations'
 import { legibleTexts } from './legible-texts'
@@ -70,7 +78,8 @@ const opacityOfColor = (css: string | undefined): number | undefined => {
   return alpha === 1 ? undefined : alpha
 }
 
-function textFormat(run: Partial<PptxRun>): DrawingTextFormat {
+function textFormat(given: Partial<PptxRun>): DrawingTextFormat {
+  const run = withWrittenSymbols(given)
   const style = { ...run, fontFamily: writtenFamily(run) }
   const { fontFamily, fontSize, bold, italic, underline, strike, color } = withSharedCut(style)
   return defined({
@@ -101,8 +110,8 @@ export function markersOf(paragraphs: readonly PptxParagraph[]): readonly string
     const { level = 0, bulletChar = '•', bulletFontFamily = '' } = paragraph
     // Diagrams write theirs twice.
     const sign = String.fromCodePoint(bulletChar.codePointAt(0) ?? 0x2022)
-    const isPicture = PICTURE_FONTS.test(bulletFontFamily) && /[\0-ÿ\uE000-\uF8FF]/.test(sign)
-    const written = readableSymbol(bulletFontFamily, sign)?.text ?? (isPicture ? '•' : sign)
+    const common = writtenSymbols(bulletFontFamily, sign) ?? sign
+    const written = PICTURE_FONTS.test(bulletFontFamily) && /[\0-ÿ\uE000-\uF8FF]/.test(common) ? '•' : common
     return `${'    '.repeat(level - outermost)}${numbers[index] ?? written} `
   })
 }

@@ -18,7 +18,7 @@ import {
   type PptxTableCell,
   type PptxTableElement,
 } from '../../model'
-import { writtenFamily } from '../../render'
+import { withWrittenSymbols, writtenFamily } from '../../render'
 import { writtenText } from '../text/equations'
 import { markersOf } from './office-drawing'
 import {
@@ -35,7 +35,8 @@ import {
 export type CarriedCell = Partial<PptxTableCell>
 export type CarriedCells = readonly (readonly CarriedCell[])[]
 
-const runFormat = (run: PptxRun): OfficeTableCellFormat => {
+const runFormat = (given: PptxRun): OfficeTableCellFormat => {
+  const run = withWrittenSymbols(given)
   const { fontSize, bold, italic, underline, strike, color } = run
   const fontFamily = writtenFamily(run)
   return {

@@ -1,5 +1,6 @@
 import { mathAstTextFallback, type MathAst, mathWrittenLine, normalizeMathAst, writtenScript } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxTextElement } from '../../model'
+import { withWrittenSymbols } from '../../render'
 import type { TextPoint, TextRange } from './text-dom'
 
 export const equationRun = (typed: MathAst, display: boolean): PptxRun => {
@@ -8,10 +9,11 @@ export const equationRun = (typed: MathAst, display: boolean): PptxRun => {
   return { text: plainText, math: { plainText, tree, display } }
 }
 
-/** The text of runs for places that hold no equations and no raised letters. */
+/** The text of runs for places that hold no equations, raised letters and symbol fonts. */
 export const writtenText = (runs: readonly PptxRun[]): string =>
   runs
-    .map(({ text, math, baseline = 0 }) => {
+    .map((run) => {
+      const { text, math, baseline = 0 } = withWrittenSymbols(run)
       if (math?.tree) return mathWrittenLine(math.tree)
       return baseline ? writtenScript(text, baseline > 0 ? 'superscript' : 'subscript') : text
     })

@@ -7,6 +7,7 @@ import {
   isWingdingsFamily,
   readableSymbol,
   standInFor as fittedFontFor,
+  writtenSymbols,
 } from '@/text/fonts'
 import type { PptxRun, PptxRunStyle } from '../../model'
 
@@ -56,6 +57,19 @@ export function fontStack(
     [...new Set(named.filter((family) => family !== undefined))].map(quoted).join(', '),
     script === 'unknown' ? 'latin' : script,
   )
+}
+
+/** The symbol font of a run only draws characters that no other font has. */
+export const symbolFamilyOf = ({ symbolFontFamily, fontFamily }: PptxRunStyle, text: string): string | undefined =>
+  symbolFontFamily && /^[\s\uF020-\uF0FF]+$/.test(text) ? symbolFontFamily : fontFamily
+
+/** A run for places without symbol fonts: its signs as characters that most fonts have. */
+export function withWrittenSymbols<Run extends Partial<PptxRun>>(run: Run): Run {
+  const family = symbolFamilyOf(run, run.text ?? '')
+  const text = run.math ? undefined : writtenSymbols(family ?? '', run.text ?? '')
+  if (text === undefined) return run
+  const { symbolFontFamily: _, fontFamily, ...others } = run
+  return { ...others, ...(fontFamily !== family && { fontFamily }), text } as Run
 }
 
 /** The font of the script in which a run is written. */

@@ -4,7 +4,7 @@ import type { PptxRun } from '../../model'
 import { isPainted } from '../paint/colors'
 import { glowText, reflectionCss, shadowText } from '../paint/effects'
 import { resolveFieldText } from './fields'
-import { cssFontWeightOf, DEFAULT_SIZE, fontStack, kanaSpacing, resolveSymbolFontText } from './fonts'
+import { cssFontWeightOf, DEFAULT_SIZE, fontStack, kanaSpacing, resolveSymbolFontText, symbolFamilyOf } from './fonts'
 import { gradientFillCss } from '../paint/gradients'
 import { applyLinkAttributes, resolveLinkTarget } from '../links'
 import { createNode, px, rounded, setFacts, setStyles } from '../nodes'
@@ -37,10 +37,6 @@ function fillWithEquation(node: HTMLElement, { math }: PptxRun): void {
   node.append(node.ownerDocument.importNode(parsed, true))
   if (justification === 'centerGroup') splitCenterGroupMath(node)
 }
-
-/** The symbol font of a run only draws characters that no other font has. */
-const symbolFamilyOf = ({ symbolFontFamily, fontFamily }: PptxRun, text: string): string | undefined =>
-  symbolFontFamily && /^[\s\uF020-\uF0FF]+$/.test(text) ? symbolFontFamily : fontFamily
 
 /** Lines also end between a word's closing bracket and a sign, where not every browser lets them. */
 const BREAKS = /(?<=\p{L}\))(?=[+$£€¥])/u

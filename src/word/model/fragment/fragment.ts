@@ -14,6 +14,7 @@ import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, isAtTextEnd } from '../text/text'
 import { findTable, findTopLevelBlock, locateBlock, locateBoth, walkInlineNodes } from '../text/walk'
 import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
+import { withCommonSigns } from './written-notes'
 
 /** A piece cut out of a document, on its way to another place. */
 export interface ClipboardFragment extends FragmentRecords {
@@ -260,4 +261,5 @@ export function fragmentToClipboardHtml({ blocks, tableStyles }: ClipboardFragme
   )
 }
 
-export const fragmentPlainText = ({ blocks }: ClipboardFragment) => blocks.map(blockPlainText).join('\n')
+export const fragmentPlainText = ({ blocks }: ClipboardFragment) =>
+  withCommonSigns(blocks).map(blockPlainText).join('\n')

@@ -1,14 +1,20 @@
 import { writtenScript } from '@/text/equations'
+import { withWrittenSymbols } from '../looks/symbol-glyph'
 import type { WordBlock } from '../records/block'
 import type { InlineNode } from '../records/inline'
 import { mapInlineNodes } from '../text/map-nodes'
 import { createParagraph } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 
+/** Signs of symbol fonts in characters that most fonts have. */
+export const withCommonSigns = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
+  mapInlineNodes(blocks, (node) => (node.type === 'text' ? withWrittenSymbols(node) : node))
+
 /** For cells and shapes of other editors, which get no raised letters: 10² would be 102 there. */
 export const withWrittenScripts = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
-  mapInlineNodes(blocks, (node) => {
-    if (node.type !== 'text') return node
+  mapInlineNodes(blocks, (given) => {
+    if (given.type !== 'text') return given
+    const node = withWrittenSymbols(given)
     const { superscript, subscript } = node.format
     const text = writtenScript(node.text, superscript ? 'superscript' : subscript ? 'subscript' : undefined)
     return text === node.text ? node : { ...node, text }

@@ -4,6 +4,7 @@ import {
   normalizeFontFamilyKey,
   readableSymbol,
   wingdingsFallbackFamily,
+  writtenSymbols,
 } from '@/text/fonts'
 import { splitScriptRuns } from '@/text/scripts'
 import type { TextFormat } from '../records/format'
@@ -32,6 +33,15 @@ export function resolveSymbolCharacter(run: SymbolRun, format: TextFormat, text:
   if (!symbol) return undefined
   const { fontSlots: _, ...rest } = format
   return { text: symbol.text, sourceFamily: family, format: { ...rest, fontFamily: symbol.family } }
+}
+
+/** The run for places without symbol fonts: its signs as characters that most fonts have. */
+export function withWrittenSymbols(run: TextNode): TextNode {
+  const family = symbolFamily(run, run.format, run.text)
+  const text = writtenSymbols(family ?? '', run.text)
+  if (text === undefined) return run
+  const { fontFamily: _, fontSlots: __, ...format } = run.format
+  return { id: run.id, type: 'text', text, format }
 }
 
 function symbolFamily(run: SymbolRun, format: TextFormat, text: string): string | undefined {

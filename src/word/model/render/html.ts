@@ -6,6 +6,7 @@ import { sharedFontFamily } from '@/text/fonts'
 import { formatListNumber } from '@/text/numerals'
 import { fieldLinkTarget, fieldTypeOf } from '../fields'
 import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
+import { withWrittenSymbols } from '../looks/symbol-glyph'
 import { presetBorders } from '../looks/table-lines'
 import { resolveTableStyle, type StyledCell, styledCell } from '../looks/table-style'
 import type { CellBorder, ParagraphBlock, ParagraphNumbering, TableBlock, WordBlock } from '../records/block'
@@ -85,12 +86,14 @@ export function inlinesToHtml(nodes: readonly InlineNode[]): string {
 function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNode[]): string {
   switch (node.type) {
     case 'text': {
-      const style = textStyle(node.format)
-      const { superscript, subscript } = node.format
-      const words = escapeHtml(node.text)
+      // Pages and mails have no symbol fonts.
+      const { text: signs, format } = withWrittenSymbols(node)
+      const style = textStyle(format)
+      const { superscript, subscript } = format
+      const words = escapeHtml(signs)
       // Inside of the size, which they make smaller.
       const text = superscript ? `<sup>${words}</sup>` : subscript ? `<sub>${words}</sub>` : words
-      const marks = MARKS.filter(([, isMeant]) => isMeant(node.format)).map(([tag]) => tag)
+      const marks = MARKS.filter(([, isMeant]) => isMeant(format)).map(([tag]) => tag)
       const styled = style ? `<span${style}>${text}</span>` : text
       return marks.reduceRight((inner, tag) => `<${tag}>${inner}</${tag}>`, styled)
     }
