@@ -63,10 +63,16 @@ test('formulas about all rows of a table read those that are typed below it', ()
       E3: '=SUM(A2:A3)',
       F3: '=SUM(A$2:A3)',
       E9: '=SUM(A1:A3)+MAX(A2:A2)',
+      E10: '=SUM(Amounts)',
     },
     { Other: { A1: '=SUM(Sheet1!A2:A3)' } },
   )
-  change(workbook, { type: 'table.create', sheet, range: 'A1:C3' })
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:C3' },
+    { type: 'name.define', name: 'Amounts', formula: '=Sheet1!$A$2:$A$3' },
+    { type: 'dataValidation.set', sheet, ranges: ['H1'], validation: { type: 'list', formula1: '$A$2:$A$3' } },
+  )
   change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 4 }, validateInput: true })
   expect(cellsOf(workbook)).toMatchObject({
     B2: '=A2/SUM($A$2:$A$4)',
@@ -79,8 +85,11 @@ test('formulas about all rows of a table read those that are typed below it', ()
     F3: '=SUM(A$2:A3)',
     E9: '=SUM(A1:A4)+MAX(A2:A2)',
   })
-  expect(valuesOf(workbook)).toMatchObject({ B2: 0.125, B4: 0.5, C4: 8, E9: 9 })
-  expect(cellsOf(workbook, 1)).toEqual({ A1: '=SUM(Sheet1!A2:A3)' })
+  expect(valuesOf(workbook)).toMatchObject({ B2: 0.125, B4: 0.5, C4: 8, E9: 9, E10: 8 })
+  expect(cellsOf(workbook, 1)).toEqual({ A1: '=SUM(Sheet1!A2:A4)' })
+  const { definedNames, worksheets } = workbook.introduce().model
+  expect(definedNames).toMatchObject([{ formula: '=Sheet1!$A$2:$A$4' }])
+  expect(worksheets[0]!.dataValidations).toMatchObject([{ formula1: '$A$2:$A$4' }])
   change(workbook, { type: 'cell.set', sheet, address: 'A5', cell: { formula: '=SUM(A2:A4)' }, validateInput: true })
   expect(cellsOf(workbook)).toMatchObject({ A5: '=SUM(A2:A4)', E1: '=AVERAGE(A2:A4)' })
   expect(workbook.introduce().model.worksheets[0]!.tables[0]!.range).toBe('A1:C4')

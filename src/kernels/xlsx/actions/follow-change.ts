@@ -51,21 +51,25 @@ export function* followChange(
     yield* followSettings(context, key, change)
   }
   context.engine.follow(workbook.content.sheets.map(({ key }) => ({ sheet: key, ...WHOLE_SHEET })))
+  followNames(context, change)
+  const { solverModels: models } = workbook.content
+  const solverModels = models?.flatMap((model) => followModel(model, change) ?? [])
+  if (models?.some((model, index) => model !== solverModels![index])) workbook.change({ solverModels })
+  dropLooseSlicers(context)
+}
+
+function followNames({ workbook, engine }: ActionContext, change: ReferenceChange): void {
   const { names } = workbook.content
   let isChanged = false
   const next = names.map((name) => {
     const place = { sheet: name.sheet ?? workbook.content.sheets[0]!.key, row: 0, column: 0 }
     // A name for several cells may stand for a whole list.
-    const { formula } = context.engine.adjustSource(name.source, place, change, place, name.source.includes(':'))
+    const { formula } = engine.adjustSource(name.source, place, change, place, name.source.includes(':'))
     if (formula === name.source) return name
     isChanged = true
     return { ...name, source: formula }
   })
   if (isChanged) workbook.change({ names: next })
-  const { solverModels: models } = workbook.content
-  const solverModels = models?.flatMap((model) => followModel(model, change) ?? [])
-  if (models?.some((model, index) => model !== solverModels![index])) workbook.change({ solverModels })
-  dropLooseSlicers(context)
 }
 
 /** The model goes with the cell whose result it is about. */
@@ -94,34 +98,41 @@ export function* followOnSheet(context: ActionContext, key: number, change: Refe
   context.engine.follow([{ sheet: key, ...WHOLE_SHEET }])
 }
 
-/** Charts of all rows of a table draw the rows that it takes in, and formulas about them on its sheet read those, too. */
+/** Charts of all rows of a table draw the rows that it takes in, and formulas, names and choices read those, too. */
 export function growWithTable(context: ActionContext, change: Extract<ReferenceChange, { type: 'growTable' }>): void {
   const { workbook, engine } = context
   const { area, headerRows } = change
   const { sheet: key } = area
-  const place = { sheet: key, row: LAST_ROW, column: 0 }
-  const source = (text: string) => engine.adjustSource(text, place, change).formula
+  const sourceOn = (sheet: number) => (text: string) =>
+    engine.adjustSource(text, { sheet, row: LAST_ROW, column: 0 }, change).formula
   for (const sheet of workbook.content.sheets) {
     const { charts: before } = sheet.settings
+    const source = sourceOn(sheet.key)
     const charts = before.map((chart) => (chart.seriesIn === 'rows' ? chart : withSources(chart, source)))
     if (charts.some((chart, index) => chart !== before[index])) context.set(workbook.sheet(sheet.key)!, { charts })
   }
   // What reads the only row may be about that row.
   if (area.top + headerRows === area.bottom) return
+  for (const sheet of workbook.content.sheets) {
+    const { dataValidations: rules } = sheet.settings
+    const choices = sourceOn(sheet.key)
+    const next = rules.map((rule) => (rule.type === 'list' ? same(rule, mapFormulas(rule, choices)) : rule))
+    if (next.some((rule, index) => rule !== rules[index]))
+      context.set(workbook.sheet(sheet.key)!, { dataValidations: next })
+  }
+  followNames(context, change)
   const edited = workbook.edit(key)
   const tables = edited.tables.map((table) =>
     withFormulas(table, (text) => engine.adjustSource(text, { sheet: key, ...firstCell(table) }, change).formula),
   )
   if (tables.some((table, index) => table !== edited.tables[index])) edited.tables = tables
-  const { cells } = edited
   for (const reader of engine.dependents({ ...area, top: area.bottom }, Infinity)) {
     const { sheet, row, column } = reader
-    if (sheet !== key) continue
-    const number = cells.formula(row, column)
+    const number = workbook.sheet(sheet)!.cells.formula(row, column)
     const { formula } = engine.adjust(number, reader, reader, change)
     if (formula === number) continue
-    cells.setFormula(row, column, formula)
-    workbook.dirty.add(key, row, column)
+    workbook.edit(sheet).cells.setFormula(row, column, formula)
+    workbook.dirty.add(sheet, row, column)
   }
 }
 

@@ -52,10 +52,10 @@ function grownArea(area: SheetArea, { area: table, headerRows, bottom }: TableGr
  */
 function endsWithOwnRow(
   { first, last }: ReferenceToken,
-  { row, column }: CellPlace,
+  { sheet, row, column }: CellPlace,
   { area, bottom }: TableGrowth,
 ): boolean {
-  if (row < area.bottom || row > bottom) return false
+  if (sheet !== area.sheet || row < area.bottom || row > bottom) return false
   const isInTable = column >= area.left && column <= area.right
   const isFixed = last?.isRowFixed && (row === area.bottom || column < first.column! || column > last.column!)
   return !isFixed && (isInTable || first.isRowFixed)
