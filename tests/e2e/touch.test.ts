@@ -161,6 +161,22 @@ test('a line of text on a slide is moved by a finger, not stretched', async ({ o
   expect(Math.round((await box.boundingBox())!.height)).toBe(Math.round(before.height))
 })
 
+test('a swipe to the slide before doesn’t leave the page', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  const file = { name: 'harbour.pptx', mimeType: '', buffer: Buffer.from(Deck.create().kernel.save()) }
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  await page.getByRole('button', { name: 'Slide show' }).tap()
+  const show = page.getByRole('dialog', { name: 'Slide show' })
+  await show.waitFor()
+  await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null)).toBe(true)
+  await touch(
+    page,
+    between(60, 320).map((x) => [[x, 400]]),
+  )
+  await page.waitForTimeout(500)
+  expect(await show.isVisible()).toBe(true)
+})
+
 test('a Markdown text that is read stays where it is when the phone is turned', async ({ openPage }) => {
   const page = await openPage({ ...phone, locale: 'en' })
   await page
