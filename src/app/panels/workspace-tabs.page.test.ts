@@ -37,6 +37,10 @@ test('however many tabs there are, the way home stays in sight, beside the chose
       expect(place('home').left).toBeCloseTo(strip.left, 0)
       expect(place(activeId).left).toBeGreaterThanOrEqual(place('home').right)
     }
+    const window = wrapper.element.parentElement!
+    window.style.width = '320px'
+    await expect.poll(() => place('t20').right - wrapper.element.getBoundingClientRect().right).toBeLessThanOrEqual(1)
+    window.style.width = ''
     // A mouse's wheel leads back to the first ones.
     wrapper.element.dispatchEvent(new WheelEvent('wheel', { deltaY: -10_000, bubbles: true }))
     await expect.poll(() => place('t0').left).toBeGreaterThanOrEqual(place('home').right - 1)
