@@ -131,16 +131,22 @@ test('a picture of a web page that documents may not load is pasted itself', asy
   await expect.poll(content).toBe('![](data:image/gif;base64,R0lGODlh)')
 })
 
-test('pictures dropped on the source go into the text', async () => {
-  const { content, find } = await open('one\n')
+test.each([
+  ['source', '.cm-line', /^!\[\]\(data:image\/gif;base64,R0lGODlh\)one\n\ntwo\n$/],
+  ['preview', '.qrn-kit-ui-markdown-preview p', /^one\n\n!\[\]\(data:image\/gif;base64,R0lGODlh\)\n\ntwo\n$/],
+])('pictures dropped on the %s go into the text', async (_, place, expected) => {
+  const { content, find } = await open('one\n\ntwo\n')
+  await vi.waitFor(() => expect(find(place)).toBeTruthy())
+  const { left: clientX, top, height } = find(place).getBoundingClientRect()
   const dataTransfer = new DataTransfer()
   dataTransfer.items.add(new File(['GIF89a'], 'lake.gif', { type: 'image/gif' }))
   for (const type of ['dragover', 'drop']) {
-    const event = new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true })
-    find('.cm-line').dispatchEvent(event)
+    const point = { clientX, clientY: top + height / 2 }
+    const event = new DragEvent(type, { ...point, dataTransfer, bubbles: true, cancelable: true })
+    find(place).dispatchEvent(event)
     expect(event.defaultPrevented).toBe(true)
   }
-  await expect.poll(content).toMatch(/^!\[\]\(data:image\/gif;base64,R0lGODlh\)one\n$/)
+  await expect.poll(content).toMatch(expected)
 })
 
 test('the keyboard finds and replaces', async () => {
@@ -445,6 +451,24 @@ test('pictures of documents come to the page, too', async () => {
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(paste)
   await expect.poll(content).toContain(`![Moon](${source})`)
+})
+
+test('a chart comes to the page as its picture, and code says that it holds none', async () => {
+  const { content, find } = await open('a\n\n```\ncode\n```', {}, { viewMode: 'word' })
+  const picture = await (await fetch('data:image/gif;base64,R0lGODlhAQABAAAAACw=')).blob()
+  const paste = () => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', '<div data-vornhall-copy="t"><table><tr><td>5</td></tr></table></div>')
+    clipboardData.items.add(new File([picture], 'chart.gif', { type: picture.type }))
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(event)
+  }
+  await userEvent.click(page.getByText('code', { exact: true }))
+  paste()
+  await expect.element(page.getByText(/A code block holds text only/)).toBeVisible()
+  await userEvent.click(page.getByText('a', { exact: true }))
+  paste()
+  await expect.poll(content).toMatch(/^a?!\[\]\(data:image\/gif;base64,[^)]+\)a?\n\n```\ncode\n```$/)
 })
 
 test('what is typed while the page opens stands there', async () => {

@@ -259,6 +259,12 @@ export function pasteCommand(text: string, selection: SourceRange, pasted: strin
   return { action: { type: 'replaceText', range, text: padded }, selection: caretAt(range.start + padded.length) }
 }
 
+/** Pasted text as a paragraph of its own, below what stands at a place. */
+export function pasteBelowCommand(text: string, offset: number, pasted: string): TextCommand {
+  const place = placeForBlock(text, lineEnd(text, offset))
+  return pasteCommand(text, { start: place, end: place }, `${pasted.trimEnd()}\n`)
+}
+
 export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 | 6}`
 
 /** A heading may stand in an item of a list. */

@@ -30,6 +30,7 @@ import {
   markCommand,
   paragraphStyleAt,
   paragraphStyleCommand,
+  pasteBelowCommand,
   pasteCommand,
   toggleTaskAction,
   type ParagraphStyle,
@@ -77,7 +78,7 @@ const markdownOf = async (read: ClipboardReadResult) =>
 /** What the user's commands do to the text. In a read-only document they do nothing. */
 export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }: MarkdownEditingOptions) {
   const { session, document, selection, structure } = state
-  const { sourceEditor, wordView, showsSource, showsWord, wantedMode } = panes
+  const { sourceEditor, preview, wordView, showsSource, showsWord, wantedMode } = panes
   const content = () => session.getDocument().content
 
   function select(next: Partial<MarkdownSelection>, reveal?: boolean | 'ifHidden') {
@@ -195,6 +196,13 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       const markdown = clipboardData.getData(markdownType)
       if (showsWord.value) {
         const { value: view } = wordView
+        const pictures = dataTransferImages(clipboardData)
+        // Charts come with a picture of them, and have no other place here.
+        if (pictures.length > 0 && readClipboardHtmlToken(html) && view?.takesWhole(clipboardData, true) === false) {
+          event.preventDefault()
+          event.stopPropagation()
+          return view?.insertPictures(pictures)
+        }
         // What comes from a document or a sheet says more than its text, and the page takes it as it is if it can.
         const isWebs = clipboardData.types.every((type) => type.startsWith('text/')) && !readClipboardHtmlToken(html)
         const isForeign = isWebs || view?.takesWhole(clipboardData) === false
@@ -220,19 +228,24 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       const text = pictures ? await pictures.catch(onError) : isDrawn ? await richTextOf(html, plainText) : rich!
       if (text !== undefined) run(pasteCommand(content(), session.getSelection(), text))
     },
-    /** Pictures that are dragged to the source go into the text, as pasted ones do. */
+    /** Pictures that are dragged to the source go into the text, as pasted ones do; on the preview, below what is there. */
     async dropPictures(event: DragEvent) {
       const { target, dataTransfer, type } = event
-      const isOnSource = target instanceof Element && target.closest('.cm-editor')
-      if (!isOnSource || isReadonly() || !carriesPictures(event)) return
+      const pane = target instanceof Element && target.closest('.cm-editor, .qrn-kit-ui-markdown-preview')
+      if (!pane || isReadonly() || !carriesPictures(event)) return
       event.preventDefault()
       if (type !== 'drop') return
       event.stopPropagation()
       // The view would write their bytes. It doesn't hear of the drop, and would go on showing where it was to land.
       target.dispatchEvent(new DragEvent('dragend', { bubbles: true }))
-      const offset = sourceEditor.value!.offsetAt(event)
+      const isOnSource = pane.matches('.cm-editor')
+      const offset = isOnSource
+        ? sourceEditor.value!.offsetAt(event)
+        : preview.value!.offsetAtPoint(event.clientX, event.clientY)
       const text = await picturesToMarkdown(dataTransferImages(dataTransfer)).catch(onError)
-      if (text !== undefined) run(pasteCommand(content(), { start: offset, end: offset }, text))
+      if (text === undefined) return
+      const at = Math.min(offset ?? Infinity, content().length)
+      run(isOnSource ? pasteCommand(content(), { start: at, end: at }, text) : pasteBelowCommand(content(), at, text))
     },
     async editFrontMatter() {
       if (isReadonly()) return

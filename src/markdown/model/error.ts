@@ -3,6 +3,7 @@ export type MarkdownErrorCode =
   | 'ReadOnly'
   | 'RevisionConflict'
   | 'LimitExceeded'
+  | 'PictureInCode'
   | 'InvalidArgument'
   | 'NotSupported'
   | 'ActionFailed'

@@ -718,6 +718,12 @@ export class MarkdownWordDocument {
     return block?.type === 'paragraph' && !isLines(block)
   }
 
+  /** Whether pictures can stand at a place, else where the caret is: code and settings are text. */
+  takesPictures(at?: WordPosition): boolean {
+    const { blockId = '' } = at ?? this.controller.getSelection()?.focus ?? {}
+    return !isLines(findParagraph(this.document, blockId))
+  }
+
   /** Markdown from the clipboard in the place of the selection. */
   insertMarkdown(text: string, pictureSizes: ReadonlyMap<string, PictureSize> = new Map()): void {
     this.leaveHtml()
