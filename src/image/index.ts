@@ -2,5 +2,5 @@ export { createImageArtifactPlugin, IMAGE_ARTIFACT_PLUGIN, IMAGE_FORMAT_MANIFEST
 export { IMAGE_FORMAT_CONTRIBUTION } from './contribution'
 export { default as ImageEditor } from './editor/ImageEditor.vue'
 export { default as ImageViewer } from './ImageViewer.vue'
-export { decodeHeic, shownPicture } from './import'
+export { decodeHeicSoon, shownPicture } from './import'
 export { MOBILE_IMAGE_CONTRIBUTION } from './phone/contribution'

@@ -14,9 +14,18 @@ interface HeifLibrary {
 }
 
 let library: HeifLibrary | undefined
+const JPEG_QUALITY = 0.94
 
-/** The first picture of a HEIC file as a PNG. */
-export async function decodeHeicPixels(bytes: Uint8Array): Promise<Blob> {
+/** PNG files keep every pixel, which takes a phone seconds to write. See-through pictures become PNG in any case. */
+export type DecodedType = 'image/png' | 'image/jpeg'
+
+export interface HeicPhoto {
+  readonly bytes: Uint8Array
+  readonly type: DecodedType
+}
+
+/** The first picture of a HEIC file. */
+export async function decodeHeicPixels({ bytes, type }: HeicPhoto): Promise<Blob> {
   library ??= (await createLibrary()) as HeifLibrary
   const images = new library.HeifDecoder().decode(bytes)
   const [image] = images
@@ -38,22 +47,29 @@ export async function decodeHeicPixels(bytes: Uint8Array): Promise<Blob> {
       resizeHeight: target.height,
       resizeQuality: 'high',
     })
-    return await writePng(bitmap)
+    return await writePicture(bitmap, isSeeThrough(pixels) ? 'image/png' : type)
   } finally {
     for (const each of images) each.free()
   }
 }
 
-async function writePng(bitmap: ImageBitmap): Promise<Blob> {
+/** Cut-outs are: a JPEG file would put them on a ground of its own. */
+function isSeeThrough({ data }: ImageData): boolean {
+  for (let at = 3; at < data.length; at += 4) if (data[at] !== 255) return true
+  return false
+}
+
+async function writePicture(bitmap: ImageBitmap, type: DecodedType): Promise<Blob> {
   const { width, height } = bitmap
   if (typeof document === 'undefined') {
     const canvas = new OffscreenCanvas(width, height)
     canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
-    return canvas.convertToBlob({ type: 'image/png' })
+    return canvas.convertToBlob({ type, quality: JPEG_QUALITY })
   }
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
   canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
   return new Promise((resolve, reject) => {
-    canvas.toBlob((png) => (png ? resolve(png) : reject(new Error('The picture could not be written.'))), 'image/png')
+    const take = (blob: Blob | null) => (blob ? resolve(blob) : reject(new Error('The picture could not be written.')))
+    canvas.toBlob(take, type, JPEG_QUALITY)
   })
 }

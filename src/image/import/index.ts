@@ -1,4 +1,4 @@
-export { decodeHeic } from './heic'
+export { decodeHeic, decodeHeicSoon } from './heic'
 export {
   IMAGE_IMPORT_CONVERTERS,
   importedPicture,

@@ -71,3 +71,13 @@ test.each([
   expect(picture.type).toBe('image/jpeg')
   expect((await createImageBitmap(picture)).width).toBe(40)
 })
+
+test('a cut-out that a phone has made stays see-through', async () => {
+  const canvas = new OffscreenCanvas(40, 20)
+  canvas.getContext('2d')!.fillRect(0, 0, 20, 20)
+  const cutOut = await canvas.convertToBlob()
+  const takeBack = lendPictureDecoder('heic', async () => cutOut)
+  const picture = await uprightPicture(new Blob([new Uint8Array([0, 0, 0, 24]), 'ftypheic']))
+  takeBack()
+  expect(picture).toBe(cutOut)
+})

@@ -27,7 +27,8 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
   const head = new Uint8Array(await picture.slice(0, HEAD).arrayBuffer())
   if (isHeic(head)) {
     if (!decoders.heic) throw Object.assign(new Error('HEIC photos can’t be read here.'), { code: 'heic' })
-    return drawnPhoto(await decoders.heic(picture))
+    const decoded = await decoders.heic(picture)
+    return decoded.type === photoFile.type || (await isCutOut(decoded)) ? decoded : drawnPhoto(decoded)
   }
   const type = pictureTypeOf(head)
   if (type === 'image/tiff') return decoders.tiff?.(picture) ?? picture
@@ -86,6 +87,16 @@ async function turnedWebp(picture: Blob, head: Uint8Array): Promise<OffscreenCan
 }
 
 const photoFile = { type: 'image/jpeg', quality: 0.94 }
+
+/** Whether a picture lets show through what it lies on, which JPEG files can't. */
+async function isCutOut(picture: Blob): Promise<boolean> {
+  const image = await pictureBitmap(picture)
+  // A small copy tells it as well.
+  const context = new OffscreenCanvas(64, 64).getContext('2d')!
+  context.drawImage(image, 0, 0, 64, 64)
+  image.close()
+  return context.getImageData(0, 0, 64, 64).data.some((value, at) => at % 4 === 3 && value < 250)
+}
 
 async function drawnPhoto(picture: Blob): Promise<Blob> {
   const image = await pictureBitmap(picture)
