@@ -12,7 +12,7 @@ import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
 export function startWorkspace(element: string | Element, options?: WorkspaceOptions): void {
   lendRandomIds()
   hearEventsAfterClockIsSetBack()
-  lendPictureDecoder('heic', async (photo) => (await import('@/image')).decodeHeic(photo))
+  lendPictureDecoder('heic', async (photo) => (await import('@/image')).decodeHeicSoon(photo))
   lendPictureDecoder('tiff', async (scan) => {
     const { decodeTiffPage } = await import('@/core/kernels')
     return (await decodeTiffPage(new Uint8Array(await scan.arrayBuffer()))).blob

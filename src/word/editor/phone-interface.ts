@@ -14,7 +14,8 @@ export function createPhoneInterface(editor: DocxEditorController) {
       at: WordPosition,
       { fileName, altText }: { readonly fileName: string; readonly altText: string },
     ): Promise<void> {
-      const { id: assetId } = await controller.registerMediaAsset(file, { fileName })
+      const reading = controller.registerMediaAsset(file, { fileName })
+      const { id: assetId } = await editor.frame.readingPictures(reading)
       editor.applyChange({ type: 'picture.insert', at, assetId, format: { altText } }, { source: 'user' })
     },
   }
