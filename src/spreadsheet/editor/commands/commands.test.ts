@@ -440,6 +440,18 @@ test('a title right above headings is no part of the list, also where a column h
   expect([formatRangeAddress(range), hasHeader]).toEqual(['A2:D5', true])
 })
 
+test.each([
+  ['units', { A1: 'Name', B1: 'Pay', C1: 'Time', B2: '£', C2: 'h' }, 'A2:C5'],
+  ['the name of one column', { A1: 'Name', B1: 'Pay', C2: 'share' }, 'A2:C5'],
+  ['a name right above a blank corner', { C2: 'share' }, 'A2:C5'],
+  ['a first row with a gap', { A1: 'Name', B1: 'Pay', C1: 'Time', A2: 'Eve', C2: 9 }, 'A1:C5'],
+])('what stands over numbers alone is not sorted with them: %s', (_, headings, expected) => {
+  const rows = { A3: 'Mia', B3: 7, C3: 4, A4: 'Ben', B4: 5, C4: 6, A5: 'Ada', B5: 8, C5: 2 }
+  const [pay] = sessionOf({ ...headings, ...rows }).getSnapshot().workbook.worksheets
+  const { range, hasHeader } = findList(pay!, parseRangeAddress('B4'))
+  expect([formatRangeAddress(range), hasHeader]).toEqual([expected, true])
+})
+
 test('a title above months is no part of the list', () => {
   const headings = { A1: 'Plan', A2: 'Part', B2: 'Days', C2: month, D2: month }
   const rows = { A3: 'Roof', B3: 4, C3: 1, A4: 'Door', B4: 3, D4: 1, A5: 'Wall', B5: 5 }

@@ -287,7 +287,8 @@ const MOST_ABOVE_HEADINGS = 4
 
 /**
  * The list around a row without what stands right above its headings, such as a title and a sum: rows with gaps over one
- * full of names, of which some stand over numbers alone. Below a title, some columns may have no name.
+ * full of names, of which some stand over numbers alone. Below a title, some columns may have no name. Of several rows of
+ * headings the last one begins the list.
  */
 function fromHeadings(sheet: WorksheetState, { start, end }: CellRange, around: number): CellRange {
   const columns = Array.from({ length: end.column - start.column + 1 }, (_, offset) => start.column + offset)
@@ -301,7 +302,8 @@ function fromHeadings(sheet: WorksheetState, { start, end }: CellRange, around: 
   }
   const full = rows.find((row) => namedIn(row).length === columns.length)
   const first = rows.find((row) => !isTitle(sheet, { start: { ...start, row }, end }))
-  const row = [full, first].find((one) => one !== undefined && areHeadings(one)) ?? start.row
+  let row = [full, first].find((one) => one !== undefined && areHeadings(one)) ?? start.row
+  while (row < last && isOverNumbers(sheet, { start: { ...start, row: row + 1 }, end })) row++
   return { start: { ...start, row }, end }
 }
 
@@ -323,6 +325,15 @@ function hasNumbersBelow(sheet: WorksheetState, row: number, column: number, las
   )
   const filled = below.filter((value) => value !== '')
   return filled.length > 1 && filled.every((value) => typeof value === 'number')
+}
+
+/** Whether the first row has gaps, and else only texts over numbers, as units below the names of columns. */
+function isOverNumbers(sheet: WorksheetState, range: CellRange): boolean {
+  const { start, end } = range
+  const isText = (column: number) => typeof plainCellValue(cellAt(sheet.cells, start.row, column)) === 'string'
+  const named = namedColumns(sheet, range)
+  const hasGaps = named.length > 0 && named.length <= end.column - start.column
+  return hasGaps && named.every((column) => isText(column) && hasNumbersBelow(sheet, start.row, column, end.row))
 }
 
 const namedColumns = (sheet: WorksheetState, { start, end }: CellRange) =>
@@ -383,6 +394,7 @@ export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolea
   const named = namedColumns(sheet, range)
   if (!named.length || !named.every((column) => isName(sheet, { row: start.row, column }, start))) return false
   const unnamed = end.column - start.column + 1 - named.length
+  if (isOverNumbers(sheet, range)) return true
   // A row of data may have gaps, too.
   if (unnamed > named.length || (unnamed > 0 && isAmidRows(sheet, range) && !isBelowTitle(sheet, range))) return false
   let differs = unnamed > 0 && named.some((column) => hasNumbersBelow(sheet, start.row, column, end.row))
