@@ -299,23 +299,27 @@ test('text makes way for wide objects that stand at different heights of both si
   expect(last[1]).toBeCloseTo(400, 0)
 })
 
-test('beside a box of the section above, text has its room below a picture that hangs down from another paragraph', () => {
-  const picture = (id: string, x: number, y: number) => {
+test.each([
+  ['below a picture that hangs down from another paragraph', 200, 20, undefined],
+  ['and beside its own picture below that', 10, undefined, 70],
+  ['and beside its own picture partly under that', 10, undefined, 30],
+])('beside a box of the section above, text has its room %s', (_, box, shortPicture, ownPicture) => {
+  const withPicture = (id: string, text: string, x: number, y: number | undefined): WordBlock => {
+    const anchor = paragraph(id, text, { spaceAfterPt: 0 })
+    if (y === undefined) return anchor
     const place = { horizontalPosition: { offsetPx: x }, verticalPosition: { relativeTo: 'paragraph', offsetPx: y } }
-    return { id, type: 'inlinePicture', src: '', wrap: 'square', widthPx: 600 - x, heightPx: 80, ...place } as const
-  }
-  const withPicture = (id: string, x: number, y: number): WordBlock => {
-    const anchor = paragraph(id, id, { spaceAfterPt: 0 })
-    return { ...anchor, children: [picture(`${id}-picture`, x, y), ...anchor.children] }
+    const size = { widthPx: 600 - x, heightPx: 80 }
+    const picture = { id: `${id}-picture`, type: 'inlinePicture', src: '', wrap: 'square', ...size, ...place } as const
+    return { ...anchor, children: [picture, ...anchor.children] }
   }
   const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const section = { id: 's', pageSize: { width: 640, height: 900 }, pageMargins }
   const next = { ...section, id: 'next', sectionType: 'continuous' as const }
   const blocks: WordBlock[] = [
-    withPicture('title', 400, 200),
+    withPicture('title', 'title', 400, box),
     { id: 'end', type: 'sectionBreak', section: next },
-    withPicture('short', 300, 20),
-    paragraph('long', 'up and down '.repeat(80)),
+    withPicture('short', 'short', 300, shortPicture),
+    withPicture('long', 'up and down '.repeat(80), 300, ownPicture),
   ]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections: [section, next], blocks })
   const { element } = mountBlocks(page!.blocks.slice(-2))

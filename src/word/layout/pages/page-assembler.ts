@@ -329,9 +329,10 @@ export class PageAssembler {
       return this.placeParagraph(source, new Map([...pinned, ...raised]))
     }
     // Objects lie over each other rather than make way like text.
-    const covering = standInEachOthersWay([...box.exclusions, ...beside], width)
+    const above = movedExclusions(flow.exclusions, -top)
+    const covering = standInEachOthersWay([...above, ...box.exclusions, ...beside], width)
       ? this.pinnedPlaces(this.objectsOf(piece, top))
-      : this.objectsOn([...movedExclusions(flow.exclusions, -top), ...beside], piece, top)
+      : this.objectsOn([...above, ...beside], piece, top)
     if (covering.length > 0) return this.placeParagraph(source, new Map([...pinned, ...covering]))
     const around = [...flow.exclusions, ...movedExclusions([...box.exclusions, ...beside], top)]
     // Equally high columns have whole lines: lines that go on in the next one don't hang over, either.
@@ -379,10 +380,18 @@ export class PageAssembler {
     // The paragraph's own objects can't stand above what comes before them.
     if (beside.length === 0 || own.exclusions.length > 0) return beside
     const hanging = movedExclusions(this.flow.exclusions, -top)
-    return beside.map((one) => {
-      const from = Math.max(0, ...hanging.filter(({ side }) => side === one.side).map(({ bottom }) => bottom))
-      const isBelow = beside.every(({ side, top: start }) => side !== one.side || start >= from)
-      return from > 0 && isBelow ? { ...one, from } : one
+    return beside.flatMap((one) => {
+      const others = hanging.filter(({ side }) => side === one.side)
+      const from = Math.max(0, ...others.map(({ bottom }) => bottom))
+      const more = one.width - Math.max(0, ...others.map(({ width }) => width))
+      const isCovered = others.every(({ top: start }) => start <= one.top)
+      if (from === 0 || (one.top < from && more <= 0 && !isCovered)) return [one]
+      // Next to the others, the page keeps free what it takes beyond them.
+      const beyond = { ...one, bottom: Math.min(one.bottom, from), width: more }
+      return [
+        ...(one.top < from && more > 0 ? [beyond] : []),
+        ...(one.bottom > from ? [{ ...one, top: Math.max(one.top, from), from }] : []),
+      ]
     })
   }
 

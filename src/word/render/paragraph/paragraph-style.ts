@@ -129,8 +129,11 @@ export const exclusionStyles = (
 function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CSSProperties[] {
   const sides = (['left', 'right'] as const).map((side) => exclusions.filter((one) => one.side === side))
   if (sides.reduce((sum, own) => sum + widest(own), 0) > columnPx) return exclusionSteps(sides, columnPx)
+  const starts = [...new Set(exclusions.map(({ from = 0 }) => from))]
   // A float can't begin above an earlier one.
-  const inOrder = sides.toSorted(([one], [other]) => (one?.from ?? 0) - (other?.from ?? 0))
+  const inOrder = starts
+    .sort((a, b) => a - b)
+    .flatMap((from) => sides.map((own) => own.filter((one) => (one.from ?? 0) === from)))
   return inOrder.flatMap((all) => {
     const from = all[0]?.from ?? 0
     const own = all.map((one) => ({ ...one, top: one.top - from, bottom: one.bottom - from }))
