@@ -262,7 +262,16 @@ export function pasteCommand(text: string, selection: SourceRange, pasted: strin
 /** Pasted text as a paragraph of its own, below what stands at a place. */
 export function pasteBelowCommand(text: string, offset: number, pasted: string): TextCommand {
   const place = placeForBlock(text, lineEnd(text, offset))
-  return pasteCommand(text, { start: place, end: place }, `${pasted.trimEnd()}\n`)
+  const [before, behind] = [text.slice(0, place), text.slice(place)]
+  const above = before.slice(before.trimEnd().length)
+  const below = behind.slice(0, behind.length - behind.trimStart().length)
+  const missing = (gap: string, side: string) =>
+    gap === side ? '' : lineBreakOf(text).repeat(Math.max(0, 3 - gap.split('\n').length))
+  const written = missing(above, before) + pasted
+  return {
+    action: { type: 'replaceText', range: { start: place, end: place }, text: written + missing(below, behind) },
+    selection: caretAt(place + written.length),
+  }
 }
 
 export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 | 6}`
