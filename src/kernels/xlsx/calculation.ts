@@ -25,6 +25,8 @@ export type ReferenceChange =
       readonly to?: number
       /** The new cells add up what is above them: sums below don't count them, too. */
       readonly isTotal?: boolean
+      /** Areas that stay whole though they are cut, as pivot tables do, and how far they move. References follow them. */
+      readonly whole?: readonly { readonly area: Area; readonly shift: number }[]
     }
   /** Whole rows (columns) change places: the block begins at `destination` afterwards. */
   | {
@@ -52,12 +54,20 @@ export type ReferenceChange =
   | { readonly type: 'deleteTable'; readonly name: string }
   /** A table takes in the rows down to `bottom`: references to all its rows, with or without headers, do as well. */
   | { readonly type: 'growTable'; readonly area: SheetArea; readonly headerRows: number; readonly bottom: number }
+  /** A pivot table that fills an area has got so many more rows and columns of items, or fewer: its totals move. */
+  | { readonly type: 'fitOutput'; readonly area: SheetArea; readonly rows: ItemGrowth; readonly columns: ItemGrowth }
   /** A formula goes out of its table: what it reads of its own row stands beside it there, too. */
   | { readonly type: 'leaveTable' }
   /** `sheet` is the one that alone knows the name. */
   | { readonly type: 'renameName'; readonly from: string; readonly to: string; readonly sheet?: number }
   /** References to another workbook break; links behind it move up. `number` is the one in formulas. */
   | { readonly type: 'deleteLink'; readonly number: number }
+
+export interface ItemGrowth {
+  /** Where the last item stood. */
+  readonly last: number
+  readonly by: number
+}
 
 export interface AdjustedFormula<T> {
   readonly formula: T

@@ -21,6 +21,7 @@ import {
   LAST_ROW,
   PAGE_ROWS,
   type Sheet,
+  type SheetArea,
   type SheetTable,
   WHOLE_SHEET,
 } from '../store'
@@ -126,7 +127,17 @@ export function growWithTable(context: ActionContext, change: Extract<ReferenceC
     withFormulas(table, (text) => engine.adjustSource(text, { sheet: key, ...firstCell(table) }, change).formula),
   )
   if (tables.some((table, index) => table !== edited.tables[index])) edited.tables = tables
-  for (const reader of engine.dependents({ ...area, top: area.bottom }, Infinity)) {
+  followReaders(context, { ...area, top: area.bottom }, change)
+}
+
+/** Formulas and names that read the output of a pivot table go on reading the same part of it. */
+export function followOutput(context: ActionContext, change: Extract<ReferenceChange, { type: 'fitOutput' }>): void {
+  followNames(context, change)
+  followReaders(context, change.area, change)
+}
+
+function followReaders({ workbook, engine }: ActionContext, area: SheetArea, change: ReferenceChange): void {
+  for (const reader of engine.dependents(area, Infinity)) {
     const { sheet, row, column } = reader
     const number = workbook.sheet(sheet)!.cells.formula(row, column)
     const { formula } = engine.adjust(number, reader, reader, change)
@@ -289,7 +300,7 @@ function* followFormulas(
   const { workbook, engine } = context
   const { blocks } = workbook.sheet(key)!.cells
   // When whole columns move, all cells of a column that share a formula share the next one too.
-  const isWholeColumn = 'axis' in change && change.axis === 'column' && !('from' in change)
+  const isWholeColumn = 'axis' in change && change.axis === 'column' && !('from' in change) && !('whole' in change)
   const columns: (Map<number, AdjustedFormula<number>> | undefined)[] = []
   for (let index = 0; index < blocks.length; index++) {
     if (index % 16 === 0) yield index / blocks.length

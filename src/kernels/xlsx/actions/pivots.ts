@@ -21,22 +21,14 @@ import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource, sourceArea } from '../pivots/pivot-source'
 import { sharingSlicers } from '../pivots/shared-slicers'
 import { type NewNames, newNameOf, renamedColumns, withNewNames } from '../pivots/renamed-columns'
-import {
-  type Area,
-  contains,
-  encloses,
-  intersection,
-  LAST_COLUMN,
-  LAST_ROW,
-  type Sheet,
-  type WorkbookContent,
-} from '../store'
+import { type Area, contains, encloses, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
 import { fitColumns } from './autofit'
-import { dropLooseSlicers } from './follow-change'
+import { dropLooseSlicers, followOutput } from './follow-change'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { CHART_GROUND, findObject, freeAnchor, topLayer } from './objects'
 import { withRanges } from './rules'
 import { moveCells } from './structure'
+import { foreignIn } from './whole-pivots'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
 
@@ -363,7 +355,7 @@ function refresh(context: ActionContext, before: PivotTableRecord): number {
   // What filtered by a column leaves with it; rows, columns and values don't go unasked.
   const fields = renamed.fields?.filter(({ sourceColumn }) => isKnownColumn(renamed, source, sourceColumn))
   const next = fields?.length === renamed.fields?.length ? renamed : { ...renamed, fields }
-  const count = build(context, withoutGoneItems(next, source), table, false, source)
+  const count = rebuild(context, withoutGoneItems(next, source), table, source)
   settleSlicers(context, next, names, source)
   fitMovedOutput(context, table)
   return count
@@ -480,13 +472,44 @@ function looksByPart({ cells }: Sheet, output: Area, layout: PivotLayout): (row:
   return (row, column) => styles[rowOf(row)]?.[columnOf(column)] ?? 0
 }
 
+/** Where the last item stands among lines that end at a place. */
+const lastItem = (lines: readonly { readonly kind: string }[], end: number) =>
+  end - (lines.length - 1 - lines.findLastIndex(({ kind }) => kind !== 'grand'))
+
+/** Builds a table anew where it is. Formulas go on reading the items and totals that they read before. */
+function rebuild(
+  context: ActionContext,
+  next: PivotTableRecord,
+  before: PivotTableRecord,
+  source: PivotSource,
+): number {
+  const { workbook } = context
+  // Rows that came inside the output since it was built are no part of it.
+  const old = attempt(() => buildPivot(workbook, before, builtSource(workbook, before)).layout)
+  const count = build(context, next, before, false, source)
+  const { sheet, table } = findPivot(context, before.id)
+  const [from, output] = [before.outputRange, table.outputRange].map((text) => parseArea(text ?? ''))
+  if (!old || !from || !output || from.top !== output.top || from.left !== output.left) return count
+  const { top, left } = from
+  const area = { top, left, bottom: top + old.cells.length - 1, right: left + old.cells[0]!.length - 1 }
+  const [rows, columns] = [output.bottom - area.bottom, output.right - area.right]
+  if (!rows && !columns) return count
+  followOutput(context, {
+    type: 'fitOutput',
+    area: { ...area, sheet: sheet.key },
+    rows: { last: lastItem(old.lines, area.bottom), by: rows },
+    columns: { last: lastItem(old.columns, area.right), by: columns },
+  })
+  return count
+}
+
 /** Colours by rule, too, stay with the totals, and those that go up to the last item take in new ones. */
 function followRules(context: ActionContext, sheet: Sheet, before: Area, after: Area, layout: PivotLayout): void {
   if (before.top !== after.top || before.left !== after.left) return
   const placeOf = (lines: readonly { readonly kind: string }[], old: number, next: number) => {
-    const lastItem = old - (lines.length - 1 - lines.findLastIndex(({ kind }) => kind !== 'grand'))
+    const end = lastItem(lines, old)
     return (first: number, last: number) =>
-      [first > lastItem ? first + next - old : first, last >= lastItem ? last + next - old : last] as const
+      [first > end ? first + next - old : first, last >= end ? last + next - old : last] as const
   }
   const rowsOf = placeOf(layout.lines, before.bottom, after.bottom)
   const columnsOf = placeOf(layout.columns, before.right, after.right)
@@ -536,7 +559,7 @@ export function mendPivots(context: ActionContext, before: WorkbookContent): voi
       if (!output) continue
       const { top, left } = output
       const whole = { top, left, bottom: top + layout.cells.length - 1, right: left + layout.cells[0]!.length - 1 }
-      if (!foreignIn(context, table, [whole, ...filters], occupiedAreas(table)))
+      if (!foreignIn(context.workbook, table, [whole, ...filters], occupiedAreas(table)))
         build(context, table, table, false, cube.source)
     }
   }
@@ -584,37 +607,8 @@ function refuseForeign(
   areas: readonly Area[],
   own: readonly Area[],
 ): void {
-  const reason = foreignIn(context, table, areas, own)
+  const reason = foreignIn(context.workbook, table, areas, own)
   if (reason) throw new Error(reason)
-}
-
-/** What stands in the way of a table. */
-function foreignIn(
-  { workbook }: ActionContext,
-  table: PivotTableRecord,
-  areas: readonly Area[],
-  own: readonly Area[],
-): string | undefined {
-  const sheet = workbook.content.sheets.find(({ key }) => `sheet-${key}` === table.destination.sheetId)
-  if (!sheet) return `Worksheet not found: ${table.destination.sheetId}`
-  for (const area of areas) {
-    const other = sheet.settings.pivotTables.find(
-      (one) => one.id !== table.id && occupiedAreas(one).some((cells) => intersection(cells, area)),
-    )
-    if (other) return `The pivot table would cover "${other.name}"`
-    if (sheet.tables.some((one) => intersection(one.area, area))) return 'The pivot table would cover a table'
-    if (sheet.merges.some((merge) => intersection(merge, area))) {
-      return 'The pivot table would cover merged cells'
-    }
-    let covered: string | undefined
-    sheet.cells.forEachIn(area, (row, column) => {
-      if (covered || own.some((one) => contains(one, row, column))) return
-      if (sheet.cells.value(row, column) === null && !sheet.cells.formula(row, column)) return
-      covered = cellName(row, column)
-    })
-    if (covered) return `The pivot table would cover cells with content, such as ${covered}`
-  }
-  return undefined
 }
 
 /** Empties cells; those outside `kept` lose their looks too. */
@@ -724,7 +718,7 @@ function choose(context: ActionContext, table: PivotTableRecord, { sourceColumn,
     }),
     fields: isNeeded ? list : list.filter((one) => one !== next),
   }
-  build(context, chosen, table)
+  rebuild(context, chosen, table, source)
   fitMovedOutput(context, table)
 }
 

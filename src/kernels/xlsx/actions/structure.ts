@@ -38,6 +38,7 @@ import {
 } from './follow-change'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
 import { changeLines, lineAt, losesSummary, renewSummary } from './rows-columns'
+import { sparingPivots } from './whole-pivots'
 
 type Axis = 'row' | 'column'
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -112,8 +113,9 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     next.columns = moveColumnFormats(next.columns, change)
     inheritColumnLooks(context, key, index, count)
   }
-  yield* follow(context, key, change, (one) => closedUp(one, change.intervals))
-  const list = axis === 'row' ? listNow(context, change, index, count, found) : undefined
+  const sparing = sparingPivots(context.workbook, change)
+  yield* follow(context, key, sparing, (one) => closedUp(one, change.intervals))
+  const list = axis === 'row' ? listNow(context, sparing, index, count, found) : undefined
   if (axis === 'row') {
     inheritRowLooks(context, key, index, count, list)
     joinTables(context, key, tables, index, count)
@@ -162,7 +164,7 @@ function* remove(
     next.columns = moveColumnFormats(next.columns, change)
   }
   for (const { index, before } of orphans) renewSummary(context, context.edit(reference), axis, index - before)
-  yield* follow(context, key, change, (one) => spreadOut(one, intervals))
+  yield* follow(context, key, sparingPivots(context.workbook, change), (one) => spreadOut(one, intervals))
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.max(next.rowCount - count, 100)
   else next.columnCount = Math.max(next.columnCount - count, 26)
@@ -731,11 +733,12 @@ export function* changeCells(
   const next = context.workbook.edit(key)
   followArrays(context, next, change)
   followTables(context, next, change)
-  yield* followChange(context, change, key, (row, column) =>
+  const sparing = sparingPivots(context.workbook, change)
+  yield* followChange(context, sparing, key, (row, column) =>
     isMoved(row, column) ? (isRow ? [former(row), column] : [row, former(column)]) : [row, column],
   )
   if (isRow && type === 'insert') calculateNewRows(context, key, index, count)
-  return change
+  return sparing
 }
 
 /** Rows that come right before the totals of a table are its last ones: who reads all of its rows reads them, too. */

@@ -1,5 +1,5 @@
 import { sheetPrefixText } from '@/spreadsheet/session/model'
-import type { CellPlace, ReferenceChange } from '../calculation'
+import type { CellPlace, ItemGrowth, ReferenceChange } from '../calculation'
 import { closedUp, type Interval, spreadOut } from '../intervals'
 import { type Area, contains, LAST_COLUMN, LAST_ROW, type SheetArea } from '../store'
 import type { WorkbookNames } from './compile/names'
@@ -20,6 +20,7 @@ type ReferenceToken = Extract<Token, { kind: 'reference' }>
 export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
   if (change.type === 'move') return movedArea(area, change)
   if (change.type === 'growTable') return grownArea(area, change)
+  if (change.type === 'fitOutput') return fittedArea(area, change)
   if (change.type !== 'insert' && change.type !== 'delete' && change.type !== 'reorder') return area
   if (change.sheet !== area.sheet) return area
   const isRow = change.axis === 'row'
@@ -34,6 +35,49 @@ export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea
   if (!side) return undefined
   if (side[0] === from && side[1] === to) return area
   return isRow ? { ...area, top: side[0], bottom: side[1] } : { ...area, left: side[0], right: side[1] }
+}
+
+/** What a reference to an area becomes: cells of what stays whole go with it. */
+export function followedArea(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
+  const next = changedArea(area, change)
+  const block = wholeAround(area, change)
+  if (!block) return next
+  const { area: whole, shift } = block
+  const [first, last] = 'axis' in change && change.axis === 'row' ? ROWS : COLUMNS
+  const sideOf = (side: Side) =>
+    area[side] >= whole[first] && area[side] <= whole[last] ? area[side] + shift : (next?.[side] ?? whole[side] + shift)
+  const [start, end] = [sideOf(first), sideOf(last)]
+  return start === area[first] && end === area[last] ? area : { ...area, [first]: start, [last]: end }
+}
+
+type Side = keyof Area
+const ROWS = ['top', 'bottom'] as const
+const COLUMNS = ['left', 'right'] as const
+
+/** What stays whole and holds the first or last cells of an area. */
+export function wholeAround(area: SheetArea, change: ReferenceChange) {
+  if ((change.type !== 'insert' && change.type !== 'delete') || change.sheet !== area.sheet) return undefined
+  const [[first, last], [from, to]] = change.axis === 'row' ? [ROWS, COLUMNS] : [COLUMNS, ROWS]
+  return change.whole?.find(
+    ({ area: whole }) =>
+      area[from] >= whole[from] &&
+      area[to] <= whole[to] &&
+      [area[first], area[last]].some((at) => at >= whole[first] && at <= whole[last]),
+  )
+}
+
+/** All items go on being all of them, and a total stays that total. */
+function fittedArea(area: SheetArea, change: Extract<ReferenceChange, { type: 'fitOutput' }>): SheetArea {
+  const { area: output, rows, columns } = change
+  if (area.sheet !== output.sheet || !holds(output, area)) return area
+  const sidesOf = (first: number, last: number, items: ItemGrowth) => {
+    const isBehind = first === last ? last > items.last : last >= items.last
+    return [first > items.last ? first + items.by : first, isBehind ? last + items.by : last] as const
+  }
+  const [top, bottom] = sidesOf(area.top, area.bottom, rows)
+  const [left, right] = sidesOf(area.left, area.right, columns)
+  const isSame = top === area.top && bottom === area.bottom && left === area.left && right === area.right
+  return isSame || top > bottom || left > right ? area : { ...area, top, bottom, left, right }
 }
 
 type TableGrowth = Extract<ReferenceChange, { type: 'growTable' }>
@@ -63,7 +107,7 @@ function endsWithOwnRow(
 
 /** The same for cells of a sheet that are read with those of others. They only follow rows and columns, not single cells. */
 export function changedOnSheets(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
-  return 'axis' in change ? changedArea(area, change) : area
+  return 'axis' in change ? followedArea(area, change) : area
 }
 
 function changedSide(
@@ -197,7 +241,7 @@ function emptiedList(
   const isGone =
     change.type === 'reorder'
       ? area.top >= change.index && area.bottom < end && sum.row >= end
-      : !changedArea(area, change)
+      : !followedArea(area, change)
   const heading = isGone && changedArea({ ...area, top: area.top - 1, bottom: area.top - 1 }, change)
   if (!heading) return undefined
   const { cells } = workbook.sheet(area.sheet)!
@@ -249,7 +293,7 @@ export function adjustFormula(
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
     if (change.type === 'growTable' && endsWithOwnRow(token, before, change)) return undefined
-    const moved = emptiedList(text, token, area, before, change, names) ?? changedArea(area, change)
+    const moved = emptiedList(text, token, area, before, change, names) ?? followedArea(area, change)
     const rows = (joined ?? shown)?.rowsOf(area, moved)
     const list = rows && (shown || isAboutList(text, token, area, before, change)) ? rows : undefined
     const added = !list && isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0

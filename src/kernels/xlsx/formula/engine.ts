@@ -10,7 +10,7 @@ import {
   type ReferenceChange,
 } from '../calculation'
 import { finish, type Steps } from '@/kernels/frame'
-import { addedBeforeSum, adjustFormula, areaOf, changedArea, changedOnSheets } from './adjust'
+import { addedBeforeSum, adjustFormula, areaOf, changedOnSheets, followedArea } from './adjust'
 import { Calculation } from './calculation/calculation'
 import { DependencyIndex } from './calculation/dependency-index'
 import { type FormulaShape, FormulaShapes, relativeText } from './calculation/shapes'
@@ -274,7 +274,7 @@ export class Engine implements FormulaEngine {
       const isElsewhere = span?.book !== undefined || span?.lastSheet !== undefined
       const sheet = isElsewhere ? undefined : span ? this.names.sheetKey(span.sheet) : before.sheet
       const area = { sheet: sheet ?? -1, ...resolveArea(one.area, before.row, before.column) }
-      const next = sheet === undefined ? area : changedArea(area, change)
+      const next = sheet === undefined ? area : followedArea(area, change)
       const expected = resolveArea(one.area, after.row, after.column)
       stays =
         next !== undefined &&

@@ -1,7 +1,7 @@
 import type { ReferenceChange } from '../calculation'
 import { closedUp } from '../intervals'
 import type { Area, CellGrid, SheetArea, Workbook } from '../store'
-import { areaOf, isSummedUp } from './adjust'
+import { areaOf, isSummedUp, wholeAround } from './adjust'
 import { scanFormula, SyntaxFault } from './syntax/token'
 
 type Rows = Pick<Area, 'top' | 'bottom'>
@@ -58,7 +58,7 @@ export class JoinedLists {
   /** The rows that a list has now, when others have joined it. Its own stand in `now`. */
   rowsOf(area: SheetArea, now: SheetArea | undefined): Rows | undefined {
     const { block } = this
-    if (!block || !now || area.sheet !== block.sheet) return undefined
+    if (!block || !now || area.sheet !== block.sheet || wholeAround(area, this.change)) return undefined
     const isAbove = now.top === block.bottom + 1 && !block.isEnd
     const isBelow = block.top > now.bottom && block.top <= now.bottom + 1 + WIDEST_GAP
     if ((!isAbove && !isBelow) || area.left < block.left || area.right > block.right) return undefined

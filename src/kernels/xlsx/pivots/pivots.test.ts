@@ -59,17 +59,52 @@ function withoutData(workbook: OpenWorkbook): OpenWorkbook {
 test.each([
   ['a pivot table', (workbook: OpenWorkbook) => workbook],
   ['a pivot table whose data the file leaves out', withoutData],
-])('%s stays whole when rows come and go in the list beside it', (_, opened) => {
-  const built = workbookOf(cellsFrom(rows))
+])('%s stays whole, also for formulas, when rows come and go in the list beside it', (_, opened) => {
+  const built = workbookOf({ ...cellsFrom(rows), I1: '=SUM(G2:G4)', J1: '=G5', K1: '=G3' })
   change(built, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
   const workbook = opened(built)
   const before = output(workbook)
-  change(workbook, { type: 'row.insert', sheet, index: 2, count: 2 })
-  expect(output(workbook)).toEqual(before)
-  change(workbook, { type: 'row.delete', sheet, index: 2, count: 1 })
-  expect(output(workbook)).toEqual(before)
-  change(workbook, { type: 'column.insert', sheet, index: 6, count: 1 })
-  expect(output(workbook)).toEqual(before)
+  for (const [action, read] of [
+    [
+      { type: 'row.insert', sheet, index: 2, count: 2 },
+      { I1: 65, J1: 65, K1: 20 },
+    ],
+    [
+      { type: 'row.delete', sheet, index: 2, count: 1 },
+      { I1: 65, J1: 65, K1: 20 },
+    ],
+    [
+      { type: 'column.insert', sheet, index: 6, count: 1 },
+      { J1: 65, K1: 65, L1: 20 },
+    ],
+  ] as const) {
+    change(workbook, action)
+    expect(output(workbook)).toEqual(before)
+    expect(valuesOf(workbook)).toMatchObject(read)
+  }
+})
+
+test.each([
+  [
+    'one after the other',
+    (workbook: OpenWorkbook, actions: Parameters<typeof change>[1][]) => {
+      for (const action of actions) change(workbook, action)
+    },
+  ],
+  ['at once', (workbook: OpenWorkbook, actions: Parameters<typeof change>[1][]) => change(workbook, ...actions)],
+])('formulas read the same items and totals of a pivot table when some come and go, %s', (_, run) => {
+  const workbook = workbookOf({ ...cellsFrom(rows), I1: '=SUM(G2:G4)', J1: '=G5' })
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const refresh = { type: 'pivot.refresh', pivotTable: 'PivotTable1' } as const
+  run(workbook, [
+    { type: 'row.insert', sheet, index: 2, count: 1 },
+    { type: 'cell.set', sheet, address: 'A3', cell: { value: 'West' } },
+    { type: 'cell.set', sheet, address: 'C3', cell: { value: 7 } },
+    refresh,
+  ])
+  expect(valuesOf(workbook)).toMatchObject({ I1: 72, J1: 72 })
+  run(workbook, [{ type: 'row.delete', sheet, index: 2, count: 1 }, refresh])
+  expect(valuesOf(workbook)).toMatchObject({ I1: 65, J1: 65 })
 })
 
 test.each([

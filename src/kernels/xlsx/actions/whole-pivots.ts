@@ -1,0 +1,58 @@
+import type { PivotTableRecord } from '@/spreadsheet/session/model'
+import { attempt } from '../package/damaged-part'
+import { areaName, cellName, parseArea } from '../package/references'
+import { builtSource, occupiedAreas } from '../pivots/built-pivot'
+import { type Area, contains, intersection, type Workbook } from '../store'
+import { type AxisChange, followArea } from './follow-change'
+
+type ShapeChange = Extract<AxisChange, { intervals: unknown }>
+
+/**
+ * The change with the pivot tables that it cuts and that stay whole. The cells have moved by now; the tables are written
+ * anew when all is done.
+ */
+export function sparingPivots(workbook: Workbook, change: ShapeChange): ShapeChange {
+  const [first, last] = change.axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
+  const whole = workbook.sheet(change.sheet)!.settings.pivotTables.flatMap((table) => {
+    const area = table.outputRange && !table.unsupported ? parseArea(table.outputRange) : undefined
+    const now = area && followArea(area, change, change.sheet)
+    if (!now || now[last] - now[first] === area[last] - area[first]) return []
+    const shift = now[first] - area[first]
+    const next = { ...table, outputRange: areaName(now) }
+    const [, ...filters] = occupiedAreas(next)
+    const kept = { ...area, [first]: now[first], [last]: area[last] + shift }
+    const isSpared =
+      !foreignIn(workbook, next, [kept, ...filters], occupiedAreas(next)) && attempt(() => builtSource(workbook, table))
+    return isSpared ? [{ area, shift }] : []
+  })
+  return whole.length ? { ...change, whole } : change
+}
+
+/** What stands in the way of a table. */
+export function foreignIn(
+  workbook: Workbook,
+  table: PivotTableRecord,
+  areas: readonly Area[],
+  own: readonly Area[],
+): string | undefined {
+  const sheet = workbook.content.sheets.find(({ key }) => `sheet-${key}` === table.destination.sheetId)
+  if (!sheet) return `Worksheet not found: ${table.destination.sheetId}`
+  for (const area of areas) {
+    const other = sheet.settings.pivotTables.find(
+      (one) => one.id !== table.id && occupiedAreas(one).some((cells) => intersection(cells, area)),
+    )
+    if (other) return `The pivot table would cover "${other.name}"`
+    if (sheet.tables.some((one) => intersection(one.area, area))) return 'The pivot table would cover a table'
+    if (sheet.merges.some((merge) => intersection(merge, area))) {
+      return 'The pivot table would cover merged cells'
+    }
+    let covered: string | undefined
+    sheet.cells.forEachIn(area, (row, column) => {
+      if (covered || own.some((one) => contains(one, row, column))) return
+      if (sheet.cells.value(row, column) === null && !sheet.cells.formula(row, column)) return
+      covered = cellName(row, column)
+    })
+    if (covered) return `The pivot table would cover cells with content, such as ${covered}`
+  }
+  return undefined
+}
