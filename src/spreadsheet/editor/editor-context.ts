@@ -4,6 +4,7 @@ import type { EditorI18nHolder } from '@/ui/base'
 import type { DocumentAuthor } from '@/ui/document'
 import type { CellEditing } from './grid/typing/cell-editing'
 import type { CellChoices } from './grid/typing/cell-choices'
+import type { CommandedWorkbook } from './grid/typing/entering-first'
 import type { GridSelection, HeaderSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
 import type { PresenceRange } from './grid/presence'
@@ -22,11 +23,10 @@ import type { GridClipboard } from './clipboard/grid-clipboard'
 import type { WorkbookFind } from './find'
 import type { DataPanels } from './panels/data-panels'
 import type { WatchedCells } from './panels/formulas/watched-cells'
-import type { WorkbookBinding } from './workbook-binding'
 
 /** What the parts of the workbook editor share. Each member owns one side of it. */
 export interface WorkbookEditor {
-  readonly workbook: WorkbookBinding
+  readonly workbook: CommandedWorkbook
   readonly view: GridView
   readonly selection: GridSelection
   readonly headers: HeaderSelection

@@ -70,7 +70,7 @@ test('a picture takes the place of another one, whatever is written while it is 
   const data = 'data:image/png;base64,b2xk'
   workbook.apply([{ type: 'drawing.image.add', sheet: 'sheet-1', data, options: {} }])
   const shown = () => workbook.sheet.value.drawings[0]!
-  const commanded = { ...workbook, isTyping: () => true, applyBesideTyping: workbook.apply }
+  const commanded = { ...workbook, isTyping: () => true, applyBesideTyping: workbook.apply, besideFormula: workbook }
   const pictures = usePictureCommands(commanded, undefined as never, undefined as never)
   const replaced = pictures.replace(shown(), new File(['new'], 'tea.png', { type: 'image/png' }))
   workbook.apply([put('A1', 'Tea')])

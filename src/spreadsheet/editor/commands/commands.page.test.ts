@@ -39,7 +39,7 @@ test.each([
   const workbook = scope.run(() => bindWorkbook())!
   await workbook.open(sessionOf({}))
   workbook.apply([{ type: 'drawing.image.add', sheet: 'sheet-1', data, options: { anchor } }])
-  const commanded = { ...workbook, isTyping: () => false, applyBesideTyping: workbook.apply }
+  const commanded = { ...workbook, isTyping: () => false, applyBesideTyping: workbook.apply, besideFormula: workbook }
   const { replace } = usePictureCommands(commanded, undefined as never, undefined as never)
   await replace(
     workbook.sheet.value.drawings[0]!,

@@ -600,6 +600,14 @@ test('a formula points at cells of other sheets, and everything typed is entered
   expect(content('H3')).toBeNull()
   expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H3' })
 
+  // On the way to the cells, groups are opened and closed.
+  session.apply({ actions: [{ type: 'row.outline.group', sheet: other, index: 5, count: 2 }] })
+  await userEvent.keyboard('=')
+  await show(other)
+  await userEvent.click(page.getByRole('button', { name: 'Close rows 6 to 7' }))
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  expect(content('H3')).toBe("='My costs'!H2")
+
   await show(sheet().id, 'H4:H5')
   await userEvent.keyboard('=')
   await show(other)

@@ -6,6 +6,8 @@ export interface CommandedWorkbook extends WorkbookBinding {
   readonly isTyping: () => boolean
   /** Leaves alone what is being typed: for what took a while to arrive, such as large pictures. */
   readonly applyBesideTyping: WorkbookBinding['apply']
+  /** For what somebody does on the way to the cells that a formula shall read, such as opening a group: it goes on. */
+  readonly besideFormula: Pick<WorkbookBinding, 'apply' | 'run'>
 }
 
 /**
@@ -25,10 +27,15 @@ export function enteringFirst(
     workbook[step]()
     onTravel(before)
   }
+  const isFormula = () => editing.cell.value !== undefined && editing.text.value.startsWith('=')
   return {
     ...workbook,
     isTyping: () => editing.cell.value !== undefined,
     applyBesideTyping: workbook.apply,
+    besideFormula: {
+      apply: (actions, step) => (isFormula() || isEntered() ? workbook.apply(actions, step) : undefined),
+      run: async (actions, select) => (isFormula() || isEntered() ? workbook.run(actions, select) : undefined),
+    },
     apply: (actions, step) => (isEntered() ? workbook.apply(actions, step) : undefined),
     applyOrThrow: (actions) => (isEntered() ? workbook.applyOrThrow(actions) : undefined),
     run: async (actions, select) => (isEntered() ? workbook.run(actions, select) : undefined),
