@@ -63,6 +63,12 @@ test.each([
   expect(quickAddPosition(source, page, 'right')).toEqual(place)
 })
 
+test('at the end of a page the next person stands beside the name of the one before, not on it', () => {
+  const person = shape(100, 680, 60, 40, { text: 'Ada', textMargins: { top: 40, bottom: -30 } })
+  const { x, y } = quickAddPosition(person, pageOf([person]), 'down')
+  expect([x !== 100, y]).toEqual([true, 740])
+})
+
 test('a quickly added shape makes way for the members of a title that lies under the whole page, not for all of it', () => {
   const source = shape(100, 100)
   const title = shape(0, 0, 1000, 800, { children: [shape(0, 0, 1000, 800), shape(280, 100)] })

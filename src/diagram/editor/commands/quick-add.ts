@@ -22,7 +22,7 @@ import {
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { deeperLaneActions, laneAfter, laneBesideActions, longerLaneActions, updatedBy } from '../stage/lanes'
-import { growthActions } from '../stage/page-growth'
+import { boxWithNames, growthActions } from '../stage/page-growth'
 import { dressedLine, lineLookFrom } from './connectors'
 import { asSeen } from './formats'
 import { freePlaceNear, obstaclesAround } from './free-place'
@@ -77,13 +77,17 @@ export function quickAddPosition(
   })
   // The source is in the way itself where the page ends beside it.
   const obstacles = [source, ...obstaclesAround(source, page.elements)]
+  const taken = obstacles.map(boxWithNames)
+  // The new one will have its name where the source has it.
+  const named = taken[0]!
+  const below = named.y + named.height - source.y - source.height
   const isFree = (at: Point) =>
-    !obstacles.some(
+    !taken.some(
       (one) =>
         at.x < one.x + one.width + CLEARANCE &&
         at.x + width + CLEARANCE > one.x &&
         at.y < one.y + one.height + CLEARANCE &&
-        at.y + height + CLEARANCE > one.y,
+        at.y + height + below + CLEARANCE > one.y,
     )
   const step = (isAcross ? height : width) + 2 * CLEARANCE
   const lanes = LANES.map((lane) =>
@@ -112,7 +116,7 @@ export function quickAddPosition(
     const isRoomy = ({ x, y }: Point) => isFree(isAcross ? { x: x - gap, y } : { x, y: y - gap })
     return places.find(isRoomy) ?? places[0]
   }
-  const crowd = { page, obstacles, floors }
+  const crowd = { page, obstacles: taken, floors }
   const place = free.find(isOnFloor) ?? fartherOnFloor() ?? free[0] ?? freePlaceNear(boxAt(first), crowd)
   // On another swimlane it stands in one row with the steps that are there, else in the middle. Farther away only where it
   // would lie across the border and belong to both, or so close to it that nobody would leave it.

@@ -1,5 +1,5 @@
 import { type Box, outerBox, parsePathData, pathBounds, rotatePoint, selectionBounds } from '@/graphics/shapes'
-import { seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
+import { boxOf, seenBounds, type VsdxAction, type VsdxElement, type VsdxPage } from '../../model'
 import { vsdxTextBounds } from '../../render'
 import type { DiagramEditor } from '../editor-context'
 
@@ -35,6 +35,10 @@ function namesIn(element: VsdxElement): readonly TurnedBox[] {
   const middle = { x: x + width / 2, y: y + height / 2 }
   return [...(own ? [own] : []), ...children.flatMap(namesIn)].map((name) => turned(name, rotation, middle))
 }
+
+/** An element with the words that stand outside of it. */
+export const boxWithNames = (element: VsdxElement): Box =>
+  selectionBounds([boxOf(element), ...namesIn(element).map(outerBox)])!
 
 /**
  * The page that has room for the elements: it may begin left of the old one or above it, and is never smaller. What hung
