@@ -99,3 +99,18 @@ test('regions to be made unreadable are taken back one by one, or clicked and de
   await press('Undo')
   await vi.waitFor(() => expect(regions()).toBe(2))
 })
+
+test('a page is moved far in one step', async () => {
+  const file = await PDFDocument.create()
+  for (const height of [800, 700, 600, 500]) file.addPage([600, height])
+  const { editor, press } = await open(await file.save())
+  await press('Pages')
+  await press('Move page to…')
+  await expect.poll(() => document.activeElement?.tagName).toBe('INPUT')
+  await userEvent.keyboard('4{Enter}')
+  const heights = async () => {
+    const saved = await PDFDocument.load(await (await editor.vm.saveFile()).arrayBuffer())
+    return saved.getPages().map((sheet) => sheet.getHeight())
+  }
+  await expect.poll(heights).toEqual([700, 600, 500, 800])
+})

@@ -1,4 +1,4 @@
-import { degrees, PDFDocument, PDFString } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -261,6 +261,32 @@ test('a document that opens behind another one is shown as large as others', asy
   host.style.display = 'block'
   const frame = viewer.get('.qrn-kit-pdf-viewer__page-frame').element
   await expect.poll(() => frame.getBoundingClientRect().width).toBeCloseTo(800, -1)
+  viewer.unmount()
+  host.remove()
+})
+
+test('a drag that begins on a link selects the text below it, and follows no link', async () => {
+  await page.viewport(1200, 800)
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([600, 800])
+  sheet.drawText('Tea for two', { x: 100, y: 700, size: 20 })
+  const { context } = file
+  const target = { S: 'URI', URI: PDFString.of('https://tea.example/') }
+  const link = context.obj({ Type: 'Annot', Subtype: 'Link', Rect: [100, 690, 210, 725], A: target })
+  sheet.node.set(PDFName.of('Annots'), context.obj([context.register(link)]))
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '800px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
+  const query = '.qrn-kit-pdf-viewer__page-frame .qrn-kit-pdf-page-canvas__link'
+  await vi.waitFor(() => expect(viewer.find(query).exists()).toBe(true), 60_000)
+  await vi.waitFor(() => expect(viewer.text()).toContain('Tea for two'), 60_000)
+  const follow = vi.spyOn(window, 'open').mockReturnValue(null)
+  const place = viewer.get(query).element
+  const { width, height } = place.getBoundingClientRect()
+  const [sourcePosition, targetPosition] = [3, width - 3].map((x) => ({ x, y: height / 2 }))
+  await userEvent.dragAndDrop(place, place, { sourcePosition: sourcePosition!, targetPosition: targetPosition! })
+  expect(getSelection()!.toString()).toContain('for')
+  expect(follow).not.toHaveBeenCalled()
   viewer.unmount()
   host.remove()
 })

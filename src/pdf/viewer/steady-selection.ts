@@ -2,6 +2,7 @@ import { keepSelectionInside, nearestShown, textPlaceAt } from '@/ui/base'
 
 const layerClass = 'qrn-kit-pdf-page-canvas__text-layer'
 const sheetClass = 'vornix-pdf-selection-sheet'
+const pageClass = 'qrn-kit-pdf-page-canvas'
 
 interface Point {
   readonly x: number
@@ -17,6 +18,8 @@ interface Drag {
   readonly isBeside: boolean
   /** The place in the text that was pressed. */
   readonly caret?: readonly [Node, number]
+  /** It was pressed on a link, which is followed unless the pointer goes on from there. */
+  readonly isOnLink?: boolean
   /** The selection has the right start since the last move. */
   readonly isSettled: boolean
 }
@@ -208,8 +211,21 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     const { left, top } = layer.getBoundingClientRect()
     return { x: clientX - left, y: clientY - top }
   }
+  const linkOf = (target: EventTarget | null) => (target as Element).closest<HTMLAnchorElement>(`.${pageClass}__link`)
+  /** No browser begins a selection on something with an address. */
+  let addressed: { readonly link: Element; readonly address: string } | undefined
+  function hideAddress(link: Element) {
+    addressed = { link, address: link.getAttribute('href')! }
+    link.removeAttribute('href')
+  }
+  function showAddress() {
+    addressed?.link.setAttribute('href', addressed.address)
+    addressed = undefined
+  }
   const press = (event: PointerEvent) => {
-    const layer = layerOf(event.target as Node)
+    // Links lie above the text that somebody may select from there.
+    const link = event.pointerType === 'mouse' ? linkOf(event.target) : null
+    const layer = layerOf(link?.closest(`.${pageClass}`)?.querySelector(`.${layerClass}`) ?? (event.target as Node))
     if (event.button !== 0 || !layer) return
     pointer = event.pointerType === 'mouse' ? 'down' : 'touch'
     drag = undefined
@@ -220,9 +236,19 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     pages.dataset.selecting = ''
     const point = fromCorner(layer, event)
     drag = { layer, press: point, pointer: point, isBeside: event.target === layer, isSettled: true }
+    if (!link) return
+    hideAddress(link)
+    const caret = textPlaceAt(event.clientX, event.clientY)
+    drag = { ...drag, isOnLink: true, ...(caret && layer.contains(caret[0]) ? { caret } : { isBeside: true }) }
+    delete pages.dataset.selecting
   }
   const move = (event: PointerEvent) => {
     if (!drag) return
+    if (drag.isOnLink) {
+      const { x, y } = fromCorner(drag.layer, event)
+      if (Math.hypot(x - drag.press.x, y - drag.press.y) < 4) return
+      pages.dataset.selecting = ''
+    }
     const { anchorNode, anchorOffset, isCollapsed } = getSelection() ?? {}
     if (drag.isBeside || drag.caret) {
       drag = { ...drag, pointer: fromCorner(drag.layer, event), isSettled: false }
@@ -245,6 +271,7 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
       selection.setBaseAndExtent(...start, focusNode, focusOffset)
   }
   const lift = () => {
+    showAddress()
     // Handles at the ends of a selection are dragged without the page being told.
     if (pointer !== 'down') return
     settleStart()
