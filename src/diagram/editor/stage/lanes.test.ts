@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { beneathShapes, copiesBeneathShapes, isOnLaneFloor, rowAt, type VsdxElement } from '../../model'
+import {
+  beneathShapes,
+  copiesBeneathShapes,
+  isOnLaneFloor,
+  rowAt,
+  type VsdxAction,
+  type VsdxElement,
+  type VsdxPage,
+} from '../../model'
 import {
   laneBefore,
   laneBeneath,
@@ -270,7 +278,7 @@ test('a lane that is copied with its steps lies beneath the lines that run throu
 test('the others make room for a lane that is resized, with what stands on them, and stay as long as it is', () => {
   const lane = (id: string, y: number) => shape(id, 'crossFunctionalSwimlane', 10, y, 480, 100)
   const elements = [lane('a', 0), lane('b', 100), lane('c', 200), shape('on a', 'rect', 50, 20, 30, 30)]
-  elements.push(shape('on c', 'rect', 50, 220, 30, 30), shape('apart', 'rect', 50, 400, 30, 30))
+  elements.push(shape('on c', 'rect', 50, 220, 30, 30), shape('apart', 'rect', 50, 450, 30, 30))
   const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
   const resized = (next: object, ...others: readonly VsdxElement[]) => {
     const lanes = [elements[1]!, ...others]
@@ -290,6 +298,26 @@ test('the others make room for a lane that is resized, with what stands on them,
     { type: 'element.update', pageId: 0, elementId: 'c', changes: { y: 260 } },
   ])
   expect(roomAround(page, [elements.at(-1)!])).toBeUndefined()
+})
+
+test('what stands below the lanes keeps its distance to them, and makes room when it stands farther away', () => {
+  const textMargins = { left: 0, right: 450, top: 0, bottom: 0 }
+  const lane = (id: string, y: number) =>
+    ({ ...shape(id, 'crossFunctionalSwimlane', 10, y, 480, 100), textMargins }) as VsdxElement
+  const [a, b] = [lane('a', 0), lane('b', 100)]
+  const wayBelow = (y: number, actionsFor: (page: VsdxPage) => readonly VsdxAction[] | undefined) => {
+    const below = [shape('legend', 'rect', 50, y, 80, 30), shape('note', 'rect', 600, y + 50, 80, 30)]
+    const page = { id: 0, name: '', width: 700, height: 500, elements: [a, b, ...below] }
+    const moves = actionsFor(page)!.flatMap((one) => (one.type === 'elements.move' ? [one] : []))
+    const own = moves.find(({ elementIds }) => elementIds.includes('legend'))
+    return own && [own.elementIds.join(), own.dy]
+  }
+  const identity = { id: 'new', sourceShapeId: -9 }
+  const added = { lane: b, direction: 'down', identity, text: '', growsPage: false } as const
+  const higher = (page: VsdxPage) => roomAround(page, [a])!.actions([{ ...a, height: 130 }])
+  expect(wayBelow(220, (page) => laneBesideActions({ ...added, page }))).toEqual(['legend,note', 100])
+  expect(wayBelow(220, (page) => laneRemovalActions(page, [b]))).toEqual(['legend,note', -100])
+  expect([220, 260, 300].map((y) => wayBelow(y, higher)?.[1])).toEqual([30, 18, undefined])
 })
 
 test('lanes get longer for steps that are moved past their end, unless these leave them', () => {

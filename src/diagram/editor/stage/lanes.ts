@@ -159,6 +159,35 @@ function dividersThrough(
   }
 }
 
+/** What stands so near to the lanes keeps its distance; the rest moves only when they would come nearer than that. */
+const NEAR_LANES = 48
+
+/** What stands beyond the last of the lanes, as the legend below them, makes room when they reach farther out. */
+function footBeyond(
+  { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
+  slots: readonly Slot[],
+  isBelow: boolean,
+) {
+  const { lane, end } = slots.at(-1)!
+  const [from, across, length] = isBelow ? (['y', 'x', 'width'] as const) : (['x', 'y', 'height'] as const)
+  const beyond = elements.filter((one) => !one.hidden && !one.locked && boxOf(one)[from] > end - NEAR)
+  const facing = beyond.filter((one) => {
+    const box = boxOf(one)
+    return box[across] < lane[across] + lane[length] && box[across] + box[length] > lane[across]
+  })
+  const gap = Math.min(...facing.map((one) => boxOf(one)[from] - end))
+  const elementIds = facing.length ? beyond.map(({ id }) => id) : []
+  return {
+    elementIds,
+    /** By how much farther out the lanes end. */
+    actions(growth: number): VsdxAction[] {
+      const way = gap <= NEAR_LANES ? growth : Math.max(0, growth + NEAR_LANES - gap)
+      if (!elementIds.length || Math.abs(way) < NOTHING) return []
+      return [{ type: 'elements.move', pageId, elementIds, dx: isBelow ? 0 : way, dy: isBelow ? way : 0 }]
+    },
+  }
+}
+
 /** The lanes that lie side by side where a line between phases is. */
 function lanesAround({ elements }: VsdxPage, line: VsdxElement): readonly Slot[] | undefined {
   const middle = { x: line.x + line.width / 2, y: line.y + line.height / 2, width: 0, height: 0 }
@@ -224,6 +253,7 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
     return { lane, contents: contents.map(({ id }) => id), own: lanes.indexOf(lane) }
   })
   const dividers = dividersThrough(page, slots, isBelow)
+  const foot = footBeyond(page, slots, isBelow)
   const update = ({ id: elementId }: VsdxElement, changes: Partial<LaneBox>): VsdxAction => ({
     type: 'element.update',
     pageId,
@@ -231,7 +261,11 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
     changes,
   })
   return {
-    elementIds: [...row.flatMap(({ lane, contents }) => [lane.id, ...contents]), ...dividers.elementIds],
+    elementIds: [
+      ...row.flatMap(({ lane, contents }) => [lane.id, ...contents]),
+      ...dividers.elementIds,
+      ...foot.elementIds,
+    ],
     actions(next) {
       const first = row.find(({ own }) => own >= 0)!
       const before = next[first.own]![from] - first.lane[from]
@@ -257,7 +291,7 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
           ...(isLonger && !resized ? [update(lane, { [across]: box[across], [length]: box[length] })] : []),
         ]
       })
-      return [...moves, ...dividers.actions(before, growth)]
+      return [...moves, ...dividers.actions(before, growth), ...foot.actions(before + growth)]
     },
   }
 }
@@ -304,7 +338,7 @@ export function longerLaneActions(page: VsdxPage, lane: VsdxElement, by: number)
   ]
 }
 
-/** The lane to which a way leads from that of a step, downwards or to the right. */
+/** The lane to which a way leads from that of a step, downwards or to the right; the last of several leads nowhere else. */
 export function laneAfter(
   { elements }: Pick<VsdxPage, 'elements'>,
   step: VsdxElement,
@@ -314,21 +348,23 @@ export function laneAfter(
   const band = lane && laneBand(lane)
   if (!band || !isLane(lane) || direction !== (band.axis === 'x' ? 'down' : 'right')) return undefined
   const slots = neighboursOf(elements, lane, band.axis === 'x')
-  return slots[slots.findIndex((slot) => slot.lane === lane) + 1]?.lane
+  const next = slots[slots.findIndex((slot) => slot.lane === lane) + 1]
+  return next?.lane ?? (slots.length > 1 ? lane : undefined)
 }
 
 /** So much room is left between a step and the borders of its lane, and a line to it. */
 const AROUND_STEP = 32
 
-/** The lane becomes deep enough for a step that comes to it `down` or `right`; those beyond make room. */
+/** The lane becomes deep enough for a step that comes to it `down` or `right`, so far into it; those beyond make room. */
 export function deeperLaneActions(
   page: VsdxPage,
   lane: VsdxElement,
   direction: GrowDirection,
   step: Pick<VsdxElement, 'width' | 'height'>,
+  into = AROUND_STEP,
 ): readonly VsdxAction[] {
   const depth = direction === 'down' ? 'height' : 'width'
-  const changes = { [depth]: step[depth] + 2 * AROUND_STEP }
+  const changes = { [depth]: into + step[depth] + AROUND_STEP }
   if (changes[depth]! <= lane[depth]) return []
   return [
     { type: 'element.update', pageId: page.id, elementId: lane.id, changes },
@@ -448,6 +484,16 @@ export function laneBefore(
   return beneath && { lane: neighboursOf(page.elements, beneath.lane, isAcross).at(-1)!.lane, direction }
 }
 
+/** The elements that such actions move, where they are afterwards. */
+const movedBy = (elements: readonly VsdxElement[], actions: readonly VsdxAction[]): VsdxElement[] =>
+  actions.flatMap((action) =>
+    action.type === 'elements.move'
+      ? elements
+          .filter(({ id }) => action.elementIds.includes(id))
+          .map((one) => shiftElement(one, action.dx, action.dy))
+      : [],
+  )
+
 /** Room of this size right beside a lane, for which those beyond are moved with all that stands on them. */
 function roomBeside(
   { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
@@ -466,15 +512,20 @@ function roomBeside(
   )
   const elementIds = moved.map(({ id }) => id)
   const { lane: last } = slots.at(-1)!
+  const foot = footBeyond({ id: pageId, elements }, slots, isBelow).actions(step.dx + step.dy)
   return {
     x: lane.x + (isBefore || isBelow ? 0 : lane.width),
     y: lane.y + (isBefore || !isBelow ? 0 : lane.height),
     moves: [
       ...(elementIds.length ? [{ type: 'elements.move', pageId, elementIds, ...step } as const] : []),
       ...dividersThrough({ id: pageId, elements }, slots, isBelow).actions(0, step.dx + step.dy),
+      ...foot,
     ],
     // The last lane first, then all that moves with it: steps may hang over its edge.
-    farthest: [last, ...moved.filter((one) => one !== last)].map((one) => shiftElement(one, step.dx, step.dy)),
+    farthest: [
+      ...[last, ...moved.filter((one) => one !== last)].map((one) => shiftElement(one, step.dx, step.dy)),
+      ...movedBy(elements, foot),
+    ],
   }
 }
 
@@ -512,7 +563,13 @@ export function laneRemovalActions(page: VsdxPage, gone: readonly VsdxElement[])
     return [{ type: 'elements.move', pageId: page.id, elementIds, dx: isBelow ? 0 : -room, dy: isBelow ? -room : 0 }]
   })
   const isAnyLeft = slots.some(({ lane }) => !gone.includes(lane))
-  return isAnyLeft ? [...moves, ...dividersThrough(left, slots, isBelow).actions(0, -room)] : []
+  return isAnyLeft
+    ? [
+        ...moves,
+        ...dividersThrough(left, slots, isBelow).actions(0, -room),
+        ...footBeyond(left, slots, isBelow).actions(-room),
+      ]
+    : []
 }
 
 /** A place among lanes for one that is copied there with all that stands on it. */
