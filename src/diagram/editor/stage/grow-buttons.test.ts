@@ -18,6 +18,9 @@ test('buttons that add a shape hide neither the next one nor the label of a line
   const places = placesWith(shape(200, 293), shape(200, 270, 400, 200), label as unknown as VsdxElement)
   expect(places).toMatchObject({ left: [170, 230], right: [330, 254] })
   expect(places).not.toHaveProperty('down')
+  // A line between phases runs down the whole page.
+  const geometry = { width: 10, height: 900, paths: [{ d: 'M 5 0 V 900', noFill: true }] }
+  expect(placesWith({ ...shape(170, 0, 10, 900), geometry })).toMatchObject({ left: [170, 230] })
   const members = [shape(0, 0, 900, 40), shape(200, 270)]
   const title = { ...shape(0, 0, 900, 900), shapeType: 'group', children: members } as VsdxShape
   const onTitle = placesWith(title)

@@ -1,5 +1,14 @@
 import { type Box, outerBox } from '@/graphics/shapes'
-import { connectorMiddle, isFloor, isInside, isTouching, type Point, seenFrame, type VsdxElement } from '../../model'
+import {
+  connectorMiddle,
+  isDivider,
+  isFloor,
+  isInside,
+  isTouching,
+  type Point,
+  seenFrame,
+  type VsdxElement,
+} from '../../model'
 import { vsdxPaintBounds, vsdxTextBounds } from '../../render'
 import type { GrowDirection } from '../commands/glue'
 
@@ -43,6 +52,8 @@ function pressedAround(shape: VsdxElement, elements: readonly VsdxElement[], zoo
     const bounds = vsdxPaintBounds(one)
     if (!bounds || !isTouching(area, bounds)) return []
     const letters = () => vsdxTextBounds(one)?.content ?? []
+    // A line between phases can be pressed above and below as well.
+    if (isDivider(one)) return [letters()].flat()
     if (one.kind === 'connector') {
       if (one.text) return [letters()].flat()
       const [{ x, y }, around] = [connectorMiddle(one), CLOSE / zoom]
