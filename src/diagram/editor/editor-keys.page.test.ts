@@ -101,3 +101,13 @@ test.each([
   expect(Object.fromEntries(Object.keys(keys).map((key) => [key, isTaken(key)]))).toEqual(keys)
   button.remove()
 })
+
+test('from a background, whose tab comes last, Ctrl+PageUp leads to the last page', () => {
+  const pages = [0, 1, 2].map((id) => ({ id, isBackground: id === 2 }))
+  const openPage = vi.fn()
+  const editor = { pages: ref(pages), page: ref(pages[2]), openPage } as unknown as DiagramEditor
+  const { down } = createEditorKeys({ editor } as EditorKeyPorts)
+  document.body.addEventListener('keydown', down, { once: true })
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageUp', ctrlKey: true }))
+  expect(openPage).toHaveBeenCalledWith(1)
+})

@@ -57,7 +57,9 @@ export function createEditorKeys(ports: EditorKeyPorts): {
 
   function stepPage(step: number): boolean {
     const shown = pages.value.filter(({ isBackground }) => !isBackground)
-    const next = shown[shown.findIndex(({ id }) => id === page.value?.id) + step]
+    const at = shown.findIndex(({ id }) => id === page.value?.id)
+    // Backgrounds have their tabs behind the last page.
+    const next = at < 0 ? shown.at(Math.min(0, step)) : shown[at + step]
     if (next) editor.openPage(next.id)
     return true
   }
