@@ -507,6 +507,8 @@ export class CellPresentation {
     return (
       typeof record?.value === 'string' &&
       record.formula === undefined &&
+      // A formula beside it has filled the cell.
+      record.formulaType === undefined &&
       !record.richText?.length &&
       /^\s*[+-]?(?:\d+(?:[.,]\d*)?|[.,]\d+)(?:[eE][+-]?\d+)?\s*$/.test(record.value) &&
       !this.ignored.some((area) => isIn(area, row, column))

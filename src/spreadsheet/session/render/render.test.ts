@@ -219,7 +219,7 @@ test.each([
 
 test('cells show their formatted texts; empty ones are not drawn', () => {
   const money: CellRecord = { value: 1234.5, style: { numberFormat: '#,##0.00;[Red]-#,##0.00' } }
-  const { row } = present({ A1: 'text', C1: money, D1: '=1/0', E1: true, A2: '12' })
+  const { row } = present({ A1: 'text', C1: money, D1: '=1/0', E1: true, A2: '12', A3: '=TEXTSPLIT("7 8"," ")' })
   const { cells } = row(0)
   expect(cells.map(({ address, text }) => [address, text])).toEqual([
     ['A1', 'text'],
@@ -228,7 +228,12 @@ test('cells show their formatted texts; empty ones are not drawn', () => {
     ['E1', 'TRUE'],
   ])
   expect(cells[2]!.className).toContain('is-error')
-  expect(row(1).cells[0]!.box).toContain('#1e8449')
+  const marksOf = (index: number) => row(index).cells.map(({ text, box }) => [text, box.includes('#1e8449')])
+  expect([...marksOf(1), ...marksOf(2)]).toEqual([
+    ['12', true],
+    ['7', false],
+    ['8', false],
+  ])
 })
 
 test('ideographs are drawn by the language that the other letters of the workbook show', () => {
