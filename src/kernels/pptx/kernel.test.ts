@@ -803,6 +803,24 @@ test('a list typed as a caption takes the only text of another layout, before em
   expect(others).toEqual([])
 })
 
+test('an empty text of another layout keeps its letters over what happens to lie there', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[1]!
+  const { id: layout } = deck.model.layouts!.find(({ type }) => type === 'twoObj')!
+  const elementIds = ['257.90']
+  deck.run(
+    { type: 'addShape', slideId, id: elementIds[0], shapeType: 'rect', x: 600, y: 100, width: 680, height: 600 },
+    { type: 'updateElementStyle', slideId, elementIds, fill: '#10283C' },
+    { type: 'applySlideLayout', slideId, layout },
+    { type: 'deleteSelection', slideId, elementIds },
+  )
+  const { id: elementId } = deck.model.slides[1]!.elements.at(-1)!
+  deck.run({ type: 'rewriteSlideText', slideId, elementId, text: 'Bees' })
+  expect(deck.model.slides[1]!.elements.at(-1)).toMatchObject({
+    paragraphs: [{ runs: [{ text: 'Bees', color: '#000000' }] }],
+  })
+})
+
 test('the columns and rows of a table fill its place in another layout', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[1]!.id
@@ -1897,6 +1915,12 @@ test('lines can be seen on a dark ground, and have their own colour again on a l
   made.run({ type: 'updateElementStyle', slideId: '256', elementIds, border: 'theme:accent1' })
   made.run({ type: 'restyleDeck', theme: { colors: { accent1: '9BD3DD' } } })
   expect(linesOn(made, '#FFFFFF')[1]).toEqual(['#9BD3DD', '#9BD3DD'])
+  // Somebody's red and blue arrows mean something, and are seen on dark green.
+  for (const border of ['#FF0000', '#0070C0']) {
+    made.run({ type: 'updateSlideBackground', slideId: '256', background: '#FFFFFF' })
+    made.run({ type: 'updateElementStyle', slideId: '256', elementIds, border })
+    expect(linesOn(made, '#12372A')[1]).toEqual([border, border])
+  }
 })
 
 test('a red frame on a blue area stays red in another theme and presentation', () => {
@@ -1912,6 +1936,7 @@ test('a red frame on a blue area stays red in another theme and presentation', (
     { type: 'restyleDeck', theme: { colors: { accent1: 'B8CCE4' } } },
   )
   made.run({ type: 'restyleDeck', theme: { colors: { accent1: 'BDD7EE' } } })
+  made.run({ type: 'restyleDeck', theme: { colors: { accent1: 'B8CCE4' } }, keepLegible: true })
   made.run({ type: 'pasteSlides', slides: made.model.slides.slice(0, 1), index: 0, keepLegible: true })
   const slides = made.model.slides.slice(0, 2)
   const colors = slides.map(({ elements }) => elements.at(-1)).map((one) => one && 'line' in one && one.line?.color)

@@ -20,7 +20,7 @@ import { rethemedDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { withReadableLetters } from './chart-letters'
 import type { DeckEdit } from './deck-edit'
 import { asWanted, contrast, type Ground, groundOfFill, insteadOf, isLostOn, lightness, styleOnGround } from './legible'
-import { layoutOf, ownElements } from './placeholders'
+import { isEmptyElement, layoutOf, ownElements } from './placeholders'
 import { groundUnder } from './words-ground'
 
 /** A text in the colours that somebody wants for it. */
@@ -70,11 +70,13 @@ function onGround<Style extends PptxRunStyle>(
   // Whoever made the layout wanted them as pale as they are. Lines in a tint of an accent needn't be read.
   const isPale = made?.has(wanted.color ?? '') || (isLine && isEqual(before, now))
   if (isPale && now !== undefined && contrast(wanted, now) > 1.4) return wanted
-  // On the same ground a theme's own colours stay what they are unless they are paler than any that are meant to be read.
   // Dark ones on a dark ground look closer to it than they are.
   const isDark = (lightness(wanted.color ?? 'none') ?? 1) < 0.25
+  // A red arrow is seen where red words are hard to read, and means something.
+  if (isLine && !isDark && now !== undefined && contrast(wanted, now) >= 2) return wanted
+  // On the same ground a theme's own colours stay what they are unless they are paler than any that are meant to be read.
   const had = before === undefined ? Infinity : contrast(old, before)
-  const least = isEqual(before, now) ? Math.min(PALE, had) : isDark ? 3 : isLine ? Math.min(PALE, had) : 0
+  const least = isEqual(before, now) ? Math.min(PALE, had) : isDark ? 3 : 0
   const legible = styleOnGround(wanted, now, theme, least, old)
   return legible === wanted ? wanted : insteadOf(wanted, legible)
 }
@@ -195,6 +197,12 @@ interface ReadableOptions {
   readonly isNew?: boolean
 }
 
+/** A slide with one element only: what lies below an empty text, as a photo from before it came, will hardly stay there. */
+const alone = (slide: PptxSlide, element: PptxElement): PptxSlide => ({
+  ...slide,
+  elements: [...slide.elements.filter(isInheritedProjection), element],
+})
+
 /**
  * Keeps every word of a slide readable after its ground, its theme or what its texts stand on changed: letters that would
  * be lost turn dark or light, and get their own colour back where that can be read again. `before` is the slide as it was.
@@ -210,9 +218,10 @@ export function keepReadable(
   for (const element of ownElements(slide)) {
     if (!isMeant(element)) continue
     const old = known.get(element.id) ?? element
-    const from = isNew ? undefined : groundUnder(deckBefore, before, old, edit.tonesOf)
+    const below = element.placeholder && isEmptyElement(element) ? alone : (sheet: PptxSlide) => sheet
+    const from = isNew ? undefined : groundUnder(deckBefore, below(before, old), old, edit.tonesOf)
     // Diagrams below it have their new colours already.
-    const to = groundUnder(edit.deck, ground ?? edit.slide(slide.id), element, edit.tonesOf)
+    const to = groundUnder(edit.deck, below(ground ?? edit.slide(slide.id), element), element, edit.tonesOf)
     const made = !isNew && before.layoutId === slide.layoutId ? undefined : colorsMadeFor(edit.deck, slide, element)
     let next = withTextOnGround(element, old, [from, to, made], theme)
     // A line around something that came with it is seen there as well as before.
