@@ -27,6 +27,23 @@ test('of two lines side by side the nearest is meant, and where they cross the u
   sheet.remove()
 })
 
+test('a box is taken beside the end of its connector, and the connector on its line', () => {
+  const sheet = document.createElement('div')
+  sheet.style = 'position: fixed; left: 0; top: 0'
+  sheet.innerHTML = `<div data-element-id="box" style="position: absolute; width: 100px; height: 40px"></div>
+    <svg data-element-id="line" style="position: absolute" width="300" height="99"><path d="M 50 40 V 90"/></svg>`
+  document.body.append(sheet)
+  const connector = { type: 'straight', start: { x: 50, y: 40, elementId: 'box' }, end: { x: 50, y: 90 } }
+  const elements = [
+    { id: 'box', type: 'text', fill: '#2F6DB5', paragraphs: [] },
+    { id: 'line', type: 'shape', connector },
+  ]
+  const at = (clientX: number, clientY: number) =>
+    hitAt(sheet, { elements } as unknown as PptxSlide, { clientX, clientY })?.element.id
+  expect([at(50, 34), at(50, 39), at(54, 46)]).toEqual(['box', 'line', 'line'])
+  sheet.remove()
+})
+
 test('an empty frame around something is taken by its line, and what it surrounds inside of it', () => {
   const sheet = document.createElement('div')
   sheet.style = 'position: fixed; left: 0; top: 0'

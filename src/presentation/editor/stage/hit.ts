@@ -38,10 +38,15 @@ export function hitAt(sheet: Element, slide: PptxSlide, place: Place): StageHit 
     const isLine = element.type === 'shape' && (element.connector !== undefined || element.shapeType === 'line')
     return isLine ? [] : [{ element, nodes }]
   })
-  const line = lineAt(sheet, Array.from(elements.values()), { x: place.clientX, y: place.clientY })
+  const near = lineAt(sheet, Array.from(elements.values()), { x: place.clientX, y: place.clientY })
   const solid = hits.find(({ element, nodes }) => isSolid(element, nodes))
-  const isLineAbove = line && (!solid || slide.elements.indexOf(line) > slide.elements.indexOf(solid.element))
-  if (isLineAbove) return { element: line, isText: false, isLetter: false, isSolid: true }
+  const isLineAbove =
+    near &&
+    (!solid ||
+      (slide.elements.indexOf(near.line) > slide.elements.indexOf(solid.element) &&
+        // Where it ends at a shape, what is beside it there is the shape.
+        (near.distance <= 2 || !isGluedTo(near.line, solid.element))))
+  if (isLineAbove) return { element: near.line, isText: false, isLetter: false, isSolid: true }
   // An empty frame around something is taken by its line.
   const framed = hits.slice(0, solid && hits.indexOf(solid)).find(({ element }) => isOnOutline(sheet, element, place))
   const hit = framed ?? solid ?? hits[0]
@@ -78,10 +83,17 @@ function isOnOutline(sheet: Element, { id }: PptxElement, { clientX: x, clientY:
   return Array.from(drawn).some((path) => distanceTo(path, { x, y }) <= OUTLINE_REACH)
 }
 
+const isGluedTo = (line: PptxElement, { id }: PptxElement) =>
+  line.type === 'shape' && [line.connector?.start, line.connector?.end].some((end) => end?.elementId === id)
+
+interface NearLine {
+  readonly line: PptxElement
+  readonly distance: number
+}
+
 /** The nearest line within reach, the topmost of those that cross there. */
-function lineAt(sheet: Element, elements: readonly PptxElement[], place: Point): PptxElement | undefined {
-  let nearest: PptxElement | undefined
-  let least = LINE_REACH
+function lineAt(sheet: Element, elements: readonly PptxElement[], place: Point): NearLine | undefined {
+  let nearest: NearLine | undefined
   for (const element of elements) {
     if (element.type !== 'shape' || (!element.connector && element.shapeType !== 'line')) continue
     const node = sheet.querySelector(`[data-element-id="${CSS.escape(element.id)}"]`)
@@ -94,9 +106,7 @@ function lineAt(sheet: Element, elements: readonly PptxElement[], place: Point):
       },
     )
     const distance = Math.min(...paths.map((path) => distanceTo(path, place)))
-    if (distance > least) continue
-    least = distance
-    nearest = element
+    if (distance <= (nearest?.distance ?? LINE_REACH)) nearest = { line: element, distance }
   }
   return nearest
 }
