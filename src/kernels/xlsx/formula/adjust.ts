@@ -20,7 +20,6 @@ type ReferenceToken = Extract<Token, { kind: 'reference' }>
 export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
   if (change.type === 'move') return movedArea(area, change)
   if (change.type === 'growTable') return grownArea(area, change)
-  if (change.type === 'fitOutput') return fittedArea(area, change)
   if (change.type !== 'insert' && change.type !== 'delete' && change.type !== 'reorder') return area
   if (change.sheet !== area.sheet) return area
   const isRow = change.axis === 'row'
@@ -37,11 +36,17 @@ export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea
   return isRow ? { ...area, top: side[0], bottom: side[1] } : { ...area, left: side[0], right: side[1] }
 }
 
-/** What a reference to an area becomes: cells of what stays whole go with it. */
-export function followedArea(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
+/**
+ * What a reference to an area becomes: cells of what stays whole go with it. A formula beside that which reads its own row
+ * (column) goes on doing so.
+ */
+export function followedArea(area: SheetArea, change: ReferenceChange, reader?: CellPlace): SheetArea | undefined {
+  const isOwnRow = reader?.sheet === area.sheet && area.top === reader.row && area.bottom === reader.row
+  const isOwnColumn = reader?.sheet === area.sheet && area.left === reader.column && area.right === reader.column
+  if (change.type === 'fitOutput') return isOwnRow || isOwnColumn ? area : fittedArea(area, change)
   const next = changedArea(area, change)
   const block = wholeAround(area, change)
-  if (!block) return next
+  if (!block || ('axis' in change && change.axis === 'row' ? isOwnRow : isOwnColumn)) return next
   const { area: whole, shift } = block
   const [first, last] = 'axis' in change && change.axis === 'row' ? ROWS : COLUMNS
   const sideOf = (side: Side) =>
@@ -293,7 +298,7 @@ export function adjustFormula(
     if (sheet === undefined) return undefined
     const area = areaOf(token, sheet)
     if (change.type === 'growTable' && endsWithOwnRow(token, before, change)) return undefined
-    const moved = emptiedList(text, token, area, before, change, names) ?? followedArea(area, change)
+    const moved = emptiedList(text, token, area, before, change, names) ?? followedArea(area, change, before)
     const rows = (joined ?? shown)?.rowsOf(area, moved)
     const list = rows && (shown || isAboutList(text, token, area, before, change)) ? rows : undefined
     const added = !list && isSummedUp(text, token) ? addedBeforeSum(area, before, change) : 0

@@ -274,7 +274,7 @@ export class Engine implements FormulaEngine {
       const isElsewhere = span?.book !== undefined || span?.lastSheet !== undefined
       const sheet = isElsewhere ? undefined : span ? this.names.sheetKey(span.sheet) : before.sheet
       const area = { sheet: sheet ?? -1, ...resolveArea(one.area, before.row, before.column) }
-      const next = sheet === undefined ? area : followedArea(area, change)
+      const next = sheet === undefined ? area : followedArea(area, change, before)
       const expected = resolveArea(one.area, after.row, after.column)
       stays =
         next !== undefined &&

@@ -60,22 +60,22 @@ test.each([
   ['a pivot table', (workbook: OpenWorkbook) => workbook],
   ['a pivot table whose data the file leaves out', withoutData],
 ])('%s stays whole, also for formulas, when rows come and go in the list beside it', (_, opened) => {
-  const built = workbookOf({ ...cellsFrom(rows), I1: '=SUM(G2:G4)', J1: '=G5', K1: '=G3' })
+  const built = workbookOf({ ...cellsFrom(rows), I1: '=SUM(G2:G4)', J1: '=G5', K1: '=G3', L3: '=G3*2' })
   change(built, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
   const workbook = opened(built)
   const before = output(workbook)
   for (const [action, read] of [
     [
       { type: 'row.insert', sheet, index: 2, count: 2 },
-      { I1: 65, J1: 65, K1: 20 },
+      { I1: 65, J1: 65, K1: 20, L5: 130 },
     ],
     [
       { type: 'row.delete', sheet, index: 2, count: 1 },
-      { I1: 65, J1: 65, K1: 20 },
+      { I1: 65, J1: 65, K1: 20, L4: 10 },
     ],
     [
       { type: 'column.insert', sheet, index: 6, count: 1 },
-      { J1: 65, K1: 65, L1: 20 },
+      { J1: 65, K1: 65, L1: 20, M4: 10 },
     ],
   ] as const) {
     change(workbook, action)
@@ -85,25 +85,23 @@ test.each([
 })
 
 test.each([
-  [
-    'one after the other',
-    (workbook: OpenWorkbook, actions: Parameters<typeof change>[1][]) => {
-      for (const action of actions) change(workbook, action)
-    },
-  ],
-  ['at once', (workbook: OpenWorkbook, actions: Parameters<typeof change>[1][]) => change(workbook, ...actions)],
-])('formulas read the same items and totals of a pivot table when some come and go, %s', (_, run) => {
+  ['one after the other', false],
+  ['at once', true],
+])('formulas read the same items and totals of a pivot table when some come and go, %s', (_, isAtOnce) => {
+  const run = (...actions: Parameters<typeof change>[1][]) => {
+    for (const some of isAtOnce ? [actions] : actions.map((one) => [one])) change(workbook, ...some)
+  }
   const workbook = workbookOf({ ...cellsFrom(rows), I1: '=SUM(G2:G4)', J1: '=G5' })
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
   const refresh = { type: 'pivot.refresh', pivotTable: 'PivotTable1' } as const
-  run(workbook, [
+  run(
     { type: 'row.insert', sheet, index: 2, count: 1 },
     { type: 'cell.set', sheet, address: 'A3', cell: { value: 'West' } },
     { type: 'cell.set', sheet, address: 'C3', cell: { value: 7 } },
     refresh,
-  ])
+  )
   expect(valuesOf(workbook)).toMatchObject({ I1: 72, J1: 72 })
-  run(workbook, [{ type: 'row.delete', sheet, index: 2, count: 1 }, refresh])
+  run({ type: 'row.delete', sheet, index: 2, count: 1 }, refresh)
   expect(valuesOf(workbook)).toMatchObject({ I1: 65, J1: 65 })
 })
 
