@@ -14,6 +14,7 @@ export { collectThemeVariables, colorSchemeOf, watchTheme } from './overlay/them
 export { default as UiOverlay } from './overlay/UiOverlay.vue'
 export { keepDoubleClick } from './overlay/double-click'
 export { useOpenings } from './overlay/openings'
+export { vSheetGrip } from './overlay/sheet-grip'
 export { useStoppedPresses } from './overlay/stopped-press'
 export { holdNoticesAbove, useNoticePlace } from './overlay/notice-places'
 export { loadIcons } from './icons/find-drawing'

@@ -1,7 +1,8 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { defineComponent, h, ref } from 'vue'
+import { defineComponent, h, ref, withDirectives } from 'vue'
 import { ensureOverlayRoot, openDialogs } from './overlay-root'
+import { vSheetGrip } from './sheet-grip'
 import { collectThemeVariables } from './theme-variables'
 import UiOverlay from './UiOverlay.vue'
 
@@ -76,3 +77,27 @@ test('dialogs count from opening until they close or go', async () => {
 })
 
 test('there is no theme without an element', () => expect(collectThemeVariables(null)).toEqual({}))
+
+test.each([
+  [30, 10, false],
+  [30, 200, true],
+  [120, 200, false],
+])('a sheet held %i pixels below its edge and pulled down by %i goes: %s', (from, way, isGone) => {
+  const close = vi.fn()
+  const sheet = mount(
+    defineComponent(() => () => withDirectives(h('div', { style: 'height: 400px' }), [[vSheetGrip, { close }]])),
+    { attachTo: document.body },
+  ).element
+  const { top } = sheet.getBoundingClientRect()
+  const touch = (type: string, down: number) => {
+    const finger = new Touch({ identifier: 0, target: sheet, clientX: 20, clientY: top + from + down })
+    const touches = type === 'touchend' ? [] : [finger]
+    sheet.dispatchEvent(new TouchEvent(type, { touches, cancelable: true, bubbles: true }))
+  }
+  const started = performance.now()
+  touch('touchstart', 0)
+  touch('touchmove', way)
+  while (performance.now() - started < 40);
+  touch('touchend', way)
+  expect(close).toHaveBeenCalledTimes(isGone ? 1 : 0)
+})
