@@ -81,7 +81,14 @@ import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, type ForeignSlides, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import type { ContentImport } from './content-import'
-import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
+import {
+  elementHtml,
+  numberedElements,
+  paragraphsHtml,
+  slideHtml,
+  withoutFurniture,
+  withSlideNumber,
+} from './element-html'
 import { fitted, type InsertCommands, pictureSize } from './insert-commands'
 import { legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
@@ -405,13 +412,19 @@ export function useDeckClipboard(
     const { value: document } = deck.document
     if (!session || !document) return undefined
     const token = crypto.randomUUID()
+    const numberOf = (slideId: string | undefined) =>
+      document.slides.findIndex(({ id }) => id === slideId) + (document.properties?.presentation?.firstSlideNumber ?? 1)
+    const number = numberOf(selection.slide.value?.id)
     if (subject === 'text') {
       text.flush()
       const paragraphs = text.selectedParagraphs()
       const { elementId } = text.place.value ?? {}
       if (!paragraphs.length || elementId === undefined) return undefined
       copied = { token, session: new WeakRef(session), letters: { elementId, paragraphs } }
-      return { plainText: text.selectedText(), html: wrapClipboardHtmlWithToken(lettersHtml(paragraphs), token) }
+      return {
+        plainText: text.selectedText(),
+        html: wrapClipboardHtmlWithToken(lettersHtml(withSlideNumber(paragraphs, number)), token),
+      }
     }
     if (subject === 'slides') {
       const chosen = new Set(selection.slideIds.value)
@@ -419,7 +432,12 @@ export function useDeckClipboard(
       if (!found.length) return undefined
       copied = { token, session: new WeakRef(session), document: { ...document, slides: found } }
       const plainText = found
-        .map(({ elements }) => inReadingOrder(elements).map(textOf).filter(Boolean).join('\n'))
+        .map(({ id, elements }) =>
+          inReadingOrder(numberedElements(elements, numberOf(id)))
+            .map(textOf)
+            .filter(Boolean)
+            .join('\n'),
+        )
         .join('\n\n')
       const { records, problem, pictured } = portableRecords(found, session)
       const payload = JSON.stringify({ token, ...foreignSlides(document, records), pictured, ...refusalOf(problem) })
@@ -428,10 +446,11 @@ export function useDeckClipboard(
       const shown = another
         ? []
         : (only?.elements ?? []).filter((one) => !isInheritedProjection(one) && !isEmptyPlace(one))
-      const drawing = officeDrawingOf(shown, document.slideSize)
+      const drawing = officeDrawingOf(numberedElements(shown, numberOf(only?.id)), document.slideSize)
+      const pageOf = ({ id, elements }: PptxSlide) => slideHtml(numberedElements(elements, numberOf(id)), textOf)
       return {
         plainText,
-        html: wrapClipboardHtmlWithToken(records.map(({ elements }) => slideHtml(elements, textOf)).join(''), token),
+        html: wrapClipboardHtmlWithToken(records.map(pageOf).join(''), token),
         customFormats: [
           { mime: PPTX_SLIDE_CLIPBOARD_MIME, payload },
           ...(drawing ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }] : []),
@@ -443,7 +462,10 @@ export function useDeckClipboard(
     const { animations = [], ...slide } = selection.slide.value!
     const part = { ...slide, elements, animations: animationsOf(elements, animations) }
     copied = { token, session: new WeakRef(session), document: { ...document, slides: [part] }, areElements: true }
-    const plainText = inReadingOrder(withoutFurniture(elements)).map(textOf).filter(Boolean).join('\n')
+    const plainText = inReadingOrder(numberedElements(withoutFurniture(elements), number))
+      .map(textOf)
+      .filter(Boolean)
+      .join('\n')
     const { value: table } = selection.table
     const { value: cells } = selection.cells
     if (table && cells) {
@@ -456,7 +478,7 @@ export function useDeckClipboard(
       }
     }
     const { records: portable, problem, pictured } = portableRecords(elements, session)
-    const leaving = withoutFurniture(portable)
+    const leaving = numberedElements(withoutFurniture(portable), number)
     const html = inReadingOrder(leaving).map(elementHtml).join('')
     const { theme } = document
     const payload = JSON.stringify({ token, elements: portable, theme, pictured, ...refusalOf(problem) })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createDrawingmlSmartArt } from '@/graphics/smartart'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
-import { elementHtml, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
+import { elementHtml, numberedElements, paragraphsHtml, slideHtml, withoutFurniture } from './element-html'
 
 const text = (words: string, fields: object = {}, run: Partial<PptxRun> = {}) =>
   ({
@@ -35,6 +35,8 @@ test('a slide that shows only pictures is these elsewhere, not their description
 test('the number of a slide leaves it only by itself', () => {
   const [words, number] = [text('Newts'), text('7', { placeholder: { type: 'sldNum' } })]
   expect([[words, number], [number]].map(withoutFurniture)).toEqual([[words], [number]])
+  const field = text('‹#›', {}, { fieldType: 'slidenum' })
+  expect(numberedElements([field], 12).map(elementHtml)).toEqual(['<p>12</p>'])
 })
 
 test('empty placeholders say nothing', () => {

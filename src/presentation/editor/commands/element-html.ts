@@ -112,6 +112,16 @@ export function withoutFurniture(elements: readonly PptxElement[]): readonly Ppt
   return content.length > 0 ? content : elements
 }
 
+/** Texts as they are read elsewhere, where nobody knows the number of their slide. */
+export const withSlideNumber = (paragraphs: readonly PptxParagraph[], number: number): readonly PptxParagraph[] =>
+  paragraphs.map((paragraph) => ({
+    ...paragraph,
+    runs: paragraph.runs.map((run) => (run.fieldType === 'slidenum' ? { ...run, text: `${number}` } : run)),
+  }))
+
+export const numberedElements = (elements: readonly PptxElement[], number: number): readonly PptxElement[] =>
+  elements.map((one) => (one.type === 'text' ? { ...one, paragraphs: withSlideNumber(one.paragraphs, number) } : one))
+
 /** Colours and sizes suit the slide, not the page that the text comes to. */
 const plainly = (paragraphs: readonly PptxParagraph[]): readonly PptxParagraph[] =>
   paragraphs
