@@ -27,6 +27,20 @@ test('a text that shrinks to fit its box does so when this gets narrower, and gr
   await expect.poll(letters).toBe(before)
 })
 
+test('a text that shrinks gets smaller letters while somebody types more than its box holds', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTextBox', slideId: '256', text: 'Lights', x: 100, y: 100, width: 300, height: 60 })
+  const elementIds = [deck.element('text').id]
+  deck.run({ type: 'updateTextStyle', slideId: '256', elementIds, fontSize: 24 })
+  deck.run({ type: 'updateTextBoxFormat', slideId: '256', elementIds, autoFit: { type: 'normal' } })
+  const stage = await openDeck(deck)
+  const letters = () => parseFloat(getComputedStyle(stage.getByText('Lights').last().element()).fontSize)
+  const before = letters()
+  await stage.getByText('Lights').last().click({ force: true })
+  await userEvent.keyboard('{End} at the stop by the old dairy, and a machine that sells tickets')
+  await expect.poll(letters).toBeLessThan(before)
+})
+
 test('a text that shrinks does so to what the slide shows of its box, however it gets over the edge', async () => {
   const deck = Deck.create()
   const text = Array.from({ length: 8 }, (_, index) => `Boat ${index + 1}`).join('\n')
