@@ -69,6 +69,14 @@ test('at the end of a page the next person stands beside the name of the one bef
   expect([x !== 100, y]).toEqual([true, 740])
 })
 
+test('a quickly added shape stays in line beside a line between phases with a long name', () => {
+  const source = shape(150, 100)
+  const geometry = { width: 8, height: 700, paths: [{ d: 'M 4 0 V 700', noFill: true }] }
+  const textMargins = { top: -30, bottom: 700, left: -60, right: -60 }
+  const phase = shape(106, 40, 8, 700, { geometry, text: 'Order placed', textMargins })
+  expect(quickAddPosition(source, pageOf([phase, source]), 'down')).toEqual({ x: 150, y: 240 })
+})
+
 test('a quickly added shape makes way for the members of a title that lies under the whole page, not for all of it', () => {
   const source = shape(100, 100)
   const title = shape(0, 0, 1000, 800, { children: [shape(0, 0, 1000, 800), shape(280, 100)] })
@@ -118,6 +126,10 @@ test('a quickly added shape stays on the swimlane of its source', () => {
   expect(quickAddPosition(low, page, 'right')).toEqual({ x: 280, y: 30 })
   const last = shape(810, 100)
   expect(quickAddPosition(last, pageOf([...lanes, last]), 'right')).toEqual({ x: 800, y: 240 })
+  // Between two steps, or close below the next one, rather than behind all the others.
+  const [first, near, far] = [100, 280, 385].map((x) => shape(x, 295, 100, 50)) as [VsdxShape, VsdxShape, VsdxShape]
+  expect(quickAddPosition(first, pageOf([...lanes, first, far]), 'right')).toEqual({ x: 260, y: 295 })
+  expect(quickAddPosition(first, pageOf([...lanes, first, near]), 'right')).toEqual({ x: 280, y: 365 })
 })
 
 test('a quickly added shape never lies on others, however crowded the page is', () => {
@@ -148,6 +160,10 @@ test('a shape that is higher than its swimlane gets the next one beside it or on
   expect(quickAddPosition(source, page, 'right')).toEqual({ x: 304, y: 118 })
   const next = laneAfter(page, source, 'down')!
   expect(next).toBe(lanes[1])
+  // Below a step on the last one, that lane becomes deeper.
+  const low = shape(80, 335)
+  expect(laneAfter(pageOf([...lanes, low]), low, 'down')).toBe(lanes[2])
+  expect(deeperLaneActions(page, lanes[2]!, 'down', low, 145)).toMatchObject([{ changes: { height: 237 } }])
   expect(deeperLaneActions(page, next, 'down', source)).toMatchObject([
     { elementId: next.id, changes: { height: 172 } },
     { elementIds: [lanes[2]!.id], dy: 67 },
@@ -345,6 +361,10 @@ test('a subprocess takes the place of its steps, also in their lane, and the lin
   const page = pageOf([lane, before, step, next, after, ...lines])
   const gone = [step, next, lines[1]!]
   expect(subprocessShapePosition(page, step, gone)).toEqual({ x: 370, y: 95 })
+  // Of steps on two lanes it stands on one.
+  const lower = { ...lane, id: 'lower', y: 210 }
+  const both = [step, shape(300, 250)]
+  expect(subprocessShapePosition(pageOf([lane, lower, ...both]), step, both)).toEqual({ x: 270, y: 132 })
   const box = shape(370, 95, 160, 70)
   expect(linesToSubprocess(page, gone, box)).toMatchObject([
     { elementId: 'in', changes: { toShapeId: box.sourceShapeId, toConnectionPosition: left } },

@@ -4,6 +4,7 @@ import {
   containerOf,
   heldShape,
   isBareGroup,
+  isDivider,
   isFloor,
   isInside,
   isPainted,
@@ -22,7 +23,7 @@ import {
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { deeperLaneActions, laneAfter, laneBesideActions, longerLaneActions, updatedBy } from '../stage/lanes'
-import { boxWithNames, growthActions } from '../stage/page-growth'
+import { boxWithNames, grownPage, growthActions } from '../stage/page-growth'
 import { dressedLine, lineLookFrom } from './connectors'
 import { asSeen } from './formats'
 import { freePlaceNear, obstaclesAround } from './free-place'
@@ -42,8 +43,10 @@ const MARGIN = 20
 const CLEARANCE = 20
 /** So near to the middle of others it stands in one row with them: a line from there would have a step. */
 const NEAR_ROW = 10
+/** Between two steps with less room than that on both sides it stands nearer to its source, by so much. */
+const NEARER = [CLEARANCE, 2 * CLEARANCE]
 /** Places beside the first one, nearest first. */
-const LANES = [0, 1, -1, 2, -2, 3, -3]
+const LANES = [1, -1, 2, -2, 3, -3]
 
 /**
  * Where a new element of this size stands beside the source: in the first lane in which nothing is in its way, and on
@@ -77,7 +80,8 @@ export function quickAddPosition(
   })
   // The source is in the way itself where the page ends beside it.
   const obstacles = [source, ...obstaclesAround(source, page.elements)]
-  const taken = obstacles.map(boxWithNames)
+  // The name of a line between phases stands above it, not along it.
+  const taken = obstacles.map((one) => (isDivider(one) ? boxOf(one) : boxWithNames(one)))
   // The new one will have its name where the source has it.
   const named = taken[0]!
   const below = named.y + named.height - source.y - source.height
@@ -89,10 +93,17 @@ export function quickAddPosition(
         at.y < one.y + one.height + CLEARANCE &&
         at.y + height + below + CLEARANCE > one.y,
     )
-  const step = (isAcross ? height : width) + 2 * CLEARANCE
-  const lanes = LANES.map((lane) =>
-    onPage(isAcross ? { x: first.x, y: first.y + lane * step } : { x: first.x + lane * step, y: first.y }),
-  )
+  const depth = isAcross ? height : width
+  const beside = (by: number) => onPage(isAcross ? { x: first.x, y: first.y + by } : { x: first.x + by, y: first.y })
+  const nearer = (by: number) =>
+    onPage(isAcross ? { x: first.x - sign * by, y: first.y } : { x: first.x, y: first.y - sign * by })
+  const lanes = [
+    beside(0),
+    ...NEARER.map(nearer),
+    ...LANES.map((lane) => beside(lane * (depth + 2 * CLEARANCE))),
+    // Close beside what is in the way, where a swimlane has no more room.
+    ...[1, -1].map((side) => beside(side * (depth + CLEARANCE))),
+  ]
   const free = lanes.filter(isFree)
   const floor = containerOf(page.elements, source)
   const floors = page.elements.filter((one) => isFloor(one) && !one.hidden).map(boxOf)
@@ -232,14 +243,20 @@ function quickAddBehindLane(
   if (!lane || direction !== (isAcross ? 'right' : 'down')) return undefined
   const [from, size] = isAcross ? (['x', 'width'] as const) : (['y', 'height'] as const)
   const { node } = quickAddNode(quickAdd)
-  const end = Math.max(...standingOn(page.elements, [lane]).map((one) => boxOf(one)[from] + boxOf(one)[size]))
+  const steps = standingOn(page.elements, [lane]).map(boxOf)
+  const end = Math.max(...steps.map((step) => step[from] + step[size]))
   const by = end + GAP + node[size] + MARGIN - lane[from] - lane[size]
   // Pushed back by the page's edge it would leave no room for a label, or stand right at the lane's end.
   const isBehind =
     node[from] >= source[from] + source[size] + GAP - NEAR_ROW &&
-    node[from] + node[size] + MARGIN <= lane[from] + lane[size] &&
-    isInside(boxOf(node), boxOf(lane))
-  if (isBehind || by <= 0 || (!growsPage && lane[from] + lane[size] + by > page[size])) return undefined
+    node[from] + node[size] + MARGIN <= lane[from] + lane[size]
+  const isBetween = steps.some((step) => step[from] > node[from] + node[size])
+  if (
+    ((isBehind || isBetween) && isInside(boxOf(node), boxOf(lane))) ||
+    by <= 0 ||
+    (!growsPage && lane[from] + lane[size] + by > page[size])
+  )
+    return undefined
   const longer = longerLaneActions(page, lane, by) ?? []
   const lanes = updatedBy(page, longer)
   const elements = page.elements.map((one) => lanes.find(({ id }) => id === one.id) ?? one)
@@ -247,8 +264,12 @@ function quickAddBehindLane(
   return longer.length ? { ...quickAddNode({ ...quickAdd, page: after }), longer, lanes } : undefined
 }
 
-/** The same on the next lane where that isn't deep enough for it, and makes room. */
-function quickAddOnNextLane(quickAdd: QuickAdd, after: (actions: readonly VsdxAction[]) => VsdxPage) {
+/** The same on the next lane, or on the last one, where that isn't deep enough for it and makes room. */
+function quickAddOnNextLane(
+  quickAdd: QuickAdd,
+  growsPage: boolean,
+  after: (actions: readonly VsdxAction[]) => VsdxPage,
+) {
   const { page, source, direction } = quickAdd
   const next = laneAfter(page, source, direction)
   if (!next) return undefined
@@ -257,11 +278,16 @@ function quickAddOnNextLane(quickAdd: QuickAdd, after: (actions: readonly VsdxAc
     return isInside({ x, y, width: 0, height: 0 }, boxOf(lane))
   }
   const usual = quickAddNode(quickAdd)
-  const deeper = isThere(usual, next) ? [] : deeperLaneActions(page, next, direction, usual.node)
+  const [start, size] = direction === 'down' ? (['y', 'height'] as const) : (['x', 'width'] as const)
+  // On its own lane it comes behind the source.
+  const into =
+    next === containerOf(page.elements, source) ? source[start] + source[size] + GAP - next[start] : undefined
+  const deeper = isThere(usual, next) ? [] : deeperLaneActions(page, next, direction, usual.node, into)
   if (!deeper.length) return undefined
   const roomy = after(deeper)
-  const lanes = roomy.elements.filter(isFloor)
-  const added = quickAddNode({ ...quickAdd, page: roomy })
+  const lanes = roomy.elements.filter((one) => isFloor(one) || !page.elements.includes(one))
+  const { width, height } = growsPage ? grownPage(page, lanes) : roomy
+  const added = quickAddNode({ ...quickAdd, page: { ...roomy, width, height } })
   return isThere(
     added,
     lanes.find(({ id }) => id === next.id)!,
@@ -333,7 +359,7 @@ export function addConnectedProcess(
     const quickAdd = { page, source, direction, node: identity, line, text }
     const after = (actions: readonly VsdxAction[]) =>
       editor.session.value!.probe(actions).pages.find(({ id }) => id === page.id)!
-    const onLane = quickAddBehindLane(quickAdd, growsPage) ?? quickAddOnNextLane(quickAdd, after)
+    const onLane = quickAddBehindLane(quickAdd, growsPage) ?? quickAddOnNextLane(quickAdd, growsPage, after)
     const { node, connector } = onLane ?? quickAddNode(quickAdd)
     const growth = growsPage ? growthActions(page, [node, ...(onLane?.lanes ?? [])]) : []
     const [offsetX, offsetY] = [node.x - source.x, node.y - source.y]

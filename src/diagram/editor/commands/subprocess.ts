@@ -1,4 +1,4 @@
-import { selectionBounds } from '@/graphics/shapes'
+import { type Box, selectionBounds } from '@/graphics/shapes'
 import {
   boxOf,
   gluedShape,
@@ -64,7 +64,8 @@ export function subprocessShapePosition(
         y >= one.y + one.height + CLEARANCE,
     )
   const steps = selectionBounds(gone.filter(({ kind }) => kind !== 'connector').map(boxOf))
-  const middle = steps && { x: steps.x + (steps.width - WIDTH) / 2, y: steps.y + (steps.height - HEIGHT) / 2 }
+  const middle =
+    steps && intoFloor({ x: steps.x + (steps.width - WIDTH) / 2, y: steps.y + (steps.height - HEIGHT) / 2 }, floors)
   if (middle && isClear(middle)) return middle
   const isFree = (corner: Point) => {
     const box = { ...corner, width: WIDTH, height: HEIGHT }
@@ -84,6 +85,18 @@ export function subprocessShapePosition(
     for (const x of stepsTo(maxX)) if (isFree({ x, y })) return { x, y }
   }
   return { x: Math.min(maxX, Math.max(EDGE, wanted[0]!.x)), y: Math.min(maxY, Math.max(EDGE, wanted[0]!.y)) }
+}
+
+/** The place on the lane or frame in which most of the shape lies, not across its border. */
+function intoFloor({ x, y }: Point, floors: readonly Box[]): Point {
+  const middle = { x: x + WIDTH / 2, y: y + HEIGHT / 2, width: 0, height: 0 }
+  const beneath = floors.filter((floor) => isInside(middle, floor))
+  const [floor] = beneath.toSorted((a, b) => a.width * a.height - b.width * b.height)
+  const within = (place: number, size: number, start: number, length: number) =>
+    length < size + 2 * CLEARANCE
+      ? place
+      : Math.min(start + length - size - CLEARANCE, Math.max(start + CLEARANCE, place))
+  return floor ? { x: within(x, WIDTH, floor.x, floor.width), y: within(y, HEIGHT, floor.y, floor.height) } : { x, y }
 }
 
 /** From the most to the edge. */
