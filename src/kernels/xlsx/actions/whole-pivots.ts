@@ -2,7 +2,7 @@ import type { PivotTableRecord } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
 import { areaName, cellName, parseArea } from '../package/references'
 import { builtSource, occupiedAreas } from '../pivots/built-pivot'
-import { type Area, contains, intersection, type Workbook } from '../store'
+import { type Area, contains, intersection, LAST_ROW, type Workbook } from '../store'
 import { type AxisChange, followArea } from './follow-change'
 
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -13,7 +13,17 @@ type ShapeChange = Extract<AxisChange, { intervals: unknown }>
  */
 export function sparingPivots(workbook: Workbook, change: ShapeChange): ShapeChange {
   const [first, last] = change.axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
-  const whole = workbook.sheet(change.sheet)!.settings.pivotTables.flatMap((table) => {
+  const { cells, settings } = workbook.sheet(change.sheet)!
+  /** Where columns come or go, formulas may read the free cells below a table, too, for the items that it will have. */
+  const roomEnd = (output: Area) => {
+    if (change.axis === 'row') return output.top
+    let end = LAST_ROW
+    cells.forEachIn({ ...output, top: output.bottom + 1, bottom: LAST_ROW }, (row, column) => {
+      if (row <= end && (cells.value(row, column) !== null || cells.formula(row, column))) end = row - 1
+    })
+    return end
+  }
+  const whole = settings.pivotTables.flatMap((table) => {
     const area = table.outputRange && !table.unsupported ? parseArea(table.outputRange) : undefined
     const now = area && followArea(area, change, change.sheet)
     if (!now || now[last] - now[first] === area[last] - area[first]) return []
@@ -23,7 +33,7 @@ export function sparingPivots(workbook: Workbook, change: ShapeChange): ShapeCha
     const kept = { ...area, [first]: now[first], [last]: area[last] + shift }
     const isSpared =
       !foreignIn(workbook, next, [kept, ...filters], occupiedAreas(next)) && attempt(() => builtSource(workbook, table))
-    return isSpared ? [{ area, shift }] : []
+    return isSpared ? [{ area: { ...area, bottom: Math.max(area.bottom, roomEnd(now)) }, shift }] : []
   })
   return whole.length ? { ...change, whole } : change
 }

@@ -60,7 +60,7 @@ test.each([
   ['a pivot table', (workbook: OpenWorkbook) => workbook],
   ['a pivot table whose data the file leaves out', withoutData],
 ])('%s stays whole, also for formulas, when rows come and go in the list beside it', (_, opened) => {
-  const built = workbookOf({ ...cellsFrom(rows), I1: '=SUM(G2:G4)', J1: '=G5', K1: '=G3', L3: '=G3*2' })
+  const built = workbookOf({ ...cellsFrom(rows), I1: '=SUM(G2:G4)', J1: '=G5', K1: '=G3', L3: '=G3*2', L8: '=G8' })
   change(built, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
   const workbook = opened(built)
   const before = output(workbook)
@@ -82,6 +82,9 @@ test.each([
     expect(output(workbook)).toEqual(before)
     expect(valuesOf(workbook)).toMatchObject(read)
   }
+  // Cells below it may hold items one day.
+  change(workbook, { type: 'cell.set', sheet, address: 'G9', cell: { value: 4 } })
+  expect(valuesOf(workbook)).toMatchObject({ M9: 4 })
 })
 
 test.each([
