@@ -130,6 +130,9 @@ test('a quickly added shape stays on the swimlane of its source', () => {
   const [first, near, far] = [100, 280, 385].map((x) => shape(x, 295, 100, 50)) as [VsdxShape, VsdxShape, VsdxShape]
   expect(quickAddPosition(first, pageOf([...lanes, first, far]), 'right')).toEqual({ x: 260, y: 295 })
   expect(quickAddPosition(first, pageOf([...lanes, first, near]), 'right')).toEqual({ x: 280, y: 365 })
+  // On the next lane beside the step that is there, not between the two across the border.
+  const below = shape(100, 480, 100, 50)
+  expect(quickAddPosition(first, pageOf([...lanes, first, below]), 'down')).toEqual({ x: 240, y: 425 })
 })
 
 test('a quickly added shape never lies on others, however crowded the page is', () => {

@@ -46,7 +46,7 @@ const NEAR_ROW = 10
 /** Between two steps with less room than that on both sides it stands nearer to its source, by so much. */
 const NEARER = [CLEARANCE, 2 * CLEARANCE]
 /** Places beside the first one, nearest first. */
-const LANES = [1, -1, 2, -2, 3, -3]
+const LANES = [0, 1, -1, 2, -2, 3, -3]
 
 /**
  * Where a new element of this size stands beside the source: in the first lane in which nothing is in its way, and on
@@ -98,10 +98,9 @@ export function quickAddPosition(
   const nearer = (by: number) =>
     onPage(isAcross ? { x: first.x - sign * by, y: first.y } : { x: first.x, y: first.y - sign * by })
   const lanes = [
-    beside(0),
-    ...NEARER.map(nearer),
     ...LANES.map((lane) => beside(lane * (depth + 2 * CLEARANCE))),
-    // Close beside what is in the way, where a swimlane has no more room.
+    // Where a swimlane has no more room, before what is in the way, or close beside it.
+    ...NEARER.map(nearer),
     ...[1, -1].map((side) => beside(side * (depth + CLEARANCE))),
   ]
   const free = lanes.filter(isFree)
