@@ -2088,6 +2088,25 @@ test('what is typed beside a line that goes on below belongs to its last word, a
   }
 })
 
+test('a press into struck text at the end of a line that goes on below means that text, not the word before', async () => {
+  const [before, struck, after] = paragraphs('Visits are ', 'yearly '.repeat(40), 'monthly.')
+  const deletion: InlineNode = {
+    id: 'cut',
+    type: 'revision',
+    revisionId: 'r',
+    changeType: 'delete',
+    children: struck!.children,
+  }
+  const children = [...before!.children, deletion, ...after!.children]
+  const { host, texts } = await mountCanvas([{ ...before!, children }], { revisionDisplayMode: 'all' })
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  await userEvent.click(line, { position: { x: 120, y: 8 } })
+  await userEvent.keyboard('now ')
+  await expect.poll(texts).toEqual(['Visits are now monthly.'])
+  await userEvent.dblClick(line, { position: { x: 200, y: 8 } })
+  await expect.poll(() => getSelection()!.toString()).toMatch(/^yearly ?$/)
+})
+
 test('what is typed at the left of a line from right to left that goes on below belongs to its last word', async () => {
   const [paragraph] = paragraphs('המעבורת יוצאת בצהריים'.concat(' וחוזרת בלילה'.repeat(12)))
   const { host, texts } = await mountCanvas([{ ...paragraph!, format: { rightToLeft: true } }])
