@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { createApp, defineComponent, h, nextTick, reactive, shallowRef } from 'vue'
+import { createApp, defineComponent, h, nextTick, reactive, ref, shallowRef } from 'vue'
 import {
   contentControlText,
   createBlankDocument,
@@ -16,7 +16,7 @@ import {
 } from '@/word/model'
 import { OFFICE_TABLE_MIME_TYPE } from '@/graphics/payloads'
 import { createMathNode, createMathRoot } from '@/text/equations'
-import { holdKeys } from '@/ui/base'
+import { holdKeys, provideShownDocument } from '@/ui/base'
 import { WordEditorController } from '@/word/session'
 import { WordCanvas } from '.'
 import { caretAt } from './selection/document-ranges'
@@ -28,7 +28,8 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}, bla
   const snapshot = shallowRef(controller.getSnapshot())
   const release = controller.subscribeView((event) => (snapshot.value = event.snapshot))
   const events: [string, ...unknown[]][] = []
-  const App = defineComponent(() => () => {
+  const isShown = ref(true)
+  const drawCanvas = () => {
     const { document, selection } = snapshot.value
     return h(WordCanvas, {
       document,
@@ -40,6 +41,10 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}, bla
       onObjectSelect: (...payload) => events.push(['objectSelect', ...payload]),
       ...props,
     })
+  }
+  const App = defineComponent(() => {
+    provideShownDocument(isShown)
+    return drawCanvas
   })
   const element = document.body.appendChild(document.createElement('div'))
   element.style.width = '1000px'
@@ -64,6 +69,7 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}, bla
     controller,
     events,
     host,
+    isShown,
     caret,
     texts: () => paragraphsOf(controller.getDocument()).map(paragraphText),
     focus: () => controller.getSelection()?.focus,
@@ -1575,7 +1581,7 @@ test('in the view without pages, what is typed far from a revealed block leads n
 
 test('in the view without pages, one stands at the same line after looks at another document', async () => {
   const texts = Array.from({ length: 250 }, (_, index) => `Paragraph ${index} `.repeat((index % 30) + 1))
-  const { host } = await mountCanvas(paragraphs(...texts), { view: 'web' })
+  const { host, isShown } = await mountCanvas(paragraphs(...texts), { view: 'web' })
   const root = host.closest<HTMLElement>('.qrn-kit-docx-word-canvas')!
   const { parentElement: tab } = root
   const wait = (time: number) => new Promise((done) => setTimeout(done, time))
@@ -1588,11 +1594,14 @@ test('in the view without pages, one stands at the same line after looks at anot
   const top = (block: Element | null) => (block?.getBoundingClientRect().top ?? 0) - root.getBoundingClientRect().top
   const read = [...host.querySelectorAll<HTMLElement>('[data-word-block-id]')].find((block) => top(block) >= 0)!
   const before = top(read)
-  for (let look = 0; look < 3; look++) {
+  // Some are over before the text is back in its place.
+  for (const time of [500, 30, 30, 500]) {
+    isShown.value = false
     tab!.style.display = 'none'
     await wait(100)
     tab!.style.display = ''
-    await wait(500)
+    isShown.value = true
+    await wait(time)
   }
   const now = () => top(host.querySelector(`[data-word-block-id="${read.dataset.wordBlockId}"]`))
   await expect.poll(now).toBeCloseTo(before, -1)

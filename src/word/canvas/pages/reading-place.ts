@@ -65,6 +65,8 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   let size = { width: 0, height: 0 }
   /** Nothing of the text has a size, and some parts have another height until they are drawn again. */
   let isHidden = false
+  /** It has a size again, and is being brought back to its place. */
+  let isReturning = false
   let frame = 0
   let noting = 0
   let held: HeldText | undefined
@@ -107,7 +109,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   watch(
     useShownDocument(),
     (isShown) => {
-      if (!isShown && root()?.clientHeight) place = placeNow()
+      if (!isShown && !isHidden && !isReturning && root()?.clientHeight) place = placeNow()
     },
     { flush: 'sync' },
   )
@@ -118,7 +120,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
     if (frame || noting) return
     noting = requestAnimationFrame(() => {
       noting = 0
-      if (frame || !host()) return
+      if (frame || isHidden || !host()) return
       // The lines wrap anew already: `keep` still has to bring back what was read before.
       if (size.width && root()!.clientWidth !== size.width) return
       place = placeNow()
@@ -130,6 +132,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
   function endSettling() {
     cancelAnimationFrame(frame)
     frame = 0
+    isReturning = false
     settling?.abort()
     // Meanwhile the caret may have gone elsewhere, and the window with it.
     note()
@@ -260,6 +263,7 @@ export function useReadingPlace(ports: CanvasPorts, pages: ReadingPages) {
       } else if ((isTurned || isBack) && place) {
         const [{ selection }, reading] = [props, place]
         settle(() => (props.selection === selection ? returnTo(reading) : endSettling()))
+        isReturning = true
       }
     },
   }
