@@ -41,3 +41,24 @@ test('bold that was switched off behind a heading is not switched off in a table
   await expect.poll(() => text()?.text).toBe('Part')
   expect(text()!.format?.bold).toBeUndefined()
 })
+
+test('behind a pasted heading one writes on in its look, whatever was chosen before', async () => {
+  const editor = await openEditor({ body: body('Above') })
+  await page.getByText('Above').click()
+  await userEvent.keyboard('{End}{Enter}{Control>}i{/Control}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<p>Boats</p><h2>Prices</h2>')
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(paste)
+  await expect.element(page.getByText('Prices')).toBeVisible()
+  await userEvent.keyboard(' now')
+  const last = () => (editor.getDocument().blocks.at(-1) as ParagraphBlock).children as TextNode[]
+  await expect
+    .poll(() =>
+      last()
+        .map(({ text }) => text)
+        .join(''),
+    )
+    .toBe('Prices now')
+  expect(last().some(({ format }) => format.italic)).toBe(false)
+})
