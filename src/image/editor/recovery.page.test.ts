@@ -31,6 +31,7 @@ test('what was done to a picture comes back after a crash, as unsaved work', asy
   expect(editor.isDirty()).toBe(false)
   await page.getByRole('button', { name: 'Restore', exact: true }).click()
   await vi.waitFor(() => expect(editor.isDirty()).toBe(true))
+  await expect.element(page.getByRole('button', { name: /^Undo/ }).first()).toBeDisabled()
   const { width, height } = await createImageBitmap(await editor.exportFile())
   expect([width, height]).toEqual([20, 40])
   wrapper.unmount()

@@ -11,7 +11,7 @@ interface RecoveryOptions {
   readonly revision: () => number
   readonly isDirty: () => boolean
   readonly current: () => ImageSnapshot
-  /** Shows a picture as unsaved work, with what was done to it as one step. */
+  /** Shows a picture as unsaved work, with what was done to it. */
   readonly restore: (picture: File, snapshot: ImageSnapshot) => Promise<void>
   readonly onError: (error: Error) => void
 }

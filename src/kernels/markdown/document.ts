@@ -120,6 +120,7 @@ export class MarkdownDocument {
     if (isChanged) {
       this.setText(text)
       this.history.add({ edits, before, after: selection }, options, limits.historyLimit ?? Infinity)
+      if (options.beginsHistory) this.history.clear()
     }
     return { document: this.snapshot, changes, selection }
   }

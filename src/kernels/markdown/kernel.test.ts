@@ -122,6 +122,14 @@ describe('history', () => {
     expect([show(text(), state().selection), kernel.request({ op: 'redo' })]).toEqual(['xy⟦⟧ontwo\n', false])
   })
 
+  it('takes back nothing up to a text that came back after a crash', () => {
+    const { apply, kernel, text } = open('old')
+    apply([{ type: 'replaceText', range: { start: 0, end: 3 }, text: 'kept' }], { beginsHistory: true })
+    apply([insert(4, ' on')], person)
+    const taken = [kernel.request({ op: 'undo' }), kernel.request({ op: 'undo' })]
+    expect([...taken, text()]).toEqual([true, false, 'kept'])
+  })
+
   it('takes back at once what was typed over a selection', () => {
     const { apply, kernel, text, state } = open('a long word')
     const range = { start: 2, end: 6 }

@@ -85,6 +85,7 @@ export const createKernel = defineKernel(() => {
       replacePage: step((notebook, { pageId, page }: { pageId: string; page: NotebookPage }) =>
         notebook.replacePage(pageId, page),
       ),
+      forgetSteps: step((notebook) => notebook.forgetSteps()),
       undo: step((notebook) => notebook.undo()),
       redo: step((notebook) => notebook.redo()),
       markSaved: step((notebook, { revision }: { revision: number }) => notebook.markSaved(revision)),

@@ -70,6 +70,14 @@ test('edits, undo and redo agree with a plain list of documents, and survive sav
   expect(state.canUndo).toBe(false)
 })
 
+test('work that came back after a crash is unsaved, and no undo takes it away', () => {
+  const { run, change } = open()
+  change((elements) => elements.push(stroke('a')))
+  expect(run('forgetSteps')).toMatchObject({ dirty: true, canUndo: false })
+  change((elements) => elements.push(stroke('b')))
+  expect(run('undo').document.pages[0]!.layers[0]!.elements.map(({ id }) => id)).toEqual(['a'])
+})
+
 test('equal content is no step, and the saved state is clean again after undo and redo', () => {
   const { run, change, state } = open()
   change((elements) => elements.push(stroke('a')))

@@ -27,6 +27,8 @@ export interface MarkdownChange {
 export type ChangeOrigin = 'user' | 'ai' | 'api'
 
 export interface ApplyOptions {
+  /** Nothing before this can be undone any more, nor it itself. */
+  readonly beginsHistory?: boolean
   /** The selection before the edit. */
   readonly selection?: Partial<MarkdownSelection>
   /** Answers what would happen, and changes nothing. */

@@ -17,9 +17,7 @@ interface RecoveryOptions {
   report(error: unknown): void
 }
 
-/**
- * Keeps unsaved ink in this browser, for the next time after a crash. What comes back is one change that can be undone.
- */
+/** Keeps unsaved ink in this browser, for the next time after a crash. What can be undone begins with what comes back. */
 export function useNotebookRecovery(
   notebook: OpenNotebook,
   { fileName, source, use, whenPenRests, changeAge, report }: RecoveryOptions,
@@ -39,7 +37,7 @@ export function useNotebookRecovery(
         return session.value?.isDirty() ?? false
       },
       whenCalm: whenPenRests,
-      // What comes back is one change: the undo states would be left out then.
+      // The undo states don't come back.
       exportSnapshot: ({ signal } = {}) => session.value!.exportNotebook(signal, 0),
       async openSnapshot(file) {
         const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document
@@ -52,6 +50,7 @@ export function useNotebookRecovery(
           // The question may come late, and somebody has begun to write.
           pages: withWritten(pages, document.pages, opened!.elementIds),
         }))
+        session.value!.forgetSteps()
         // What comes back is seen.
         if (notebook.pageIndex.value >= pages.length) notebook.goTo(Math.min(index, pages.length - 1))
       },

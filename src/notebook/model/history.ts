@@ -129,6 +129,12 @@ export class NotebookHistory {
     return !isSame && this.install({ ...next, pages })
   }
 
+  /** What was done up to now can't be undone any more. */
+  forgetSteps(): void {
+    this.past = []
+    this.future = []
+  }
+
   replacePage(pageId: string, next: NotebookPage): boolean {
     this.refuseWhenReadonly()
     const { pages } = this.document

@@ -127,6 +127,11 @@ export class NotesKernelSession {
     return this.run('replacePage', { pageId, page: draft })
   }
 
+  /** The first step that can be undone is the next one. */
+  forgetSteps(): void {
+    this.run('forgetSteps')
+  }
+
   undo(): boolean {
     return this.run('undo')
   }
