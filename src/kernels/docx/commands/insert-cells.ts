@@ -167,9 +167,21 @@ function fillCells(
     const afterRowId = draft.rows.at(-1)!.row.id
     tableCommands['table.row.insert'](edit, { type: 'table.row.insert', tableId, afterRowId, count: missing })
   }
+  const takes = (one: CellPlace, { row, column }: CellIndexes) =>
+    coversRow(one, first.row + row) && coversColumn(one, first.column + column)
+  // A merged cell that several would come into makes room for each of them. That alone isn't tracked.
+  const { isTracked } = edit
+  for (let isRoomy = false; !isRoomy;) {
+    const crowded = draftOf().places.find((one) => given.places.filter((place) => takes(one, place)).length > 1)
+    isRoomy = !crowded
+    if (!crowded) continue
+    const { cell, columns } = crowded
+    tableCommands['table.cell.split'](edit, { type: 'table.cell.split', tableId, cellId: cell.id, columns })
+  }
+  edit.isTracked = isTracked
   const { places } = draftOf()
   for (const { cell, row, column } of given.places) {
-    const target = places.find((one) => coversRow(one, first.row + row) && coversColumn(one, first.column + column))
+    const target = places.find((one) => takes(one, { row, column }))
     const paragraphs = target ? paragraphsOf(target.cell) : []
     const [start, end] = [paragraphs[0], paragraphs.at(-1)]
     if (!start || !end) continue

@@ -273,6 +273,24 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   kernel.save()
 })
 
+test('pastes cells into a merged row, which has a cell for each then', () => {
+  const kernel = open(table('abc', 'def', 'ghi') + body('end'))
+  const [{ id: tableId, rows }] = kernel.document.blocks as [TableBlock]
+  run(kernel, { type: 'table.cells.merge', tableId, cellIds: rows[2]!.cells.map(({ id }) => id) })
+  const place = { blockId: tableId, offset: 0 }
+  const chosen = rows.slice(0, 2).flatMap(({ cells }) => cells.slice(0, 2).map(({ id }) => id))
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: [tableId, ...chosen] } as const
+  const fragment = captureClipboardFragment(kernel.document, selection)!
+  run(kernel, { type: 'fragment.insert', at: { blockId: rows[2]!.cells[0]!.blocks[0]!.id, offset: 0 }, fragment })
+  const after = (kernel.document.blocks[0] as TableBlock).rows
+  expect(after.map(({ cells }) => cells.map(({ blocks }) => blocks.map(blockPlainText).join('/')))).toEqual([
+    ['a', 'b', 'c'],
+    ['d', 'e', 'f'],
+    ['a', 'b', ''],
+    ['d', 'e', ''],
+  ])
+})
+
 test.each<[name: string, chosen: readonly number[], at: number, expected: string]>([
   ['a row further down', [0], 2, 'A1*B1 A2*B2 A3*B3 A4*B4 SUM(C1:C4)+SUM(ABOVE)'],
   ['rows behind the table', [0, 1], -1, 'A1*B1 A2*B2 A3*B3 SUM(C1:C3)+SUM(ABOVE) A5*B5 A6*B6'],
