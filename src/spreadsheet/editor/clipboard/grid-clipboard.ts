@@ -9,6 +9,7 @@ import {
   withoutHiddenSeries,
 } from '@/graphics/charts'
 import {
+  asSeenFromLeft,
   drawingOfImages,
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_DRAWING_VERSION,
@@ -1165,7 +1166,7 @@ export function useGridClipboard(
     }
     if (payload && (await pastePayload(payload))) return true
     if (drawing && pasteDrawing(drawing)) return true
-    const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    const table = tableIn(read)
     if (table) {
       return pasteTable(table)
     }
@@ -1204,7 +1205,7 @@ export function useGridClipboard(
       return
     }
     const others = isOwn ? undefined : copiedCells(read)
-    const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    const table = tableIn(read)
     const matrix =
       (isOwn && valuesOf(stored!.payload)) ||
       (others && valuesOf(others, true)) ||
@@ -1410,6 +1411,12 @@ function partOf(
 
 const shownRows = ({ start, end }: CellRange, hidden: ReadonlySet<number>) =>
   Array.from({ length: end.row - start.row + 1 }, (_, index) => start.row + index).filter((row) => !hidden.has(row))
+
+/** The copied table of another editor. Sheets begin at the left, whatever their words. */
+function tableIn({ custom }: ClipboardReadResult): OfficeTablePayload | undefined {
+  const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+  return table && asSeenFromLeft(table)
+}
 
 const hasContent = (cell: Pick<CellInput, 'value' | 'formula'> | undefined) =>
   cell?.formula !== undefined || (cell?.value ?? null) !== null

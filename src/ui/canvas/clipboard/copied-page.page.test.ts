@@ -61,6 +61,11 @@ test.each<[what: string, html: string, written: string]>([
     '<p style="display: flex"><b>1 kg</b><i>plums</i></p><p><b style="display: block">25 min</b><i>work</i></p>',
     '<p style="display: flex"><b>1 kg</b> <i>plums</i></p><p><b style="display: block">25 min</b><br><i>work</i></p>',
   ],
+  [
+    'tables that begin at the right as they are seen from the left',
+    '<table dir="rtl"><tbody><tr><td rowspan="2">א</td><td>2</td></tr><tr><td style="text-align: left;">ג</td></tr></tbody></table>',
+    '<table dir="ltr"><tbody><tr><td style="text-align: right;">2</td><td rowspan="2" style="text-align: right;">א</td></tr><tr><td style="text-align: left;">ג</td></tr></tbody></table>',
+  ],
 ])('%s', (_, html, written) => {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)

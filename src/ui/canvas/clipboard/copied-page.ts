@@ -249,12 +249,26 @@ export function writeOutPlaces(page: ParentNode): void {
   }
 }
 
+/** Tables whose first column stands at the right look the same in editors whose tables all begin at the left. */
+function turnTables(page: ParentNode): void {
+  for (const table of page.querySelectorAll('table')) {
+    const given = table.closest('[dir]')?.getAttribute('dir') || table.style.direction
+    if (given?.toLowerCase() !== 'rtl') continue
+    table.dir = 'ltr'
+    for (const { cells } of table.rows) for (const cell of cells) cell.style.textAlign ||= 'right'
+    for (const list of [...table.querySelectorAll(':scope > colgroup'), ...table.rows]) {
+      list.append(...[...list.children].reverse())
+    }
+  }
+}
+
 /**
  * Writes out what a copied page says by its elements alone: captions become paragraphs, cells get the look of their table,
  * code its letters, marked words their colour, tasks their boxes, and pictures whose bytes didn't come along links. Words
  * that stood apart stay apart.
  */
 export function writeOutPage(page: ParentNode): void {
+  turnTables(page)
   writeOutParts(page)
   writeOutPlaces(page)
   writeOutLetters(page)
