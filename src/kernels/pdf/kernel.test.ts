@@ -134,12 +134,14 @@ describe('forms', () => {
 
   it('draws all fields where a form asks other programs to, so that none leaves out what it has no font for', () => {
     const bytes = pdfOf([
-      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R]/NeedAppearances true>>>>',
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R 7 0 R]/NeedAppearances true>>>>',
       '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
-      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R 7 0 R]>>',
       '<</Type/Annot/Subtype/Widget/FT/Btn/T(agree)/Rect[100 30 110 40]>>',
       '<</Type/Annot/Subtype/Widget/FT/Ch/Ff 131072/T(kind)/V(Adult)/DA(/None 8 Tf 0 g)/Rect[100 50 180 65]>>',
       '<</Type/Annot/Subtype/Widget/FT/Btn/T(news)/AS/Yes/V/Yes/Rect[100 10 110 20]>>',
+      '<</Type/Annot/Subtype/Widget/FT/Ch/T(side)/Opt[(North)(East)]/AP<</N 8 0 R>>/Rect[10 10 60 60]>>',
+      '<</Subtype/Form/BBox[0 0 50 50]/Length 0>>stream\n\nendstream',
     ])
     const { ask, save } = openPdf(bytes)
     ask('edit', { edits: { fields: [{ name: 'agree', value: true }] }, now })
@@ -155,7 +157,28 @@ describe('forms', () => {
       expect.stringContaining('Tj'),
       expect.stringContaining('8 Tf'),
       expect.stringContaining('Tj'),
+      expect.stringMatching(/Tj[^]*Tj/),
     ])
+  })
+
+  it.each([
+    ['', 'Ropes and bells', 15],
+    ['', 'Ropes, bells and clappers', 11],
+    ['/Ff 4096', 'Ropes and bells\nare old', 11],
+  ])('words that a stated size would cut off are smaller: %s%s', (kind, value, size) => {
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+        `<</Type/Annot/Subtype/Widget/FT/Tx${kind}/T(work)/DA(/Helv 15 Tf 0 g)/Rect[20 40 140 65]>>`,
+      ]),
+    )
+    ask('edit', { edits: { fields: [{ name: 'work', value }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const [work] = file.list(pages[0]!.dict.raw('Annots')).map((one) => file.dict(one)!)
+    const look = latin1((file.get(file.dict(work!.raw('AP'))!.raw('N')) as PdfStream).data)
+    expect(Math.ceil(Number(/([\d.]+) Tf/.exec(look)![1]))).toBe(size)
   })
 
   it('draws a text in several fonts where no single one shows all of it', () => {

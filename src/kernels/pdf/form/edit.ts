@@ -25,6 +25,7 @@ import {
   type FieldValue,
   type FieldWidget,
   type FormField,
+  isListBox,
   isReadOnly,
   onState,
   readFields,
@@ -90,8 +91,7 @@ export function fieldTexts(source: PdfSource, edits: readonly FieldEdit[]): stri
     if (field.type !== 'text' && field.type !== 'choice') return []
     const labels = field.type === 'choice' ? fieldOptions(source.file, field) : []
     const chosen = (typeof edit.value === 'string' ? [edit.value] : edit.value) as readonly string[]
-    const isListBox = field.type === 'choice' && !(field.flags & FLAG.combo)
-    return isListBox
+    return isListBox(field)
       ? labels.map(({ label }) => label)
       : chosen.map((text) => labels.find(({ value }) => value === text)?.label ?? text)
   })
@@ -188,7 +188,7 @@ function drawOthers(
         if (!isDrawn) looks.push([node, () => buttonLooks(file, field, widget)])
       } else if (field.type === 'unsupported') {
         if (!(normal instanceof PdfStream) && !isName(inherited(file, node, 'FT'), 'Sig')) return false
-      } else if (typeof value !== 'boolean' && (value.length || !(normal instanceof PdfStream))) {
+      } else if (typeof value !== 'boolean' && (value.length || isListBox(field) || !(normal instanceof PdfStream))) {
         try {
           const { look } = drawTextWidget(file, field, widget, value, fonts)
           looks.push([node, () => file.add(look)])

@@ -40,6 +40,9 @@ export interface FormField {
   readonly widgets: readonly FieldWidget[]
 }
 
+/** All its options are seen, whatever is chosen. */
+export const isListBox = ({ type, flags }: FormField): boolean => type === 'choice' && !(flags & FLAG.combo)
+
 export const FLAG = {
   readOnly: 1,
   required: 1 << 1,

@@ -16,7 +16,7 @@ import { drawnCharacters, startsFromRight } from '../text/joining'
 import { lineHeight, lineStep, lineWidth, wrapText } from '../text/lines'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
-import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField, frameWidth } from './fields'
+import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField, frameWidth, isListBox } from './fields'
 import { formattedText } from './format-actions'
 
 /** The name of the font of marks within their drawing. */
@@ -84,11 +84,11 @@ export function drawTextWidget(
   const cells = hasCells && typeof longest === 'number' && longest > 0 ? longest : undefined
   const frame = frameOf(file, node, cells)
   const look = readDefaultAppearance(file, node)
-  const isListBox = field.type === 'choice' && !(field.flags & FLAG.combo)
+  const showsAll = isListBox(field)
   const options = field.type === 'choice' ? fieldOptions(file, field) : []
   const labelOf = (text: string) => options.find((option) => option.value === text)?.label ?? text
   const values = typeof value === 'string' ? [value] : value
-  const shown = isListBox
+  const shown = showsAll
     ? options.map(({ label }) => label).join('\n')
     : formattedText(file, field, values.map(labelOf).join(', '))
   const formFonts = file.dict(file.dict(file.dict(file.catalog.raw('AcroForm'))?.raw('DR'))?.raw('Font'))
@@ -114,10 +114,11 @@ export function drawTextWidget(
     return isSeen ? stated : Math.max(0, Math.min(chosen, options.length - count))
   }
 
+  // Some programs write down as a size what filled the empty field: words that it would cut off are as large as they fit.
   let size = look.size
   let text = ''
   let first = 0
-  if (isListBox) {
+  if (showsAll) {
     size ||= largestText
     const room = inner.height / options.length
     const step = lineStep(font, size, room < lineHeight(font, size) ? Infinity : room)
@@ -135,7 +136,9 @@ export function drawTextWidget(
   } else if (field.flags & FLAG.multiline && field.type === 'text') {
     const fits = (trial: number) =>
       wrapText(font, shown, trial, inner.width).length * lineHeight(font, trial) <= inner.height
-    if (!size) for (size = largestText; size > smallestText && !fits(size);) size -= 0.5
+    if (!size || (size > largestText && !fits(size))) {
+      for (size = largestText; size > smallestText && !fits(size);) size -= 0.5
+    }
     const lines = wrapText(font, shown, size, inner.width)
     const step = lineStep(font, size, inner.height / lines.length)
     let y = frame.height - padding - (step - lineHeight(font, size)) / 2 - font.ascent * size
@@ -145,8 +148,8 @@ export function drawTextWidget(
     }
   } else {
     const line = shown.replaceAll(/\s*[\r\n]+\s*/g, ' ')
-    if (!size) {
-      const width = lineWidth(font, drawnCharacters(line, font.has), 1)
+    const width = lineWidth(font, drawnCharacters(line, font.has), 1)
+    if (!size || (size > largestText && !cells && width * size > inner.width)) {
       const widest = cells || !width ? largestText : inner.width / width
       size = Math.max(
         smallestText,
