@@ -34,6 +34,14 @@ test('words of a document’s table that don’t fit their column get breaks', (
   ])
 })
 
+test('cells keep a direction that their first letters don’t tell', () => {
+  const cell = cellFromOfficeTable({ text: 'A1: הזרקה', rightToLeftLines: [0] })
+  expect(cell.style).toMatchObject({ readingOrder: 'rightToLeft' })
+  const range = { start: { row: 0, column: 0 }, end: { row: 0, column: 0 } }
+  const sheet = { ...createWorksheetState('Sheet'), cells: cellRecords({ A1: cell as never }) }
+  expect(createOfficeTable(sheet, range, [['A1: הזרקה']]).rows[0]![0]!.rightToLeftLines).toEqual([0])
+})
+
 test('in a column of codes, digits stay as they were written', () => {
   const rows = [
     ['0041', '0.5'],

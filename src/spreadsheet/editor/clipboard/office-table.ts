@@ -113,8 +113,10 @@ function tableCell(cell: CellRecord, shown: string, formatOf: FormatOf): OfficeT
   const runs = written ?? (hyperlink ? [{ text, font: cell.style?.font }] : undefined)
   // The link is the whole cell's, but its words can say which of them are meant.
   const hasLinkedWords = runs?.some(({ font }) => font?.underline)
+  const { readingOrder } = cell.style ?? {}
   return present({
     text,
+    rightToLeftLines: readingOrder && (readingOrder === 'rightToLeft' ? text.split('\n').map((_, line) => line) : []),
     value: value ?? undefined,
     valueType: value === null ? 'blank' : kind,
     formula: cell.formula,
@@ -224,13 +226,13 @@ export const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | 
 
 /** A cell from another editor's table. Text that looks like a formula stays text. */
 export function cellFromOfficeTable(
-  { value, text, format: given, richText }: OfficeTableCell,
+  { value, text, format: given, richText, rightToLeftLines }: OfficeTableCell,
   locale: WorkbookState['locale'] = {},
   read = (said: string): ParsedCellInput => parseCellInput(said, { locale }),
 ): CellInput {
   const typed = typeof value === 'string' || value === undefined ? read(text) : { value }
   const asked = 'numberFormat' in typed ? typed.numberFormat : undefined
-  const format = given ?? (asked === undefined ? undefined : {})
+  const format = given ?? (asked === undefined && !rightToLeftLines ? undefined : {})
   const borders = format?.seenBorders ?? format?.borders
   const style: CellStyle | undefined = format && {
     ...present({
@@ -240,6 +242,8 @@ export function cellFromOfficeTable(
       horizontalAlignment: format.horizontalAlign,
       verticalAlignment: format.verticalAlign === 'middle' ? ('center' as const) : format.verticalAlign,
       wrapText: format.wrapText ?? (text.includes('\n') || undefined),
+      // A cell has one direction for all its lines.
+      readingOrder: rightToLeftLines && (rightToLeftLines.includes(0) ? 'rightToLeft' : 'leftToRight'),
       borders:
         borders &&
         present({
