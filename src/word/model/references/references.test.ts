@@ -208,6 +208,20 @@ it('adds up the rows above that are filled in, as far as a heading or a gap', ()
   expect(new FieldResults(documentOf([{ id: 'table', type: 'table', rows }])).of(sum)?.text).toBe('19')
 })
 
+it('adds up the answers of a form, whichever are missing', () => {
+  const sum = field('=SUM(ABOVE)', '0')
+  const column = ['Hours', '40', 'How many?', '7', '', '12']
+  const cells = [...column.map((words) => paragraph(id(), text(words))), paragraph(id(), sum)]
+  const rows = cells.map((block) => ({ id: id(), cells: [{ id: id(), blocks: [block] }] }))
+  const contentControls = cells.slice(1, -1).map((block, at) => ({
+    id: `control ${at}`,
+    blockIds: [block.id],
+    importedShowingPlaceholder: at === 1,
+  }))
+  const document = { ...documentOf([{ id: 'table', type: 'table', rows }]), contentControls }
+  expect(new FieldResults(document).of(sum)?.text).toBe('59')
+})
+
 it.each([
   ['English', '£#,##0.00', ['£1,234.50', '12', '£89.90', '3'], ['£14,814.00', '£269.70', '£15,083.70']],
   ['German', '#.##0,00 €', ['1.234,50 €', '12', '89,90 €', '3'], ['14.814,00 €', '269,70 €', '15.083,70 €']],

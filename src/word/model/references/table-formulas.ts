@@ -9,11 +9,11 @@ import {
 } from '../fields'
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
-import { childrenOf, type FieldNode, type InlineNode } from '../records/inline'
+import { childrenOf, type FieldNode, type InlineNode, isFormText } from '../records/inline'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { inlinePlainText } from '../text/text'
 import { mapNodes, mapParagraphs } from '../text/map-nodes'
-import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
+import { paragraphsOf, walkBlocks, walkInlineNodes, walkNodes } from '../text/walk'
 
 interface Place {
   readonly cell: TableGridEntry
@@ -32,8 +32,15 @@ export class TableFormulas {
   /** Where paragraphs stand, by their ids. */
   private readonly places = new Map<string, Place>()
   private readonly results = new Map<string, string | undefined>()
+  /** Nodes and blocks to fill in, and whether they still ask. */
+  private readonly questions: ReadonlyMap<string, boolean>
 
   constructor(private readonly document: WordDocument) {
+    this.questions = new Map(
+      document.contentControls.flatMap(({ inlineNodeId, blockIds = [], importedShowingPlaceholder = false }) =>
+        (inlineNodeId ? [inlineNodeId] : blockIds).map((id) => [id, importedShowingPlaceholder] as const),
+      ),
+    )
     walkBlocks(document.blocks, (block) => {
       if (block.type !== 'table') return
       const grid = tableCellGrid(block)
@@ -85,6 +92,17 @@ export class TableFormulas {
       .join(' ')
   }
 
+  /** In a form, whoever has no answer leaves a field out, and doesn't end a list with it. */
+  private isUnanswered(one: TableGridEntry): boolean {
+    const isBlank = this.textOf(one).trim() === ''
+    const asks = ({ id }: { readonly id: string }) => this.questions.get(id) || (isBlank && this.questions.has(id))
+    return paragraphsOf(one.cell).some((paragraph) => {
+      let found = asks(paragraph)
+      walkNodes(paragraph.children, (node) => void (found ||= asks(node) || (isBlank && isFormText(node))))
+      return found
+    })
+  }
+
   private numbers(reference: string, { cell, grid }: Place, decimal: DecimalSign, named: string[]) {
     const numberIn = (one: TableGridEntry) => {
       const text = this.textOf(one)
@@ -108,6 +126,7 @@ export class TableFormulas {
         const value = numberIn(next)
         // The last rows of a form may not be filled in.
         if (value === undefined && values.length === 0 && this.textOf(next).trim() === '') continue
+        if (value === undefined && this.isUnanswered(next)) continue
         // They end at a heading or at an empty cell.
         if (value === undefined) return values
         values.push(value)
