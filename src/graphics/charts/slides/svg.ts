@@ -44,6 +44,8 @@ export function appendSvg(
   const element = document.createElementNS(SVG_NAMESPACE, name)
   setAttributes(element, attributes)
   if (text !== undefined) element.textContent = text
+  // Names among Arabic words would stand at their other side. The anchor stays as it is.
+  if (name === 'text') element.setAttribute('unicode-bidi', 'plaintext')
   parent.appendChild(element)
   return element
 }
