@@ -48,6 +48,19 @@ test('a new chapter has a target of its own, also where one that was moved stood
   expect(pagesOf(kernel).map(({ target }) => target)).toEqual(['_Toc000000005', '_Toc000000006'])
 })
 
+test.each([
+  ['المدخل', 'الأسعار', 'Lamp', true],
+  ['Prices', 'Lamps', 'المدخل', undefined],
+])('a table of contents runs as most of its headings do: %s, %s, %s', (...given) => {
+  const [isTurned, ...titles] = [given.at(-1), ...given.slice(0, 3)] as [boolean | undefined, ...string[]]
+  const turned = (title: string) => heading(1, title).replace('</w:pPr>', '<w:bidi/></w:pPr>')
+  const headings = titles.map((title) => (/[a-z]/.test(title) ? heading(1, title) : turned(title)))
+  const kernel = openDocument({ styles, body: `<w:p/>${headings.join('')}` })
+  insert(kernel)
+  const entries = kernel.document.blocks.slice(2, 5) as ParagraphBlock[]
+  expect(entries.map(({ format }) => format.rightToLeft)).toEqual([isTurned, isTurned, isTurned])
+})
+
 test.each<[name: string, levels: number[], options: object, lines: string[]]>([
   ['headings up to the third level', [1, 2, 3], {}, ['H0\t1', 'H1\t1', 'H2\t1']],
   ['the first level only', [1, 2, 1], { maxLevel: 1 }, ['H0\t1', 'H2\t1']],
@@ -75,12 +88,14 @@ test.each<[name: string, levels: number[], options: object, lines: string[]]>([
 })
 
 test('a table of contents asked for in a table comes behind it', () => {
-  const cell = '<w:tbl><w:tr><w:tc><w:p><w:r><w:t>Cell</w:t></w:r></w:p></w:tc></w:tr></w:tbl>'
-  const kernel = openDocument({ styles, body: `${cell}${heading(1, 'H0')}` })
+  const cell = '<w:tc><w:p><w:r><w:t>Cell</w:t></w:r></w:p></w:tc>'
+  const kernel = openDocument({ styles, body: `<w:tbl><w:tr>${cell.repeat(3)}</w:tr></w:tbl>${heading(1, 'H0')}` })
   const table = kernel.document.blocks[0] as TableBlock
   run(kernel, { type: 'toc.insert', afterBlockId: table.rows[0]!.cells[0]!.blocks[0]!.id, title: 'Contents' })
   expect(kernel.document.blocks.map(({ type }) => type)).toEqual(['table', 'paragraph', 'paragraph', 'paragraph'])
   expect(collectGeneratedLists(kernel.document)).toMatchObject([{ titleBlockId: kernel.document.blocks[1]!.id }])
+  const { format } = kernel.document.blocks[2] as ParagraphBlock
+  expect(format.tabStops![0]!.positionPt).toBeGreaterThan(300)
 })
 
 test('an update takes new headings and keeps known pages', () => {

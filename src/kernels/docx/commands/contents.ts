@@ -17,6 +17,7 @@ import {
   walkInlineNodes,
   withContentsLook,
 } from '@/word/model'
+import { beginsRightToLeft } from '@/text/scripts'
 import type { DocumentEdit } from '../edit/document-edit'
 import { deleteList, listOf, markList, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
 import { textWidthAt } from '../edit/text-width'
@@ -165,7 +166,7 @@ function entryParagraph(
     children: edit.textNodes(pages.get(target) ?? '1', {}),
   }
   const content: InlineNode[] = [
-    ...edit.textNodes(marker ? `${marker}\t${text}` : text, {}),
+    ...edit.textNodes(marker ? `${marker}\t${text}` : text, beginsRightToLeft(text) ? { rightToLeft: true } : {}),
     ...(hasPage ? [...edit.textNodes(toc.pageSeparator, {}), page] : []),
   ]
   const link = toc.hyperlink
@@ -186,6 +187,9 @@ function applyLook(edit: DocumentEdit, { formatPreset, maxLevel }: Options): voi
 const nothingFound = ({ kind }: TocInstruction) =>
   `No table of ${kind === 'tableOfContents' ? 'contents' : 'figures'} entries found.`
 
+const isRightToLeft = (edit: DocumentEdit, { format, styleId = 'Normal' }: ParagraphBlock): boolean =>
+  format.rightToLeft ?? resolveStyle(edit.get('styles'), styleId)?.paragraphFormat?.rightToLeft ?? false
+
 function makeEntries(
   edit: DocumentEdit,
   instruction: string,
@@ -194,9 +198,14 @@ function makeEntries(
 ): ParagraphBlock[] {
   const toc = parseTocInstruction(instruction)!
   const targets = targetsIn(edit)
-  const entries = collectContents(edit.document, toc).map((entry) =>
-    entryParagraph(edit, entry, toc, layout, pages, targets),
-  )
+  const found = collectContents(edit.document, toc)
+  // The list runs as most of its headings do.
+  const turned = found.filter(({ paragraph }) => isRightToLeft(edit, paragraph))
+  const direction = 2 * turned.length > found.length && { rightToLeft: true }
+  const entries = found.map((entry) => {
+    const made = entryParagraph(edit, entry, toc, layout, pages, targets)
+    return direction ? { ...made, format: { ...made.format, ...direction } } : made
+  })
   if (entries.length > 0) return entries
   const children = edit.textNodes(nothingFound(toc), {})
   const styleId = entryStyle(edit, 1, toc.captionLabel !== undefined)
@@ -221,7 +230,9 @@ export const updateContents = (edit: DocumentEdit, list: GeneratedList, isDirty?
   rebuild(edit, list, list.instruction, undefined, isDirty)
 
 function insertContents(edit: DocumentEdit, options: Options, afterBlockId: string | null | undefined): void {
-  const layout = layoutOf(edit, afterBlockId ?? edit.blocks.at(0)!.id, options)
+  // Asked for in a table, it stands behind that.
+  const place = afterBlockId ? edit.blocks.positionOf(afterBlockId) : 0
+  const layout = layoutOf(edit, edit.blocks.at(place ?? 0)!.id, options)
   const instruction = contentsInstruction(options)
   const { kind } = parseTocInstruction(instruction)!
   const blockIds =

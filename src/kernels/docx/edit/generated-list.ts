@@ -10,6 +10,7 @@ import {
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
+import { beginsRightToLeft } from '@/text/scripts'
 import type { DocumentEdit } from './document-edit'
 import { pageNumberAlignment } from '../read/generated-lists'
 import type { MarkerNode } from '../read/inline'
@@ -45,7 +46,8 @@ const titleStyle = (edit: DocumentEdit): string =>
 
 function titleBlock(edit: DocumentEdit, title: string, styleId = titleStyle(edit)): ParagraphBlock {
   const children = edit.textNodes(title, {})
-  return { id: edit.ids.paragraph(), type: 'paragraph', styleId, format: {}, children }
+  const format = beginsRightToLeft(title) ? { rightToLeft: true } : {}
+  return { id: edit.ids.paragraph(), type: 'paragraph', styleId, format, children }
 }
 
 const marker = (edit: DocumentEdit, facts: Partial<MarkerNode>): InlineNode =>
