@@ -10,6 +10,7 @@ import {
   editorActionFields,
   opacityOf,
   type PptxElement,
+  type PptxTableCell,
   type PptxTextElement,
 } from '@/presentation/model'
 import { createKernel } from './index'
@@ -842,6 +843,27 @@ test('a new row is as high as the one before it, or as the lowest where the slid
   deck.run({ type: 'updateTableLayout', ...target, rowHeights: [30, 40, 120] })
   deck.run({ type: 'insertTableRows', ...target, index: 2 }, { type: 'insertTableRows', ...target, index: 4 })
   expect(heights()).toEqual([30, 40, 40, 120, 30])
+})
+
+test('cells pasted into merged ones get a place each', () => {
+  const { deck, slideId, element } = deckWith(table)
+  const target = { slideId, elementId: element.id }
+  const range = { startRow: 0, startColumn: 0, endRow: 2, endColumn: 0 }
+  const values = [
+    ['tea', '1'],
+    ['rice', '2'],
+  ]
+  deck.run({ type: 'mergeTableCells', ...target, range })
+  deck.run({ type: 'pasteTableCells', ...target, rowIndex: 0, columnIndex: 0, values })
+  const wordsOf = (text: PptxTableCell['text']) => text.flatMap(({ runs }) => runs.map((run) => run.text)).join('')
+  const shown = deck
+    .element('table', 1)
+    .rows.map(({ cells }) => cells.map(({ merged, text }) => !merged && wordsOf(text)))
+  expect(shown).toEqual([
+    ['tea', '1'],
+    ['rice', '2'],
+    ['', 'f'],
+  ])
 })
 
 test('the rows of a table fill its new height, also where the file gives them none', () => {

@@ -464,6 +464,16 @@ export const tableActions: ActionTable = {
     if (rows > oldRows) shape = insertRows(shape, oldRows, rows - oldRows, roomBelow(table, edit.deck))
     if (columns > oldColumns) shape = insertColumns(shape, oldColumns, columns - oldColumns)
     const origin: Origin = (row, column) => [Math.min(row, oldRows - 1), Math.min(column, oldColumns - 1)]
+    // A merged cell that several would come into makes room for each of them.
+    const isCrowded = (merge: Merge) => {
+      const top = merge.row - rowIndex
+      const left = merge.column - columnIndex
+      const within = given.slice(Math.max(0, top), Math.max(0, top + merge.rows))
+      const coming = within.flatMap((row) => row.slice(Math.max(0, left), Math.max(0, left + merge.columns)))
+      return coming.filter((one) => typeof one === 'string' || !one.merged).length > 1
+    }
+    const { merges } = shape.grid
+    shape = { ...shape, grid: { ...shape.grid, merges: merges.filter((merge) => !isCrowded(merge)) } }
     const sized = rebuilt(table, shape, edit.deck, origin)
     const filled = sized.rows.map((row, r) => ({
       ...row,
