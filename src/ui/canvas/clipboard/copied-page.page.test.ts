@@ -61,6 +61,7 @@ test.each<[what: string, html: string, written: string]>([
     '<p style="display: flex"><b>1 kg</b><i>plums</i></p><p><b style="display: block">25 min</b><i>work</i></p>',
     '<p style="display: flex"><b>1 kg</b> <i>plums</i></p><p><b style="display: block">25 min</b><br><i>work</i></p>',
   ],
+  ['Japanese words without their readings', '<ruby>金継<rp>(</rp><rt>きんつ</rt></ruby>ぎ', '<ruby>金継</ruby>ぎ'],
   [
     'tables that begin at the right as they are seen from the left',
     '<table dir="rtl"><tbody><tr><td rowspan="2">א</td><td>2</td></tr><tr><td style="text-align: left;">ג</td></tr></tbody></table>',

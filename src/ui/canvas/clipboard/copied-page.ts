@@ -265,10 +265,12 @@ function turnTables(page: ParentNode): void {
 /**
  * Writes out what a copied page says by its elements alone: captions become paragraphs, cells get the look of their table,
  * code its letters, marked words their colour, tasks their boxes, and pictures whose bytes didn't come along links. Words
- * that stood apart stay apart.
+ * that stood apart stay apart. `hasTurnedTables` is for editors whose tables can begin at the right.
  */
-export function writeOutPage(page: ParentNode): void {
-  turnTables(page)
+export function writeOutPage(page: ParentNode, hasTurnedTables = false): void {
+  if (!hasTurnedTables) turnTables(page)
+  // The readings above Japanese characters would stand within their words.
+  for (const reading of page.querySelectorAll('rt, rp')) reading.remove()
   writeOutParts(page)
   writeOutPlaces(page)
   writeOutLetters(page)

@@ -39,8 +39,7 @@ type OnTable = (table: HTMLTableElement, before: readonly PastedParagraph[]) => 
 
 const LONGEST_HTML = 2_000_000
 const PICTURE_BYTES = /data:image\/(?:png|jpeg|gif|webp|bmp);base64,[\w+/=]+/g
-/** The readings above Japanese characters would stand within their words. */
-const LEFT_OUT = 'script, style, iframe, object, embed, svg, form, template, noscript, rt, rp'
+const LEFT_OUT = 'script, style, iframe, object, embed, svg, form, template, noscript'
 const BLOCKS =
   /^(address|article|aside|blockquote|body|dd|div|dl|dt|fieldset|figcaption|figure|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)$/i
 
@@ -51,7 +50,7 @@ export function parseClipboardHtml(html: string): HTMLElement | undefined {
   writeCellStyles(page)
   const { body } = page
   for (const element of body.querySelectorAll(LEFT_OUT)) element.remove()
-  writeOutPage(body)
+  writeOutPage(body, true)
   darkenLetters(body)
   return body
 }
