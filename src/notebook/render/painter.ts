@@ -1,3 +1,4 @@
+import { beginsRightToLeft } from '@/text/scripts'
 import {
   type Box,
   boxCenter,
@@ -148,7 +149,10 @@ export const fontOf = ({ size, font }: Pick<TextElement, 'size' | 'font'>): stri
 export function drawNotebookText(context: CanvasRenderingContext2D, text: TextElement): void {
   context.fillStyle = text.color
   context.font = fontOf(text)
+  context.textAlign = 'left'
   for (const [index, line] of text.text.split('\n').entries()) {
+    // Whichever way it is read, it begins at the box's left edge.
+    context.direction = beginsRightToLeft(line) ? 'rtl' : 'ltr'
     context.fillText(line, text.x, text.y + text.size + index * text.size * LINE_HEIGHT)
   }
 }
