@@ -1,7 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { shallowRef } from 'vue'
+import { createNotebook } from '../model'
 import type { OpenNotebook } from './use-notebook'
-import { useNotesView } from './use-notes-view'
+import { type NoteCanvas, useNotesView } from './use-notes-view'
 
 it('fingers draw until a pen comes, in whichever notebook, unless somebody decides', () => {
   const page = { value: undefined } as OpenNotebook['page']
@@ -15,4 +16,25 @@ it('fingers draw until a pen comes, in whichever notebook, unless somebody decid
   options.value.fingerDraw = true
   notePen()
   expect(options.value.fingerDraw).toBe(true)
+})
+
+it('a board that opens behind another document is fitted once it shows', () => {
+  const board = {
+    ...createNotebook('Notes', true).pages[0]!,
+    background: { kind: 'image', x: 0, y: 0, width: 400, height: 300 },
+  }
+  const size = { clientWidth: 0, clientHeight: 0 }
+  const focusView = vi.fn()
+  const view = useNotesView({ page: shallowRef(board) } as unknown as OpenNotebook, {
+    stage: shallowRef(size as HTMLElement),
+    canvas: shallowRef({ focusView } as unknown as NoteCanvas),
+    isReadonly: () => false,
+    isCompact: () => false,
+  })
+  view.fitNotebookZoom()
+  expect(focusView).not.toHaveBeenCalled()
+  Object.assign(size, { clientWidth: 900, clientHeight: 700 })
+  view.fitAgain()
+  view.fitAgain()
+  expect(focusView).toHaveBeenCalledOnce()
 })

@@ -24,6 +24,8 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
   const isBoard = computed(() => !!page.value && isInfiniteBoard(page.value))
   /** What a sheet was last fitted to, for as long as nobody zooms by hand. */
   let fitted: { readonly page: boolean; readonly width: boolean } | undefined
+  /** Whether a board opened behind another document, so that it is fitted once it shows. */
+  let isUnseen = false
   /** Width and height of the sheet in view. */
   let sheet = ''
   let shownId: string | undefined
@@ -31,7 +33,9 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
   /** A board's content in the middle, never larger than it is. */
   function fitBoard({ clientWidth, clientHeight }: HTMLElement) {
     fitted = undefined
+    isUnseen = clientWidth === 0
     const { value: board } = page
+    if (isUnseen) return
     if (!board || !(visibleElements(board).length || board.background)) {
       zoom.value = 1
       return
@@ -70,8 +74,13 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     shownId = page.value?.id
   }
 
-  function setZoom(next: number) {
+  function forgetFit() {
     fitted = undefined
+    isUnseen = false
+  }
+
+  function setZoom(next: number) {
+    forgetFit()
     zoom.value = isBoard.value ? next : clamp(next, 0.25, CLOSEST_ZOOM)
   }
 
@@ -91,9 +100,9 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     showPage,
     /** For another size of the window. A view that was chosen by hand stays. */
     fitAgain() {
-      if (fitted) fitNotebookZoom()
+      if (fitted || isUnseen) fitNotebookZoom()
     },
-    forgetFit: () => (fitted = undefined),
+    forgetFit,
     setZoom,
     zoomBy,
     async turnView() {

@@ -285,6 +285,13 @@ test.each<[string, SpreadsheetAction[]]>([
   expect(comparable(reopen(again))).toEqual(comparable(again))
 })
 
+test('results that had no room fill their cells once they have it, also after opening', () => {
+  const workbook = reopen(workbookOf({ A1: '=SEQUENCE(3)', A3: 'in the way', B1: '=SUM(A1#)' }))
+  expect(valuesOf(workbook)).toEqual({ A1: '#SPILL!', A3: 'in the way', B1: '#SPILL!' })
+  change(workbook, { type: 'range.clear', sheet, range: 'A3', applyTo: 'contents' })
+  expect(valuesOf(workbook)).toEqual({ A1: 1, A2: 2, A3: 3, B1: 6 })
+})
+
 test('a sheet tells how deep its rows and columns are grouped, for the buttons of other programs', () => {
   const workbook = reopen(workbookOf(cells))
   const format = () =>

@@ -59,6 +59,8 @@ interface FilledColumn {
   number: number
 }
 
+const VALUE_ERROR = CellError.of('#VALUE!').code
+
 const LESS = 60
 const GREATER = 62
 const SLASH = 47
@@ -385,7 +387,10 @@ class SheetDataReader {
         }
       }
     }
-    if (page.kinds[row & 255] === 0) this.options.workbook.dirty.add(this.options.sheet, row, column)
+    const kind = page.kinds[row & 255]
+    // Files know no error for results that have no room, nor what is in their way.
+    const isUnsure = isDynamic && kind === ERROR && page.numbers[row & 255] === VALUE_ERROR
+    if (kind === 0 || isUnsure) this.options.workbook.dirty.add(this.options.sheet, row, column)
     if (element.type === 'normal') this.above[column] = { row, source, attributes, number }
   }
 

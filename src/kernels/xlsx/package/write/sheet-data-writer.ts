@@ -226,7 +226,7 @@ export class SheetDataWriter {
   }
 }
 
-/** Errors that files don't know are calculated anew at the next open. */
+/** Files know others for these errors. Results that have no room are calculated anew at the next open. */
 function fileError(text: string): string {
   return text === '#SPILL!' || text === '#CALC!' ? '#VALUE!' : text === '#CYCLE!' ? '0' : text
 }
