@@ -124,6 +124,24 @@ test('lines and corrections come back, too', async () => {
   text.remove()
 })
 
+test('the first letter behind a key that opens something for a moment is pressed, too, as in a list that it may open', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  const pressed: string[] = []
+  field.addEventListener('keydown', (event) => {
+    pressed.push(event.key)
+    if (event.key !== 'Tab') return
+    event.preventDefault()
+    holdKeys(60_000)()
+  })
+  const release = holdKeys(60_000)
+  field.focus()
+  await userEvent.keyboard('ab{Tab}cd{Tab}e{Tab}{Tab}fg{Tab}h')
+  release()
+  await vi.waitFor(() => expect(field.value).toBe('abcdefgh'))
+  expect(pressed.join(' ')).toBe('a Tab c Tab e Tab Tab f Tab h')
+  field.remove()
+})
+
 test('what was typed too early can be taken back as early', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const kinds: string[] = []

@@ -295,8 +295,22 @@ function giveLetters(isMeant: (event: Held) => boolean = isLetter): void {
 /** Signs and spaces may begin a list or a symbol. */
 const isInWord = (event: Held) => isLetter(event) && /^[\p{L}\p{N}]+$/u.test(textOf(event))
 
+let isGiving = false
+
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
+  // A key that has opened something for a moment only is still on its way through the line.
+  if (isGiving) return
+  isGiving = true
+  try {
+    await giveInLine()
+  } finally {
+    isGiving = false
+  }
+  if (openings === 0) listen(false)
+}
+
+async function giveInLine(): Promise<void> {
   /** All that has waited until now counts as typed in one go, which one undo takes back. */
   const begin = performance.now()
   let isWordBegun = false
@@ -338,8 +352,6 @@ async function giveBack(): Promise<void> {
     // A menu moves its focus only after each key.
     await new Promise((resolve) => setTimeout(resolve))
   }
-  if (openings > 0) return
-  listen(false)
 }
 
 const listeners = {
