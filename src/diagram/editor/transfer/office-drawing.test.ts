@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { validateVsdxAction, type VsdxConnector, type VsdxElement } from '../../model'
+import { TEXT_BOX } from '../new-elements'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 
 test('the label of a line goes to other editors as a box over the line', () => {
@@ -69,6 +70,12 @@ test('words below a shape go to other editors as a box below it, those inside st
   const [drawn, words] = sent({ left: -20, right: -20, top: 60, bottom: -20 })
   expect(drawn).not.toHaveProperty('text')
   expect(words).toMatchObject({ text: 'Ann', x: 72, width: 96, y: 110, height: 20, fill: 'none' })
+})
+
+test('a new text box has no colours that other editors don’t know', () => {
+  const box = { ...TEXT_BOX, id: 'a', sourceShapeId: 1, x: 0, y: 0, width: 90, height: 60, zIndex: 1, text: 'Ink' }
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [box] }
+  expect(officeDrawingOf([box], page).elements).toMatchObject([{ text: 'Ink', fill: 'none', stroke: 'none' }])
 })
 
 test('raised and lowered digits are written out for others, which can’t move them', () => {

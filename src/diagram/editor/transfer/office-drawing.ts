@@ -167,6 +167,9 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
     fill: '#ffffff',
     stroke: '#333333',
     ...shape,
+    // As new text boxes have it. Other editors know it by the word that files use.
+    ...(element.fill === 'transparent' && { fill: 'none' }),
+    ...(element.stroke === 'transparent' && { stroke: 'none' }),
     shapeType: !shapeType || shapeType === 'Shape' || shapeType === 'Foreign' ? 'rect' : shapeType,
     ...(fillGradient && {
       fillGradient: {
