@@ -126,8 +126,7 @@ function deleteAcrossTables(edit: DocumentEdit, range: TextRange, joins: boolean
 
 /** `keepsSections`: the end of a section goes with that of its last paragraph, once its deletion is accepted. */
 function removeBetween(edit: DocumentEdit, blocks: readonly WordBlock[], keepsSections = false): void {
-  if (!keepsSections) {
-    for (const block of blocks) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
-  }
   edit.deleteBlocks(blocks.filter((block) => block.type !== 'sectionBreak').map((block) => block.id))
+  if (keepsSections) return
+  for (const block of blocks) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
 }

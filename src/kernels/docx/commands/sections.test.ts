@@ -171,6 +171,26 @@ test('notes are written, moved to the end and go with their reference', () => {
   expect([kernel.document.endnotes, texts(kernel)]).toEqual([[], ['One two']])
 })
 
+test.each([
+  ['a deleted story', [1, 1, 3, 6], ['dates', 't', 'behind', ''], [1, 1, 3]],
+  ['a story of which a word is left', [1, 0, 3, 2], ['dates', 'llow', 'behind', ''], [2, 1, 3]],
+  ['an empty line at the end', [4, 6, 5, 0], ['dates', 'title', 'story', 'yellow', 'behind'], [1, 2, 1]],
+])('columns go with their text and come to no other: %s', (_, [from, start, to, end], expected, columns) => {
+  const ending = (letters: string, count: number) =>
+    `<w:p><w:pPr><w:sectPr><w:type w:val="continuous"/><w:cols w:num="${count}"/></w:sectPr></w:pPr><w:r><w:t>${letters}</w:t></w:r></w:p>`
+  const kernel = openDocument({
+    body: body('dates') + ending('title', 1) + body('story') + ending('yellow', 2) + ending('behind', 1) + body(''),
+    section: '<w:sectPr><w:type w:val="continuous"/><w:cols w:num="3"/></w:sectPr>',
+  })
+  run(kernel, { type: 'text.delete', range: range(kernel, from!, start!, to!, end!) })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const one of [kernel, again]) {
+    expect(texts(one)).toEqual(expected)
+    expect(one.document.sections.map(({ columnCount = 1 }) => columnCount)).toEqual(columns)
+  }
+})
+
 test('a footer stays when the break behind its section goes', () => {
   const kernel = openDocument(body('One', 'Two'))
   const [{ id: sectionId }] = kernel.document.sections as [{ id: string }]

@@ -1,5 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
-import type { HeaderFooter, WordSection } from '@/word/model'
+import { type HeaderFooter, isEmptyInlines, type WordSection } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
 
 /** Puts the next versions of all sections into the list, and into the breaks that begin them. */
@@ -49,6 +49,15 @@ function withInherited(own: HeaderFooter = {}, from: HeaderFooter | undefined): 
   return next
 }
 
+/** The headers and footers of a section when the one before it goes. */
+function inheritedHeaders(section: WordSection, gone: WordSection): Pick<WordSection, 'header' | 'footer'> {
+  const sides = (['header', 'footer'] as const).flatMap((side) => {
+    const record = withInherited(section[side], gone[side])
+    return Object.keys(record).length > 0 ? [[side, record]] : []
+  })
+  return Object.fromEntries(sides)
+}
+
 /** Leaves out the section before another one, which takes its place. */
 export function dropSectionBefore(edit: DocumentEdit, sectionId: string): void {
   const sections = edit.get('sections')
@@ -56,22 +65,46 @@ export function dropSectionBefore(edit: DocumentEdit, sectionId: string): void {
   if (index <= 0) return
   const [gone, left] = [sections[index - 1]!, sections[index]!]
   if (gone.propertyRevision) edit.dropRevisions(new Set([gone.propertyRevision.id]))
-  const sides = (['header', 'footer'] as const).flatMap((side) => {
-    const record = withInherited(left[side], gone[side])
-    return Object.keys(record).length > 0 ? [[side, record]] : []
-  })
-  const section: WordSection = { ...left, ...Object.fromEntries(sides) }
+  const section: WordSection = { ...left, ...inheritedHeaders(left, gone) }
   edit.set('sections', sections.toSpliced(index - 1, 2, section))
   const begin = edit.blocks.blocks.find((block) => block.type === 'sectionBreak' && block.section.id === gone.id)
   if (begin?.type === 'sectionBreak') edit.replace({ ...begin, section })
 }
 
-/** Removes a section break. The section that began after it takes over the blocks of the one before. */
+/** Leaves out a section in which nothing stands. The next one keeps the headers that it has shown so far. */
+function dropBlankSection(edit: DocumentEdit, sectionId: string): void {
+  const sections = edit.get('sections')
+  const index = sections.findIndex(({ id }) => id === sectionId)
+  const [gone, next] = [sections[index], sections[index + 1]]
+  if (!gone) return
+  if (gone.propertyRevision) edit.dropRevisions(new Set([gone.propertyRevision.id]))
+  if (next) {
+    const all = sections.with(index + 1, { ...next, ...inheritedHeaders(next, gone) })
+    setSections(edit, all)
+  }
+  edit.set('sections', edit.get('sections').toSpliced(index, 1))
+}
+
+/** Whether nobody sees anything of the section that a break begins. */
+function beginsBlank(edit: DocumentEdit, position: number): boolean {
+  for (let at = position + 1; at < edit.blocks.length; at++) {
+    const block = edit.blocks.at(at)!
+    if (block.type === 'sectionBreak') return true
+    if (block.type !== 'paragraph' || !isEmptyInlines(block.children)) return false
+  }
+  return true
+}
+
+/**
+ * Removes a section break. The section that began after it takes over the blocks of the one before; a blank one goes, and
+ * what stands before it stays as it is.
+ */
 export function removeSectionBreak(edit: DocumentEdit, breakId: string): void {
   const block = edit.block(breakId)
   if (block.type !== 'sectionBreak') throw new KernelFailure('NotFound', `Section break ${breakId} not found.`)
-  dropSectionBefore(edit, block.section.id)
   const position = edit.blocks.positionOf(breakId)!
+  if (beginsBlank(edit, position)) dropBlankSection(edit, block.section.id)
+  else dropSectionBefore(edit, block.section.id)
   const carrier = edit.blocks.at(position - 1)
   edit.removeBlocks([breakId])
   edit.isTracked = false
