@@ -24,7 +24,7 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { closeList, withListFields } from '../edit/generated-list'
-import { ImportedContent } from '../edit/imported-content'
+import { ImportedContent, withHeadersOf } from '../edit/imported-content'
 import { setSections } from '../edit/section-breaks'
 import { sectionAt, textWidthAt } from '../edit/text-width'
 import { withChartData } from '../charts/chart-data'
@@ -63,7 +63,9 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   // Cells that come into a table look like it, and text without styles like this document.
   const isInTable = part !== undefined && part !== 'table' && edit.cellAround(at.blockId) !== undefined
   const keepsTableStyles = isOwn || isInTable || source.styles.length === 0
-  const content = new ImportedContent(edit, source, { pasted, keepsSections, keepsTableStyles, joining }).blocks
+  const section = keepsSections ? sectionAt(edit, at.blockId) : undefined
+  const rules = { pasted, keepsSections, keepsTableStyles, joining, ...(section && { section }) } as const
+  const content = new ImportedContent(edit, source, rules).blocks
   const controls = edit.get('contentControls').filter((control) => !known.has(control))
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
@@ -86,7 +88,8 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
     edit,
     blocks.filter((block) => block.type === 'sectionBreak'),
     blocks[0]?.id,
-    isOwn ? fragment.section : undefined,
+    fragment.section,
+    isOwn,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
 }
@@ -173,6 +176,7 @@ function placeSections(
   firstId: string | undefined,
   /** The pages of what stands before the first break. */
   before: WordSection | undefined,
+  isOwn: boolean,
 ): void {
   const [first] = breaks
   const around = first && sectionAt(edit, first.id)
@@ -197,9 +201,11 @@ function placeSections(
   edit.set('sections', all.toSpliced(all.indexOf(around) + 1, 0, ...added))
   for (const { id } of added) edit.affected.add(id)
   const isStart = start !== undefined && (start === 0 || edit.blocks.at(start - 1)?.type === 'sectionBreak')
-  if (isStart && before) {
-    const { id, type, sectionType } = around
-    const { clientKey: _, ...setup } = before
+  // A new document gets the pages of the one that comes into it, too, but for their headers.
+  if (isStart && before && (isOwn || isOnly)) {
+    const { id, type, sectionType, header, footer } = around
+    const headers = { ...(header && { header }), ...(footer && { footer }) }
+    const { clientKey: _, ...setup } = isOwn ? before : { ...withHeadersOf(around, before), ...headers }
     const own = { ...setup, id, ...(type && { type }), ...(sectionType && { sectionType }) }
     setSections(
       edit,

@@ -99,6 +99,8 @@ export type ImportSource = Pick<
 export interface ImportRules {
   /** Section breaks stand only at the top level of a body. */
   readonly keepsSections?: boolean
+  /** The section here that they come into. */
+  readonly section?: WordSection
   /** Tables take this document's styles where both have one of a name. */
   readonly keepsTableStyles?: boolean
   /**
@@ -108,6 +110,12 @@ export interface ImportRules {
   readonly pasted?: 'here' | 'elsewhere'
   /** Those of its blocks whose words join a text that stands here, and look like it. Others look as in their document. */
   readonly joining?: ReadonlySet<string>
+}
+
+/** A section as it comes into another document, with the headers there: in them stand the words across the page, too. */
+export function withHeadersOf(there: WordSection | undefined, section: WordSection): WordSection {
+  const { header: _, footer: __, watermark: ___, ...setup } = section
+  return { ...setup, ...(there?.watermark !== undefined && { watermark: there.watermark }) }
 }
 
 /**
@@ -441,9 +449,8 @@ export class ImportedContent {
     const { clientKey: _, ...rest } = section
     const id = this.edit.ids.next('created')
     if (!this.rules.pasted) return { ...rest, id }
-    const { propertyRevision: __, header, footer, ...setup } = rest
-    // Headers stand in parts of their own package.
-    return { ...setup, id, ...(this.isOwn && header && { header }), ...(this.isOwn && footer && { footer }) }
+    const { propertyRevision: __, ...setup } = rest
+    return { ...(this.isOwn ? setup : withHeadersOf(this.rules.section, setup)), id }
   }
 
   /** What the styles of tables say to the paragraphs in them. */
