@@ -31,6 +31,7 @@ interface EditRequest {
     readonly form?: readonly string[]
     readonly annotation?: readonly string[]
     readonly onlyWhereNeeded?: boolean
+    readonly emoji?: Readonly<Record<string, string>>
   }
 }
 
@@ -101,9 +102,10 @@ export const createKernel = defineKernel(() => {
       },
       editPlan: ({ edits }: EditRequest) => planEdit(opened(), edits),
       edit({ edits, now, fonts = {} }: EditRequest) {
-        const { form, annotation, onlyWhereNeeded = false } = fonts
+        const { form, annotation, onlyWhereNeeded = false, emoji = {} } = fonts
         const sent = {
           onlyWhereNeeded,
+          emoji: Object.fromEntries(Object.entries(emoji).map(([sign, picture]) => [sign, decodeBase64(picture)])),
           ...(form !== undefined && { form: form.map(decodeBase64) }),
           ...(annotation !== undefined && { annotation: annotation.map(decodeBase64) }),
         }

@@ -199,6 +199,23 @@ describe('forms', () => {
     expect(names).toEqual(['LiberationSans', 'NotoSansHans-Regular'])
   })
 
+  it('draws emoji as pictures between letters that keep their font', () => {
+    const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+    const { ask, save } = openPdf(samplePdf())
+    const fonts = { emoji: { '👍🏽': dot, '🇬🇧': dot }, onlyWhereNeeded: true }
+    ask('edit', { edits: { fields: [{ name: 'city', value: 'Yo 👍🏽🇬🇧' }] }, now, fonts })
+    const { file, pages } = new PdfSource(save(), '')
+    const widget = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
+    expect(textOf(widget.raw('V'))).toBe('Yo 👍🏽🇬🇧')
+    const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream
+    expect(latin1(look.data)).toMatch(/F1 [\d.]+ Tf <596f20> Tj\s+\/F2 [\d.]+ Tf <0102> Tj/)
+    const pictures = file.dict(file.dict(file.dict(look.dict.raw('Resources'))!.raw('Font'))!.raw('F2'))!
+    expect([file.name(pictures.raw('Subtype')), file.dict(pictures.raw('CharProcs'))!.entries.size]).toEqual([
+      'Type3',
+      2,
+    ])
+  })
+
   it.each([
     ['keeps its own font where that has all letters', 'Oslo', 'Helvetica'],
     ['takes another one where letters are missing', 'Łódź', 'LiberationSans'],

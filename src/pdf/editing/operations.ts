@@ -3,6 +3,7 @@ import type { KernelModule } from '@/core/kernels'
 import type { FontResolver } from '@/text/fonts'
 import { loadPdfKernel, PdfKernelDocument } from '../kernel/kernel-document'
 import { resolvePdfFonts } from './default-font'
+import { drawEmoji } from './emoji'
 import type { PdfEditingSnapshot, PdfEdits, PdfRedactionCandidate } from './records'
 
 export interface PdfOperationOptions {
@@ -60,8 +61,9 @@ export function editPdfDocument(bytes: Bytes, edits: PdfEdits, options: PdfEditO
     }
     const form = await fontsFor(formText)
     const annotation = await fontsFor(freeText)
+    const emoji = await withEditorTaskAbort(drawEmoji(`${formText ?? ''}${freeText ?? ''}`), signal)
     throwIfEditorTaskAborted(signal)
-    const fonts = { ...(form.length && { form }), ...(annotation.length && { annotation }) }
+    const fonts = { emoji, ...(form.length && { form }), ...(annotation.length && { annotation }) }
     // A font that somebody chose is for all fields.
     document.edit(own, { ...fonts, ...(!fontBytes && { onlyWhereNeeded: true }) })
     return pdfBlob(document.save())

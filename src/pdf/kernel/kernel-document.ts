@@ -154,15 +154,18 @@ export class PdfKernelDocument {
       readonly annotation?: readonly Uint8Array[]
       /** Texts whose letters the usual font has keep that font. */
       readonly onlyWhereNeeded?: boolean
+      /** PNG pictures of the emoji in the texts. */
+      readonly emoji?: Readonly<Record<string, Uint8Array>>
     } = {},
   ): void {
-    const { form, annotation, onlyWhereNeeded } = fonts
+    const { form, annotation, onlyWhereNeeded, emoji = {} } = fonts
     this.replace('edit', {
       edits,
       fonts: {
         ...(form && { form: form.map(encodeBase64) }),
         ...(annotation && { annotation: annotation.map(encodeBase64) }),
         ...(onlyWhereNeeded && { onlyWhereNeeded }),
+        emoji: Object.fromEntries(Object.entries(emoji).map(([sign, picture]) => [sign, encodeBase64(picture)])),
       },
     })
   }

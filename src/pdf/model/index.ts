@@ -12,3 +12,5 @@ export function lettersOn({ width, height }: { readonly width: number; readonly 
   const side = Math.max(width, height)
   return side > largestSheet ? Math.round((12 * side) / usualSheet) : 12
 }
+
+export { emojiPicture, isEmoji, signsOf } from './emoji'

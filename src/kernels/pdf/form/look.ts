@@ -9,6 +9,7 @@ import {
   readBox,
   textOf,
 } from '@/kernels/pdf-core'
+import { signsOf } from '@/pdf/model'
 import { appearanceStream, number, numbers, type Rotation } from '../drawing'
 import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
@@ -159,7 +160,7 @@ export function drawTextWidget(
     const y = (frame.height - lineHeight(font, size)) / 2 - font.descent * size
     if (cells) {
       const cell = frame.width / cells
-      for (const [index, character] of [...line].slice(0, cells).entries()) {
+      for (const [index, character] of signsOf(line).slice(0, cells).entries()) {
         const signs = drawnCharacters(character, font.has)
         assertShown(font, signs)
         const left = cell * index + (cell - lineWidth(font, signs, size)) / 2

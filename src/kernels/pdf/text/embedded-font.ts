@@ -11,6 +11,7 @@ import {
   PdfString,
 } from '@/kernels/pdf-core'
 import type { TextFont } from './font'
+import { unicodeMap } from './unicode-map'
 
 /** What is used of a parsed font. */
 interface Glyph {
@@ -88,7 +89,6 @@ export function embeddedFont(file: PdfFile, bytes: Uint8Array): TextFont {
         ...(!isCff && { CIDToGIDMap: PdfName.of('Identity') }),
       }),
     )
-    const map = deflate(latin1Bytes(unicodeMap(used)))
     file.set(
       ref,
       PdfDict.of({
@@ -97,7 +97,7 @@ export function embeddedFont(file: PdfFile, bytes: Uint8Array): TextFont {
         BaseFont: PdfName.of(name),
         Encoding: PdfName.of('Identity-H'),
         DescendantFonts: [descendant],
-        ToUnicode: file.add(new PdfStream(PdfDict.of({ Filter: PdfName.of('FlateDecode') }), map)),
+        ToUnicode: file.add(unicodeMap(used, 2)),
       }),
     )
   }
@@ -145,28 +145,4 @@ function subsetTag(characters: string): string {
     hash = Math.floor(hash / 26) + 1
   }
   return tag
-}
-
-function unicodeMap(used: readonly { id: number; text: string }[]): string {
-  const hex = (value: string) =>
-    Array.from({ length: value.length }, (_, index) => value.charCodeAt(index).toString(16).padStart(4, '0')).join('')
-  let blocks = ''
-  for (let start = 0; start < used.length; start += 100) {
-    const lines = used.slice(start, start + 100)
-    const entries = lines.map(({ id, text }) => `<${id.toString(16).padStart(4, '0')}> <${hex(text)}>\n`).join('')
-    blocks += `${lines.length} beginbfchar\n${entries}endbfchar\n`
-  }
-  return `/CIDInit /ProcSet findresource begin
-12 dict begin
-begincmap
-/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def
-/CMapName /Adobe-Identity-UCS def
-/CMapType 2 def
-1 begincodespacerange
-<0000> <ffff>
-endcodespacerange
-${blocks}endcmap
-CMapName currentdict /CMap defineresource pop
-end
-end`
 }

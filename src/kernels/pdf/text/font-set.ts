@@ -13,11 +13,14 @@ export class FontSet implements Pick<TextFont, 'has' | 'width' | 'ascent' | 'des
   /** Lines are as high as letters of `letterFonts`. */
   constructor(
     private readonly fonts: readonly TextFont[],
-    letterFonts = fonts,
+    private readonly letterFonts = fonts,
   ) {
     this.ascent = Math.max(...letterFonts.map((font) => font.ascent))
     this.descent = Math.min(...letterFonts.map((font) => font.descent))
   }
+
+  /** Has one more font, beside which lines stay as high as they are. */
+  with = (font: TextFont): FontSet => new FontSet([...this.fonts, font], this.letterFonts)
 
   private indexOf(character: string): number {
     return Math.max(

@@ -1,5 +1,7 @@
 import type { PdfFile, PdfValue } from '@/kernels/pdf-core'
+import { isEmoji, signsOf } from '@/pdf/model'
 import { embeddedFont } from './embedded-font'
+import { emojiFont } from './emoji-font'
 import { documentFont, standardFont, type TextFont } from './font'
 import { FontSet } from './font-set'
 
@@ -9,12 +11,15 @@ export interface SentFonts {
   readonly annotation?: readonly Uint8Array[]
   /** Texts whose letters the usual font has keep that font. */
   readonly onlyWhereNeeded?: boolean
+  /** PNG pictures of the emoji in the texts. */
+  readonly emoji?: Readonly<Record<string, Uint8Array>>
 }
 
 /** The fonts of one edit: each is written once, whatever it is used for. */
 export class EditFonts {
   private readonly embedded = new Map<'form' | 'annotation', readonly TextFont[]>()
   private standard: TextFont | undefined
+  private emoji: TextFont | undefined
 
   constructor(
     private readonly file: PdfFile,
@@ -23,6 +28,14 @@ export class EditFonts {
 
   /** The fonts that were sent for texts of this kind, else one that the document has, else Helvetica. */
   choose(kind: 'form' | 'annotation', text: string, own?: PdfValue): FontSet {
+    const signs = signsOf(text)
+    const letters = signs.filter((sign) => !isEmoji(sign))
+    const font = this.letterFont(kind, letters.join(''), own)
+    if (letters.length === signs.length) return font
+    return font.with((this.emoji ??= emojiFont(this.file, this.sent.emoji ?? {})))
+  }
+
+  private letterFont(kind: 'form' | 'annotation', text: string, own?: PdfValue): FontSet {
     const files = this.sent[kind]
     const characters = [...text].filter((character) => !/\s/.test(character))
     const known = own ? documentFont(this.file, own, text) : undefined
@@ -43,6 +56,7 @@ export class EditFonts {
 
   finish(): void {
     for (const font of [...this.embedded.values()].flat()) font.finish?.()
+    this.emoji?.finish?.()
   }
 }
 

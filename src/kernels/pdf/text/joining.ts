@@ -1,3 +1,5 @@
+import { signsOf } from '@/pdf/model'
+
 /**
  * Letters as they are drawn, from left to right. PDF files hold drawn signs, not text: letters that join
  * take their presentation forms, and text from right to left stands the other way round.
@@ -94,7 +96,7 @@ function joined(characters: readonly string[], has: (character: string) => boole
 
 /** One line as it is drawn. */
 export function drawnCharacters(line: string, has: (character: string) => boolean): DrawnCharacter[] {
-  const characters = [...line]
+  const characters = signsOf(line)
   if (!characters.some(isRightToLeft)) return characters.map((character) => ({ character, text: character }))
   const drawn = joined(characters, has)
   const first = characters.find((character) => isRightToLeft(character) || isLeftToRight(character))!

@@ -1,3 +1,4 @@
+import { signsOf } from '@/pdf/model'
 import type { TextFont } from './font'
 import { type DrawnCharacter, drawnCharacters } from './joining'
 
@@ -24,7 +25,7 @@ export function wrapText(font: Measured, text: string, size: number, width: numb
         line = ''
       }
       if (/^\s+$/.test(piece)) continue
-      for (const character of piece) {
+      for (const character of signsOf(piece)) {
         if (line && widthOf(font, line + character, size) > width) {
           lines.push(line)
           line = ''
