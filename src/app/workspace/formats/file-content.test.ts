@@ -21,6 +21,9 @@ test.each<[name: string, content: Uint8Array | string, expected: string | undefi
   ['offer.rtf', '{\\rtf1', 'docx', undefined],
   ['offer.docx', older, 'docx', 'offer.doc'],
   ['offer.doc', older, 'docx', undefined],
+  ['novel.docx', packageOf('mimetype', 'META-INF/container.xml'), 'docx', 'novel.epub'],
+  ['novel.epub', packageOf('mimetype', 'META-INF/container.xml'), 'epub', undefined],
+  ['lecture.zip', packageOf('notebook.json'), undefined, 'lecture.vornpad'],
   // What isn't certain is left to the editor.
   ['cut.docx', workbook.slice(0, -40), 'docx', undefined],
   ['both.pptx', packageOf('xl/workbook.xml', 'word/document.xml'), 'pptx', undefined],

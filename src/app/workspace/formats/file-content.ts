@@ -24,11 +24,14 @@ const OLDER: readonly (readonly [stream: string, FileContent])[] = [
   ['Workbook', { format: 'xlsx', extension: 'xls' }],
   ['Book', { format: 'xlsx', extension: 'xls' }],
 ]
-const MAIN_PARTS: readonly (readonly [RegExp, AppFormat])[] = [
+const MAIN_PARTS: readonly (readonly [RegExp, AppFormat, extension?: string])[] = [
   [/^word\/document\d*\.xml$/, 'docx'],
   [/^xl\/workbook\d*\.xml$/, 'xlsx'],
   [/^ppt\/presentation\d*\.xml$/, 'pptx'],
   [/^visio\/document\d*\.xml$/, 'vsdx'],
+  [/^META-INF\/container\.xml$/, 'epub'],
+  [/^OFD\.xml$/, 'ofd'],
+  [/^notebook\.json$/, 'notes', 'vornpad'],
 ]
 /** In bytes. The list of a package's parts is at its end. */
 const LONGEST_LIST = 2 ** 20
@@ -45,18 +48,19 @@ export async function contentOf(file: Blob): Promise<FileContent | undefined> {
   const skipped = Math.max(0, file.size - LONGEST_LIST)
   const end = new Uint8Array(await file.slice(skipped).arrayBuffer())
   const subarray = (from: number, to: number) => end.subarray(Math.max(0, from - skipped), Math.max(0, to - skipped))
-  const formats = new Set<AppFormat>()
+  const found = new Map<AppFormat, FileContent>()
   try {
     for (const { header } of readDirectory({ length: file.size, subarray })) {
       const name = new TextDecoder().decode(header.nameBytes)
-      for (const [pattern, format] of MAIN_PARTS) if (pattern.test(name)) formats.add(format)
+      for (const [pattern, format, extension = format] of MAIN_PARTS) {
+        if (pattern.test(name)) found.set(format, { format, extension })
+      }
     }
   } catch {
     // A damaged package is its editor's to mend.
     return undefined
   }
-  const [format] = formats
-  return format && formats.size === 1 ? { format, extension: format } : undefined
+  return found.size === 1 ? [...found.values()][0] : undefined
 }
 
 async function olderContentOf(file: Blob): Promise<FileContent | undefined> {
