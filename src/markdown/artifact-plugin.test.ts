@@ -86,6 +86,12 @@ describe('AI commands', () => {
         'content.transfer.insert requires baseRevision 0.',
       ],
       [
+        [{ type: 'content.transfer.insert', handle, offset: 1 }],
+        0,
+        'InvalidArgument',
+        'content.transfer.insert.offset is not a known field. Allowed: handle, type',
+      ],
+      [
         [{ type: 'content.transfer.insert', handle: 'x' }],
         0,
         'ResourceNotFound',

@@ -18,6 +18,7 @@ import { isWithinWord } from '@/text/scripts'
 import {
   assertMarkdownRevision,
   checkMarkdownBatch,
+  checkMarkdownFields,
   checkMarkdownWrites,
   clampRange,
   invalidArgument,
@@ -176,6 +177,7 @@ export class MarkdownAiCommandService {
     if (command.type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) {
       const message = `content.transfer.capture must carry the current revision; the document is at ${revision}.`
       assertTransferRevision(command.baseRevision, revision, message)
+      checkMarkdownFields(command)
       const value = await runAiTransferCapture(run, this.getContext(), revision)
       return { success: true, revision, noop: true, values: [value] }
     }
@@ -184,6 +186,7 @@ export class MarkdownAiCommandService {
       throw invalidArgument('content.transfer.insert requires the opaque handle returned by capture.')
     }
     assertTransferRevision(baseRevision, revision, `content.transfer.insert requires baseRevision ${revision}.`)
+    checkMarkdownFields(command)
     const value = await runAiTransferInsert(run, this.getContext(), command.handle, undefined)
     const after = this.session.getDocument().revision
     return { success: true, revision: after, noop: after === revision, values: [value] }

@@ -80,6 +80,7 @@ export {
   type MarkdownParserOptions,
 } from './parser'
 export {
+  checkMarkdownFields,
   findMarkdownText,
   readContext,
   readMarkdown,

@@ -41,6 +41,13 @@ export interface MarkdownLocation {
   readonly heading?: { readonly id: string; readonly text: string }
 }
 
+/** Refuses fields that the table doesn't have for the command: whoever names a place means it. */
+export function checkMarkdownFields(command: MarkdownReadCommand): void {
+  const { type } = command
+  const violation = validateAiSchemaValue(command, findMarkdownCommand(type)!.inputSchema, type)
+  if (violation) throw invalidArgument(violation.message, { path: violation.path })
+}
+
 /** The command, once it is known to be a read that the table describes. */
 export function validateMarkdownReadCommand(value: unknown): MarkdownReadCommand {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
@@ -52,8 +59,7 @@ export function validateMarkdownReadCommand(value: unknown): MarkdownReadCommand
   const descriptor = findMarkdownCommand(type)
   if (descriptor?.effect !== 'read') throw invalidArgument(`Unsupported Markdown read command type: ${type}`)
   if (type === 'view.reveal' && !command.locator) throw invalidArgument('view.reveal locator is required.')
-  const violation = validateAiSchemaValue(command, descriptor.inputSchema, type)
-  if (violation) throw invalidArgument(violation.message, { path: violation.path })
+  checkMarkdownFields(command)
   if (command.range !== undefined) requireRange(command.range, `${type}.range`)
   if (type === 'view.reveal') {
     requireRange((command.locator as { range?: unknown }).range, 'view.reveal.locator.range')
