@@ -64,7 +64,7 @@ import { wordClasses, type WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
-import { areCellsLeft, selectionDeleteCommands } from '../selection/selection-edits'
+import { areCellsLeft, fieldEmptyingCommands, selectionDeleteCommands } from '../selection/selection-edits'
 import { firstCellText } from '../selection/table-range'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
 import { keptTogether, placesOfDrawings } from './drawing-places'
@@ -405,8 +405,12 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (isReadonly()) return event.preventDefault()
       const fragment = copy(event, 'cut')
       if (!fragment || !document || !selection) return
+      // An answer goes without its field.
+      const isAnswer = isTextSelection(selection) && !fragment.contentControls?.length
       const deletion =
-        selectionDeleteCommands(document, selection, 'Backspace') ?? chosenParagraph.removal(document, selection)
+        selectionDeleteCommands(document, selection, 'Cut') ??
+        (isAnswer ? fieldEmptyingCommands(document, selection) : undefined) ??
+        chosenParagraph.removal(document, selection)
       if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
       if (areCellsLeft(selection, deletion)) write([{ type: 'selection.set', selection }])
     },

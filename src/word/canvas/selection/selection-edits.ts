@@ -1,10 +1,14 @@
 import {
+  controlAt,
   controlEmptiedBy,
   type DocxCommand,
+  fieldAround,
   findInlineNode,
   findTable,
   formatsInRange,
+  hasLockedContents,
   inlineLength,
+  isFormOnly,
   type ParagraphBlock,
   paragraphsOf,
   promptAt,
@@ -56,20 +60,10 @@ function objectDeletion(document: WordDocument, id: string): DocxCommand | undef
 /** Of a range within one paragraph. */
 const lengthOf = ({ anchor, focus }: TextRange) => Math.abs(focus.offset - anchor.offset)
 
-/**
- * Takes text away. An emptied field of a form asks for its text again, unless the deletion is tracked, as choices aren't. What
- * a field asks isn't taken apart, but selected, and then stays.
- */
-export function textDeleteCommands(document: WordDocument, range: TextRange): DocxCommand[] {
-  const asked = promptAt(document, { kind: 'text', ...range })
-  if (asked?.control) {
-    const isPart = lengthOf(asked.range) > lengthOf(range)
-    return isPart ? [{ type: 'selection.set', selection: { kind: 'text', ...asked.range } }] : []
-  }
+/** A field of a form that is emptied asks for its text again, unless the deletion is tracked, as choices aren't. */
+export function fieldEmptyingCommands(document: WordDocument, range: TextRange): DocxCommand[] | undefined {
   const emptied = controlEmptiedBy(document, range)
-  if (!emptied || (document.trackChanges && emptied.control.type !== 'dropDownList')) {
-    return [...textRemoval(document, range).commands]
-  }
+  if (!emptied || (document.trackChanges && emptied.control.type !== 'dropDownList')) return undefined
   const { control, start } = emptied
   const end = start.offset + promptOf(control).length
   return [
@@ -78,18 +72,40 @@ export function textDeleteCommands(document: WordDocument, range: TextRange): Do
   ]
 }
 
-/** What Backspace or Delete does to a selected table range or to objects; nothing where it deletes text as usual. */
+/** Takes text away. What a field asks isn't taken apart, but selected, and then stays. */
+export function textDeleteCommands(document: WordDocument, range: TextRange): DocxCommand[] {
+  const asked = promptAt(document, { kind: 'text', ...range })
+  if (asked?.control) {
+    const isPart = lengthOf(asked.range) > lengthOf(range)
+    return isPart ? [{ type: 'selection.set', selection: { kind: 'text', ...asked.range } }] : []
+  }
+  return fieldEmptyingCommands(document, range) ?? [...textRemoval(document, range).commands]
+}
+
+/** Empties a paragraph of a cell. A field stays, and in a protected form all that can't be filled in. */
+function emptyingCommands(document: WordDocument, paragraph: ParagraphBlock): DocxCommand[] {
+  const range = wholeParagraph(paragraph)
+  const control = controlAt(document, range)
+  const isKept = isFormOnly(document) && (control?.checkBox !== undefined || !fieldAround(document, range))
+  const isAsking = promptAt(document, range)?.control !== undefined
+  if (isKept || isAsking || (control && hasLockedContents(control))) return []
+  const emptying = fieldEmptyingCommands(document, range)?.filter(({ type }) => type !== 'selection.set')
+  return emptying ?? [{ type: 'text.delete', range }]
+}
+
+/** What Backspace, Delete or cutting does to a selected table range or to objects; nothing where it deletes text as usual. */
 export function selectionDeleteCommands(
   document: WordDocument,
   selection: WordSelection,
-  key: 'Backspace' | 'Delete',
+  key: 'Backspace' | 'Delete' | 'Cut',
 ): DocxCommand[] | undefined {
   if (selection.kind === 'table') {
     const structural = tableDeleteCommand(document, selection)
-    if (structural && (key === 'Backspace' || structural.type === 'table.delete')) return [structural]
-    return tableSelectionParagraphs(document, selection)
-      .filter(({ children }) => inlineLength(children) > 0)
-      .map((paragraph) => ({ type: 'text.delete', range: wholeParagraph(paragraph) }))
+    if (structural && (key !== 'Delete' || structural.type === 'table.delete')) return [structural]
+    const filled = tableSelectionParagraphs(document, selection).filter(({ children }) => inlineLength(children) > 0)
+    // Fields go along with what is cut.
+    if (key === 'Cut') return filled.map((paragraph) => ({ type: 'text.delete', range: wholeParagraph(paragraph) }))
+    return filled.flatMap((paragraph) => emptyingCommands(document, paragraph))
   }
   if (selection.kind !== 'object' || !selection.objectIds?.length) return undefined
   const commands = [...new Set(selection.objectIds)].map((id) => objectDeletion(document, id))
@@ -98,7 +114,8 @@ export function selectionDeleteCommands(
 
 /** Whether a deletion only empties the selected cells. They stay chosen then, so that they can be filled again. */
 export const areCellsLeft = (selection: WordSelection, deletion: readonly DocxCommand[]): boolean =>
-  selection.kind === 'table' && deletion.every(({ type }) => type === 'text.delete')
+  selection.kind === 'table' &&
+  deletion.every(({ type }) => type === 'text.delete' || type === 'contentControl.data.set')
 
 /** The format that Ctrl+B, Ctrl+I or Ctrl+U gives a range: the opposite of what all of it has. */
 export function toggledInlineFormat(document: WordDocument, range: TextRange, letter: 'b' | 'i' | 'u'): TextFormat {

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { createBlankDocument, createParagraph, type TableBlock, type WordDocument } from '@/word/model'
+import { selectionDeleteCommands } from './selection-edits'
+
+/** A row of a form: a label, a list and a day that are filled in, a name that is still asked for. */
+function formRow(mode?: 'forms'): WordDocument {
+  const cell = (id: string, text: string, isField = true) => {
+    const { children, ...paragraph } = createParagraph(id, text)
+    const field = { id: `in-${id}`, type: 'inlineGroup', contentControlId: id, children } as const
+    return { id: `cell-${id}`, blocks: [{ ...paragraph, children: isField ? [field] : children }] }
+  }
+  const cells = [cell('label', 'Class', false), cell('list', 'Clocks'), cell('day', '1 May'), cell('name', 'Name?')]
+  // The selected cells aren't the whole table.
+  const below = ['a', 'b', 'c', 'd'].map((id) => cell(id, 'x', false))
+  const rows = [cells, below].map((row, index) => ({ id: `row-${index}`, cells: row }))
+  const table: TableBlock = { id: 'table', type: 'table', rows }
+  const control = (id: string) => ({ id, inlineNodeId: `in-${id}`, blockIds: [id], placeholder: 'Name?' })
+  return {
+    ...createBlankDocument('Form'),
+    blocks: [table, createParagraph('below')],
+    contentControls: [
+      { ...control('list'), type: 'dropDownList', choices: [{ text: 'Clocks', value: 'c' }] },
+      { ...control('day'), type: 'date' },
+      { ...control('name'), type: 'text', importedShowingPlaceholder: true },
+    ],
+    ...(mode && { documentProtection: { enforcement: true, mode } }),
+  }
+}
+
+test.each([
+  ['Delete', undefined, ['text.delete label', 'contentControl.data.set list', 'contentControl.data.set day']],
+  ['Delete', 'forms', ['contentControl.data.set list', 'contentControl.data.set day']],
+  ['Cut', undefined, ['text.delete label', 'text.delete list', 'text.delete day', 'text.delete name']],
+] as const)('%s over cells of a form, protected for %s: fields ask again, or go along', (key, mode, expected) => {
+  const at = { blockId: 'table', offset: 0 }
+  const objectIds = ['table', 'cell-label', 'cell-list', 'cell-day', 'cell-name']
+  const commands = selectionDeleteCommands(formRow(mode), { kind: 'table', anchor: at, focus: at, objectIds }, key)
+  const told = commands?.map((one) =>
+    one.type === 'text.delete' ? `${one.type} ${one.range.anchor.blockId}` : `${one.type} ${'id' in one && one.id}`,
+  )
+  expect(told).toEqual(expected)
+})
