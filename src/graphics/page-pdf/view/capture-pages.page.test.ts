@@ -291,8 +291,19 @@ it('joins Arabic letters with the rest of their word, wherever it stands', async
   expect(await textsOf('مكتب<b>تنا</b>')).toEqual([`مكتب${joiner}`, `${joiner}تنا`])
   expect(await textsOf('دار<b>نا</b>')).toEqual(['دار', 'نا'])
   expect(await textsOf('مكتب<br><b>تنا</b>')).toEqual(['مكتب', 'تنا'])
+  const apart = String.raw`<style>b::before { content: '\200c' }</style>`
+  expect(await textsOf(`${apart}مكتب<b>تنا</b>`)).toEqual(['مكتب', 'تنا'])
   const broken = await textsOf('<p style="width:40px;overflow-wrap:anywhere;font-size:30px">سسسسس</p>')
   expect(broken.length).toBeGreaterThan(1)
   expect(broken[0]).toMatch(/^س+\u200d$/)
   expect(broken.at(-1)).toMatch(/^\u200dس+$/)
+})
+
+it('tells lines in the order in which they are read, words from right to left as they stand in theirs', async () => {
+  const shifted = '<span style="position:relative;top:-1px">'
+  const items = await itemsOf(
+    `<p dir="rtl" style="margin:0">كل ${shifted}يوم</span> جديد مع Amal</p><p style="margin:0">Next ${shifted}one</span></p>`,
+  )
+  const words = items.map((item) => item.kind === 'text' && item.text)
+  expect(words).toEqual(['مع', 'جديد', 'يوم', 'كل', 'Amal', 'Next', 'one'])
 })

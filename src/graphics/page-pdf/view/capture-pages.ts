@@ -4,7 +4,7 @@ import { drawBackgroundPictures, onlyBackgroundPicture } from './background-laye
 import { captureBox, radiusOf, roundPath } from './boxes'
 import { readColor } from './color'
 import { cutOf, cutOut } from './cuts'
-import { mixesDirections } from './directions'
+import { asTheyStand, mixesDirections } from './directions'
 import { boxShadow, effectsOf, lightened, shadowsOf, textShadowFilters, withEffects } from './effects'
 import { compareLayers, type ElementFacts, factsOf, type Layer, pageFacts } from './element-facts'
 import { captureFormulaPart, captureGrownSign, fractionLines } from './formulas'
@@ -540,7 +540,7 @@ function heardLater(items: Items): Items {
 
 async function inOrder(placed: readonly Placed[]): Promise<readonly PageItem[]> {
   const sorted = placed.toSorted((a, b) => compareLayers(a.layer, b.layer) || a.phase - b.phase)
-  return (await Promise.all(sorted.map(async ({ items }) => items))).flat()
+  return asTheyStand((await Promise.all(sorted.map(async ({ items }) => items))).flat())
 }
 
 /** Where a picture lies in its box, as "object-fit" says. */

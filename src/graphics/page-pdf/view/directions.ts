@@ -1,3 +1,4 @@
+import type { PageItem, TextItem } from '../plan'
 import type { ElementFacts } from './element-facts'
 import { joinedLetters } from './joined-letters'
 import { boxOfText } from './ranges'
@@ -77,4 +78,38 @@ function drawnBracket(node: Text, index: number, { direction }: CSSStyleDeclarat
   const last = index > 0 ? boxOf(index - 1) : undefined
   if (last && isNeighbour(last)) return last.left > own.left ? mirrored : character
   return direction === 'rtl' ? mirrored : character
+}
+
+/** In font sizes, the widest gap that all readers take for a blank within a text. */
+const BLANK = 0.6
+
+/** Whether a word stands before another one in the same line, in the same letters. */
+const isBefore = (word: TextItem, last: TextItem) =>
+  Math.abs(word.baseline - last.baseline) < 0.2 * word.fontSize &&
+  word.cssFontFamily === last.cssFontFamily &&
+  word.fontSize === last.fontSize &&
+  word.fontWeight === last.fontWeight &&
+  word.fontStyle === last.fontStyle &&
+  Math.abs(last.x - word.x - word.width - (BLANK / 2) * word.fontSize) < (BLANK / 2) * word.fontSize
+
+/**
+ * The same with words from right to left in the order in which they stand from left to right. Readers of files turn them
+ * round again, and find the blanks between them only on the way to the right.
+ */
+export function asTheyStand(items: readonly PageItem[]): readonly PageItem[] {
+  const turned = [...items]
+  const run: { readonly at: number; readonly word: TextItem }[] = []
+  const turn = () => {
+    for (const [index, { at }] of run.entries()) turned[at] = run.at(-1 - index)!.word
+    run.length = 0
+  }
+  for (const [at, word] of items.entries()) {
+    if (word.kind !== 'text') continue
+    const last = run.at(-1)
+    const isLeftward = RIGHT_TO_LEFT.test(word.text)
+    if (last && !(isLeftward && isBefore(word, last.word))) turn()
+    if (isLeftward) run.push({ at, word })
+  }
+  turn()
+  return turned
 }

@@ -75,7 +75,9 @@ export function factsOf(
   const change = changeOf(style)
   const { zoom, turn } = change ? splitChange(wholeChange(around).multiply(change)) : around
   const { position, display, zIndex, overflowX, overflowY } = style
-  const isPositioned = position !== 'static'
+  // Letters and tabs that are only moved within their line, as raised ones are, are read where they stand.
+  const isInLine = position === 'relative' && display.startsWith('inline') && zIndex === 'auto'
+  const isPositioned = position !== 'static' && !isInLine
   const isContext =
     change !== undefined ||
     opacity < 1 ||

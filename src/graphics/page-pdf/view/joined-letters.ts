@@ -9,6 +9,16 @@ const JOINS_LAST = /^[\u0620\u0622-\u064a\u066e-\u0673\u0675-\u06d3\u06d5\u06ee\
 /** A letter may have some marks. */
 const LONGEST = 8
 
+const NON_JOINER = '\u200c'
+
+/** Whether a style sheet keeps the letters of a text from joining those before it. */
+function isKeptApart(before: Text, text: Text): boolean {
+  for (let around = text.parentElement; around && !around.contains(before); around = around.parentElement) {
+    if (getComputedStyle(around, '::before').content.includes(NON_JOINER)) return true
+  }
+  return false
+}
+
 /** The text next to a text node, if nothing parts them but the ends of lines. */
 function textBeside(node: Text, block: Element, side: 'nextNode' | 'previousNode'): string {
   const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
@@ -19,7 +29,8 @@ function textBeside(node: Text, block: Element, side: 'nextNode' | 'previousNode
     for (let around = found.parentElement; around !== block; around = around!.parentElement) {
       if (getComputedStyle(around!).display !== 'inline') return ''
     }
-    return found.data
+    const isApart = side === 'nextNode' ? isKeptApart(node, found) : isKeptApart(found, node)
+    return isApart ? '' : found.data
   }
   return ''
 }

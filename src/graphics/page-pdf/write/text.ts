@@ -197,7 +197,13 @@ export async function textOperators(
       const { bold, italic } = simulatedEmphasisOf(run.font) ?? {}
       const matrixAt = (across: number, up: number) =>
         setTextMatrix(stretch, 0, italic ? SLANT : 0, -rise, left + across * stretch, baseline - lift - up)
-      const encoded = run.font.encodeText(run.text)
+      const usual = run.font.encodeText(run.text)
+      const usualCode = usual.asString()
+      // Not all readers heed what a bracket stands for that is drawn the other way round, but all heed its code.
+      const sign = run.text.length === 1 && item.actualText?.length === 1 ? item.actualText : undefined
+      const code = sign === undefined ? usualCode : codeOfLetters(run.font, usualCode, sign)
+      const encoded = code === usualCode ? usual : PDFHexString.of(code)
+      const meant = code === usualCode ? run.actualText : undefined
       const marks: PDFOperator[] = []
       const drawMark = (outline: string, across: number, up: number) => {
         if (!color) return
@@ -240,7 +246,7 @@ export async function textOperators(
         endText(),
         ...marks,
       ]
-      return run.actualText === undefined ? drawn : [...standingFor(run.actualText, shared), ...drawn, endOfMark()]
+      return meant === undefined ? drawn : [...standingFor(meant, shared), ...drawn, endOfMark()]
     }
   } catch (error) {
     if (shared.signal?.aborted || shared.isStrict) throw error
