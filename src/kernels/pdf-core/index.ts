@@ -12,6 +12,7 @@ export {
   openStates,
   readContent,
 } from './content'
+export { treeEntries } from './destinations'
 export { PdfFile, type DecodedStream } from './file'
 export { deflate } from './filters'
 export { drawingNames, glyphDrawings, readFont, type ReadFont, type ShownGlyph } from './fonts'

@@ -14,6 +14,7 @@ import {
   writeRevision,
   writeWhole,
 } from '../../pdf-core'
+import { leaveStructure } from './left-structure'
 
 export type PageOperation =
   | { readonly type: 'delete' | 'duplicate'; readonly pages: readonly number[] }
@@ -64,7 +65,8 @@ export function changePages(source: PdfFile, operation: PageOperation): Uint8Arr
       arrange(left)
       // Pages that are gone must not stay in the file, nor what its structure says of their pictures and links.
       const root = file.trailer.raw('Root')
-      if (root instanceof PdfRef) file.set(root, file.catalog.copy({ StructTreeRoot: null, MarkInfo: null }))
+      if (!leaveStructure(file) && root instanceof PdfRef)
+        file.set(root, file.catalog.copy({ StructTreeRoot: null, MarkInfo: null }))
       dropSignatures(file)
       noteChange(file, now)
       return writeWhole(file, now)

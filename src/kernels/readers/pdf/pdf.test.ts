@@ -1,4 +1,4 @@
-import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { PDFDocument, PDFName, type PDFPage, PDFString } from '@cantoo/pdf-lib'
 import { encodePng } from '@/graphics/pictures'
 import { describe, expect, it } from 'vitest'
 import { latin1, PageGeometry, PdfFile, PdfRef, readPages } from '../../pdf-core'
@@ -92,13 +92,24 @@ describe('pages', () => {
 
   it('take along what the structure of the file says of them', async () => {
     const pdf = await PDFDocument.create()
-    const [first] = [pdf.addPage(), pdf.addPage()]
-    const figure = { S: 'Figure', Pg: first!.ref, Alt: PDFString.of('chart of salaries') }
-    const structure = pdf.context.obj({ Type: 'StructTreeRoot', K: [figure] })
+    const [first, second] = [pdf.addPage(), pdf.addPage()]
+    const element = (page: PDFPage, S: string, Alt: string) =>
+      pdf.context.register(pdf.context.obj({ S, Pg: page.ref, K: [0], Alt: PDFString.of(Alt) }))
+    const figures = [element(first!, 'Figure', 'chart of salaries'), element(second!, 'Figure', 'map of the park')]
+    const section = pdf.context.register(
+      pdf.context.obj({ S: 'Sect', K: figures, Alt: PDFString.of('salaries, park') }),
+    )
+    const ParentTree = { Nums: [0, [figures[0]], 1, [figures[1]]] }
+    const structure = pdf.context.obj({ Type: 'StructTreeRoot', K: section, ParentTree })
     pdf.catalog.set(PDFName.of('StructTreeRoot'), pdf.context.register(structure))
     const bytes = await pdf.save({ useObjectStreams: false })
     expect(latin1(bytes)).toContain('salaries')
-    expect(latin1(run(bytes, { type: 'delete', pages: [1] }))).not.toContain('salaries')
+    const { context } = await PDFDocument.load(run(bytes, { type: 'delete', pages: [1] }))
+    const left = context.enumerateIndirectObjects().join('\n')
+    expect(left).not.toContain('salaries')
+    // Screen readers still know what the other pages show.
+    expect(left).toContain('map of the park')
+    expect(left).toMatch(/\/Nums \[ 1 \[ \d+ 0 R \] \]/)
   })
 })
 
