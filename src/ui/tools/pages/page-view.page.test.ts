@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { defineComponent, h, nextTick, shallowRef, useTemplateRef } from 'vue'
 import { usePageView } from './page-view'
 
@@ -24,6 +25,22 @@ test('a page that had to get smaller when it was turned has its old size again o
   }
   expect(await turn(across)).toBeLessThan(0.9)
   expect(await turn(upright)).toBe(1)
+  shown.unmount()
+})
+
+test('a page that a turned tablet would cut off gets smaller until it is turned back', async () => {
+  const sizes = shallowRef([{ width: 800, height: 1000 }])
+  let view!: ReturnType<typeof usePageView>
+  const Pages = defineComponent(() => {
+    view = usePageView(useTemplateRef<HTMLElement>('viewport'), sizes)
+    return () => h('div', { ref: 'viewport', style: 'width: 100vw; height: 500px; overflow: auto' }, 'Pages')
+  })
+  await page.viewport(1000, 700)
+  const shown = mount(Pages, { attachTo: document.body })
+  await page.viewport(700, 1000)
+  await expect.poll(() => view.zoom.value).toBeLessThan(0.9)
+  await page.viewport(1000, 700)
+  await expect.poll(() => view.zoom.value).toBe(1)
   shown.unmount()
 })
 

@@ -198,7 +198,7 @@ export function usePageView(
     return clampZoom(kind === 'width' ? across : Math.min(across, down))
   }
   /** A turned page that was fitted is so again. One that is too wide now is fitted, too, until it is turned back. */
-  function fitTurned() {
+  function fitTurned(above = 0) {
     const size = sizes.value[activePage.value - 1]
     if (!size || !viewport.value) return
     const isCutOff = (at: number) => size.width * at * pixelsPerUnit > viewport.value!.clientWidth
@@ -206,7 +206,7 @@ export function usePageView(
     if (fitted && before !== undefined && !isCutOff(before)) void setZoom(before)
     else if (fitted || isCutOff(zoom.value)) {
       const own = fitted ? before : zoom.value
-      fit(fitted ?? 'width', 0)
+      fit(fitted ?? 'width', above)
       zoomBeforeTurn = own
     }
   }
@@ -251,10 +251,16 @@ export function usePageView(
   watch(viewport, (element, _, onCleanup) => {
     if (!element) return
     let width = element.offsetWidth
+    const isUpright = () => innerHeight > innerWidth
+    let wasUpright = isUpright()
     const observer = new ResizeObserver(() => {
       // A hidden document has none. The scroll bar, which comes and goes with the zoom, doesn't count.
       if (!element.offsetWidth || element.offsetWidth === width) return
       width = element.offsetWidth
+      const isTurned = wasUpright !== isUpright()
+      wasUpright = isUpright()
+      // Pages that a tablet showed whole stay so, and get their size back with it.
+      if (isTurned && (!fitted || zoomBeforeTurn !== undefined)) return fitTurned(partInView()?.y)
       const { left, top } = element.getBoundingClientRect()
       const next = fitted && zoomToFit(fitted)
       if (next) void zoomAt(next, { x: left + width / 2, y: top })
