@@ -59,15 +59,20 @@ test('a form is filled in as fast as somebody taps and types, and a text that fo
   }
   await userEvent.keyboard('PS')
   await press('Write on page')
+  await tap(250, 200)
+  await userEvent.keyboard('x')
+  await press('Write on page')
   // Who saves at once wants the last answer on the page, too.
   await tap(100, 300)
   await userEvent.keyboard('Bob')
   const texts = await textsIn(await editor.vm.saveFile())
   expect(texts.map(({ text, author }) => [text, author])).toEqual(
-    ['Ada', '07:05', '09:41', 'PS', 'Bob'].map((text) => [text, 'Author']),
+    ['Ada', '07:05', '09:41', 'PS', 'x', 'Bob'].map((text) => [text, 'Author']),
   )
   const lefts = texts.map(({ left }) => left)
-  expect(lefts.map((left) => Math.round((left - lefts[0]!) / 10))).toEqual([0, 11, 23, 23, 0])
+  expect(lefts.map((left) => Math.round((left - lefts[0]!) / 10))).toEqual([0, 11, 23, 23, 11, 0])
+  // The cross for a printed box has the tapped place in its middle.
+  expect(lefts[1]! - lefts[4]!).toBe(5)
   const [, , before, next] = texts
   expect(next!.top).toBeLessThan(before!.top - 12)
 })

@@ -7,6 +7,9 @@ const widest = 1.1
 /** Lines stand further apart where letters have signs above and below them, from Hebrew to the scripts of Asia. */
 const stepOf = (text: string) => (/[\u0590-\u1dff]/.test(text) ? 2.2 : 1.5)
 
+/** How wide a line of letters of this size is, in points. */
+export const widthOfWriting = (line: string, size: number): number => (letters.measureText(line).width * size) / 100
+
 /** How high a text becomes on a page, in lines of this width and letters of this size; all in points. */
 export function heightOfWriting(text: string, width: number, size: number): number {
   const room = ((width - 2 * writingPadding) * 100) / size / widest
