@@ -46,6 +46,36 @@ it('says which colours are meant where the scanner did', () => {
   expect(unzlibSync(png.subarray(start + 13, start + 8 + length))).toEqual(profile)
 })
 
+/** A grey picture of one pixel. */
+const greyJpeg = Uint8Array.from(
+  atob(
+    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAAMCAgMCAgMDAwMEAwMEBQgFBQQEBQoHBwYIDAoMDAsKCwsNDhIQDQ4RDgsLEBYQERMUFRUVDA8XGBYUGBIUFRT/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAACP/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AYD//2Q==',
+  ),
+  (letter) => letter.charCodeAt(0),
+)
+
+it.each([
+  [
+    'grey of 16 bits with alpha',
+    { t258: [16, 16], t262: [1], t277: [2], t338: [2] },
+    [100, 9, 50, 9],
+    [100, 100, 100, 50],
+  ],
+  ['grey of 4 bits', { t258: [4], t262: [1], t277: [1] }, [0x60], [102, 102, 102]],
+  ['grey that begins with white', { t258: [8], t262: [0], t277: [1] }, [55], [200, 200, 200]],
+  ['grey as a JPEG', { t258: [8], t259: [7], t262: [1], t277: [1], t279: [160] }, greyJpeg, [200, 200, 200]],
+  ['inks', { t262: [5] }, [255, 0, 51, 51], [0, 204, 163]],
+  ['red, green and blue within alpha', { t338: [1] }, [100, 50, 0, 128], [199, 100, 0, 128]],
+  ['a channel that is no alpha', { t338: [0] }, [100, 50, 0, 0], [100, 50, 0]],
+])('reads %s', (_name, fields, bytes, pixel) => {
+  const file = UTIF.encodeImage(new Uint8Array(bytes), 40, 1, { ...fields, t256: [1], t257: [1] } as never)
+  const { png } = decodeTiffPage(new Uint8Array(file), 0)
+  const start = new TextDecoder('latin1').decode(png).indexOf('IDAT') + 4
+  const length = new DataView(png.buffer, png.byteOffset).getUint32(start - 8)
+  // The first byte says how the row was packed: a single pixel is the same in each way.
+  expect([...unzlibSync(png.subarray(start, start + length))].slice(1)).toEqual(pixel)
+})
+
 /** A file whose only list of pages goes on at the place that is given. */
 function endless(change: (view: DataView, list: number) => void): Uint8Array {
   const file = tiff([red!, green!], 2)
@@ -66,6 +96,11 @@ it.each([
   ],
   ['a page that is not there', () => decodeTiffPage(tiff([red!], 1), 3), 'InvalidRange'],
   ['bytes of something else', () => decodeTiffPage(new Uint8Array([73, 73, 42, 0, 9, 9]), 0), 'InvalidData'],
+  [
+    'colours that nobody here can mix',
+    () => decodeTiffPage(new Uint8Array(UTIF.encodeImage(new Uint8Array(4), 1, 1, { t262: [8] } as never)), 0),
+    'NotSupported',
+  ],
 ])('refuses %s', (_name, decode, code) => expect(decode).toThrow(expect.objectContaining({ code })))
 
 it('reads what it can where a page names more than the file holds', () => {

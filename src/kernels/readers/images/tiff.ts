@@ -4,6 +4,7 @@ import { encodePng } from '@/graphics/pictures'
 import { decodeFax, type FaxStrip } from './fax'
 import { decodeLzw } from './lzw'
 import { secureDirectories } from './tiff-directories'
+import { SampleKind, samplePixels } from './tiff-samples'
 
 export interface TiffPage {
   readonly width: number
@@ -77,17 +78,39 @@ const decodeImage = UTIF.decodeImage as (file: ArrayBuffer, page: IFD, all: read
 function readPixels(buffer: ArrayBuffer, page: IFD, directories: readonly IFD[]): Uint8Array {
   const compression = tag(page, 259) ?? 1
   if (!knownCompressions.has(compression)) {
-    const message = `TIFF pictures of compression ${compression} can't be read.`
-    throw new KernelFailure('NotSupported', message, { reason: 'unsupported' })
+    throw unsupported(`compression ${compression}`)
   }
   if (!secureStrips(page, buffer.byteLength)) throw damaged()
   try {
-    if (tag(page, 284) === 2) return UTIF.toRGBA8(joinPlanes(buffer, page))
+    if (tag(page, 284) === 2) return colourPixels(joinPlanes(buffer, page))
     decodeImage(buffer, page, directories)
-    return UTIF.toRGBA8(page)
+    return colourPixels(page)
   } catch (error) {
-    throw damaged(error)
+    throw error instanceof KernelFailure ? error : damaged(error)
   }
+}
+
+const unsupported = (what: string) =>
+  new KernelFailure('NotSupported', `TIFF pictures of ${what} can't be read.`, { reason: 'unsupported' })
+
+const FLOAT = 3
+/** Colours that the library knows how to read: of a list, and two that separate light from colour. */
+const libraryKinds = new Set([3, 6, 32845])
+const kindOf = (number: number) => Object.values(SampleKind).find((kind) => kind === number)
+
+function colourPixels(page: IFD): Uint8Array {
+  const { data, width, height, isLE } = page as IFD & { readonly isLE: boolean }
+  const depth = tag(page, 258) ?? 1
+  const channels = tag(page, 277) ?? 1
+  const number = tag(page, 262) ?? (depth === 1 ? SampleKind.whiteIsZero : SampleKind.rgb)
+  const kind = number === SampleKind.rgb && channels < 3 ? SampleKind.blackIsZero : kindOf(number)
+  const [isFloat, isForetold] = [tag(page, 339) === FLOAT, depth > 16 && (tag(page, 317) ?? 1) !== 1]
+  if (isForetold || ![1, 2, 4, 8, 16, 32].includes(depth)) throw unsupported(`${depth} bits a colour`)
+  if (isFloat || libraryKinds.has(number)) return UTIF.toRGBA8(page)
+  if (kind === undefined) throw unsupported(`colours of kind ${number}`)
+  const beside = ([undefined, 'premultiplied', 'alpha'] as const)[tag(page, 338) ?? 2]
+  // The library has turned those of 16 bits.
+  return samplePixels({ kind, data, width, height, channels, depth, isHighestLast: isLE || depth === 16, beside })
 }
 
 /** Some kinds are unpacked here: the library may never come to an end with damaged ones. */
@@ -97,6 +120,22 @@ Object.assign(UTIF.decode, {
   _decodeG4: decodeFaxAs('compared'),
   _decodeLZW: decodeLzw,
 })
+
+interface JpegDecoder {
+  getData(wanted: {
+    readonly width: number
+    readonly height: number
+    forceRGB: boolean
+    isSourcePDF: boolean
+  }): Uint8Array
+}
+const { prototype: jpegDecoder } = (UTIF as unknown as { readonly JpegDecoder: { readonly prototype: JpegDecoder } })
+  .JpegDecoder
+const { getData } = jpegDecoder
+/** Grey and inks stay what the page says they are: the library would make three colours of them, which have no room. */
+jpegDecoder.getData = function (wanted) {
+  return getData.call(this, { ...wanted, forceRGB: false, isSourcePDF: true })
+}
 
 function decodeFaxAs(kind: FaxStrip['kind']) {
   return (
