@@ -2200,6 +2200,22 @@ test('a drag over a word that begins right before it leaves the tab there', asyn
   await expect.poll(texts).toEqual(['By\tEva'])
 })
 
+test.each([0.1, 0.3, 0.5])('a drag from %f pixels behind the middle of a letter selects', async (behind) => {
+  const { host, texts } = await mountCanvas(paragraphs('Winter and summer'))
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  const letter = document.createRange()
+  const text = line.querySelector('.qrn-kit-docx-word-inline--text')!.firstChild!
+  letter.setStart(text, 0)
+  letter.setEnd(text, 1)
+  const box = letter.getBoundingClientRect()
+  const { left, top } = line.getBoundingClientRect()
+  const at = (x: number) => ({ x: x - left, y: (box.top + box.bottom) / 2 - top })
+  const middle = (box.left + box.right) / 2
+  await userEvent.dragAndDrop(line, line, { sourcePosition: at(middle + behind), targetPosition: at(box.right + 300) })
+  await userEvent.keyboard('x')
+  await expect.poll(() => texts()[0]).toMatch(/^W?x$/)
+})
+
 test('a drag that ends a little below a line selects on it, not on to the next paragraph', async () => {
   const { host, texts } = await mountCanvas(
     paragraphs('Paid in two days.', 'Then').map((one) => ({ ...one, format: { spaceAfterPt: 24 } })),

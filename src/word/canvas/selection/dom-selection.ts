@@ -33,8 +33,11 @@ export interface DomSelection {
   overrule(): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
   setDragging(dragging: boolean): void
-  /** Right beside a table, a drag out of one of its cells still means cells, though the browser selects into the text there. */
-  dragTo(x: number, y: number): void
+  /**
+   * Right beside a table, a drag out of one of its cells still means cells, though the browser selects into the text there.
+   * `startOf` finds the place where the pointer was pressed, should the browser have lost it; `isFar` from there is no click.
+   */
+  dragTo(x: number, y: number, startOf: () => WordPosition | undefined, isFar: boolean): void
   /** The places behind the tabs where a drag began and where it is: browsers select from or to before these. */
   dragOverTabs(from: WordPosition | undefined, to: WordPosition | undefined): void
   /**
@@ -124,6 +127,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   let isPlaced = false
   let beforePress: Points | undefined
   let placing: ReturnType<typeof setTimeout> | undefined
+  /** Where the browser has put it, and how to find the place of the press once the pointer is away from it. */
+  let placed: WordPosition | undefined
+  let startOf: (() => WordPosition | undefined) | undefined
 
   /** Where a place of the pages stands in a later document. */
   function placeIn(document: WordDocument | null | undefined, position: WordPosition | undefined) {
@@ -229,6 +235,20 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     return { anchor, focus: isBesideLine && native.isCollapsed ? anchor : range.focus }
   }
 
+  /** Where it was pressed on a letter's very middle, the browser takes the caret along instead of selecting. */
+  function findLostStart(native: Selection): boolean {
+    if (pressed || !startOf || !native.isCollapsed) return false
+    const caret = selected(native, drawn)?.focus
+    const start = caret && startOf()
+    if (!start) return false
+    // Half a letter's width may lie between two ways to find it.
+    const isNear = caret.blockId === start.blockId && Math.abs(caret.offset - start.offset) < 2
+    if (isNear && isSamePosition(caret, placed ?? caret)) return false
+    pressed = start
+    given = undefined
+    return true
+  }
+
   /** What the browser has selected, from or to behind the tabs whose farther halves the pointer has passed. */
   function withTabs({ anchor, focus }: TextRange): TextRange {
     const [from, to] = behindTabs
@@ -274,10 +294,17 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         isInBlank = false
         behindTabs = []
         isPlaced = false
-        placing = setTimeout(() => (isPlaced = true))
+        placed = startOf = undefined
+        placing = setTimeout(() => {
+          isPlaced = true
+          const now = getSelection()
+          if (now?.isCollapsed && performance.now() >= quietUntil) placed = selected(now, drawn)?.focus
+        })
         return
       }
       // The last step of a gesture may not have been heard of yet.
+      const native = getSelection()
+      if (native) findLostStart(native)
       this.read()
       pressed = undefined
       cellBeside = pointer = undefined
@@ -288,10 +315,12 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
         this.write()
       })
     },
-    dragTo(x, y) {
+    dragTo(x, y, findStart, isFar) {
       const [pages, native] = [host(), getSelection()]
       const cell = pages && native ? cellBesideTable(pages, native.anchorNode, x, y) : undefined
       pointer = [x, y]
+      startOf = isFar ? findStart : undefined
+      if (native && findLostStart(native)) return this.read()
       // The browser's own selection stays the same all over the blank.
       if (cell === cellBeside && !isInBlank) return
       cellBeside = cell
