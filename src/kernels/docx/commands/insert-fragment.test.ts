@@ -167,18 +167,18 @@ test('a wide page that is cut with the text around it is wide where it comes to'
 test('a page with columns stays one page in a new document, with its border but without its watermark', () => {
   const border = '<w:pgBorders><w:top w:val="single" w:sz="8" w:space="24" w:color="808080"/></w:pgBorders>'
   const columns = (count: number, type: string) =>
-    `<w:sectPr>${type}<w:pgSz w:w="12240" w:h="15840"/>${border}<w:cols w:num="${count}"/></w:sectPr>`
+    `<w:sectPr>${type}<w:pgSz w:w="11906" w:h="16838"/>${border}<w:cols w:num="${count}"/></w:sectPr>`
   const continuous = '<w:type w:val="continuous"/>'
   const ending = (letters: string, section: string) => `<w:p><w:pPr>${section}</w:pPr>${text(letters)}</w:p>`
   const source = openDocument({
-    body: ending('title', columns(1, '')) + ending('news', columns(2, continuous)) + body(''),
+    body: ending('title', columns(1, '')) + ending('news', columns(2, continuous)) + body('end'),
     section: columns(1, continuous),
   })
   run(source, { type: 'section.format', sectionId: source.document.sections[0]!.id, format: { watermark: 'DRAFT' } })
   const { document } = source
   expect(document.sections.map(({ watermark }) => watermark)).toEqual(['DRAFT', 'DRAFT', 'DRAFT'])
   const [first, last] = [paragraphsOf(document)[0]!, paragraphsOf(document).at(-1)!]
-  const range = { anchor: { blockId: first.id, offset: 0 }, focus: { blockId: last.id, offset: 0 } }
+  const range = { anchor: { blockId: first.id, offset: 0 }, focus: { blockId: last.id, offset: 3 } }
   const fragment = { ...captureClipboardFragment(document, range)!, styles: document.styles }
   const kernel = new WordKernel()
   kernel.openModel(createBlankDocument(''))

@@ -63,6 +63,8 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   // Cells that come into a table look like it, and text without styles like this document.
   const isInTable = part !== undefined && part !== 'table' && edit.cellAround(at.blockId) !== undefined
   const keepsTableStyles = isOwn || isInTable || source.styles.length === 0
+  // A new document gets the pages of the one that comes into it, but for their headers.
+  const isNew = edit.blocks.length === 1 && isEmptyInlines(edit.paragraph(at.blockId).children)
   const section = keepsSections ? sectionAt(edit, at.blockId) : undefined
   const rules = { pasted, keepsSections, keepsTableStyles, joining, ...(section && { section }) } as const
   const content = new ImportedContent(edit, source, rules).blocks
@@ -88,7 +90,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
     edit,
     blocks.filter((block) => block.type === 'sectionBreak'),
     blocks[0]?.id,
-    fragment.section,
+    isOwn || isNew ? fragment.section : undefined,
     isOwn,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
@@ -201,8 +203,7 @@ function placeSections(
   edit.set('sections', all.toSpliced(all.indexOf(around) + 1, 0, ...added))
   for (const { id } of added) edit.affected.add(id)
   const isStart = start !== undefined && (start === 0 || edit.blocks.at(start - 1)?.type === 'sectionBreak')
-  // A new document gets the pages of the one that comes into it, too, but for their headers.
-  if (isStart && before && (isOwn || isOnly)) {
+  if (isStart && before) {
     const { id, type, sectionType, header, footer } = around
     const headers = { ...(header && { header }), ...(footer && { footer }) }
     const { clientKey: _, ...setup } = isOwn ? before : { ...withHeadersOf(around, before), ...headers }
