@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vit
 import { userEvent } from 'vitest/browser'
 import { computed, defineComponent, h, nextTick, ref, shallowRef } from 'vue'
 import type { FindController } from './find-controller'
+import MatchText from './MatchText.vue'
 import UiDocumentOpenError from './UiDocumentOpenError.vue'
 import UiEditorDock from './UiEditorDock.vue'
 import UiEditorShell from './UiEditorShell.vue'
@@ -261,6 +262,15 @@ describe('the shell', () => {
     ;(shell.element as HTMLElement).style.width = '600px'
     expect(stageWidth()).toBe(600)
   })
+})
+
+test('an excerpt runs like its line, whichever word it begins with', () => {
+  const text = 'اكتبوا إلى Amal Haddad of the Leeds Pottery Yard والشاي'
+  const at = text.indexOf('والشاي')
+  const excerpt = mount(MatchText, { props: { text, range: [at, text.length] }, attachTo: document.body })
+  const { left, right } = excerpt.element.getBoundingClientRect()
+  const match = excerpt.get('mark').element.getBoundingClientRect()
+  expect(match.left - left).toBeLessThan(right - match.right)
 })
 
 test('a status without text keeps its place, and the default tone writes nothing', () => {
