@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   findParagraph,
   type ParagraphBlock,
+  type TextNode,
   paragraphText,
   placeInControl,
 } from '@/word/model'
@@ -299,6 +300,9 @@ test('pictures, files and other documents reach the saved package', async () => 
   await editor.insertDocument(await other.save(), { at: at('p2', 0) })
   await editor.insertDocument(new Blob(['<p>Drei</p>'], { type: 'text/html' }), { at: at('p1', 4) })
   expect(textsOf(editor)).toEqual(['\ufffcOne', 'Drei', 'Zwei'])
+  // A page's letters are those of the text round it.
+  const page = editor.getDocument().blocks[1] as ParagraphBlock
+  expect([page.format, (page.children[0] as TextNode).format]).toEqual([{}, {}])
 
   const reopened = createWordEditorController()
   await reopened.loadView(await editor.save())

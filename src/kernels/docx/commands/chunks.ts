@@ -27,7 +27,7 @@ function convert(edit: DocumentEdit, { relationshipId, altChunk }: OpaqueBlock):
   if (chunk?.kind === 'text') return textBlocks(chunk.text, blockSource(edit))
   const html = chunk?.text ?? altChunk?.html
   if (html === undefined) throw new KernelFailure('NotSupported', 'Content of this kind can’t be converted.')
-  return htmlBlocks(html, blockSource(edit))
+  return htmlBlocks(html, blockSource(edit), altChunk?.isPart)
 }
 
 export const chunkCommands = {

@@ -45,10 +45,6 @@ const SHEET_PADDING_PT = { left: 3, right: 3 }
 const LINE = { style: 'single', widthPt: 0.75, color: '000000' }
 const PAGE_LINES = { top: LINE, right: LINE, bottom: LINE, left: LINE, insideH: LINE, insideV: LINE }
 
-/** Headings look as the document has them. */
-const textFormat = ({ styleId, format }: Place): TextFormat =>
-  styleId === undefined ? { ...PAGE_TEXT, ...format } : format
-
 const HIDDEN = new Set('head script style title template noscript iframe object embed svg math audio video'.split(' '))
 const BLOCKS = new Set(
   (
@@ -57,9 +53,12 @@ const BLOCKS = new Set(
   ).split(' '),
 )
 
-/** The content of a page as blocks: headings, lists, tables, links and pictures whose data stands in the page. */
-export function htmlBlocks(html: string, source: BlockSource): WordBlock[] {
-  const reader = new HtmlReader(source)
+/**
+ * The content of a page as blocks: headings, lists, tables, links and pictures whose data stands in the page. A part of
+ * another text looks like that where it says nothing else.
+ */
+export function htmlBlocks(html: string, source: BlockSource, isPart = false): WordBlock[] {
+  const reader = new HtmlReader(source, isPart)
   reader.nodes(parseHtml(html).children, { format: {}, paragraph: {} })
   reader.endParagraph()
   const { blocks } = reader
@@ -85,7 +84,15 @@ class HtmlReader {
   /** Whether the text so far ends in a blank, so that another one shows nothing. */
   private endsInSpace = true
 
-  constructor(private readonly source: BlockSource) {}
+  constructor(
+    private readonly source: BlockSource,
+    private readonly isPart: boolean,
+  ) {}
+
+  /** Headings look as the document has them. */
+  private textFormat({ styleId, format }: Place): TextFormat {
+    return this.isPart || styleId !== undefined ? format : { ...PAGE_TEXT, ...format }
+  }
 
   endParagraph(isForced = false): void {
     const last = this.inlines.at(-1)
@@ -127,7 +134,7 @@ class HtmlReader {
       for (const [index, line] of text.replace(/\r\n?/g, '\n').split('\n').entries()) {
         if (index > 0) this.add({ id: this.source.nodeId(), type: 'break', breakType: 'line' }, place)
         if (line !== '')
-          this.add({ id: this.source.nodeId(), type: 'text', text: line, format: textFormat(place) }, place)
+          this.add({ id: this.source.nodeId(), type: 'text', text: line, format: this.textFormat(place) }, place)
       }
       return
     }
@@ -135,7 +142,7 @@ class HtmlReader {
     if (this.endsInSpace) shown = shown.replace(/^ /, '')
     if (shown === '') return
     this.endsInSpace = shown.endsWith(' ')
-    this.add({ id: this.source.nodeId(), type: 'text', text: shown, format: textFormat(place) }, place)
+    this.add({ id: this.source.nodeId(), type: 'text', text: shown, format: this.textFormat(place) }, place)
   }
 
   private element(element: HtmlElement, outer: Place): void {
@@ -300,7 +307,7 @@ class HtmlReader {
   }
 
   private cell(cell: HtmlElement, columnSpan: number, rowSpan: number, place: Place): TableCell {
-    const inner = new HtmlReader(this.source)
+    const inner = new HtmlReader(this.source, this.isPart)
     const { list: _, ...outside } = place
     const styled = inner.styled(cell, outside)
     inner.nodes(cell.children, cell.name === 'th' ? { ...styled, format: { ...styled.format, bold: true } } : styled)
@@ -351,7 +358,7 @@ class HtmlReader {
       format: next as TextFormat,
       paragraph: {
         ...paragraph,
-        ...((name === 'p' || name === 'pre') && PAGE_SPACING),
+        ...((name === 'p' || name === 'pre') && !this.isPart && PAGE_SPACING),
         ...(name === 'th' && { alignment: 'center' as const }),
         ...(isBlock && alignment && { alignment: alignment as NonNullable<ParagraphFormat['alignment']> }),
         ...(name === 'center' && { alignment: 'center' as const }),

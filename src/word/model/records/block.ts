@@ -232,6 +232,8 @@ export interface OpaqueBlock extends SourceKeys {
   /** A chunk in another format, or the description of its preview. */
   readonly altChunk?: {
     readonly html?: string
+    /** Its letters are those of the text that it is to come into, where it doesn't say otherwise. */
+    readonly isPart?: boolean
     readonly readOnlyLabel?: string
     readonly convertLabel?: string
     readonly convertDescription?: string

@@ -9,6 +9,8 @@ export type AuxiliarySource = Blob | Uint8Array | ArrayBuffer | string
 export interface AuxiliaryOptions extends Pick<DownloadOptions, 'onProgress' | 'signal'> {
   readonly documentName?: string
   readonly maxFileSizeBytes?: number
+  /** A web page is to come into another text, and to look like that. */
+  readonly isPart?: boolean
 }
 
 const MIB = 2 ** 20
@@ -34,7 +36,7 @@ export async function withAuxiliarySession<Result>(
   options: AuxiliaryOptions,
   read: (session: CompactWordSession, readable: Uint8Array) => Result | Promise<Result>,
 ): Promise<Result> {
-  const { signal, documentName } = options
+  const { signal, documentName, isPart = false } = options
   throwIfAborted(signal, OPERATION)
   const [bytes, module] = await Promise.all([bytesOf(source, options), compileCompactWordKernel()])
   throwIfAborted(signal, OPERATION)
@@ -55,7 +57,7 @@ export async function withAuxiliarySession<Result>(
     return openSession((session) => session.open(mended, documentName === undefined ? {} : { documentName }))
   }
   const session = isHtml(source)
-    ? await openSession((one) => openHtml(one, new TextDecoder().decode(bytes)))
+    ? await openSession((one) => openHtml(one, new TextDecoder().decode(bytes), isPart))
     : (await openWithMending(bytes, openBytes)).opened
   try {
     return await read(session, readable)
@@ -65,8 +67,8 @@ export async function withAuxiliarySession<Result>(
 }
 
 /** A page becomes a document as an embedded chunk of HTML does. */
-function openHtml(session: CompactWordSession, html: string): void {
-  const chunk = { id: 'word-html-chunk', type: 'opaque', textFallback: '', altChunk: { html } } as const
+function openHtml(session: CompactWordSession, html: string, isPart: boolean): void {
+  const chunk = { id: 'word-html-chunk', type: 'opaque', textFallback: '', altChunk: { html, isPart } } as const
   session.request<'openModelPackage'>({
     op: 'openModelPackage',
     model: { ...createBlankDocument(''), blocks: [chunk] },

@@ -40,7 +40,7 @@ export async function insertDocument(
   }
   const baseRevision = transaction?.baseRevision ?? state.document.revision
   const assertCurrent = library.guard()
-  const { document, assets } = await withAuxiliarySession(source, options, async (session) => {
+  const { document, assets } = await withAuxiliarySession(source, { ...options, isPart: true }, async (session) => {
     const media = new CarriedMedia(session, () => library.newId())
     await media.fetchLinked(session.document, signal)
     return media.carry(session.document)
