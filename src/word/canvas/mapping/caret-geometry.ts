@@ -291,6 +291,12 @@ function chosenObject(host: Element, { kind, objectIds = [] }: WordSelection): D
     ?.getBoundingClientRect()
 }
 
+/** Whether a place lies in the first paragraph of the text, above which its margin and perhaps a banner stand. */
+const isInFirst = (host: Element, { blockId }: WordPosition) =>
+  [...host.querySelectorAll(paragraphSelector)]
+    .find((one) => !one.closest('.qrn-kit-docx-word-page__running'))
+    ?.getAttribute(marks.blockId) === blockId
+
 /** Scrolls only as far as the caret or the chosen object needs. Answers whether it did; nothing when it isn't drawn. */
 export function scrollCaretIntoView(root: HTMLElement, host: Element, selection: WordSelection): boolean | undefined {
   const { focus } = selection
@@ -310,8 +316,9 @@ export function scrollCaretIntoView(root: HTMLElement, host: Element, selection:
   if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5) return false
   root.scrollLeft += dx
   const next = root.scrollTop + dy
-  // The margin above the first line comes into view with it.
-  root.scrollTop = dy < 0 && next < Math.min(FIRST_MARGIN, root.clientHeight / 3) ? 0 : next
+  const above = isInFirst(host, focus) ? bottom - top - caret.height : Math.min(FIRST_MARGIN, root.clientHeight / 3)
+  // What stands above the first paragraph comes into view with it, if it fits.
+  root.scrollTop = dy < 0 && next < above ? 0 : next
   return true
 }
 
