@@ -133,12 +133,12 @@ test.each([
 })
 
 test.each([
-  ['another text', 'Ann', undefined, '5B9BD5'],
-  ['nothing', '', true, '808080'],
-])('a control that asked for its text and got %s', (_, text, asks, color) => {
-  const looks = (value: string) => `<w:rPr><w:color w:val="${value}"/></w:rPr>`
+  ['another text', 'Ann', undefined, { color: '5B9BD5', bold: true }],
+  ['nothing', '', true, { color: '808080' }],
+])('a control that asked for its text and got %s', (_, text, asks, format) => {
+  const looks = (value: string, more = '') => `<w:rPr>${more}<w:color w:val="${value}"/></w:rPr>`
   const prompt =
-    `<w:sdt><w:sdtPr>${looks('5B9BD5')}<w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r>${looks('808080')}` +
+    `<w:sdt><w:sdtPr>${looks('5B9BD5', '<w:b/>')}<w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r>${looks('808080')}` +
     '<w:t>Name?</w:t></w:r></w:sdtContent></w:sdt>'
   const kernel = openDocument(body(`<w:p>${prompt}</w:p>`, 'One'))
   const [blockId] = ids(kernel) as [string]
@@ -149,7 +149,7 @@ test.each([
   run(kernel, next)
   expect(kernel.document.contentControls[0]!.importedShowingPlaceholder).toBe(asks)
   const [shown] = collectTextSpans((kernel.document.blocks[0] as ParagraphBlock).children)
-  expect(shown!.format.color).toBe(color)
+  expect(shown!.format).toEqual(format)
 })
 
 test.each<[string, (at: WordPosition) => DocxCommand[]]>([

@@ -45,8 +45,12 @@ function answered(control: ContentControl, text: string): ContentControl {
 }
 
 /** What is filled in looks as its control asks or like the text around it, not like the question that it answers. */
-export const answerFormat = (question: TextFormat, control: ContentControl): TextFormat =>
-  patchTextFormat(question, { color: control.__docxAnswerColor ?? null, characterStyleId: null })
+export function answerFormat(question: TextFormat, control: ContentControl): TextFormat {
+  const { characterStyleId, ...looks } = control.__docxAnswerFormat ?? {}
+  // Some files name the question's own style there.
+  const own = characterStyleId === question.characterStyleId ? undefined : characterStyleId
+  return patchTextFormat(question, { color: null, ...looks, characterStyleId: own ?? null })
+}
 
 /** An answer that came in among the letters of its question doesn't look like this. */
 function showAsAnswer(edit: DocumentEdit, control: ContentControl, question: TextFormat | undefined): boolean {

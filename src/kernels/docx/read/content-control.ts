@@ -71,6 +71,7 @@ function readProperties({ theme }: ReadContext, properties: XmlElement | undefin
   if (!properties) return {}
   const type = properties.children.map((child) => KINDS[child.name]).find((kind) => kind !== undefined)
   const box = childOf(properties, 'w14:checkbox')
+  const looks = childOf(properties, 'w:rPr')
   const lock = valueOf(properties, 'w:lock') as ContentControl['lock']
   return defined<Omit<ContentControl, 'id'>>({
     tag: valueOf(properties, 'w:tag'),
@@ -87,7 +88,7 @@ function readProperties({ theme }: ReadContext, properties: XmlElement | undefin
     date: readDate(childOf(properties, 'w:date')),
     placeholderDocPart: valueOf(childOf(properties, 'w:placeholder'), 'w:docPart'),
     importedShowingPlaceholder: switchOf(properties, 'w:showingPlcHdr') || undefined,
-    __docxAnswerColor: readTextFormat(theme, childOf(properties, 'w:rPr')).color,
+    __docxAnswerFormat: looks && readTextFormat(theme, looks),
     binding: readBinding(childOf(properties, 'w:dataBinding') ?? childOf(properties, 'w15:dataBinding')),
   })
 }

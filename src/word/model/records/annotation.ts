@@ -165,8 +165,8 @@ export interface ContentControl {
   readonly placeholder?: string
   readonly placeholderDocPart?: string
   readonly importedShowingPlaceholder?: boolean
-  /** That of what is filled in, where the file asks for one. */
-  readonly __docxAnswerColor?: string
+  /** How what is filled in looks, where the file asks for that. */
+  readonly __docxAnswerFormat?: TextFormat
   readonly binding?: ContentControlBinding
 }
 
