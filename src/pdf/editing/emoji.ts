@@ -7,11 +7,13 @@ const letterSize = 100
 export async function drawEmoji(text: string): Promise<Record<string, Uint8Array>> {
   const signs = [...new Set(signsOf(text).filter(isEmoji))]
   if (signs.length === 0) return {}
-  const { createOpenFontResolver } = await import('@/text/fonts/view')
-  // Without a connection there are the device's own.
-  await createOpenFontResolver()
-    .resolve({ format: 'pdf', family: 'Noto Color Emoji', characters: signs.join('') })
-    .catch(() => {})
+  const { createOpenFontResolver, isDrawnAsBox } = await import('@/text/fonts/view')
+  if (signs.some((sign) => isDrawnAsBox(String.fromCodePoint(sign.codePointAt(0)!)))) {
+    // Without a connection there are the device's own.
+    await createOpenFontResolver()
+      .resolve({ format: 'pdf', family: 'Noto Color Emoji', characters: signs.join('') })
+      .catch(() => {})
+  }
   const pictures = await Promise.all(signs.map(async (sign) => [sign, await draw(sign)] as const))
   return Object.fromEntries(pictures)
 }

@@ -64,10 +64,10 @@ test('a form is filled in as fast as somebody taps and types, and a text that fo
   await press('Write on page')
   // Who saves at once wants the last answer on the page, too.
   await tap(100, 300)
-  await userEvent.keyboard('Bob')
+  await userEvent.keyboard('Bob ✅')
   const texts = await textsIn(await editor.vm.saveFile())
   expect(texts.map(({ text, author }) => [text, author])).toEqual(
-    ['Ada', '07:05', '09:41', 'PS', 'x', 'Bob'].map((text) => [text, 'Author']),
+    ['Ada', '07:05', '09:41', 'PS', 'x', 'Bob ✅'].map((text) => [text, 'Author']),
   )
   const lefts = texts.map(({ left }) => left)
   expect(lefts.map((left) => Math.round((left - lefts[0]!) / 10))).toEqual([0, 11, 23, 23, 11, 0])
