@@ -1945,6 +1945,25 @@ test('lines can be seen on a dark ground, and have their own colour again on a l
   }
 })
 
+test('lines and cells from a white page can be seen on a dark slide', () => {
+  const deck = Deck.create()
+  const slideId = '256'
+  const place = { x: 20, y: 300, width: 90, height: 60 }
+  const shape = { type: 'shape', ...place, shapeType: 'line', line: { color: '#000000', width: 1 } }
+  deck.run(
+    { type: 'updateSlideBackground', slideId, background: '#111827' },
+    { type: 'pasteElements', slideId, elements: [{ ...shape, id: 'a' }], keepLegible: true } as unknown as EditorAction,
+    {
+      type: 'addTable',
+      slideId,
+      cells: [[{ fill: '#DEEAF6' }], [{ fill: 'none', text: [{ runs: [{ text: 'Gas' }] }] }]],
+    },
+  )
+  const [line, table] = deck.saved().model.slides[0]!.elements.slice(-2)
+  expect(line).toMatchObject({ line: { color: '#FFFFFF' } })
+  expect(table).toMatchObject({ rows: [{}, { cells: [{ text: [{ runs: [{ text: 'Gas', color: '#FFFFFF' }] }] }] }] })
+})
+
 test('a red frame on a blue area stays red in another theme and presentation', () => {
   const made = Deck.create()
   const [slideId, area, frame] = ['256', '256.8', '256.9']

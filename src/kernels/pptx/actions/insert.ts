@@ -25,6 +25,7 @@ import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../e
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { groundOf, styleOnGround } from '../edit/legible'
 import { freePlaces, isEmptyElement, unusedPlaceholder } from '../edit/placeholders'
+import { keepReadable } from '../edit/readable'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
 import { isStepEffect, startsByItself, withNewAnimations } from '../edit/timeline'
@@ -240,7 +241,7 @@ export const insertActions: ActionTable = {
   },
 
   pasteElements(edit, action) {
-    const { slideId, elements, animations = [], offsetX = 0, offsetY = 0, fromThisDeck } = action
+    const { slideId, elements, animations = [], offsetX = 0, offsetY = 0, fromThisDeck, keepLegible } = action
     const own = elements.filter((element) => !isInheritedProjection(element))
     const slide = edit.slide(slideId)
     const places = freePlaces(edit.deck, slide, own)
@@ -258,6 +259,10 @@ export const insertActions: ActionTable = {
     const empty = [...places.values()].flatMap((one) => one.empty?.id ?? [])
     if (empty.length > 0) deleteElements(edit, slideId, empty)
     for (const copy of copies) add(edit, slideId, shifted(copy, offsetX, offsetY))
+    if (keepLegible) {
+      const added = new Set(copies.map(({ id }) => id))
+      keepReadable(edit, edit.slide(slideId), { isNew: true, isMeant: ({ id }) => added.has(id) })
+    }
     const old = edit.slide(slideId).animations ?? []
     const added = animations.filter(isStepEffect).map((one) => renamedAnimation(one, renaming))
     if (added.length > 0) setAnimations(edit, slideId, withNewAnimations(old, added))

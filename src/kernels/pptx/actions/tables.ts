@@ -19,6 +19,7 @@ import {
   type TableGrid,
   wholeRange,
 } from '../edit/table-grid'
+import { keepReadable } from '../edit/readable'
 import { relookedCell, tableLooks } from '../edit/table-look'
 import { changeRuns, joinedRuns, rewriteText, styleAt } from '../edit/text'
 import { withFields } from '../edit/themed'
@@ -317,6 +318,10 @@ function changeCells(
   edit.updateElement(slideId, table, { ...table, rows })
 }
 
+/** Cells from elsewhere were made for another ground. */
+const keepCellsReadable = (edit: DeckEdit, slideId: string, tableId: string): void =>
+  keepReadable(edit, edit.slide(slideId), { isNew: true, isMeant: ({ id }) => id === tableId })
+
 export const tableActions: ActionTable = {
   addTable(edit, action) {
     const { slideId, values, cells } = action
@@ -365,6 +370,7 @@ export const tableActions: ActionTable = {
         rows: rows.map((row, index) => ({ ...row, cells: flagged[index]! })),
       },
     })
+    if (cells) keepCellsReadable(edit, slideId, base.id)
   },
 
   updateTableCell(edit, { slideId, elementId, rowIndex, columnIndex, text, caret }) {
@@ -483,6 +489,7 @@ export const tableActions: ActionTable = {
       }),
     }))
     edit.updateElement(slideId, table, { ...sized, rows: filled })
+    if (cells) keepCellsReadable(edit, slideId, elementId)
   },
 
   updateTableCellStyle(edit, action) {

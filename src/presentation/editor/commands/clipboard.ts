@@ -90,7 +90,7 @@ import {
   withSlideNumber,
 } from './element-html'
 import { fitted, type InsertCommands, pictureSize } from './insert-commands'
-import { legibleTexts } from './legible-texts'
+import { legibleMarks, legibleTexts } from './legible-texts'
 import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
 import {
   type CarriedCells,
@@ -706,7 +706,9 @@ export function useDeckClipboard(
   }
 
   /** A text box as high as the text needs. Text from elsewhere keeps its emphasis, links and lists. */
-  function textActions(slideId: string, marked: MarkedText, box: object = {}): EditorAction[] {
+  function textActions(slideId: string, given: MarkedText, box: object = {}): EditorAction[] {
+    const { background, inheritedBackground } = selection.slide.value ?? {}
+    const marked = legibleMarks(given, background ?? inheritedBackground)
     const id = insert.newElementId()
     const styles = markedRanges(marked, { paragraph: 0, offset: 0 }).flatMap(({ ranges, fields }) =>
       ranges.length

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PptxElement } from '../../model'
 import { elementHtml } from './element-html'
-import { legibleTexts } from './legible-texts'
+import { legibleMarks, legibleTexts } from './legible-texts'
 
 const box = { x: 10, y: 10, width: 100, height: 40 }
 const white = {
@@ -24,4 +24,10 @@ test('white letters take the usual colour where nothing dark comes along', () =>
   const inherited = { ...white, defaultRunStyle: { color: '#FFFFFF', fontSize: 20 } } as PptxElement
   expect(legibleTexts([inherited])[0]).toHaveProperty('defaultRunStyle', { fontSize: 20 })
   expect(elementHtml(white)).toBe('<p>Tea</p>')
+})
+
+test('dark blue words of a page take the usual colour on a dark slide', () => {
+  const marked = { text: 'Dear', marks: [{ start: 0, end: 4, fields: { color: '#1F497D', bold: true } }] }
+  expect(legibleMarks(marked, '#111827').marks[0]!.fields).toEqual({ bold: true })
+  expect(legibleMarks(marked)).toEqual(marked)
 })

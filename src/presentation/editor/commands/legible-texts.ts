@@ -1,5 +1,6 @@
 import { normalizeHexColor } from '@/ui/base'
 import { isPainted, paintedUnder, type PptxElement, type PptxParagraph, type PptxRunStyle } from '../../model'
+import type { MarkedText } from '../text/pasted-text'
 
 /** How light a colour is to the eye, from 0 to 1; nothing for names and patterns. */
 function lightness(color: string | undefined): number | undefined {
@@ -61,3 +62,14 @@ export function legibleTexts(elements: readonly PptxElement[], slideGround?: str
     }
   })
 }
+
+/** The same for words from a page, which take the usual colour of the slide's texts. */
+export const legibleMarks = (given: MarkedText, slideGround?: string): MarkedText => ({
+  ...given,
+  marks: given.marks.map((mark) => {
+    const { color, ...others } = mark.fields
+    const { highlight } = others
+    const isLost = typeof color === 'string' && !highlight && isLostOn(color, slideGround)
+    return isLost ? { ...mark, fields: others } : mark
+  }),
+})

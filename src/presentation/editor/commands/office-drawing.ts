@@ -721,7 +721,16 @@ export function pastedDrawing(
   })
   return [
     ...(pasted.length
-      ? [{ type: 'pasteElements', slideId, elements: pasted, offsetX: dx, offsetY: dy } as EditorAction]
+      ? [
+          {
+            type: 'pasteElements',
+            slideId,
+            elements: pasted,
+            offsetX: dx,
+            offsetY: dy,
+            keepLegible: true,
+          } as EditorAction,
+        ]
       : []),
     ...(drawnCharts.length ? [{ type: 'pasteElements', slideId, elements: drawnCharts } as EditorAction] : []),
     ...diagrams.map((diagram) => {

@@ -35,7 +35,7 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
     ],
     borders: { top: { color: '#000000' } },
   })
-  expect(covered).toEqual({ text: [], fill: 'none' })
+  expect(covered).toEqual({ fill: 'none' })
   expect(plain).toEqual({ text: [{ runs: [{ text: 'a\nb' }] }], fill: 'none' })
   expect(red).toEqual({ text: [{ runs: [{ text: '5', color: '#FF0000', italic: true }] }], fill: 'none' })
 })

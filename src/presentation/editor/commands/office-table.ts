@@ -197,10 +197,12 @@ const lookOf = (format: OfficeTableCellFormat): Look => {
   return { bold, italic, underline, strike, color, fontFamily, fontSize }
 }
 
-const withDarkLetters = ({ text = [], ...cell }: CarriedCell): CarriedCell => ({
-  ...cell,
-  text: text.map((line) => ({ ...line, runs: line.runs.map((run) => ({ color: 'theme:dk1', ...run })) })),
-})
+/** Covered cells have no lines. */
+const withLines = (cell: CarriedCell, change: (line: PptxParagraph) => PptxParagraph): CarriedCell =>
+  cell.text ? { ...cell, text: cell.text.map(change) } : cell
+
+const withDarkLetters = (cell: CarriedCell): CarriedCell =>
+  withLines(cell, (line) => ({ ...line, runs: line.runs.map((run) => ({ color: 'theme:dk1', ...run })) }))
 
 /** The grounds of the slide's style would stand between those that the table brings along. */
 function withoutOtherGrounds(cells: CarriedCells): CarriedCells {
@@ -220,10 +222,11 @@ function withLowEmptyLines(cells: CarriedCells): CarriedCells {
   if (!usual) return cells
   return cells.map((row) => {
     const fontSize = sizeIn(row) ?? usual
-    return row.map(({ text = [], ...cell }) => ({
-      ...cell,
-      text: text.map((line) => (line.runs.length ? line : { ...line, endRunStyle: { fontSize, ...line.endRunStyle } })),
-    }))
+    return row.map((cell) =>
+      withLines(cell, (line) =>
+        line.runs.length ? line : { ...line, endRunStyle: { fontSize, ...line.endRunStyle } },
+      ),
+    )
   })
 }
 

@@ -470,7 +470,15 @@ export const EDITOR_ACTIONS = {
   duplicateElements: action(many, { offsetX: place, offsetY: place, newElementIds: given, newGroupIds: given }),
   pasteElements: action(
     { ...slide, elements: list(element, { minItems: 1 }) },
-    { offsetX: place, offsetY: place, animations, fromThisDeck, newElementIds: given, newGroupIds: given },
+    {
+      offsetX: place,
+      offsetY: place,
+      animations,
+      fromThisDeck,
+      newElementIds: given,
+      newGroupIds: given,
+      keepLegible,
+    },
   ),
   reorderElement: action({ ...one, index }, {}),
   groupElements: action(many, { id: name }),
