@@ -40,6 +40,23 @@ test.each([
   expect(contents('A1', 'A2', 'A3', 'A4', 'B3')).toEqual([1, 2, 3, null, '=A3*2'])
 })
 
+test('“Paste special” takes what was copied last, also elsewhere, and each value in its column', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  await select('A1:A2')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  const html =
+    '<table><tr><td colspan="2">Under 6</td><td>free</td></tr><tr><td>a</td><td>b</td><td>c</td></tr></table>'
+  const forms = { 'text/html': html, 'text/plain': 'Under 6\tfree\na\tb\tc' }
+  const blobs = Object.entries(forms).map(([type, text]) => [type, new Blob([text], { type })])
+  const read = vi.spyOn(navigator.clipboard, 'read').mockResolvedValue([new ClipboardItem(Object.fromEntries(blobs))])
+  onTestFinished(() => read.mockRestore())
+  await select('E1')
+  await userEvent.keyboard('{Control>}{Alt>}v{/Alt}{/Control}')
+  await page.getByRole('radio', { name: 'Values' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Paste', exact: true }).click()
+  await expect.poll(() => contents('E1', 'F1', 'G1', 'G2')).toEqual(['Under 6', null, 'free', 'c'])
+})
+
 test('rows pasted from the empty last row of a table on leave its totals below them', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   const cells = { H1: 'Tea', I1: 'Price', H2: 5, I2: 7 }

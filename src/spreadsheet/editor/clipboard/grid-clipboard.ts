@@ -157,7 +157,7 @@ export interface GridClipboard {
   run(command: 'copy' | 'cut' | 'paste'): Promise<void>
   /** Pastes the values alone, or everything with rows and columns exchanged, wherever it was copied. */
   pasteAs(form: 'values' | 'transposed'): Promise<void>
-  /** What was copied here last, in parts or combined with what is there; false when nothing was copied. */
+  /** What was copied last, in parts or combined with what is there; false when it has no such parts. */
   pasteSpecial(options: PasteOptions): Promise<boolean>
   /** Formulas that show what was copied here last; false when nothing was copied. */
   pasteLinks(): Promise<boolean>
@@ -1197,12 +1197,15 @@ export function useGridClipboard(
     return pasteCells(cells ?? typedCells(read.plainText), [])
   }
 
-  async function pasteValues(read: ClipboardReadResult, form: 'values' | 'transposed') {
+  /** Whether nothing was copied elsewhere since cells were copied here, as far as the browser tells. */
+  const isFromHere = (read: ClipboardReadResult): boolean =>
+    stored !== undefined && (isOwnText(read) || !hasPasteableContent(read))
+
+  async function pasteValues(read: ClipboardReadResult, form: 'values' | 'transposed'): Promise<boolean> {
     const copied = freshSource()
-    const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
+    const isOwn = isFromHere(read)
     if (isOwn && copied) {
-      await copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
-      return
+      return copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
     }
     const others = isOwn ? undefined : copiedCells(read)
     const table = tableIn(read)
@@ -1210,9 +1213,22 @@ export function useGridClipboard(
       (isOwn && valuesOf(stored!.payload)) ||
       (others && valuesOf(others, true)) ||
       (table && valuesFromOfficeTable(table, snapshot.value.workbook.locale)) ||
+      valuesOfMergedTable(read.html, snapshot.value.workbook.locale) ||
       (read.plainText && typedCells(read.plainText))
-    if (!matrix) notify('clipboardEmpty')
-    else await pasteCells(form === 'values' ? matrix : transposed(matrix), [])
+    if (matrix) return pasteCells(form === 'values' ? matrix : transposed(matrix), [])
+    notify('clipboardEmpty')
+    return false
+  }
+
+  /** Parts of the cells that were copied here, or of what was copied elsewhere since. */
+  async function pasteParts(read: ClipboardReadResult, options: PasteOptions): Promise<boolean> {
+    const copied = freshSource()
+    if (isFromHere(read)) return copied !== undefined && copyRange(copied.sheetId, copied.range, options)
+    const { mode = 'all', operation, skipBlanks, transpose } = options
+    // Nothing else can be told apart there.
+    if (operation || skipBlanks || (mode !== 'all' && mode !== 'values')) return false
+    if (transpose || mode === 'values') return pasteValues(read, transpose ? 'transposed' : 'values')
+    return paste(read)
   }
 
   async function pasteRead(read: ClipboardReadResult) {
@@ -1236,17 +1252,16 @@ export function useGridClipboard(
   }
 
   /** The content goes where it was asked for, though people may have gone on while the browser asked them first. */
-  async function pasteFromSystem(current: number, pasteIt: (read: ClipboardReadResult) => Promise<void>) {
+  async function pasteFromSystem(current: number, pasteIt: (read: ClipboardReadResult) => Promise<unknown>) {
     const { value: asked } = selection.selection
     const giveHands = holdHands()
     try {
       const read = await registry.readSystem(formats)
       if (operation !== current) return
       const { value: now } = selection.selection
-      if (now === asked) return await pasteIt(read)
-      workbook.select(asked)
+      if (now !== asked) workbook.select(asked)
       await pasteIt(read)
-      workbook.select(now)
+      if (now !== asked) workbook.select(now)
     } finally {
       giveHands()
     }
@@ -1313,7 +1328,7 @@ export function useGridClipboard(
     },
     async pasteLinks() {
       const copied = freshSource()
-      if (!copied || copied.isCut) return false
+      if (!copied || copied.isCut || !isFromHere(await registry.readSystem(formats))) return false
       const from = sheetOf(copied)
       const { start, end } = parseRangeAddress(copied.range)
       const last = lastUsedCell(from)
@@ -1380,8 +1395,13 @@ export function useGridClipboard(
       return moveCut()
     },
     async pasteSpecial(options) {
-      const copied = freshSource()
-      return copied !== undefined && (await copyRange(copied.sheetId, copied.range, options))
+      if (!workbook.isEditable.value) return false
+      await copying
+      let isPasted = false
+      await pasteFromSystem(++operation, async (read) => {
+        isPasted = await pasteParts(read, options)
+      })
+      return isPasted
     },
   }
 }
@@ -1432,6 +1452,18 @@ const valuesOf = (payload: SpreadsheetPayload, withNumberFormats = false) =>
       return { value: plainCellValue(cell), ...(numberFormat ? { style: { numberFormat } } : {}) }
     }),
   )
+
+/** Each value in the column where it was seen: plain text leaves out what merged cells cover. */
+function valuesOfMergedTable(html: string, locale?: WorkbookState['locale']): CellInput[][] | undefined {
+  const page = readSpreadsheetHtmlTable(html)
+  if (!page?.merges.length) return undefined
+  return typedPage(page.cells, locale).map((row) =>
+    row.map(({ value, style }): CellInput => {
+      const { numberFormat } = style ?? {}
+      return { ...(value !== undefined && { value }), ...(numberFormat && { style: { numberFormat } }) }
+    }),
+  )
+}
 
 const transposed = (matrix: readonly (readonly CellInput[])[]): CellInput[][] =>
   Array.from({ length: widthOf(matrix) }, (_, column) => matrix.map((row) => row[column] ?? {}))
