@@ -205,6 +205,9 @@ export function useTextRegion(ports: TextRegionPorts) {
   // Not when this text loses the keyboard: a button that turns itself off takes it along.
   function leave({ target }: FocusEvent) {
     if (!(target instanceof Element) || !isReady.value || root()?.contains(target) || target.closest(TOOLS)) return
+    // Who looks something up in another document comes back to where they wrote.
+    const editor = root()?.closest('[data-editor-shell]')
+    if (editor && !editor.contains(target)) return
     close(false)
   }
   onMounted(() => document.addEventListener('focusin', leave))

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { body } from '@/kernels/docx/document.fixture'
 import { declaredPrefixes } from '@/ooxml'
@@ -30,6 +30,18 @@ test('while a text box is typed in, symbols go to it, and what only the pages ca
   await page.getByRole('button', { name: 'Symbol' }).click()
   await page.getByText('Ω', { exact: true }).click()
   await expect.poll(texts).toEqual([2, 'InsideΩ'])
+})
+
+test('who comes back from another document writes on in the text box', async () => {
+  await openEditor(box)
+  await inside().dblClick({ force: true })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
+  const field = document.activeElement as HTMLElement
+  const other = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => other.remove())
+  other.focus()
+  await new Promise(requestAnimationFrame)
+  expect(field.isConnected).toBe(true)
 })
 
 test('one press puts the caret among the letters of a text box, and what is typed at once stands there', async () => {
