@@ -1,4 +1,4 @@
-import { type TableBlock, type TableCell, twipsOf, type WordSection } from '@/word/model'
+import { type TableBlock, type TableCell, tableCellGrid, twipsOf, type WordSection } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
 
 /** The section that a block of the body lies in. */
@@ -24,12 +24,22 @@ const LETTER = { width: 816, left: 96, right: 96 }
  * columns that the section is about to have.
  */
 export function textWidthAt(edit: DocumentEdit, blockId: string | undefined, columnCount?: number): number {
-  if (blockId !== undefined && !edit.blocks.isTopLevel(blockId)) {
-    const { table, cell } = edit.cellAround(blockId) ?? {}
-    const width = twipsOf(cell?.width)
-    if (table && cell && width !== undefined)
-      return Math.max(240, width - marginOf(table, cell, 'left') - marginOf(table, cell, 'right'))
+  const { table, cell } = (blockId !== undefined && !edit.blocks.isTopLevel(blockId) && edit.cellAround(blockId)) || {}
+  if (table && cell) {
+    const width = twipsOf(cell.width) ?? lineWidthIn(edit, blockId, columnCount) - widthBeside(table, cell)
+    return Math.max(240, width - marginOf(table, cell, 'left') - marginOf(table, cell, 'right'))
   }
+  return lineWidthIn(edit, blockId, columnCount)
+}
+
+/** The columns beside a cell, as wide as they are: those of tables from web pages have no other width. */
+function widthBeside(table: TableBlock, cell: TableCell): number {
+  const { columnStart = 0, columnEnd = 0 } = tableCellGrid(table).find((one) => one.cell.id === cell.id) ?? {}
+  const others = (table.columns ?? []).filter((_, at) => at < columnStart || at > columnEnd)
+  return others.reduce((sum, { width }) => sum + (twipsOf(width) ?? 0), 0)
+}
+
+function lineWidthIn(edit: DocumentEdit, blockId: string | undefined, columnCount?: number): number {
   const section = sectionAt(edit, blockId)
   const width = section?.pageSize?.width ?? LETTER.width
   const { left = LETTER.left, right = LETTER.right, gutter = 0 } = section?.pageMargins ?? {}
