@@ -198,6 +198,7 @@ describe('as text for others', () => {
   it.each([
     ['a b', '<p>a b</p>'],
     ['  a', '<p style="white-space:pre-wrap">  a</p>'],
+    ['أن 960 MHz', '<p dir="rtl">أن 960 MHz</p>'],
   ])('keeps the blanks of "%s"', (words, html) => expect(blocksToHtml([createParagraph('p', words)])).toBe(html))
 
   it('gives the cells of copied tables the lines of their style, and room', () => {

@@ -4,6 +4,7 @@ import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { sharedFontFamily } from '@/text/fonts'
 import { formatListNumber } from '@/text/numerals'
+import { beginsRightToLeft } from '@/text/scripts'
 import { fieldLinkTarget, fieldTypeOf } from '../fields'
 import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
 import { withWrittenSymbols } from '../looks/symbol-glyph'
@@ -316,7 +317,9 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
     const { listType = numbering?.format, listLevel = numbering?.level } = format
     const tag = heading ? `h${heading}` : listType && !number ? 'li' : 'p'
     const isItem = tag === 'li'
-    const direction = block.format.rightToLeft ? ' dir="rtl"' : ''
+    // Mostly the style says it, which pages of the web don't know.
+    const isRightToLeft = block.format.rightToLeft ?? beginsRightToLeft(inlinePlainText(block.children))
+    const direction = isRightToLeft ? ' dir="rtl"' : ''
     const style = styleAttribute([
       ...colorsOn(colorCss(block.format.shading)),
       ['text-align', block.format.alignment],
