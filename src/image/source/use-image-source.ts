@@ -36,6 +36,8 @@ export function useImageSource({ fileName, zoom, i18n, unsupportedKey, onLoaded,
   const isAnimation = ref(false)
   const editedTextId = ref<string>()
   const name = computed(() => chosenName.value ?? fileName())
+  // Whoever renames the document names its next file, too.
+  watch(fileName, () => (chosenName.value = undefined))
   const isVector = computed(() => !!session.value)
   const previewDpi = computed(() => metafilePreviewDpi(zoom.value))
   const tasks = createEditorTaskScope()
