@@ -76,13 +76,12 @@ test('without a caret in the text nothing is formatted, and the person is told',
 test('pictures go where the caret was, one behind the other', async () => {
   rememberPicturePoint(workspace)
   selection = undefined
-  const files = ['one.png', 'note.txt', 'two.png'].map(
-    (name) => new File(['x'], name, { type: name.endsWith('png') ? 'image/png' : 'text/plain' }),
-  )
+  const types: Readonly<Record<string, string>> = { 'one.png': 'image/png', 'note.txt': 'text/plain', 'two.heic': '' }
+  const files = Object.entries(types).map(([name, type]) => new File(['x'], name, { type }))
   await insertPickedPictures(workspace, { target: { files, value: 'one.png' } } as unknown as Event)
   expect(word.insertPicture.mock.calls.map(([file, position]) => [file.name, position.offset])).toEqual([
     ['one.png', 3],
-    ['two.png', 4],
+    ['two.heic', 4],
   ])
 })
 

@@ -87,7 +87,8 @@ export function rememberPicturePoint(workspace: Workspace): void {
 /** Inserts the chosen pictures one behind the other. */
 export async function insertPickedPictures(workspace: Workspace, event: Event): Promise<void> {
   const input = event.target as HTMLInputElement
-  const pictures = [...(input.files ?? [])].filter(({ type }) => type.startsWith('image/'))
+  // Not every system knows that photos of phones are pictures.
+  const pictures = [...(input.files ?? [])].filter(({ type }) => !type || type.startsWith('image/'))
   // The same picture can be chosen again.
   input.value = ''
   if (pictures.length === 0) return
