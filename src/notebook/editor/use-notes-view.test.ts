@@ -25,6 +25,7 @@ it('a board that opens behind another document is fitted once it shows', () => {
   }
   const size = { clientWidth: 0, clientHeight: 0 }
   const focusView = vi.fn()
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => draw())
   const view = useNotesView({ page: shallowRef(board) } as unknown as OpenNotebook, {
     stage: shallowRef(size as HTMLElement),
     canvas: shallowRef({ focusView } as unknown as NoteCanvas),
@@ -37,4 +38,5 @@ it('a board that opens behind another document is fitted once it shows', () => {
   view.fitAgain()
   view.fitAgain()
   expect(focusView).toHaveBeenCalledOnce()
+  vi.unstubAllGlobals()
 })

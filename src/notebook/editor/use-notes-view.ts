@@ -100,7 +100,9 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     showPage,
     /** For another size of the window. A view that was chosen by hand stays. */
     fitAgain() {
-      if (fitted || isUnseen) fitNotebookZoom()
+      if (fitted) fitNotebookZoom()
+      // Only with the next frame does the canvas have its size.
+      else if (isUnseen) requestAnimationFrame(() => isUnseen && fitNotebookZoom())
     },
     forgetFit,
     setZoom,

@@ -41,6 +41,7 @@ export const fileCommands = wordCommands(
       keywords: 'paper, pdf',
       icon: 'print',
       keys: ['Ctrl+P'],
+      can: [isLoaded, isOpen],
       run: ({ print }) => print(),
     },
     'file.versionHistory': {
