@@ -11,7 +11,7 @@ import {
   withChange,
 } from '@/text/differences'
 import { splitGraphemes, unspacedWordAt } from '@/text/scripts'
-import { followSelection, selectAnew } from '@/ui/base'
+import { followSelection, keepDragStart, selectAnew } from '@/ui/base'
 import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
 import {
@@ -473,6 +473,7 @@ export function useTextEditing(
     const on = <Name extends keyof HTMLElementEventMap>(name: Name, run: (event: HTMLElementEventMap[Name]) => void) =>
       target.addEventListener(name, run, { signal })
     on('beforeinput', beforeInput)
+    on('pointerdown', keepDragStart)
     on('input', (event) => {
       onTyped()
       typedTo = selectedRange(target)?.to
