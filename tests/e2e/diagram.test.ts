@@ -107,7 +107,6 @@ test('a drawing is arranged, typed in, undone, saved and opened again', async ({
 
   // A shape is added, and another one is looked for, while somebody types.
   await page.keyboard.press('Escape')
-  await page.keyboard.press('Escape')
   await page.keyboard.type('Pack')
   await page.getByRole('button', { name: 'Insert Process' }).locator('visible=true').click()
   await page.keyboard.type('Weigh')
