@@ -1,4 +1,4 @@
-import { FormatsKernelDocument, loadFormatsKernel } from './formats-document'
+import { changePdf } from './changed-pdf'
 
 export interface ImagePage {
   readonly bytes: Uint8Array
@@ -12,20 +12,11 @@ export interface ImagePage {
 const mostBytes = 128 << 20
 
 /** A PDF with one page for each picture. */
-export async function imagesToPdf(
+export const imagesToPdf = (
   pages: readonly ImagePage[],
   { title, creator }: { title?: string; creator?: string } = {},
-): Promise<Uint8Array<ArrayBuffer>> {
-  const container = packPages(pages, { title, creator })
-  await loadFormatsKernel()
-  const document = new FormatsKernelDocument('pdf', undefined, { imagePages: true })
-  try {
-    document.open(container)
-    return document.save()
-  } finally {
-    document.close()
-  }
-}
+): Promise<Uint8Array<ArrayBuffer>> =>
+  changePdf({ bytes: packPages(pages, { title, creator }), configuration: { imagePages: true } })
 
 /** Length of the header, the header as JSON, then the pictures one after the other. */
 export function packPages(pages: readonly ImagePage[], names: { title?: string; creator?: string }): Uint8Array {

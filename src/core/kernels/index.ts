@@ -1,4 +1,5 @@
 export { kernelAssets, type KernelAssetName } from './asset-table'
+export { changePdf } from './changed-pdf'
 export { carryOn, type CarryOnOptions } from './carry-on'
 export {
   compileCompactSourceKernel,

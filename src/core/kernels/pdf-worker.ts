@@ -1,0 +1,4 @@
+import { workOffPage } from './off-page'
+import { writeChangedPdf } from './pdf-file'
+
+workOffPage(writeChangedPdf)
