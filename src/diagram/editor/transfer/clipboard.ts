@@ -1,5 +1,4 @@
 import {
-  cssStyleAttribute,
   drawingOfImages,
   drawingOfTable,
   OFFICE_DRAWING_MIME_TYPE,
@@ -9,16 +8,12 @@ import {
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
-  portableLink,
   serializeOfficeDrawingPayload,
   serializeOfficeImagesPayload,
   TEXT_OBJECTS_MIME_TYPE,
   wayOntoPage,
   wrapClipboardHtml,
 } from '@/graphics/payloads'
-import { turnedPicture } from '@/graphics/pictures'
-import { escapeHtml } from '@/ooxml'
-import { sharedFontFamily } from '@/text/fonts'
 import { pasteInto } from '@/ui/base'
 import {
   type ClipboardContent,
@@ -36,7 +31,6 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
-import { inReadingOrder } from '@/graphics/shapes'
 import {
   copiesBeneathShapes,
   isList,
@@ -51,7 +45,6 @@ import {
   withContents,
   withListMembers,
 } from '../../model'
-import { drawnSource } from '../../render'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import { uncoveringPlace } from '../commands/free-place'
 import type { DiagramEditor } from '../editor-context'
@@ -78,6 +71,7 @@ import {
   textOfHtml,
 } from './pasted-page'
 import { emphasizedText } from './pasted-text'
+import { toldOutside } from './told-outside'
 
 export const VSDX_ELEMENTS_MIME_TYPE = 'application/x-vornhall-vsdx-elements'
 
@@ -116,42 +110,6 @@ export const PASTED_FORMATS = [
   OFFICE_IMAGES_MIME_TYPE,
   TEXT_OBJECTS_MIME_TYPE,
 ]
-
-/** Lines that nobody named say nothing outside of drawings. */
-const isTelling = (element: VsdxElement): boolean => element.kind !== 'connector' || Boolean(element.text)
-
-/** From the left: shapes are seldom made in the order in which they are read. */
-const asRead = (elements: readonly VsdxElement[]): readonly VsdxElement[] =>
-  inReadingOrder(elements.toSorted((one, other) => one.x - other.x))
-
-/** What an element says, with the members of a group. */
-const wordsOf = (element: VsdxElement): readonly string[] =>
-  element.kind === 'image' ? [] : [element.text?.trim() || [], asRead(element.children ?? []).map(wordsOf)].flat(3)
-
-const labelOf = (element: VsdxElement): string =>
-  wordsOf(element).join('\n') || element.name || element.altText || element.kind
-
-function elementHtml(element: VsdxElement): string {
-  const label = escapeHtml(labelOf(element))
-  if (element.kind === 'image' && element.src) {
-    const { src, width, height } = turnedPicture({ ...element, src: drawnSource(element.src) }, element.rotation)
-    const size = cssStyleAttribute([
-      ['width', `${Math.max(1, width)}px`],
-      ['height', `${Math.max(1, height)}px`],
-    ])
-    return `<img src="${escapeHtml(src)}" alt="${label}"${size}>`
-  }
-  const { color, fontFamily, fontSizePt, bold } = (element.kind === 'shape' && element.textFormat) || {}
-  const style = cssStyleAttribute([
-    ['color', color],
-    ['font-family', fontFamily && sharedFontFamily(fontFamily)],
-    ['font-size', fontSizePt && `${fontSizePt}pt`],
-    ['font-weight', bold ? 700 : undefined],
-  ])
-  const lines = label.replaceAll('\n', '<br>')
-  const link = portableLink(element.hyperlink?.address)
-  return `<p${style}>${link ? `<a href="${escapeHtml(link)}">${lines}</a>` : lines}</p>`
-}
 
 const isElement = (value: unknown): value is VsdxElement => {
   const { id, kind, x, y, width, height } = (value ?? {}) as Partial<VsdxElement>
@@ -249,11 +207,10 @@ export function useDrawingClipboard(
             })),
           })
         : undefined
-    const told = asRead(elements.filter(isTelling))
-    const plainText = told.map(labelOf).join('\n')
+    const { plainText, html } = toldOutside(elements)
     return {
       plainText,
-      html: wrapClipboardHtml(`<div ${FRAGMENT}="1" style="position:relative">${told.map(elementHtml).join('')}</div>`),
+      html: wrapClipboardHtml(`<div ${FRAGMENT}="1" style="position:relative">${html}</div>`),
       customFormats: [
         { mime: VSDX_ELEMENTS_MIME_TYPE, payload },
         {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { VsdxElement } from '../../model'
 import { belowOneAnother, fittedOn, tablesOfHtml } from './pasted-page'
 import { emphasizedText } from './pasted-text'
+import { toldOutside } from './told-outside'
 
 test.each<[html: string, expected: string | undefined]>([
   ['<h2>One</h2><p>two <i>and</i>\n three</p>', '[bold:One\n]two [italic:and] three'],
@@ -65,4 +66,18 @@ test('a straight line stays between its boxes when the page asks for smaller one
 test('turned shapes take the room in which they are seen', () => {
   const turned = { kind: 'shape', x: 350, y: -300, width: 100, height: 800, rotation: 90 } as VsdxElement
   expect(fittedOn({ width: 440, height: 400 }, [turned])).toMatchObject([{ width: 50, height: 400 }])
+})
+
+test('a copied table reaches a mail row by row, in letters that can be read there', () => {
+  const cell = (text: string, x: number, y: number, color: string) =>
+    ({ id: text, kind: 'shape', text, x, y, width: 90, height: 30, textFormat: { color } }) as VsdxElement
+  const { plainText, html } = toldOutside([
+    cell('May', 0, 30, '#c00000'),
+    cell('12', 90, 30, '#000000'),
+    cell('Month', 0, 0, '#ffffff'),
+    cell('Fee', 90, 0, '#ffffff'),
+  ])
+  expect(plainText).toBe('Month\nFee\nMay\n12')
+  expect(html).not.toMatch(/fff|255/)
+  expect(html).toContain('#c00000')
 })
