@@ -361,6 +361,25 @@ test.each([
   },
 )
 
+test.each([false, true])(
+  'page numbers of a list stand beside its right indent, after dots (right to left: %s)',
+  async (rightToLeft) => {
+    const tabStops = [{ positionPt: 450, alignment: 'right' as const, leader: 'dot' }]
+    const children = [
+      ...paragraph('a', 'a').children,
+      { id: 'tab', type: 'tab' as const },
+      ...paragraph('b', 'b').children,
+    ]
+    const entry = paragraph('entry', '', { tabStops, rightToLeft, rightIndentPt: 45 })
+    const generatedList = { id: 'list', kind: 'tableOfContents' as const, instruction: 'TOC' }
+    const { element } = mountBlocks([{ ...entry, children, generatedList } as ParagraphBlock])
+    const distance = () => (rightToLeft ? boxOf(element, 'b').left : 600 - boxOf(element, 'b').right)
+    await expect.poll(() => Math.abs(distance())).toBeLessThan(1)
+    const { wordTabLeaderText } = element.querySelector<HTMLElement>('[data-word-tab-leader-text]')!.dataset
+    expect(wordTabLeaderText!.length).toBeGreaterThan(120)
+  },
+)
+
 test('paragraphs whose letters are moved towards each other keep their distance', () => {
   const rule = { rule: 'atLeast', pt: 24 } as const
   const pairs = Array.from({ length: 6 }, (_, index) => [

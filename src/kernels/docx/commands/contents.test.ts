@@ -4,7 +4,9 @@ import {
   contentsLookOf,
   type DocxCommand,
   type FieldNode,
+  mergeTabStops,
   type ParagraphBlock,
+  resolveStyle,
   type TableBlock,
   walkInlineNodes,
 } from '@/word/model'
@@ -96,6 +98,25 @@ test('a table of contents asked for in a table comes behind it', () => {
   expect(collectGeneratedLists(kernel.document)).toMatchObject([{ titleBlockId: kernel.document.blocks[1]!.id }])
   const { format } = kernel.document.blocks[2] as ParagraphBlock
   expect(format.tabStops![0]!.positionPt).toBeGreaterThan(300)
+})
+
+test.each([
+  ['', [468]],
+  ['<w:numPr><w:numId w:val="1"/></w:numPr>', [48, 468]],
+])('page numbers of a list pass the stops that its styles have for other things: %s', (numbering, expected) => {
+  const tabs = '<w:tab w:val="left" w:pos="960"/><w:tab w:val="left" w:leader="dot" w:pos="8700"/>'
+  const style = `<w:style w:type="paragraph" w:styleId="TOC1"><w:name w:val="toc 1"/><w:pPr><w:tabs>${tabs}</w:tabs></w:pPr></w:style>`
+  const level = '<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1"/></w:lvl>'
+  const lists = `<w:abstractNum w:abstractNumId="0">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
+  const title = heading(1, 'H0').replace('</w:pPr>', `${numbering}</w:pPr>`)
+  const kernel = openDocument({ styles: styles + style, numbering: lists, body: `<w:p/>${title}` })
+  insert(kernel)
+  const entry = () => kernel.document.blocks[2] as ParagraphBlock
+  const stops = () =>
+    mergeTabStops(resolveStyle(kernel.document.styles, 'TOC1')!.paragraphFormat!.tabStops, entry().format.tabStops)
+  expect(stops().map(({ positionPt }) => positionPt)).toEqual(expected)
+  run(kernel, { type: 'toc.update', listId: collectGeneratedLists(kernel.document)[0]!.id, mode: 'entire' })
+  expect(stops().map(({ positionPt }) => positionPt)).toEqual(expected)
 })
 
 test('an update takes new headings and keeps known pages', () => {

@@ -96,23 +96,24 @@ type Layout = Pick<ParagraphFormat, 'tabStops'>
 /** How the entries of a level are laid out, with a number before their text or without. */
 type LayoutOfLevel = (styleId: string, isNumbered: boolean) => Layout
 
-const isLeftStop = ({ alignment }: TabStop) => alignment !== 'right'
+const isLeftStop = ({ alignment }: TabStop) => alignment !== 'right' && alignment !== 'clear' && alignment !== 'bar'
+
+const styleFormat = (edit: DocumentEdit, styleId: string): ParagraphFormat =>
+  resolveStyle(edit.get('styles'), styleId)?.paragraphFormat ?? {}
 
 /**
  * Between the number of a chapter and its title stands a tab, which needs a stop of its own. Where there are no stops at
  * all, the usual ones serve.
  */
 function withNumberStop(edit: DocumentEdit, styleId: string, own: Layout, marker: string | undefined): Layout {
-  const { tabStops = [], leftIndentPt = 0 } = resolveStyle(edit.get('styles'), styleId)?.paragraphFormat ?? {}
+  const { tabStops = [], leftIndentPt = 0 } = styleFormat(edit, styleId)
   const stops = mergeTabStops(tabStops, own.tabStops)
   if (stops.length === 0 || (marker !== undefined) === stops.some(isLeftStop)) return own
   if (marker === undefined) return own.tabStops ? { tabStops: own.tabStops.filter((stop) => !isLeftStop(stop)) } : own
   const width = leftIndentPt + marker.length * NUMBER_LETTER_PT + NUMBER_LETTER_PT
-  const stop: TabStop = {
-    positionPt: Math.max(1, Math.ceil(width / NUMBER_STEP_PT)) * NUMBER_STEP_PT,
-    alignment: 'left',
-  }
-  return { tabStops: [stop, ...(own.tabStops ?? [])] }
+  const positionPt = Math.max(1, Math.ceil(width / NUMBER_STEP_PT)) * NUMBER_STEP_PT
+  const others = own.tabStops?.filter((stop) => stop.positionPt !== positionPt) ?? []
+  return { tabStops: [{ positionPt, alignment: 'left' }, ...others] }
 }
 
 /** About the width of a digit in the size of entries, and how far the stops behind numbers lie apart. */
@@ -127,21 +128,29 @@ function layoutsOf(old: readonly ParagraphBlock[]): LayoutOfLevel {
   const keep = (key: string, entry: ParagraphBlock) => void (known.has(key) || known.set(key, layoutOf(entry)))
   for (const entry of old) keep(`${entry.styleId} ${isNumbered(entry)}`, entry)
   for (const entry of old) keep(`${entry.styleId}`, entry)
-  const right = old.flatMap(({ format }) => format.tabStops?.find((stop) => !isLeftStop(stop)) ?? [])[0]
+  const right = old.flatMap(({ format }) => format.tabStops?.find(({ alignment }) => alignment === 'right') ?? [])[0]
   return (styleId, numbered) =>
     known.get(`${styleId} ${numbered}`) ?? known.get(styleId) ?? (right ? { tabStops: [right] } : {})
 }
 
-/** Page numbers stand at the end of the line, after dots unless something else is wanted. */
-function layoutOf(edit: DocumentEdit, blockId: string | undefined, options: Options): Layout {
+/**
+ * Page numbers stand at the end of the line, after dots unless something else is wanted. Stops of the style on the way
+ * there go, save the one behind a chapter's number.
+ */
+function layoutOf(edit: DocumentEdit, blockId: string | undefined, options: Options): LayoutOfLevel {
   const { rightAlignPageNumbers, tabLeader = 'dot', pageNumbers } = options
-  if (rightAlignPageNumbers === false || pageNumbers === false) return {}
+  if (rightAlignPageNumbers === false || pageNumbers === false) return () => ({})
   const stop: TabStop = {
     positionPt: textWidthAt(edit, blockId) / 20,
     alignment: 'right',
     ...(tabLeader !== 'none' && { leader: String(tabLeader) }),
   }
-  return { tabStops: [stop] }
+  return (styleId, isNumbered) => {
+    const inTheWay = (styleFormat(edit, styleId).tabStops ?? [])
+      .filter((one) => isLeftStop(one) && one.positionPt < stop.positionPt)
+      .slice(isNumbered ? 1 : 0)
+    return { tabStops: [...inTheWay.map(({ positionPt }): TabStop => ({ positionPt, alignment: 'clear' })), stop] }
+  }
 }
 
 function entryParagraph(
@@ -218,11 +227,11 @@ function rebuild(
   edit: DocumentEdit,
   list: GeneratedList,
   instruction: string,
-  layout?: Layout,
+  layout?: LayoutOfLevel,
   isDirty?: boolean,
 ): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
-  const entries = makeEntries(edit, instruction, layout ? () => layout : layoutsOf(old), knownPages(old))
+  const entries = makeEntries(edit, instruction, layout ?? layoutsOf(old), knownPages(old))
   replaceEntries(edit, list, instruction, entries, isDirty)
 }
 
@@ -238,30 +247,27 @@ function insertContents(edit: DocumentEdit, options: Options, afterBlockId: stri
   const blockIds =
     options.manual === true
       ? placeList(edit, afterBlockId, options.title, manualEntries(edit, layout))
-      : placeList(
-          edit,
-          afterBlockId,
-          options.title,
-          makeEntries(edit, instruction, () => layout),
-          {
-            kind,
-            instruction,
-          },
-        )
+      : placeList(edit, afterBlockId, options.title, makeEntries(edit, instruction, layout), {
+          kind,
+          instruction,
+        })
   if (options.contentControl !== true) return
   const control = { id: edit.ids.control(), type: 'docPartObj', blockIds, rootBlockIds: blockIds }
   edit.set('contentControls', [...edit.get('contentControls'), control])
 }
 
 /** Lines to be filled in by hand. */
-const manualEntries = (edit: DocumentEdit, layout: Layout): ParagraphBlock[] =>
-  [1, 2, 3].map((level) => ({
-    id: edit.ids.paragraph(),
-    type: 'paragraph',
-    styleId: entryStyle(edit, level),
-    format: layout,
-    children: edit.textNodes(`Type chapter title (level ${level})\t${level}`, {}),
-  }))
+const manualEntries = (edit: DocumentEdit, layout: LayoutOfLevel): ParagraphBlock[] =>
+  [1, 2, 3].map((level) => {
+    const styleId = entryStyle(edit, level)
+    return {
+      id: edit.ids.paragraph(),
+      type: 'paragraph',
+      styleId,
+      format: layout(styleId, false),
+      children: edit.textNodes(`Type chapter title (level ${level})\t${level}`, {}),
+    }
+  })
 
 /** Writes page numbers that layout has found. */
 function writePages(edit: DocumentEdit, list: GeneratedList, labels: ReadonlyMap<string, string>): void {

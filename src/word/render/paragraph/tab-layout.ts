@@ -66,7 +66,7 @@ interface Placed {
   readonly leader: string
   /** The next line would have room here, where it doesn't belong. */
   readonly isForced: boolean
-  /** What ends at a stop beyond the margin, and how far it stands there. */
+  /** What ends at a stop beyond the margin, and how far to the right it stands there: less than 0 in lines to the left. */
   readonly beyond?: { readonly elements: readonly HTMLElement[]; readonly distance: number }
 }
 
@@ -84,6 +84,7 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
     for (const tab of tabs) {
       tab.style.width = '0px'
       delete tab.dataset.wordTabForcedBreak
+      delete tab.dataset.wordTabBeyond
     }
     for (const element of paragraph.querySelectorAll<HTMLElement>('[data-word-tab-margin]'))
       delete element.dataset.wordTabMargin
@@ -108,6 +109,7 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
       tab.dataset.wordTabAlignment = alignment
       tab.dataset.wordTabLeader = leader
       if (isForced) tab.dataset.wordTabForcedBreak = ''
+      if (beyond) tab.dataset.wordTabBeyond = String(beyond.distance)
       for (const element of beyond?.elements ?? []) {
         element.dataset.wordTabMargin = ''
         element.style.setProperty('--qrn-kit-docx-tab-margin', `${beyond!.distance}px`)
@@ -142,11 +144,13 @@ function drawLeaders(tabs: readonly HTMLElement[]): void {
     // One that begins a line has a part on the line before.
     const { left, width } = [...tab.getClientRects()].at(-1) ?? tab.getBoundingClientRect()
     const scale = width / Number.parseFloat(tab.style.width) || 1
-    const start = (left - (page?.getBoundingClientRect().left ?? 0)) / scale
+    const beyond = Number(tab.dataset.wordTabBeyond ?? 0)
+    const edge = (left - (page?.getBoundingClientRect().left ?? 0)) / scale
+    const start = edge + Math.min(0, beyond)
     const first = Math.ceil(start / pitch)
-    const count = Math.floor((start + width / scale) / pitch + 0.001) - first
+    const count = Math.floor((start + width / scale + Math.abs(beyond)) / pitch + 0.001) - first
     if (!(count > 0 && count <= MOST_CHARACTERS)) return [{ tab }]
-    return [{ tab, text: character.repeat(count), offset: first * pitch - start }]
+    return [{ tab, text: character.repeat(count), offset: first * pitch - edge }]
   })
   for (const { tab, text, offset } of leaders) {
     if (text === undefined) tab.removeAttribute('data-word-tab-leader-text')
@@ -205,7 +209,11 @@ function placeTab(
     const [before, after] =
       tab.dataset.wordTabFromMargin === undefined ? [0, 0] : [indent * pxPerPt, (format.rightIndentPt ?? 0) * pxPerPt]
     stopAt = Math.min(width, (before + width + after) * fraction - before)
-  } else if (carriesPage && stopAt > width - scale) stopAt = width
+  } else if (carriesPage) {
+    // A right indent keeps long titles away from the page numbers, which stand at the text's edge.
+    const edge = width + (format.rightIndentPt ?? 0) * pxPerPt
+    if (stopAt > edge - scale) stopAt = edge
+  }
   const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
   const place = { distance, stopAt, width, trailing, fraction, isExplicit: stop.explicit || !!positional }
   if (beginsLine(place)) {
@@ -218,12 +226,12 @@ function placeTab(
   }
   const target = alignedTabStart(stopAt, trailing, width, fraction)
   // Until Word 2010, text ends at its stop though that lies beyond the margin.
-  const isBeyond = stopAt > width + 0.01 && stop.explicit && !positional && compatibilityMode < 15
+  const isBeyond = stopAt > width + 0.01 && stop.explicit && !positional && (carriesPage || compatibilityMode < 15)
   if (!isBeyond)
     return { tab, width: tabWidth((target - distance) / scale, fraction), alignment, leader, isForced: false }
   const start = fraction === 0 ? distance : Math.max(distance, target)
   const shift = Math.max(0, stopAt - fraction * trailing - start) / scale
-  const beyond = { elements: after.elements, distance: shift }
+  const beyond = { elements: after.elements, distance: isRtl ? -shift : shift }
   return { tab, width: tabWidth((start - distance) / scale, fraction), alignment, leader, isForced: false, beyond }
 }
 
