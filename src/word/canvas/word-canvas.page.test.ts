@@ -1531,6 +1531,17 @@ test('an object that gave way in the view without pages stands on the page where
   await expect.poll(moved).toBe('none')
 })
 
+test('the view without pages has room for a masthead in the upper margin', async () => {
+  const place = { wrap: 'inFrontText', verticalPosition: { relativeTo: 'page', offsetPx: 10 } } as const
+  const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 90, heightPx: 60, ...place } as const
+  const paragraph = createParagraph('p0', 'Text')
+  const blocks = [{ ...paragraph, children: [picture, ...paragraph.children] }]
+  const { host } = await mountCanvas(blocks, { view: 'web' })
+  const topOf = (selector: string) => host.querySelector(selector)!.getBoundingClientRect().top
+  await expect.poll(() => topOf('[data-word-node-id=pic]') - topOf('.qrn-kit-docx-word-page')).toBeGreaterThan(-1)
+  expect(topOf('[data-word-block-id=p0]') - topOf('[data-word-node-id=pic]')).toBeGreaterThan(60)
+})
+
 test('a picture that was made to fit the view without pages goes along with the pointer that makes it smaller', async () => {
   const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 3000, heightPx: 300 } as const
   const blocks = [{ ...createParagraph('p'), children: [picture] }]

@@ -207,7 +207,6 @@ function arrangeFigures(
   const selectorOf = ({ id }: FloatingObject) => `${scope} ${FLOATING}[${marks.nodeId}="${CSS.escape(id)}"]`
   let rules = `${objects.map(selectorOf).join()}{zoom:1}`
   write(rules)
-  let foot = 0
   for (const figure of figuresOf(objects, [...textBoxes(content, boxOf)], boxOf)) {
     const boxes = figure.map((object) => boxOf(object.element.getBoundingClientRect()))
     const whole = around(boxes)
@@ -259,10 +258,14 @@ function arrangeFigures(
       }
     }
     write(rules)
-    foot = Math.max(foot, ...figure.map((object) => boxOf(object.element.getBoundingClientRect()).bottom))
   }
-  if (foot > content.getBoundingClientRect().height / zoom)
-    rules += `${scope}{min-height:${Math.ceil(foot)}px!important}`
+  const shown = objects.flatMap(({ element }) => [...element.getClientRects()].map(boxOf))
+  const { top, bottom } = around(shown)
+  // On paper, a masthead stands in the margin above the text, which isn't here.
+  const head = Math.max(0, Math.ceil(-top))
+  if (head > 0) rules += `${scope}{padding-top:${head}px}`
+  if (bottom > content.getBoundingClientRect().height / zoom)
+    rules += `${scope}{min-height:${head + Math.ceil(bottom)}px!important}`
   return rules
 }
 
