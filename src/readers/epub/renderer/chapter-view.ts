@@ -1,6 +1,7 @@
 import type { EpubBook } from '../book/book'
 import { loadChapterDocument } from '../book/chapter'
 import type { EpubResourceUrls } from '../book/resources'
+import { directionOfPages } from './direction'
 import type { PageSize } from './settings'
 
 /** A chapter on screen, in a page of its own. */
@@ -49,11 +50,12 @@ export async function createChapterView(
   await loaded
   const document = frame.contentDocument!
   const view = { frame, index, document, window: frame.contentWindow!, cleanup: [], ranges: new Map() }
-  fillPage(document, chapter, book.metadata.language)
+  fillPage(document, chapter, book)
   return view
 }
 
-function fillPage(page: Document, chapter: Document, language: string): void {
+function fillPage(page: Document, chapter: Document, book: EpubBook): void {
+  const { language } = book.metadata
   const source = chapter.documentElement
   const root = page.documentElement
   for (const name of ['lang', 'dir', 'class']) {
@@ -66,6 +68,10 @@ function fillPage(page: Document, chapter: Document, language: string): void {
     if (element.localName === 'style' || isViewport) page.head.append(page.importNode(element, true))
   }
   page.body.replaceWith(page.importNode(chapter.body, true))
+  // Pages follow each other as the body runs, which is the book's way. What stands in it keeps its own.
+  const { direction } = page.defaultView!.getComputedStyle(page.body)
+  if (direction === (directionOfPages(book) ?? direction)) return
+  for (const element of page.body.querySelectorAll<HTMLElement>(':scope > :not([dir])')) element.dir = direction
 }
 
 /** The reader's own styles, after those of the book. */

@@ -12,6 +12,7 @@ import {
   settleChapter,
   type EpubChapterView,
 } from './chapter-view'
+import { directionOfPages } from './direction'
 import { settleFloats } from './floats'
 import { attachFrameInput, attachMarginInput, type Box, type FrameInputPort } from './frame-input'
 import { followLink } from './links'
@@ -34,6 +35,7 @@ import {
   type PageSize,
 } from './settings'
 import { fixedPageStyles, flowingStyles } from './styles'
+import { settleTables } from './tables'
 
 /** What of the book is on screen. */
 export interface EpubLocation {
@@ -169,14 +171,10 @@ export class EpubRenderer {
     return this.currentSettings
   }
 
-  /**
-   * Whether the next page lies to the left. The pages of a chapter follow its text, whatever the book says. East Asian
-   * books that are set vertically turn that way, but their flowing text runs horizontally here.
-   */
+  /** Whether the next page lies to the left. */
   get isRightToLeft(): boolean {
-    if (this.pages > 1) return this.isLeftward
-    const { direction, metadata } = this.book
-    return direction === 'rtl' && (this.isFixed || !/^(?:ja|zh|ko)\b/i.test(metadata.language))
+    if (this.isFixed) return this.book.direction === 'rtl'
+    return this.pages > 1 ? this.isLeftward : directionOfPages(this.book) === 'rtl'
   }
 
   get isFixed(): boolean {
@@ -265,7 +263,9 @@ export class EpubRenderer {
   }
 
   private styles(): string {
-    return this.isFixed ? fixedPageStyles() : flowingStyles(this.currentSettings, this.size)
+    return this.isFixed
+      ? fixedPageStyles()
+      : flowingStyles(this.currentSettings, this.size, directionOfPages(this.book))
   }
 
   private measure(): void {
@@ -282,7 +282,10 @@ export class EpubRenderer {
     // Columns are made for one size and one choice of letters, which may have changed while a chapter was on its way.
     for (const view of this.current) {
       applyReaderStyles(view, this.styles())
-      if (!this.isFixed) settleFloats(view.document, this.currentSettings, this.size)
+      if (!this.isFixed) {
+        settleFloats(view.document, this.currentSettings, this.size)
+        settleTables(view.document, this.currentSettings, this.size)
+      }
     }
     if (this.isFixed) this.layOutFixed()
     else this.layOutFlowing()
