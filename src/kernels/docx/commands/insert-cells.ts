@@ -19,6 +19,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { joinRowControls } from '../edit/row-controls'
 import { textWidthAt } from '../edit/text-width'
 import { insertContent } from './insert-blocks'
 import { tableCommands } from './tables'
@@ -116,6 +117,7 @@ function insertLines(
   }
   const after = draft.toTable()
   edit.replace(back ? withLinesBack(table, after, piece, back) : withSameReferences(table, after))
+  joinRowControls(edit, table)
   return true
 }
 

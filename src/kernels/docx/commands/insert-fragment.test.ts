@@ -298,6 +298,38 @@ test('pastes cells into a merged row, which has a cell for each then', () => {
   ])
 })
 
+test.each(['pasted', 'inserted'])('a row %s between those of a repeating section is an item of it', (way) => {
+  const control = (kind: string, id: number, content: string) =>
+    `<w:sdt><w:sdtPr><w:id w:val="${id}"/><w15:${kind}/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const row = (said: string) => `<w:tr><w:tc><w:p>${text(said)}</w:p></w:tc></w:tr>`
+  const items = ['Ann', 'Bo'].map((name, index) => control('repeatingSectionItem', 8 + index, row(name)))
+  const kernel = open(`<w:tbl>${row('Guests')}${control('repeatingSection', 7, items.join(''))}</w:tbl>`, 'end')
+  const { id: tableId, rows } = kernel.document.blocks[0] as TableBlock
+  const place = { blockId: tableId, offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: [tableId, rows[1]!.id] } as const
+  const fragment = captureClipboardFragment(kernel.document, selection)!
+  const at = { blockId: rows[2]!.cells[0]!.blocks[0]!.id, offset: 0 }
+  if (way === 'pasted') run(kernel, { type: 'fragment.insert', at, fragment })
+  else run(kernel, { type: 'table.row.insert', tableId, afterRowId: rows[1]!.id, values: [['Ann']] })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  const { blocks, contentControls } = again.document
+  const names = new Map(
+    (blocks[0] as TableBlock).rows.map((one) => [
+      one.id,
+      one.cells.map((cell) => blockPlainText(cell.blocks[0]!)).join(),
+    ]),
+  )
+  expect(
+    contentControls.map(({ type, parentId, rowIds }) => [type, parentId, rowIds!.map((id) => names.get(id)).join(' ')]),
+  ).toEqual([
+    ['repeatingSection', undefined, 'Ann Ann Bo'],
+    ['repeatingSectionItem', '7', 'Ann'],
+    ['repeatingSectionItem', '7', 'Ann'],
+    ['repeatingSectionItem', '7', 'Bo'],
+  ])
+})
+
 test.each<[name: string, chosen: readonly number[], at: number, expected: string]>([
   ['a row further down', [0], 2, 'A1*B1 A2*B2 A3*B3 A4*B4 SUM(C1:C4)+SUM(ABOVE)'],
   ['rows behind the table', [0, 1], -1, 'A1*B1 A2*B2 A3*B3 SUM(C1:C3)+SUM(ABOVE) A5*B5 A6*B6'],

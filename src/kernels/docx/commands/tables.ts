@@ -34,6 +34,7 @@ import {
 import { isEqual } from '@/schema'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat, patchTextFormat } from '../edit/inline-edit'
+import { joinRowControls } from '../edit/row-controls'
 import { textWidthAt } from '../edit/text-width'
 import { trackedLooks } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
@@ -59,7 +60,9 @@ function open(edit: DocumentEdit, tableId: string): TableDraft {
 function close(edit: DocumentEdit, tableId: string, draft: TableDraft, revision?: MarkRevision): void {
   for (let at = draft.rows.length - 1; at >= 0; at--) if (draft.inRow(at).length === 0) draft.removeRow(at)
   if (draft.rows.length === 0 || draft.places.length === 0) return edit.removeBlocks([tableId])
-  edit.replace(withSameReferences(edit.table(tableId), draft.toTable()))
+  const before = edit.table(tableId)
+  edit.replace(withSameReferences(before, draft.toTable()))
+  joinRowControls(edit, before)
   if (revision) placeChange(edit, tableId, draft, revision.id)
 }
 

@@ -57,6 +57,8 @@ function controlsIn(
 ): ContentControl[] {
   const [only, ...more] = blocks
   const length = only?.type === 'paragraph' && more.length === 0 ? inlineLength(only.children) : undefined
+  const isWhole = (ids: readonly string[]) => ids.length > 0 && ids.every((id) => wholeIds.has(id))
+  const rowsOf = (id: string | undefined) => contentControls.find((control) => control.id === id)?.rowIds ?? []
   return contentControls.filter((control) => {
     const { inlineNodeId, blockIds = [], rootBlockIds = blockIds, rowIds } = control
     if (isBoundToPlace(control)) return false
@@ -64,9 +66,9 @@ function controlsIn(
       const node = nodes.get(inlineNodeId)
       return node !== undefined && !(isAnswer(control) && inlineLength([node]) === length)
     }
-    if (rowIds) return rowIds.length > 0 && rowIds.every((id) => wholeIds.has(id))
-    const isWhole = blockIds.length > 0 && blockIds.every((id) => wholeIds.has(id))
-    return isWhole && !(isAnswer(control) && blocks.every(({ id }) => rootBlockIds.includes(id)))
+    // An item is nothing without its section.
+    if (rowIds) return isWhole(control.type === 'repeatingSectionItem' ? rowsOf(control.parentId) : rowIds)
+    return isWhole(blockIds) && !(isAnswer(control) && blocks.every(({ id }) => rootBlockIds.includes(id)))
   })
 }
 
