@@ -45,6 +45,19 @@ test('typing is undone in steps, and the cursor comes back', async () => {
   expect(status().dirty).toBe(false)
 })
 
+test.each([
+  ['notes.txt', 'Harbour', '{Control>}{End}{/Control}{Tab}2{Tab}36', 'Harbour\t2\t36'],
+  ['Makefile', 'all:', '{Control>}{End}{/Control}{Enter}{Tab}cc x.c', 'all:\n\tcc x.c'],
+  ['a.py', 'def f():', '{Control>}{End}{/Control}{Enter}{Tab}{Tab}{Backspace}return', 'def f():\n    return'],
+  ['a.js', 'if (a)\n   b()', '{Control>}{End}{/Control}{Enter}c(){Home}{Tab}', 'if (a)\n   b()\n      c()'],
+  ['b.js', 'let a', '{Control>}{End}{/Control}{Tab}= 1{Shift>}{Home}{/Shift}{Tab}', '  let a = 1'],
+])('Tab in %s goes by the steps that such a text has', async (fileName, source, keys, expected) => {
+  const { click, editor } = await open(source, { fileName })
+  await click()
+  await userEvent.keyboard(keys)
+  expect(editor.getText()).toBe(expected)
+})
+
 test('blocks fold away, also when some are folded already', async () => {
   const { wrapper } = await open('one\n  two\n  three\nfour\n  five')
   const { foldAll } = wrapper.vm as unknown as { foldAll(): boolean }

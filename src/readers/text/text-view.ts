@@ -1,4 +1,4 @@
-import { defaultKeymap, indentWithTab } from '@codemirror/commands'
+import { defaultKeymap } from '@codemirror/commands'
 import { bracketMatching, codeFolding, foldAll, foldGutter, foldKeymap, unfoldAll } from '@codemirror/language'
 import {
   getSearchQuery,
@@ -38,6 +38,7 @@ import { typedAt } from '@/core/host'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
+import { indenting } from './indenting'
 import { saysWhatIsMissing } from './missing-match'
 import type { TextBuffer } from './text-buffer'
 
@@ -237,7 +238,6 @@ export class TextView {
       { key: 'Mod-f', run: searchFromSight, preventDefault: true },
       { key: 'Mod-h', run: searchFromSight, preventDefault: true },
       { key: 'Mod-g', run: gotoLine, preventDefault: true },
-      indentWithTab,
       ...searchKeymap,
       ...foldKeymap,
       ...unspacedWordKeys,
@@ -412,7 +412,7 @@ function scrollToMatch(match: SelectionRange, view: EditorView) {
 
 function namedBy(fileName: string): Extension {
   const attributes = { 'aria-label': fileName, spellcheck: 'false', tabindex: '0' }
-  return [createHighlightField(fileName), EditorView.contentAttributes.of(attributes)]
+  return [createHighlightField(fileName), indenting(fileName), EditorView.contentAttributes.of(attributes)]
 }
 
 /** A text that is only read keeps its cursor, for copying and finding. */
