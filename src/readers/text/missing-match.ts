@@ -1,4 +1,5 @@
 import { findNext, findPrevious, getSearchQuery, type SearchQuery, setSearchQuery } from '@codemirror/search'
+import type { EditorState } from '@codemirror/state'
 import { type EditorView, ViewPlugin } from '@codemirror/view'
 import { workInSlices } from '@/core/artifacts'
 
@@ -57,6 +58,13 @@ async function placeBefore(view: EditorView, query: SearchQuery, isBackwards: bo
   return undefined
 }
 
+/** The code editor selects a thousand matches, or none. */
+function hasTooMany(state: EditorState, query: SearchQuery): boolean {
+  const matches = query.getCursor(state)
+  for (let count = 0; count <= 1000; count++) if (matches.next().done) return false
+  return true
+}
+
 /** Whoever searches for what isn't there is told so: the code editor itself then does nothing. */
 export const saysWhatIsMissing = ViewPlugin.define((view) => {
   const status = document.createElement('span')
@@ -92,12 +100,12 @@ export const saysWhatIsMissing = ViewPlugin.define((view) => {
     if (!asked) return
     const { state } = view
     const query = getSearchQuery(state)
-    const isThere = (from?: number, to?: number) => query.valid && !query.getCursor(state, from, to).next().done
+    const isThere = (from: number, to: number) => query.valid && !query.getCursor(state, from, to).next().done
     const { from, to } = state.selection.main
     view.dom.querySelector('.cm-search')!.append(status)
-    if (query.search === '' || isThere(from, to)) status.textContent = ''
-    // The code editor selects a thousand matches, or none.
-    else status.textContent = state.phrase(asked === 'select' && isThere() ? 'Too many to select' : 'No results')
+    if (asked === 'select' && query.valid && hasTooMany(state, query))
+      status.textContent = state.phrase('Too many to select')
+    else status.textContent = query.search === '' || isThere(from, to) ? '' : state.phrase('No results')
   }
   const gone = new AbortController()
   for (const type of ['keydown', 'click']) {

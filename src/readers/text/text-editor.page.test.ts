@@ -152,9 +152,11 @@ test('a long text is searched while the page lives on, in both directions and ar
   const watcher = new MutationObserver(() => (searches += Number(wrapper.text().includes('Searching…'))))
   watcher.observe(wrapper.element, { childList: true, characterData: true, subtree: true })
   await click()
-  await userEvent.keyboard('{Control>}{Home}f{/Control}line')
+  await userEvent.keyboard('{Control>}{Home}f{/Control}line{Enter}')
+  await expect.poll(() => status().line).toBe(2)
   await userEvent.click(wrapper.element.querySelector('.cm-search [name=select]')!)
   expect(wrapper.text()).toContain('Too many matches')
+  searches = 0
   await userEvent.keyboard('{Control>}f{/Control}{Control>}a{/Control}three{Enter}')
   await expect.poll(() => searches).toBeGreaterThan(0)
   await expect.poll(() => wrapper.text()).toContain('No results')
