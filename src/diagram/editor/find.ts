@@ -1,3 +1,4 @@
+import { patternOfWords } from '@/text/search'
 import type { EditorFindSource, FindMatch } from '@/ui/tools'
 import type { VsdxAction, VsdxElement } from '../model'
 import type { DrawingBinding } from './drawing-binding'
@@ -19,7 +20,7 @@ export interface DrawingMatch extends FindMatch {
 const AROUND = 24
 
 function* hitsIn(text: string, query: string): Generator<readonly [start: number, end: number]> {
-  const pattern = new RegExp(query.replaceAll(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'giu')
+  const pattern = new RegExp(patternOfWords(query), 'giu')
   for (const match of text.matchAll(pattern)) if (match[0]) yield [match.index, match.index + match[0].length]
 }
 

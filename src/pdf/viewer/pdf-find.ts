@@ -1,3 +1,4 @@
+import { patternOfWords } from '@/text/search'
 import type { EditorFindSource } from '@/ui/tools'
 import type { PdfBox } from '../document/box'
 import { edgesOfLetters, type PdfLetterWidths } from '../document/letter-widths'
@@ -75,7 +76,7 @@ const dotless: Readonly<Record<string, string>> = { i: '[iı]', j: '[jȷ]' }
 function patternOfCharacter(character: string): string {
   const [letter = '', mark = '', ...more] = character.normalize('NFD')
   const lone = more.length ? undefined : loneMarks[mark]
-  if (!lone) return character.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')
+  if (!lone) return patternOfWords(character)
   const plain = dotless[letter] ?? letter
   return `(?:${character}|${plain}${mark}|\\s?${lone}\\s?${plain}|${plain}\\s?${lone})`
 }

@@ -1,3 +1,4 @@
+import { patternOfWords } from '@/text/search'
 import { isElementHidden, isExcludedFromSearch, paragraphText, type PptxDocument, type PptxParagraph } from '../model'
 
 export interface SearchOptions {
@@ -26,7 +27,7 @@ export interface TextHit {
 
 /** Finds every occurrence. A pattern that can't be read fails with a `SyntaxError`. */
 export const createTextPattern = (query: string, { matchCase, regex }: SearchOptions = {}): RegExp =>
-  new RegExp(regex ? query : query.replaceAll(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`), matchCase ? 'gu' : 'giu')
+  new RegExp(regex ? query : patternOfWords(query), matchCase ? 'gu' : 'giu')
 
 /** Where texts of a deck say something, in the order of the slides. */
 export function findText(deck: PptxDocument, query: string, options?: SearchOptions): TextHit[] {

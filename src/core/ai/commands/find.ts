@@ -1,3 +1,4 @@
+import { patternOfWords } from '@/text/search'
 import type { AiSchema, AiSchemaRecord } from './schema'
 
 /** The page size of answers that list or find. */
@@ -83,7 +84,7 @@ export function editorFindExpression(
   { matchCase, wholeWord, useRegExp }: EditorFindOptions = {},
 ): RegExp {
   if (!query) throw new Error('A find query must not be empty.')
-  const pattern = useRegExp ? query : query.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
+  const pattern = useRegExp ? query : patternOfWords(query)
   const source = wholeWord ? String.raw`(?<![\p{L}\p{N}_])(?:${pattern})(?![\p{L}\p{N}_])` : pattern
   return new RegExp(source, matchCase ? 'gu' : 'giu')
 }

@@ -1,3 +1,5 @@
+import { patternOfWords } from '@/text/search'
+
 export interface TextMatch {
   readonly from: number
   /** Exclusive. */
@@ -27,8 +29,6 @@ function searchPattern(query: string): RegExp | undefined {
     .split(new RegExp(`${blank}+`, 'u'))
     .filter(Boolean)
   if (words.length === 0) return undefined
-  const letters = words.map((word) =>
-    Array.from(word, (letter) => letter.replace(/[\\^$.*+?()[\]{}|/]/u, '\\$&')).join(`${invisible}*`),
-  )
+  const letters = words.map((word) => Array.from(word, patternOfWords).join(`${invisible}*`))
   return new RegExp(letters.join(`${invisible}*${blank}(?:${blank}|${invisible})*`), 'giu')
 }

@@ -260,6 +260,7 @@ test.each([
   ],
   ['co\u00adop\u200beration', 'cooperation', [[0, 13]]],
   ['1+1 (a.b)', '(A.B)', [[4, 9]]],
+  ['they said “I don’t”', '"i don\'t"', [[10, 19]]],
   [
     'aaaa',
     'aa',

@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { patternOfWords } from '@/text/search'
 import { numberWriter } from '@/spreadsheet/session/model'
 import {
   EMPTY,
@@ -39,7 +40,7 @@ export interface SearchMatch {
 /** What to look for, for `String.replace` too. Patterns that could run for ages are refused. */
 export function searchPattern(query: string, { matchCase, wholeCell, useRegExp }: SearchOptions): RegExp {
   if (useRegExp) refuseSlowPattern(query)
-  const source = useRegExp ? query : query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+  const source = useRegExp ? query : patternOfWords(query)
   try {
     return new RegExp(wholeCell ? `^(?:${source})$` : source, matchCase ? 'gu' : 'giu')
   } catch {
