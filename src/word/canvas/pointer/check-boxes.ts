@@ -75,6 +75,7 @@ export function createCheckBoxes(
     ])
 
   return {
+    isAt: (event: MouseEvent): boolean => found(event) !== undefined,
     onClick(event: MouseEvent): boolean {
       const control = event.button === 0 ? found(event) : undefined
       if (control) press(control)
