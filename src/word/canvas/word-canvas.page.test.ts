@@ -203,6 +203,21 @@ test.each([
   await expect.poll(text).toBe(held)
 })
 
+test.each([
+  ['{Backspace>9/}Eve', 'To Eve Bo, me', 'Eve Bo'],
+  ['{Backspace}{Backspace}{Backspace}{Backspace}Eve', 'To Eve Bo, me', 'Eve Bo'],
+  ['{Delete>9/}s', 'To Anns, me', 'Anns'],
+])('amid an answer, %s leaves what stands around its control', async (keys, shown, held) => {
+  const { caret, controller, texts } = await mountCanvas(paragraphs('To Ann Bo, me'))
+  const range = { anchor: { blockId: 'p0', offset: 3 }, focus: { blockId: 'p0', offset: 9 } }
+  controller.execute({ type: 'contentControl.insert', range })
+  await caret('p0', 6)
+  await userEvent.keyboard(keys)
+  await expect.poll(texts).toEqual([shown])
+  const document = controller.getDocument()
+  expect(contentControlText(document, document.contentControls[0]!)).toBe(held)
+})
+
 test('Up and Down go by lines, and in tables to the cell above and below', async () => {
   const rows = ['a', 'b'].map((row) => ({
     id: row,
@@ -2408,6 +2423,31 @@ test('Tab and Enter leave the choice of a list and a text with formats as they a
   await caret('a', 4)
   await userEvent.keyboard('ish')
   await expect.poll(texts).toEqual(['Noonish by Ann again'])
+})
+
+test('a tap on a check box that is selected ticks it, and asks for no menu', async () => {
+  const box = {
+    id: 'box',
+    type: 'inlineGroup',
+    contentControlId: 'box',
+    children: createParagraph('a', '☐').children,
+  } as const
+  const control = { id: 'box', type: 'checkBox', checkBox: { checked: false }, inlineNodeId: 'box', blockIds: ['a'] }
+  const blank = { ...createBlankDocument(''), contentControls: [control] }
+  const onContextMenu = vi.fn()
+  const { caret, host } = await mountCanvas([{ ...createParagraph('a'), children: [box] }], { onContextMenu }, blank)
+  await caret('a', 0, 1)
+  const element = host.querySelector('[data-word-check-box]')!
+  const { x: clientX, y: clientY } = element.getBoundingClientRect()
+  const send = (...types: string[]) => {
+    for (const type of types)
+      element.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX, clientY, pointerType: 'touch' }))
+  }
+  send('pointerdown', 'pointerup', 'contextmenu')
+  expect(onContextMenu).not.toHaveBeenCalled()
+  // A finger rests there.
+  send('pointerdown', 'contextmenu')
+  expect(onContextMenu).toHaveBeenCalledOnce()
 })
 
 test('the end of a text is shown where it is a picture, too', async () => {

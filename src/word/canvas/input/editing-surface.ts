@@ -14,6 +14,7 @@ import {
   paragraphsOf,
   paragraphText,
   pastObjects,
+  placeBehindControl,
   promptAt,
   takesLines,
   takesWordsOnly,
@@ -186,7 +187,15 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return true
   }
 
-  function remove(action: 'deleteBackward' | 'deleteForward', unit: DeletionUnit) {
+  /** Whether a caret stands where the text of a content control ends in the direction of a deletion. */
+  function isAtFieldEnd(range: TextRange, action: 'deleteBackward' | 'deleteForward'): boolean {
+    const { focus } = range
+    if (!isCollapsed(range)) return false
+    if (action === 'deleteBackward') return focus.isInControl === true
+    return !focus.isBehindControl && placeBehindControl(props.document!, focus) !== undefined
+  }
+
+  function remove(action: 'deleteBackward' | 'deleteForward', unit: DeletionUnit, isHeld = false) {
     const { selection, document } = props
     if (!selection || !document) return
     if (!isTextSelection(selection)) {
@@ -197,7 +206,8 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       return write(areLeft ? [...commands, { type: 'selection.set', selection }] : commands)
     }
     const range = editingRange()
-    if (!range || isLocked()) return
+    // A key that is held for an answer stops before its label.
+    if (!range || isLocked() || (isHeld && isAtFieldEnd(range, action))) return
     const whole = ports.chosenParagraph.struckAtTable(document, range)
     if (whole) write(whole)
     else typing[action](ports.chosenParagraph.struck(document, range), unit)
@@ -348,7 +358,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     if (isReadonly()) return false
     if (key === 'Backspace' || key === 'Delete') {
       const unit = event.ctrlKey || altKey ? 'word' : event.metaKey ? 'paragraph' : 'character'
-      remove(key === 'Backspace' ? 'deleteBackward' : 'deleteForward', unit)
+      remove(key === 'Backspace' ? 'deleteBackward' : 'deleteForward', unit, event.repeat)
     } else if (key === 'Enter' && !isCommand && !altKey) {
       if (editingRange()) insertBreak(shiftKey)
     } else if (key === 'Tab' && !isCommand && !altKey && props.document && isFormOnly(props.document)) {

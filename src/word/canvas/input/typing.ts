@@ -1,4 +1,5 @@
 import {
+  beginsControl,
   childrenOf,
   collectCommentAnchors,
   type DocxCommand,
@@ -297,8 +298,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       const paragraph = paragraphAt(caret.blockId)
       const pageBreak = paragraph && breakBeside(paragraph, caret, -1)
       if (pageBreak !== undefined) return write([{ type: 'break.delete', breakId: pageBreak }])
-      // Who fills in a form takes nothing out of the field before.
-      if (caret.isInControl && props.document && isFormOnly(props.document)) return
+      // Who writes in a field takes nothing out of what stands before it. In a form, its line stays as well.
+      if (caret.isInControl && (caret.offset > 0 || (props.document && isFormOnly(props.document)))) return
       if (caret.offset > 0) {
         const text = paragraph ? paragraphText(paragraph) : ''
         const start =
@@ -310,8 +311,10 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
                 ? previousGraphemeBoundary(text, caret.offset)
                 : caret.offset - 1
         const place = { blockId: caret.blockId, offset: start }
-        // What stood behind a content control is written anew behind it.
-        return remove(place, caret, props.document && placeBehindControl(props.document, place))
+        // What stood behind a content control is written anew behind it, and what it began with in it.
+        const isInControl = props.document && paragraph && beginsControl(props.document, paragraph, start, caret.offset)
+        const next = isInControl ? ({ ...place, isInControl } as const) : undefined
+        return remove(place, caret, next ?? (props.document && placeBehindControl(props.document, place)))
       }
       if (!paragraph) return
       const breakId = outerBreak(paragraph.children, 'start')
