@@ -1581,10 +1581,22 @@ test('borders from a style of tables follow the theme, and stay out of the cells
   )
 })
 
+test('a style that gives the whole table one ground shows it below the cells', () => {
+  const { deck, slideId } = deckWith(table)
+  const patch = { tableStyleId: '{D113A9D2-9D6B-4929-AA2D-F23B5EE8CBE7}' }
+  const operations = [{ type: 'updateElement', slideId, elementId: deck.element('table', 1).id, patch }]
+  deck.kernel.request({ op: 'apply', transaction: { id: 'one', operations } })
+  const fillOf = (row: number) => deck.saved().element('table', 1).rows[row]!.cells[0]!.fill
+  const { accent1 } = deck.model.theme!.colors
+  expect(fillOf(0)).toBe(`#${accent1}`)
+  expect(fillOf(1)).toMatch(/^#/)
+  expect(fillOf(1)).not.toBe(fillOf(0))
+})
+
 test('a table from another presentation takes the name of its style along only where that is known', () => {
   const { deck, slideId } = deckWith(table)
   const element = deck.element('table', 1)
-  const styles = ['{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}', '{D113A9D2-9D6B-4929-AA2D-F23B5EE8CBE7}']
+  const styles = ['{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}', '{D113A9D2-0000-4929-AA2D-F23B5EE8CBE7}']
   const elements = styles.map((tableStyleId, index) => ({ ...element, id: `foreign.${index}`, tableStyleId }))
   const foreign = { id: 'foreign', elements }
   deck.run({ type: 'pasteElements', slideId, elements }, { type: 'pasteSlides', slides: [foreign] } as EditorAction)

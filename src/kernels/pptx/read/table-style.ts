@@ -93,6 +93,15 @@ const MEDIUM: Readonly<Record<string, string>> = {
   '{7DF18680-E054-41AD-8BC1-D1AEF772440D}': 'accent5',
   '{93296810-A885-4BE3-A3E7-6D5BEEA58F35}': 'accent6',
 }
+/** The same for tables on one coloured ground. */
+const THEMED: Readonly<Record<string, string>> = {
+  '{D113A9D2-9D6B-4929-AA2D-F23B5EE8CBE7}': 'accent1',
+  '{18603FDC-E32A-4AB5-989C-0864C3EAD2B8}': 'accent2',
+  '{306799F8-075E-4A3A-A7F6-7FBC6576F1A4}': 'accent3',
+  '{E269D01E-BC32-4049-B463-5C60D7B0CCD2}': 'accent4',
+  '{327F97BB-C833-4FB7-BDE5-3F7075034690}': 'accent5',
+  '{638B1855-1B75-4FBE-930C-398BA8C253C6}': 'accent6',
+}
 const GRID = '{5940675A-B579-460E-94D1-54222C63F5DA}'
 export const DEFAULT_TABLE_STYLE = '{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}'
 
@@ -124,6 +133,26 @@ function mediumStyle(id: string, accent: string): string {
   )
 }
 
+function themedStyle(id: string, accent: string): string {
+  const lineOf = (index: number, color: string) => `<a:lnRef idx="${index}">${color}</a:lnRef>`
+  const [ground, light] = [`<a:schemeClr val="${accent}"/>`, '<a:schemeClr val="lt1"/>']
+  const around = lineOf(1, `<a:schemeClr val="${accent}"><a:tint val="50000"/></a:schemeClr>`)
+  const [none, noLine] = ['<a:fill><a:noFill/></a:fill>', '<a:ln><a:noFill/></a:ln>']
+  const edges = (names: string, line: string) => borders(names, line).replace(/<\/?a:tcBdr>/g, '')
+  const band =
+    '<a:tcStyle><a:tcBdr/><a:fill><a:solidFill><a:schemeClr val="lt1"><a:alpha val="20000"/></a:schemeClr></a:solidFill></a:fill></a:tcStyle>'
+  const strong = (edge: string, index: number, fill = '') =>
+    `<a:tcTxStyle b="on"/><a:tcStyle>${borders(edge, lineOf(index, light))}${fill}</a:tcStyle>`
+  return (
+    `<a:tblStyle styleId="${id}" styleName="Themed Style 2 - Accent ${accent.slice(-1)}">` +
+    `<a:tblBg><a:fillRef idx="3">${ground}</a:fillRef><a:effectRef idx="3">${ground}</a:effectRef></a:tblBg>` +
+    `<a:wholeTbl>${text('lt1')}<a:tcStyle><a:tcBdr>${edges('left right top bottom', around)}${edges('insideH insideV', noLine)}</a:tcBdr>${none}</a:tcStyle></a:wholeTbl>` +
+    `<a:band1H>${band}</a:band1H><a:band1V>${band}</a:band1V>` +
+    `<a:lastCol>${strong('left', 2)}</a:lastCol><a:firstCol>${strong('right', 2)}</a:firstCol>` +
+    `<a:lastRow>${strong('top', 2, none)}</a:lastRow><a:firstRow>${strong('bottom', 3, none)}</a:firstRow></a:tblStyle>`
+  )
+}
+
 const gridStyle =
   `<a:tblStyle styleId="${GRID}" styleName="No Style, Table Grid"><a:wholeTbl>${text('tx1')}` +
   `<a:tcStyle>${borders(ALL, ln(12_700, 'tx1'))}<a:fill><a:noFill/></a:fill></a:tcStyle></a:wholeTbl></a:tblStyle>`
@@ -133,8 +162,9 @@ const otherStyle = `<a:tblStyle><a:wholeTbl>${text('tx1')}<a:tcStyle><a:tcBdr/><
 
 /** The markup of a style that a file needn't hold, for files that are to hold it. */
 export function builtInTableStyle(id: string): string | undefined {
-  const accent = MEDIUM[id]
-  return accent ? mediumStyle(id, accent) : id === GRID ? gridStyle : undefined
+  const [medium, themed] = [MEDIUM[id], THEMED[id]]
+  if (medium) return mediumStyle(id, medium)
+  return themed ? themedStyle(id, themed) : id === GRID ? gridStyle : undefined
 }
 
 const parsed = new Map<string, XmlElement>()

@@ -6,12 +6,13 @@ import type {
   PptxTableCell,
   PptxTableFlags,
 } from '@/presentation/model'
-import { fillElementOf, readFill } from '../drawing/fill'
+import { cssOfChannels } from '@/graphics/colour'
+import { fillElementOf, type ReadFill, readFill } from '../drawing/fill'
 import { type ReadLine, readLine } from '../drawing/line'
 import { cascadeOver, type TextCascade, withRunStyle } from '../text/cascade'
 import { readParagraphs } from '../text/paragraphs'
 import { themeTypeface } from '../text/run-style'
-import { readColor } from '../theme/color'
+import { channelsOf, readColor } from '../theme/color'
 import { childOf, childrenNamed, defined, findIn, isOn, numberOf, pixelsOf, type XmlElement } from '../xml/element'
 import { readThemeFill } from './look'
 import { cached, type Scope } from './scope'
@@ -88,7 +89,7 @@ export class CellReader {
     const { rowSpan, gridSpan, hMerge, vMerge } = cell?.attributes ?? {}
     const { marL, marR, marT, marB, anchor, anchorCtr, vert, horzOverflow } = properties?.attributes ?? {}
     const own = fillElementOf(properties)
-    const fill = own ? readFill(own, scope) : this.regionFill(regions)
+    const fill = own ? readFill(own, scope) : this.seenFill(regions)
     const { borders, refs } = this.bordersOf(properties, regions, place)
     if (fill?.ref) refs.fill = fill.ref
     const span = (text: string | undefined) => {
@@ -117,6 +118,22 @@ export class CellReader {
       borders: Object.keys(borders).length > 0 ? borders : undefined,
       themeRefs: Object.keys(refs).length > 0 ? refs : undefined,
     })
+  }
+
+  /** What the style paints in a cell, above the ground that it may give to the whole table. */
+  private seenFill(regions: readonly XmlElement[]): ReadFill | undefined {
+    const fill = this.regionFill(regions)
+    const { palette } = this.scope.inheritance
+    const background = childOf(this.style, 'a:tblBg')
+    const ground =
+      readColor(childOf(background, 'a:fillRef'), palette) ??
+      readColor(findIn(background, 'a:fill', 'a:solidFill'), palette)
+    if (!ground) return fill
+    if (!fill?.color) return { type: 'solid', color: ground.css, ...(ground.ref && { ref: ground.ref }) }
+    const [upper, lower] = [channelsOf(fill.color), channelsOf(ground.css)]
+    if (fill.type !== 'solid' || upper.alpha === 1) return fill
+    const mix = (index: 0 | 1 | 2) => upper.rgb[index] * upper.alpha + lower.rgb[index] * (1 - upper.alpha)
+    return { type: 'solid', color: cssOfChannels({ rgb: [mix(0), mix(1), mix(2)], alpha: 1 }) }
   }
 
   private regionFill(regions: readonly XmlElement[]) {
