@@ -105,8 +105,7 @@ function writeLabelPlace(
   editor.set('TxtPinX', x, formula(''))
   editor.set('TxtPinY', y, formula('.Y'))
   if (row) {
-    const section = editor.ensureSection('Control')
-    const own = section.child('Row', 'N', row.key)
+    const own = editor.section('Control')?.child('Row', 'N', row.key)
     if (own) {
       setCell(own, 'X', x)
       setCell(own, 'Y', y)

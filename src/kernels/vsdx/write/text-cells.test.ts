@@ -32,9 +32,10 @@ test.each([
     const page = new TextDecoder().decode(readZip(drawing.kernel.save()).get('visio/pages/page1.xml')!.bytes())
     expect(page).toContain(`<Text>${written}\n</Text>`)
     const rows = page.match(/<Section N="Character">.*?<\/Section>/)![0].match(/<Row .*?<\/Row>/g)!
-    expect(rows.map((row) => [row.includes('N="Letterspace" V="0.1"'), row.includes('N="Style" V="1"')])).toEqual(
-      parts.map((part) => [true, part.startsWith('*')]),
-    )
+    expect(rows.every((row) => row.includes('N="Letterspace" V="0.1"'))).toBe(true)
+    const styles = rows.map((row) => /N="Style" V="(\d)"/.exec(row)?.[1])
+    // Some programs go on with the style of the row before where one has none.
+    expect(styles).toEqual(parts.map((part) => (part.startsWith('*') ? '1' : '0')))
   },
 )
 

@@ -304,6 +304,7 @@ function originsOf(before: string, after: string): { readonly at: number; readon
 /** A row as it was before the change, with the cells of it that are new. */
 interface ChosenRow {
   readonly from: string
+  readonly wanted: readonly [string, string | number][]
   readonly changed: readonly [string, string | number][]
   readonly dropped: readonly string[]
 }
@@ -326,20 +327,23 @@ function formatRows(
     const old = new Map(known.get(from))
     return {
       from,
+      wanted,
       changed: wanted.filter(([name, value]) => old.get(name) !== value),
       dropped: [...old.keys()].filter((name) => !wanted.some(([one]) => one === name)),
     }
   }
   /** All that a row says, with what is inherited. */
-  const written = ({ from, changed, dropped }: ChosenRow, row: string): string => {
+  const written = ({ from, wanted, changed, dropped }: ChosenRow, row: string, said: ReadonlySet<string>): string => {
     const names = new Set([...cells.rowCellNames(section, from), ...(cells.master?.rowCellNames(section, row) ?? [])])
     const kept = [...names].flatMap((name) => {
       const value = cells.formatText(section, from, name)
       if (value === undefined || dropped.includes(name) || changed.some(([one]) => one === name)) return []
       const [formula, unit] = [cells.formulaAt(section, from, name), cells.rowUnit(section, from, name)]
-      return [cellTag(name, value, { formula, unit })]
+      return [{ name, markup: cellTag(name, value, { formula, unit }) }]
     })
-    return [...kept, ...changed.map(([name, value]) => cellTag(name, value))].join('')
+    const isNew = ([name]: (typeof wanted)[number]) => said.has(name) && !kept.some((one) => one.name === name)
+    const added = wanted.filter(isNew).map(([name, value]) => cellTag(name, value))
+    return [...kept.map(({ markup }) => markup), ...added].join('')
   }
   return {
     learn(row: string, look: WordLook) {
@@ -353,14 +357,17 @@ function formatRows(
     },
     write() {
       const rows = chosen.map((one, index) => ({ ...one, IX: String(index) }))
+      // Some programs go on with what the row before says, where one says nothing.
+      const first = rows.findIndex(({ changed }) => changed.length > 0)
+      const said = new Set(rows.flatMap(({ changed }) => changed.map(([name]) => name)))
       const isKept = ({ from, changed, dropped, IX }: (typeof rows)[number]) =>
-        from === IX && !changed.length && !dropped.length
+        from === IX && !changed.length && !dropped.length && (first < 0 || Number(IX) < first)
       if (rows.every(isKept)) return
       const owner = editor.ensureSection(section)
       for (const row of rows) {
         const before = owner.child('Row', 'IX', row.IX)
         if (isKept(row) && (before || cells.master?.rows(section).some(({ key }) => key === row.IX))) continue
-        const markup = tag('Row', { IX: row.IX }, written(row, row.IX))
+        const markup = tag('Row', { IX: row.IX }, written(row, row.IX, said))
         if (before) owner.replace(before, markup)
         else owner.insert(markup)
       }
