@@ -56,6 +56,18 @@ export function useStageView(deck: DeckBinding, isPhone: () => boolean, isSortin
     // A phone has no room to give away.
     return clamped(isPhone() ? share - 0.5 : Math.min(100, 5 * Math.floor(share / 5)))
   })
+  // One slide and rows of them each keep the size that they were given.
+  let other = { zoom: 100, isFitted: true }
+  watch(
+    isSorting,
+    () => {
+      const next = other
+      other = { zoom: zoom.value, isFitted: isFitted.value }
+      isFitted.value = next.isFitted
+      if (!next.isFitted) zoom.value = next.zoom
+    },
+    { flush: 'sync' },
+  )
   watch(
     [fittingZoom, isFitted, room],
     () => {
