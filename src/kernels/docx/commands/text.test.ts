@@ -301,6 +301,21 @@ test('pasted lists bring their markers', () => {
   expect(markers).toEqual([undefined, '•', 'c.', '•', 'I)', undefined, undefined])
 })
 
+test.each([
+  ['Quote', ['Quote', 'Quote', 'Quote', 'Quote']],
+  ['Heading1', ['Heading1', undefined, undefined, 'Heading1']],
+])('lines pasted into an empty paragraph in the style %s are alike, but for single lines', (styleId, expected) => {
+  const styles = ['<w:name w:val="Quote"/>', '<w:name w:val="heading 1"/><w:pPr><w:outlineLvl w:val="0"/></w:pPr>']
+  const style = (id: string, content: string) => `<w:style w:type="paragraph" w:styleId="${id}">${content}</w:style>`
+  const kernel = openDocument({
+    styles: style('Quote', styles[0]!) + style('Heading1', styles[1]!),
+    body: `<w:p><w:pPr><w:pStyle w:val="${styleId}"/></w:pPr></w:p>`,
+  })
+  const paragraphs = ['a', 'b', 'c', 'd'].map((text) => ({ runs: [{ text }], list: { kind: 'bullet', level: 0 } }))
+  run(kernel, { type: 'text.insertRich', at: at(kernel, 0, 0), paragraphs })
+  expect(paragraphsOf(kernel.document).map((one) => one.styleId)).toEqual(expected)
+})
+
 test('pasted headings have their own font, other paragraphs the one at the caret', () => {
   const kernel = openDocument(body('Start'))
   run(kernel, { type: 'text.format', range: range(kernel, 0, 0, 0, 5), format: { fontFamily: 'Courier New' } })

@@ -8,6 +8,7 @@ import {
   inlineLength,
   inlineNodeLength,
   isBoxSign,
+  outlineLevelOf,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -15,6 +16,7 @@ import {
   type Patch,
   resolveParagraphFormats,
   resolveRunTextFormat,
+  resolveStyle,
   type RichInsertParagraph,
   type TextFormat,
   type TextRange,
@@ -278,6 +280,23 @@ export function richBlocks(
   )
 }
 
+/**
+ * The first and the last of some paragraphs take over the style of the text that they join. Those between have it as well,
+ * unless it is for single lines, such as headings.
+ */
+function withStyleAround(
+  edit: DocumentEdit,
+  { styleId }: ParagraphBlock,
+  blocks: readonly ParagraphBlock[],
+): readonly ParagraphBlock[] {
+  const style = styleId === undefined ? undefined : resolveStyle(edit.get('styles'), styleId)
+  const goesOn = style && (style.nextStyleId ?? styleId) === styleId && outlineLevelOf(style) === undefined
+  if (!goesOn) return blocks
+  return blocks.map((block, index) =>
+    block.styleId === undefined && index > 0 && index < blocks.length - 1 ? { ...block, styleId: style.id } : block,
+  )
+}
+
 export const textCommands = {
   'text.insert'(edit, { at, text, ...around }) {
     if (!typeOver(edit, at, text, around)) insertLines(edit, at, text, around)
@@ -295,7 +314,7 @@ export const textCommands = {
       (index > 0 || length === 0) &&
       (index < paragraphs.length - 1 || at.offset >= length)
     const baseOf = (index: number) => (isStyled(index) ? { ...(language !== undefined && { language }) } : base)
-    const blocks = richBlocks(edit, paragraphs, baseOf, above)
+    const blocks = withStyleAround(edit, target, richBlocks(edit, paragraphs, baseOf, above))
     keepLinkStyle(edit, blocks)
     insertContent(edit, at, blocks)
   },
