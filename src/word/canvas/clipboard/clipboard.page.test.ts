@@ -1,12 +1,20 @@
 import { expect, test } from 'vitest'
 import { OFFICE_DRAWING_MIME_TYPE, parseOfficeDrawingPayload } from '@/graphics/payloads'
 import { tableColumnBounds, textColumnWidth } from '@/word/layout'
-import { blockPlainText, createBlankDocument, createParagraph, type PictureNode, type TableBlock } from '@/word/model'
+import {
+  blockPlainText,
+  createBlankDocument,
+  createParagraph,
+  type DrawingNode,
+  type ParagraphBlock,
+  type PictureNode,
+  type TableBlock,
+} from '@/word/model'
 import { adoptFragment, keepCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { withFittingTables } from './pasted-tables'
-import { objectRoomAt } from './text-room'
+import { objectRoomAt, withObjectsInCell } from './text-room'
 
 /** A paragraph in short: its style or marker, then its text with the formats of each run. */
 const shown = (html: string) =>
@@ -194,7 +202,13 @@ test('in a table, other columns give way to what is pasted', () => {
   const whole = textColumnWidth(document.sections[0]!)
   expect(objectRoomAt({ ...document, blocks }, id)).toBeGreaterThan(whole * 0.8)
   const fixed = { ...(table as TableBlock), autoFit: 'fixed' } as const
-  expect(objectRoomAt({ ...document, blocks: [fixed, ...document.blocks] }, id)).toBeLessThan(whole / 3)
+  const narrow = { ...document, blocks: [fixed, ...document.blocks] }
+  expect(objectRoomAt(narrow, id)).toBeLessThan(whole / 3)
+  const chart = { id: 'chart', type: 'inlineDrawing', elements: [], widthPx: 600, heightPx: 300 } as const
+  const copied = { ...createParagraph('copy'), children: [{ ...chart, advancedObject: { kind: 'chart' } as const }] }
+  const [pasted] = withObjectsInCell({ version: 1, blocks: [copied] }, narrow, id).blocks
+  const { widthPx, heightPx } = (pasted as ParagraphBlock).children[0] as DrawingNode
+  expect([widthPx, widthPx! / heightPx!]).toEqual([objectRoomAt(narrow, id), 2])
 })
 
 test('columns without widths get those that they are shown with', () => {

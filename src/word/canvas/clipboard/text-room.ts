@@ -5,7 +5,16 @@ import {
   tableColumnBounds,
   textColumnWidth,
 } from '@/word/layout'
-import { findTopLevelBlock, tableCellGrid, type WordDocument, type WordSection } from '@/word/model'
+import {
+  type ClipboardFragment,
+  createTableStyleProjector,
+  findTopLevelBlock,
+  type InlineNode,
+  isBesideText,
+  tableCellGrid,
+  type WordDocument,
+  type WordSection,
+} from '@/word/model'
 
 /** Of an object in a cell, in pixels. */
 const LEAST = 48
@@ -26,9 +35,11 @@ export function textRoomAt(document: WordDocument, blockId: string): number | un
 
 /** How wide pictures and drawings may be among the words of a block. In tables the other columns give way to them. */
 export function objectRoomAt(document: WordDocument, blockId: string): number | undefined {
-  const top = findTopLevelBlock(document, blockId)
-  const room = top && textRoomAt(document, top.id)
-  if (room === undefined || top?.type !== 'table') return room
+  const found = findTopLevelBlock(document, blockId)
+  const room = found && textRoomAt(document, found.id)
+  if (room === undefined || found?.type !== 'table') return room
+  // Its style may have bold words, which need more.
+  const top = createTableStyleProjector(document.tableStyles).projectTable(found)
   const place = tableCellGrid(top).find(({ cell }) => cell.blocks.some(({ id }) => id === blockId))
   if (!place) return undefined
   const { cell, columnStart, columnEnd } = place
@@ -36,4 +47,22 @@ export function objectRoomAt(document: WordDocument, blockId: string): number | 
   if (isFixedLayout(top)) return resolveTableGeometry(top, room, document.styles).cellWidths.get(cell.id)! - margins
   const others = tableColumnBounds(top, document.styles).filter((_, at) => at < columnStart || at > columnEnd)
   return Math.max(LEAST, room - others.reduce((sum, { min }) => sum + min, 0) - margins)
+}
+
+/** Pictures and charts that come among the words of a cell are no wider than it. */
+export function withObjectsInCell(fragment: ClipboardFragment, document: WordDocument, blockId: string) {
+  if (findTopLevelBlock(document, blockId)?.type !== 'table') return fragment
+  const room = objectRoomAt(document, blockId)
+  if (room === undefined) return fragment
+  const fitted = (node: InlineNode): InlineNode => {
+    const isBeside: boolean = isBesideText(node)
+    const isChart = node.type === 'inlineDrawing' && node.advancedObject?.kind === 'chart'
+    if (isBeside || (!isChart && node.type !== 'inlinePicture')) return node
+    const { widthPx = 0, heightPx = 0 } = node
+    return widthPx > room ? { ...node, widthPx: room, heightPx: (heightPx * room) / widthPx } : node
+  }
+  const blocks = fragment.blocks.map((block) =>
+    block.type === 'paragraph' ? { ...block, children: block.children.map(fitted) } : block,
+  )
+  return { ...fragment, blocks }
 }
