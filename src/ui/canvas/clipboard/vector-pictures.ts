@@ -1,12 +1,12 @@
 import type { OfficeDrawingPayload } from '@/graphics/payloads'
 import { seenPart } from '@/graphics/pictures'
-import { svgSource } from '@/graphics/pictures/view'
+import { svgSource, uprightPicture } from '@/graphics/pictures/view'
 import { cutOutline, type DrawingElement } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { type ClipboardReadResult, isMetafileType } from './clipboard-content'
 import { askedSize, type PictureSides, shownSize } from './picture-size'
 
-const VECTOR = /^data:(?:image\/svg\+xml|[^;,]*[ew]mf)[;,]/i
+const VECTOR = /^data:(?:image\/svg\+xml|image\/tiff?|[^;,]*[ew]mf)[;,]/i
 const MOST_PICTURES = 100
 /** On each side, in pixels. */
 const LARGEST = 4096
@@ -42,10 +42,11 @@ async function draw(image: HTMLImageElement, density?: number): Promise<void> {
 type Copied = Pick<ClipboardReadResult, 'html'>
 
 export const hasVectorPictures = ({ html }: Copied): boolean =>
-  /<img\b[^>]*\ssrc=["']?data:(?:image\/svg|[^;,]*[ew]mf[;,])/i.test(html)
+  /<img\b[^>]*\ssrc=["']?data:(?:image\/(?:svg|tif)|[^;,]*[ew]mf[;,])/i.test(html)
 
 /** Pictures that other programs don't show in a page. */
-export const hasMetafiles = (html = ''): boolean => /<img\b[^>]*\ssrc=["']?data:[^;,]*[ew]mf[;,]/i.test(html)
+export const hasMetafiles = (html = ''): boolean =>
+  /<img\b[^>]*\ssrc=["']?data:(?:image\/tif|[^;,]*[ew]mf[;,])/i.test(html)
 
 /**
  * What was copied, with drawn pixels for its vector pictures: not every document can hold these. `density` is how many
@@ -61,14 +62,19 @@ export async function withDrawnPictures<Read extends Copied>(read: Read, density
   return { ...read, html: page.documentElement.outerHTML }
 }
 
-/** A picture that web views show. EMF and WMF files become pixels; those that can't be drawn stay as they are. */
+/** A picture that web views show. EMF, WMF and TIFF files become pixels; those that can't be drawn stay as they are. */
 async function shownPicture(src: string, width: number): Promise<string> {
-  if (!isMetafileType(/^data:([^;,]*)/i.exec(src)?.[1] ?? '')) return src
-  try {
+  const type = /^data:([^;,]*)/i.exec(src)?.[1] ?? ''
+  const isScan = /^image\/tiff?$/i.test(type)
+  if (!isScan && !isMetafileType(type)) return src
+  const drawMetafile = async (file: Blob) => {
     const { renderMetafileBlobToPng } = await import('@/graphics/metafile/view')
+    return (await renderMetafileBlobToPng(file, { width: Math.min(LARGEST, Math.ceil(width * DENSITY)) }))?.blob
+  }
+  try {
     const file = await (await fetch(src)).blob()
-    const drawn = await renderMetafileBlobToPng(file, { width: Math.min(LARGEST, Math.ceil(width * DENSITY)) })
-    return drawn ? toDataUrl(new Uint8Array(await drawn.blob.arrayBuffer()), 'image/png') : src
+    const drawn = await (isScan ? uprightPicture(file) : drawMetafile(file))
+    return drawn ? toDataUrl(new Uint8Array(await drawn.arrayBuffer()), drawn.type) : src
   } catch {
     return src
   }

@@ -206,12 +206,20 @@ export function ownFragment(fragment: ClipboardFragment): ClipboardFragment {
   return own
 }
 
+/** Sources that only a document can hold, which draws them. */
+const unshown = /^data:(?:image\/tiff?|[^;,]*[ew]mf)[;,]/i
+
 /** A fragment of another document, with the bytes of its pictures. One that can't be had anymore is left out. */
 export async function adoptFragment(
   fragment: ClipboardFragment,
 ): Promise<{ readonly fragment: ClipboardFragment; readonly mediaAssets: readonly InsertedPicture[] }> {
   const mediaAssets = new Map<string, InsertedPicture>()
-  for (const [id, bytes] of copied?.pictures ?? []) {
+  const pictures = new Map(copied?.pictures)
+  mapPictures(fragment.blocks, (picture) => {
+    if (unshown.test(picture.src ?? '')) pictures.set(picture.id, bytesOf(picture.src!))
+    return picture
+  })
+  for (const [id, bytes] of pictures) {
     const blob = await bytes
     if (!blob) continue
     const data = new Uint8Array(await blob.arrayBuffer())
@@ -222,7 +230,7 @@ export async function adoptFragment(
   const blocks = mapPictures(whole.blocks, (picture) => {
     const { relationshipId: _, partPath: __, assetId: ___, ...rest } = picture
     const { svgRelationshipId: ____, embeddedObject: _____, ...own } = rest as Partial<Borrowed>
-    if (own.src) return own as typeof picture
+    if (own.src && !unshown.test(own.src)) return own as typeof picture
     const asset = mediaAssets.get(picture.id)
     if (!asset) return undefined
     used.add(asset)

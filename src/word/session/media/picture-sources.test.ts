@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { PictureSources } from './picture-sources'
 
-test('metafiles that nobody has looked at yet are copied as they are', () => {
+test('metafiles and scans that nobody has looked at yet are copied as they are', () => {
   const assets = new Map(
     ['image/x-emf', 'image/tiff', 'image/png'].map((mimeType) => [mimeType, { data: Uint8Array.of(1, 2), mimeType }]),
   )
@@ -13,7 +13,7 @@ test('metafiles that nobody has looked at yet are copied as they are', () => {
     onReady() {},
   })
   const copied = [...assets.keys()].map((assetId) => sources.data({ assetId }))
-  expect(copied).toEqual(['data:image/x-emf;base64,AQI=', undefined, 'data:image/png;base64,AQI='])
+  expect(copied).toEqual(['image/x-emf', 'image/tiff', 'image/png'].map((type) => `data:${type};base64,AQI=`))
 })
 
 test('a picture that has to be converted is awaited, and given up only when that fails', async () => {

@@ -85,7 +85,9 @@ export class PictureSources {
     const preview = asset?.previewData ?? made?.data
     if (preview) return toDataUrl(preview, asset?.previewMimeType ?? made?.type ?? 'image/png')
     // Those that nobody has looked at aren't drawn yet: whoever takes them draws them.
-    return data && isMetafileMimeType(type) ? toDataUrl(new Uint8Array(data), type) : undefined
+    return data && (isMetafileMimeType(type) || /^image\/tiff?$/i.test(type))
+      ? toDataUrl(new Uint8Array(data), type)
+      : undefined
   }
 
   private show(key: string, data: Uint8Array<ArrayBuffer>, mimeType: string): string | undefined {
