@@ -710,8 +710,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const isWriting = hit.isText || isForText(element)
     const hasControl = event.ctrlKey || event.metaKey
     const link = linkAt(view.sheet.value, event)
-    // Who is at work on a text means its words, not where they lead.
-    const isFollowed = link && (hasControl || !deck.isEditable.value || (isToSlide(link) && !wasSelected))
+    // Who is at work on a text means its words, not where they lead. A first click on a cell selects nothing yet.
+    const isFollowed = link && (hasControl || !deck.isEditable.value || (isToSlide(link) && !wasSelected && !isSecond))
     const go = isFollowed && (() => followLink(link, deck, selection))
     const follow = go && (hasControl || !deck.isEditable.value ? go : () => (following = setTimeout(go, SECOND_CLICK)))
     if (hasControl && !event.shiftKey && !wasSelected) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
 
@@ -36,4 +36,39 @@ test('a drag over words of a table selects them, also in a table that nobody has
   await expect.poll(() => stage.element().querySelectorAll('.qrn-kit-pptx-stage__cells').length).toBe(1)
   expect(getSelection()!.toString()).toBe('')
   expect(stage.element().querySelector('table')!.getBoundingClientRect().x).toBe(place)
+})
+
+test('a double click on a cell’s words that lead to another slide chooses them', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTable', slideId: '256', values: [['Harbour']], x: 100, y: 100, width: 300, height: 60 })
+  const range = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 }
+  const textStyle = { hyperlinkAction: 'ppaction://hlinkshowjump?jump=nextslide' }
+  deck.run({ type: 'updateTableCellStyle', slideId: '256', elementId: deck.element('table').id, range, textStyle })
+  const stage = await openDeck(deck)
+  await stage.getByText('Harbour').dblClick({ force: true })
+  await expect.poll(() => getSelection()!.toString()).toBe('Harbour')
+})
+
+test('merged cells are as wide as before once a row above them that was being typed into is undone', async () => {
+  const deck = Deck.create()
+  const values = [
+    ['Hut', 'Ice'],
+    ['Peak', ''],
+  ]
+  deck.run({ type: 'addTable', slideId: '256', values, x: 100, y: 100, width: 600, height: 90 })
+  const range = { startRow: 1, endRow: 1, startColumn: 0, endColumn: 1 }
+  deck.run({ type: 'mergeTableCells', slideId: '256', elementId: deck.element('table').id, range })
+  const stage = await openDeck(deck)
+  await stage.getByText('Hut').click({ force: true })
+  await page.getByRole('tab', { name: 'Table' }).click()
+  await page.getByRole('button', { name: 'Insert below' }).click()
+  const widths = () => {
+    const [table] = Array.from(stage.element().querySelectorAll('table')).filter(
+      (one) => getComputedStyle(one).visibility !== 'hidden',
+    )
+    return Array.from(table?.querySelectorAll('td') ?? [], (cell) => cell.colSpan)
+  }
+  await expect.poll(widths).toEqual([1, 1, 1, 1, 2])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(widths).toEqual([1, 1, 2])
 })

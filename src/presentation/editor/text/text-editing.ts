@@ -861,8 +861,12 @@ function runsBetween(runs: readonly PptxRun[], start: number, end: number): Pptx
 function renewAround(live: HTMLElement, fresh: HTMLElement, host: HTMLElement, freshHost: HTMLElement): void {
   live.style.cssText = fresh.style.cssText
   if (live === host) return
-  // Cells know their places.
+  // Cells know their places, and how many they cover.
   Object.assign(live.dataset, fresh.dataset)
+  if (live instanceof HTMLTableCellElement && fresh instanceof HTMLTableCellElement) {
+    live.colSpan = fresh.colSpan
+    live.rowSpan = fresh.rowSpan
+  }
   const [kept, freshKept] = [live, fresh].map((node, index) =>
     Array.from(node.children).find((child) => child.contains(index === 0 ? host : freshHost)),
   ) as HTMLElement[]
