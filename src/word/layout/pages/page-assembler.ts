@@ -854,9 +854,9 @@ export class PageAssembler {
     const rows = tableRowHeights(block, resolveTableGeometry(block, width, context.styles), context)
     const first = rows.slice(0, headerRowCount(block) + 1).reduce((sum, row) => sum + row, tableExtraHeight(block))
     if (first <= room || height <= room) return withLeast(Math.min(first, height))
-    // A row that may break needs no more than its first lines.
+    // A row that may break needs no more than its first lines. The space below them may hang over the end.
     const head = splitTable(block, room, width, context)?.head
-    return withLeast(head ? blockBox(head, width, context).height : Math.min(first, height))
+    return withLeast(head ? Math.min(room, blockBox(head, width, context).height) : Math.min(first, height))
   }
 
   // Notes

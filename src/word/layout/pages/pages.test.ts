@@ -393,6 +393,17 @@ describe('tables', () => {
     expect(pages[1]!.blocks[0]).toMatchObject({ __layoutContinuation: true, __layoutRepeatedRows: 1 })
   })
 
+  test('stay below their heading where the first part of a row fits, whatever space would follow it', () => {
+    const [head, tall] = rows('t', [1, 1]).rows
+    const blocks = [lines('b', 4, { spaceAfterPt: 15 }), lines('c', 4)]
+    const row = { ...tall!, cells: tall!.cells.map((cell) => ({ ...cell, blocks })) }
+    const table = { ...rows('t', []), rows: [{ ...head!, isHeader: true }, row] }
+    expect(layOut(lines('a', 4), lines('h', 1, { keepWithNext: true }), table)).toEqual([
+      'a1 a2 a3 a4 h1 t0-1 b1 b2 b3 b4',
+      't0-1 c1 c2 c3 c4',
+    ])
+  })
+
   test.each([
     [
       'a header that is higher than a page',
