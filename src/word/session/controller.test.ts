@@ -511,6 +511,25 @@ test('the sums of a protected form follow what is filled in, and go back with it
   expect(textsOf(editor).join()).toContain('12')
 })
 
+test('an object that is put elsewhere, taken back and put there again is selected, as it was', async () => {
+  const drawing = {
+    id: 'd',
+    type: 'inlineDrawing',
+    wrap: 'inFrontText',
+    elements: [],
+    widthPx: 9,
+    heightPx: 9,
+  } as const
+  const blocks = [{ ...createParagraph('p1'), children: [drawing] }, createParagraph('p2', 'Two')]
+  const editor = await openTexts([], { document: { ...createBlankDocument('Test'), blocks } })
+  editor.execute({ type: 'drawing.move', drawingId: 'd', at: at('p2', 0) })
+  const selection = { kind: 'object', anchor: at('p2', 0), focus: at('p2', 1), objectIds: ['d'] } as const
+  editor.execute({ type: 'selection.set', selection })
+  editor.undo()
+  editor.redo()
+  expect(editor.getSelection()).toMatchObject(selection)
+})
+
 test('a copy that is asked for after the document was closed is given up, not failed', async () => {
   const editor = await openTexts(['a'])
   editor.dispose()

@@ -3,6 +3,7 @@ import {
   commentLifecycle,
   type DocumentRestorePlan,
   type DocxCommand,
+  findInlineNode,
   keepPlaces,
   rebaseReviewRanges,
   resolveWriteCapabilities,
@@ -207,7 +208,9 @@ export class WordHistory {
     if (isScoped) state.isHistoryScoped = true
     from.splice(place, 1)
     const isWithdrawn = isUndo && options.source === 'ai'
-    const moved = isWithdrawn === (entry.isWithdrawn ?? false) ? entry : { ...entry, isWithdrawn }
+    const chosen = isUndo && entry.after === before ? choiceAfter(entry, state.selection) : undefined
+    const isSame = isWithdrawn === (entry.isWithdrawn ?? false) && !chosen
+    const moved = isSame ? entry : { ...entry, isWithdrawn, ...(chosen && { afterSelection: chosen }) }
     to.push(moved)
     state.document = document
     state.selection = next
@@ -291,6 +294,13 @@ export class WordHistory {
       ...(lifecycle.length > 0 && { commentLifecycle: lifecycle }),
     }
   }
+}
+
+/** The selection of an object that a step has put where it is: it gets selected once it is there. */
+function choiceAfter({ before, after }: HistoryEntry, selection: WordSelection | null): WordSelection | undefined {
+  const holder = (document: WordDocument, id: string) => findInlineNode(document, id)?.paragraph.id
+  const isPlaced = selection?.objectIds?.some((id) => holder(after, id) !== holder(before, id))
+  return selection?.kind === 'object' && isPlaced ? selection : undefined
 }
 
 /** Where a selection of another state of the document stands in this one. */
