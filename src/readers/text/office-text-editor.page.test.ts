@@ -53,6 +53,23 @@ test('a viewer reads, and what can’t be opened says why', async () => {
   await expect(broken).rejects.toThrow('This file is not a text file.')
 })
 
+test.each([
+  ['a stray byte', 'Gr\xc3\xb6\xc3\x9fe 4\ncaf\xe9\n', ['Größe 4', 'caf\ufffd']],
+  ['zeros', 'one\0\0\0\ntwo\n', ['one', 'two']],
+])('a log with %s is read all the same, and given away as it came', async (_, content, lines) => {
+  const bytes = Uint8Array.from(content, (character) => character.charCodeAt(0))
+  const exposed = shallowRef<InstanceType<typeof OfficeTextEditor>>()
+  const wrapper = mount(() => h(OfficeTextEditor, { source: new Blob([bytes]), ref: exposed }), {
+    attachTo: document.body,
+  })
+  cleanups.push(() => wrapper.unmount())
+  await userEvent.click(await vi.waitFor(() => wrapper.get('[role=alert] button').element))
+  await vi.waitFor(() => expect(wrapper.text()).toContain('Read only'))
+  for (const line of lines) expect(wrapper.text()).toContain(line)
+  const saved = await exposed.value!.saveFile()
+  expect(new Uint8Array(await saved.arrayBuffer())).toEqual(bytes)
+})
+
 test('the size of a file chooses its screen', () => {
   const screenOf = (source?: Blob) => textContribution.createBinding({ source, fileName: 'a.log' } as never).component
   expect(screenOf()).toBe(OfficeTextEditor)

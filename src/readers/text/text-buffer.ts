@@ -15,6 +15,8 @@ export interface TextBufferOptions {
   readonly maxBytes?: number
   /** Found out from the file unless named. */
   readonly encoding?: string
+  /** Takes the file for UTF-8 whatever it holds: bytes that don't belong there become U+FFFD. Never save it. */
+  readonly isLenient?: boolean
   readonly signal?: AbortSignal
 }
 
@@ -48,7 +50,7 @@ export interface TextSaveOptions extends TextExportOptions {
 /** Opens a text of any encoding for editing. */
 export async function createTextBuffer(
   source: TextSource,
-  { maxBytes = DEFAULT_EDITING_BUDGET, encoding, signal }: TextBufferOptions = {},
+  { maxBytes = DEFAULT_EDITING_BUDGET, encoding, isLenient, signal }: TextBufferOptions = {},
 ): Promise<TextBuffer> {
   throwIfEditorTaskAborted(signal)
   assertBudget(maxBytes)
@@ -58,7 +60,7 @@ export async function createTextBuffer(
   }
   const [bytes] = await Promise.all([source instanceof Blob ? source.arrayBuffer() : source, loadFormatsKernel()])
   throwIfEditorTaskAborted(signal)
-  return new TextBuffer(bytes, { maxBytes, encoding })
+  return new TextBuffer(bytes, { maxBytes, encoding, isLenient })
 }
 
 function assertBudget(maxBytes: number): void {
@@ -79,12 +81,16 @@ export class TextBuffer {
   private isClosed = false
 
   /** The kernel must be loaded: `createTextBuffer` sees to that. */
-  constructor(source: TextSource, { maxBytes = DEFAULT_EDITING_BUDGET, encoding }: TextBufferOptions = {}) {
+  constructor(
+    source: TextSource,
+    { maxBytes = DEFAULT_EDITING_BUDGET, encoding, isLenient = false }: TextBufferOptions = {},
+  ) {
     assertBudget(maxBytes)
     if (source instanceof Blob) throw new TypeError('Use createTextBuffer() for blob sources.')
     const bytes = typeof source === 'string' ? new TextEncoder().encode(source) : new Uint8Array(source)
     if (bytes.length > maxBytes) throw new RangeError('Text exceeds the editing budget.')
-    this.kernel = new FormatsKernelDocument('text', encoding, { maxBytes, decodedContent: typeof source === 'string' })
+    const decodedContent = typeof source === 'string' || isLenient
+    this.kernel = new FormatsKernelDocument('text', encoding, { maxBytes, decodedContent })
     try {
       this.state = this.kernel.open(bytes)
     } catch (error) {

@@ -38,6 +38,7 @@ export const textEditorTexts = /* @__PURE__ */ defineTexts({
   'text.lines.one': ['{count} line', '{count} 行'],
   'text.lines.other': ['{count} lines', '{count} 行'],
   'text.position': ['Ln {line}, Col {column}', '第 {line} 行，第 {column} 列'],
+  'text.readDamaged': ['Read what can be read', '以只读方式显示可读内容'],
   'text.readOnly': ['Read only', '只读'],
   'text.redo': ['Redo', '重做'],
   'text.ribbon': ['Text editor ribbon', '文本编辑器功能区'],
