@@ -145,6 +145,18 @@ test('going to a long wrapped line, far away and never drawn, ends at its beginn
   }
 })
 
+test('a line of millions of characters wraps without being drawn whole', async () => {
+  const { wrapper } = await open(`${'many words '.repeat(300_000)}\nend`)
+  const root = wrapper.element as HTMLElement
+  let drawn = 0
+  const watcher = new MutationObserver(() => (drawn = Math.max(drawn, root.textContent.length)))
+  watcher.observe(root, { childList: true, characterData: true, subtree: true })
+  await wrapper.setProps({ wrap: true })
+  await expect.poll(() => root.querySelector('.cm-line')!.getBoundingClientRect().height).toBeGreaterThan(100_000)
+  watcher.disconnect()
+  expect(drawn).toBeLessThan(200_000)
+})
+
 test('a long text is searched while the page lives on, in both directions and around its ends', async () => {
   const { click, wrapper, status } = await open(`one\n${'a line\n'.repeat(300_000)}two`)
   // On a busy machine the search may be over before the keys' own answer comes.

@@ -18,6 +18,7 @@ import {
   EditorState,
   type Extension,
   type SelectionRange,
+  type StateEffect,
   type Transaction,
 } from '@codemirror/state'
 import {
@@ -179,10 +180,16 @@ export class TextView {
     buffer.adoptViewDocument(this.view.state.doc)
   }
 
-  /** The line that is read stays at the top: all lines above it may become higher or lower. */
+  /**
+   * What is read stays at the top: all lines above it may become higher or lower. The view is made anew, because the
+   * code editor would take a line of millions of characters for one as high as the piece of it that was drawn, and
+   * then draw all of it.
+   */
   setWrap(on: boolean): void {
-    const place = this.view.scrollSnapshot()
-    this.view.dispatch({ effects: [this.wrapping.reconfigure(on ? EditorView.lineWrapping : []), place] })
+    const { view } = this
+    const place = placeAtTop(view)
+    view.setState(view.state.update({ effects: this.wrapping.reconfigure(on ? EditorView.lineWrapping : []) }).state)
+    view.dispatch({ effects: place })
   }
 
   setLineNumbers(on: boolean): void {
@@ -400,6 +407,17 @@ function searchFromSight(view: EditorView): boolean {
     view.dispatch({ selection: { anchor: view.lineBlockAtHeight(scrollTop).from } })
   }
   return openSearchPanel(view)
+}
+
+/** In lines that are this long, the place within them counts. */
+const longLine = 10_000
+
+function placeAtTop(view: EditorView): StateEffect<unknown> {
+  const { left, top } = view.scrollDOM.getBoundingClientRect()
+  const x = left + (view.scrollDOM.querySelector('.cm-gutters')?.clientWidth ?? 0) + 10
+  const first = view.posAtCoords({ x, y: top + view.defaultLineHeight }, false)
+  if (view.state.doc.lineAt(first).length < longLine) return view.scrollSnapshot()
+  return EditorView.scrollIntoView(first, { y: 'start', x: 'start' })
 }
 
 /** A match that was out of view comes with the lines around it. */
