@@ -34,7 +34,7 @@ export const documents: DocumentKind<Opened> = {
   describe: ({ document, refusal }) => refusal ?? contentOf(document),
   save({ kernel, document, bytes }) {
     if (!document) return bytes
-    kernel.request({ op: 'initSave', texts: kernel.request({ op: 'texts' }) })
+    kernel.request({ op: 'initSave', document })
     return kernel.save()
   },
 }

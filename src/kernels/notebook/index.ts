@@ -4,6 +4,7 @@ import {
   exportXournal,
   type FindBrush,
   getBrushPlugin,
+  historyTexts,
   type NotebookDocument,
   NotebookHistory,
   type NotebookPage,
@@ -92,8 +93,8 @@ export const createKernel = defineKernel(() => {
       readonly: step((notebook, { value }: { value: boolean }) => {
         notebook.isReadonly = value
       }),
-      texts: ({ mostHistory }: { readonly mostHistory?: number }) =>
-        notebookTexts(live().document, live().stored(), mostHistory),
+      historyTexts: ({ mostHistory }: { readonly mostHistory?: number }) =>
+        historyTexts(live().document, live().stored(), mostHistory),
       initSave(source: SaveSource) {
         saveSource = source
         save = () => {

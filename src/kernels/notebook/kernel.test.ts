@@ -58,8 +58,10 @@ test('edits, undo and redo agree with a plain list of documents, and survive sav
     }
     expect(notebook.state().document).toBe(states[at])
   }
-  expect(notebook.kernel.request({ op: 'texts', mostHistory: 0 })).toMatchObject({ history: undefined })
-  notebook.kernel.request({ op: 'initSave', texts: notebook.kernel.request({ op: 'texts' }) })
+  expect(notebook.kernel.request({ op: 'historyTexts', mostHistory: 0 })).toMatchObject({ history: undefined })
+  const text = new TextEncoder().encode(JSON.stringify(notebook.state().document))
+  const texts = { notebook: text, ...notebook.kernel.request<object>({ op: 'historyTexts' }) }
+  notebook.kernel.request({ op: 'initSave', texts })
   const bytes = notebook.kernel.save()
   const again = OfficeKernelInstance.from(createKernel)
   let state = again.open<State>(bytes)

@@ -4,7 +4,7 @@ import { getBrushPlugin } from './brushes/registry'
 import { NotebookFailure } from './failure'
 import type { StoredHistory } from './history'
 import { decodeNotebookHistory, encodeNotebookHistory, HISTORY_READ_BYTES, HISTORY_WRITE_BYTES } from './history-record'
-import { joinParts, notebookParts, SharedTexts, type TextParts } from './page-facts'
+import { joinParts, notebookParts, pageText, SharedTexts, type TextParts } from './page-facts'
 import { NOTEBOOK_LIMITS, NOTEBOOK_MIME_TYPE, type NotebookDocument } from './records'
 import { checkPage, validateNotebook } from './validate'
 import { importXournal } from './xournal-import'
@@ -75,38 +75,41 @@ function listEntries(bytes: Uint8Array): Map<string, ZipEntry> {
   return entries
 }
 
-/** The JSON texts of an archive's two entries, with the list that both refer to. */
-export interface NotebookTexts {
+/** The undo states that a file holds, and the list that their text refers to. */
+export interface HistoryTexts {
   readonly shared: readonly string[]
-  readonly notebook: TextParts
   readonly history?: TextParts | undefined
 }
 
-export function notebookTexts(
+/** The JSON texts of an archive's two entries. */
+export interface NotebookTexts extends HistoryTexts {
+  readonly notebook: Uint8Array<ArrayBuffer>
+}
+
+export function historyTexts(
   document: NotebookDocument,
   history?: StoredHistory,
   mostHistory = HISTORY_WRITE_BYTES,
-): NotebookTexts {
+): HistoryTexts {
   const shared = new SharedTexts()
-  const notebook = notebookParts(document, shared)
   const size = document.pages.reduce((sum, page) => sum + checkPage(page).bytes, 0)
   const budget = Math.min(mostHistory, NOTEBOOK_LIMITS.bytes - size)
-  return {
-    shared: shared.texts,
-    notebook,
-    history: history && encodeNotebookHistory(document, history, shared, budget),
-  }
+  return { shared: shared.texts, history: history && encodeNotebookHistory(document, history, shared, budget) }
 }
 
+export const notebookTexts = (document: NotebookDocument, history?: StoredHistory): NotebookTexts => ({
+  notebook: encode(notebookParts(document, document.pages.map(pageText)).join('')),
+  ...historyTexts(document, history),
+})
+
 /** Equal notebooks give equal files. */
-export function writeNotebookArchive({ shared, notebook, history }: NotebookTexts): Uint8Array<ArrayBuffer> {
-  const content = encode(joinParts(notebook, shared))
-  if (content.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()
+export function writeNotebookArchive({ notebook, shared, history }: NotebookTexts): Uint8Array<ArrayBuffer> {
+  if (notebook.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()
   const record = history && encode(joinParts(history, shared))
-  const fits = record && content.length + record.length <= NOTEBOOK_LIMITS.bytes
+  const fits = record && notebook.length + record.length <= NOTEBOOK_LIMITS.bytes
   const archive = writeZip([
     createZipEntry('mimetype', encode(NOTEBOOK_MIME_TYPE)),
-    createZipEntry('notebook.json', content),
+    createZipEntry('notebook.json', notebook),
     ...(fits ? [createZipEntry('history.json', record)] : []),
   ])
   if (archive.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()

@@ -1,4 +1,11 @@
-export { notebookTexts, type NotebookTexts, readNotebookArchive, writeNotebookArchive } from './archive'
+export {
+  historyTexts,
+  type HistoryTexts,
+  notebookTexts,
+  type NotebookTexts,
+  readNotebookArchive,
+  writeNotebookArchive,
+} from './archive'
 export type {
   BrushDefinition,
   BrushParameter,
@@ -25,7 +32,7 @@ export { NotebookHistory, type StoredHistory } from './history'
 export { decodeNotebookHistory, encodeNotebookHistory } from './history-record'
 export { PathEraser } from './path-eraser'
 export * from './records'
-export { joinParts, SharedTexts } from './page-facts'
+export { joinParts, notebookParts, pageText, SharedTexts } from './page-facts'
 export { checkPage, isPictureSource, validateNotebook } from './validate'
 export { exportXournal, XOURNAL_MIME_TYPE } from './xournal-export'
 export { expandGzip, importXournal } from './xournal-import'

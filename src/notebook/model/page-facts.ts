@@ -68,8 +68,8 @@ export const joinParts = (parts: TextParts, shared: readonly string[]): string =
   parts.map((part) => (typeof part === 'number' ? shared[part]! : part)).join('')
 
 /** Items of a list with commas between them. */
-function listed<Item>(items: readonly Item[], partsOf: (item: Item) => TextParts): (string | number)[] {
-  const parts: (string | number)[] = []
+function listed<Item, Part>(items: readonly Item[], partsOf: (item: Item) => readonly Part[]): (string | Part)[] {
+  const parts: (string | Part)[] = []
   for (const [index, item] of items.entries()) {
     if (index) parts.push(',')
     for (const part of partsOf(item)) parts.push(part)
@@ -78,14 +78,17 @@ function listed<Item>(items: readonly Item[], partsOf: (item: Item) => TextParts
 }
 
 /** JSON of a record with a list that is given in parts. */
-const recordParts = (own: object, name: string, items: TextParts): (string | number)[] => [
+const recordParts = <Part>(own: object, name: string, items: readonly Part[]): (string | Part)[] => [
   `${JSON.stringify(own).slice(0, -1)},"${name}":[`,
   ...items,
   ']}',
 ]
 
 /** JSON text of a page; the caller says what stands for each element. */
-export function pageParts(page: NotebookPage, partOf: (element: NotebookElement) => string | number): TextParts {
+export function pageParts<Part>(
+  page: NotebookPage,
+  partOf: (element: NotebookElement) => Part,
+): readonly (string | Part)[] {
   const { layers, background, ...own } = page
   const layerParts = ({ elements, ...layer }: NotebookLayer) =>
     recordParts(
@@ -97,14 +100,18 @@ export function pageParts(page: NotebookPage, partOf: (element: NotebookElement)
   return background ? [...parts.slice(0, -1), '],"background":', partOf(background), '}'] : parts
 }
 
-export function notebookParts({ pages, ...own }: NotebookDocument, shared: SharedTexts): TextParts {
-  const partOf = (element: NotebookElement) => shared.numberOf(element)
-  return recordParts(
-    own,
+export const pageText = (page: NotebookPage): string => pageParts(page, (element) => JSON.stringify(element)).join('')
+
+/** JSON text of a notebook around those of its pages, whatever holds them. */
+export const notebookParts = <PageText>(
+  notebook: NotebookDocument,
+  pages: readonly PageText[],
+): (string | PageText)[] =>
+  recordParts(
+    { ...notebook, pages: undefined },
     'pages',
-    listed(pages, (page) => pageParts(page, partOf)),
+    listed(pages, (page) => [page]),
   )
-}
 
 /** Length of the page's text without its elements. */
 export function frameBytes(page: NotebookPage): number {

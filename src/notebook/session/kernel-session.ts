@@ -1,14 +1,16 @@
-import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { keepingSlice, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
 import { loadKernelBesideScript, type KernelModule, OfficeKernelInstance } from '@/core/kernels'
 import {
   type BrushRules,
   draftPage,
+  type HistoryTexts,
   listBrushPlugins,
   type NotebookDocument,
   type NotebookPage,
   NOTEBOOK_MIME_TYPE,
-  type NotebookTexts,
+  notebookParts,
   type PageDraft,
+  pageText,
   pointWidth,
   type StoredHistory,
   XOURNAL_MIME_TYPE,
@@ -65,6 +67,8 @@ export class NotesKernelSession {
   private readonly listeners = new Set<() => void>()
   /** The file was damaged, and this is what could be read. */
   readonly isDamaged: boolean
+  /** From the last file: most pages are the same in the next one. */
+  private pageTexts: ReadonlyMap<NotebookPage, Blob> = new Map()
 
   private constructor(
     private readonly kernel: OfficeKernelInstance,
@@ -155,8 +159,26 @@ export class NotesKernelSession {
    */
   async exportNotebook(signal?: AbortSignal, mostHistory?: number): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
-    const texts = this.kernel.request<NotebookTexts>({ op: 'texts', mostHistory })
-    return new Blob([await saveNotebookInWorker(this.module, texts, signal)], { type: NOTEBOOK_MIME_TYPE })
+    const { document } = this
+    const texts = this.kernel.request<HistoryTexts>({ op: 'historyTexts', mostHistory })
+    const notebook = await this.textOf(document, signal)
+    return new Blob([await saveNotebookInWorker(this.module, { ...texts, notebook }, signal)], {
+      type: NOTEBOOK_MIME_TYPE,
+    })
+  }
+
+  /** Made page by page, so that somebody can write on. It asks no kernel: the notebook may be closed meanwhile. */
+  private async textOf(document: NotebookDocument, signal?: AbortSignal): Promise<Blob> {
+    const texts = new Map<NotebookPage, Blob>()
+    let end = performance.now() + keepingSlice()
+    for (const page of document.pages) {
+      texts.set(page, this.pageTexts.get(page) ?? new Blob([pageText(page)]))
+      if (performance.now() < end) continue
+      await yieldToPage(signal)
+      end = performance.now() + keepingSlice()
+    }
+    this.pageTexts = texts
+    return new Blob(notebookParts(document, [...texts.values()]))
   }
 
   async exportXopp(signal?: AbortSignal): Promise<Blob> {

@@ -1,16 +1,22 @@
 import { type KernelModule, OfficeKernelInstance, runOffPage } from '@/core/kernels'
-import type { NotebookTexts } from '../model'
+import type { HistoryTexts } from '../model'
+
+/** A notebook on its way to the worker: a Blob crosses without being copied. */
+export interface SentNotebook extends HistoryTexts {
+  readonly notebook: Blob
+}
 
 interface SaveRequest {
   readonly module: KernelModule
-  readonly texts: NotebookTexts
+  readonly texts: SentNotebook
 }
 
 /** The bytes of a notebook file. */
 export async function saveNotebook({ module, texts }: SaveRequest): Promise<Uint8Array<ArrayBuffer>> {
+  const notebook = new Uint8Array(await texts.notebook.arrayBuffer())
   const kernel = await OfficeKernelInstance.create(module)
   try {
-    kernel.request({ op: 'initSave', texts })
+    kernel.request({ op: 'initSave', texts: { ...texts, notebook } })
     return kernel.save()
   } finally {
     kernel.close()
@@ -23,6 +29,6 @@ const startWorker = () =>
 /** Packs the notebook without holding up the page; where no worker starts, on the page itself. */
 export const saveNotebookInWorker = (
   module: KernelModule,
-  texts: NotebookTexts,
+  texts: SentNotebook,
   signal?: AbortSignal,
 ): Promise<Uint8Array<ArrayBuffer>> => runOffPage(startWorker, saveNotebook, { module, texts }, signal)
