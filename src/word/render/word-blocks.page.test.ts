@@ -192,6 +192,7 @@ test('a picture that is a little wider than its line has no empty line below it'
 
 test.each([
   ['its letters are larger than those of its style', 'Title', 48, 90, 1],
+  ['smaller letters go on for many lines', 'Small words. '.repeat(55), 8, 90, 1],
   ['it is a thin rule', '', 11, 1, 1],
   ['it is a thin rule with more room below its line', '', 11, 1, 1.5],
 ])('a line with a picture is as high as laid out where %s', (_, text, fontSizePt, heightPx, lineSpacing) => {

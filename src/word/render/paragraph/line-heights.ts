@@ -203,10 +203,11 @@ function linesOf(
     }
   }
   return {
-    height: hasObject ? objectLine : '0',
+    height: '0',
     emptyHeight,
     shiftPt: 0,
-    ...objects,
+    // Only their own lines are as high as objects ask.
+    ...(hasObject && { belowObjectPx: belowObject }),
     breakHeights,
     ...(markerAbove !== undefined && { markerAbovePx: markerAbove }),
     guideHeightPx(run, guidePt) {
