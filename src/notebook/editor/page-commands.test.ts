@@ -8,7 +8,7 @@ import {
   shapeStrokePoints,
   type StrokeElement,
 } from '../model'
-import { arrangeElements, connectShapes, elementIdsOf, withWritten } from './page-commands'
+import { arrangeElements, connectShapes, elementIdsOf, makeSheet, withWritten } from './page-commands'
 
 const picture = (id: string, x: number, y: number, width: number, height: number): ImageElement => ({
   id,
@@ -65,4 +65,15 @@ test('work that comes back leaves what was written since the notebook was opened
   ]
   const pages = withWritten(kept, present, new Set(['old', 'taken out']))
   expect(pages.map(elementIdsOf)).toEqual([['old', 'kept', 'new'], [], ['beside']])
+})
+
+test.each<[string, [x: number, y: number, width: number, height: number], { x: number; y: number; width: number }]>([
+  ['stays where it fits', [40, 50, 100, 100], { x: 40, y: 50, width: 100 }],
+  ['comes from elsewhere', [-900, 50, 100, 100], { x: 36, y: 50, width: 100 }],
+  ['gets smaller where it has no room', [10, 4000, 1200, 600], { x: 36, y: 36, width: 528 }],
+])('what a board holds %s on a sheet', (_, place, expected) => {
+  const page = draftPage({ ...createNotebookPage(), infinite: true })
+  page.layers[0]!.elements = [picture('a', ...place)]
+  makeSheet(page, 600, 600)
+  expect(page.layers[0]!.elements[0]).toMatchObject(expected)
 })

@@ -20,6 +20,7 @@ import {
   type Point,
   pointsBounds,
   rerouteConnectors,
+  scaleElementsToBox,
   type Scene,
   type StrokeElement,
   type Tape,
@@ -92,13 +93,20 @@ export function keepOnSheet(page: PageDraft): void {
   }
 }
 
-/** Makes the page a sheet of that size. What a board holds moves onto it where it lies elsewhere. */
+/** Left free beside what comes from a board, where there is room. */
+const MARGIN = 36
+
+/** Makes the page a sheet of that size. What a board holds moves onto it where it lies elsewhere, smaller if it must. */
 export function makeSheet(page: PageDraft, width: number, height: number): void {
-  const content = isInfiniteBoard(page) && elementsBounds(page.layers.flatMap(({ elements }) => elements))
+  const written = isInfiniteBoard(page) && elementsBounds(page.layers.flatMap(({ elements }) => elements))
   Object.assign(page, { infinite: false, width, height })
-  if (!content) return
+  if (!written) return
+  const isLarge = written.width > width || written.height > height
+  const scale = isLarge ? Math.min((width - 2 * MARGIN) / written.width, (height - 2 * MARGIN) / written.height) : 1
+  const content = { ...written, width: written.width * scale, height: written.height * scale }
+  if (isLarge) shrinkContent(page, written, scale)
   const within = (start: number, size: number, room: number) =>
-    start >= 0 && start + size <= room ? 0 : Math.max(0, Math.min(36, (room - size) / 2)) - start
+    !isLarge && start >= 0 && start + size <= room ? 0 : Math.max(0, Math.min(MARGIN, (room - size) / 2)) - start
   const [dx, dy] = [within(content.x, content.width, width), within(content.y, content.height, height)]
   if (!dx && !dy) return
   const move = <Item extends Point>(item: Item): Item => ({ ...item, x: item.x + dx, y: item.y + dy })
@@ -106,6 +114,31 @@ export function makeSheet(page: PageDraft, width: number, height: number): void 
   if (page.background) page.background = move(page.background)
   if (page.tapes) page.tapes = page.tapes.map(move)
   if (page.scenes) page.scenes = page.scenes.map(move)
+}
+
+/** All that lies on the page, ink and its width too, as in a smaller picture of it. */
+function shrinkContent(page: PageDraft, from: Box, scale: number): void {
+  const smaller = <Item extends Box>(item: Item, least: number): Item => ({
+    ...item,
+    x: from.x + (item.x - from.x) * scale,
+    y: from.y + (item.y - from.y) * scale,
+    width: Math.max(least, item.width * scale),
+    height: Math.max(least, item.height * scale),
+  })
+  const to = { ...from, width: from.width * scale, height: from.height * scale }
+  const ink = (width: number) => Math.max(0.1, width * scale)
+  for (const layer of page.layers) {
+    layer.elements = scaleElementsToBox(layer.elements, from, to).map((element) => {
+      if (element.kind !== 'stroke') return element
+      const points = element.points.map((point) =>
+        point.width === undefined ? point : { ...point, width: ink(point.width) },
+      )
+      return { ...element, width: ink(element.width), points }
+    })
+  }
+  if (page.background) page.background = smaller(page.background, 1)
+  if (page.tapes) page.tapes = page.tapes.map((tape) => smaller(tape, 4))
+  if (page.scenes) page.scenes = page.scenes.map((scene) => smaller(scene, 1))
 }
 
 export function boxOnSheet(page: Pick<NotebookPage, 'width' | 'height'>, box: Box): Box {
