@@ -10,6 +10,13 @@ const arrows: Readonly<Record<string, Point>> = {
   ArrowDown: { x: 0, y: 1 },
 }
 
+/** What takes away the things that have handles. */
+function removalOf({ notebook, selection, tapes, photos }: NotesEditor): (() => unknown) | undefined {
+  if (notebook.selected.value.length) return selection.remove
+  if (tapes.isEditing.value) return tapes.removeActive
+  return photos.isAdjusting.value ? photos.removeBackground : undefined
+}
+
 /** Shortcuts of an open notebook. Fields keep their own keys. */
 export function handleEditorKey(editor: NotesEditor, event: KeyboardEvent, save: () => void): void {
   const { notebook, selection, panel, photos, isSampling, canvas, texts, view } = editor
@@ -41,6 +48,7 @@ export function handleEditorKey(editor: NotesEditor, event: KeyboardEvent, save:
     return
   }
   if (panel.value || !editor.canWrite.value) return
+  const remove = key === 'delete' || key === 'backspace' ? removalOf(editor) : undefined
   if (isCommand && (key === 'z' || key === 'y')) {
     consume()
     notebook.step(event.shiftKey || key === 'y' ? 'redo' : 'undo')
@@ -51,9 +59,9 @@ export function handleEditorKey(editor: NotesEditor, event: KeyboardEvent, save:
   } else if (isCommand && key === 'd' && selected.value.length) {
     consume()
     selection.duplicate()
-  } else if ((key === 'delete' || key === 'backspace') && selected.value.length) {
+  } else if (remove) {
     consume()
-    selection.remove()
+    remove()
   } else if (key === 'escape') {
     texts.drop()
     selected.value = []
