@@ -658,7 +658,9 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   function press(event: PointerEvent) {
+    const wasFollowing = following !== undefined
     clearTimeout(following)
+    following = undefined
     const { value: slide } = selection.slide
     const node = event.target as Element
     if (event.button > 0 || !slide || slide.loadError || !view.sheet.value) return
@@ -711,9 +713,16 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const hasControl = event.ctrlKey || event.metaKey
     const link = linkAt(view.sheet.value, event)
     // Who is at work on a text means its words, not where they lead. A first click on a cell selects nothing yet.
-    const isFollowed = link && (hasControl || !deck.isEditable.value || (isToSlide(link) && !wasSelected && !isSecond))
+    const meansWords = wasSelected || (isSecond && wasFollowing)
+    const isFollowed = link && (hasControl || !deck.isEditable.value || (isToSlide(link) && !meansWords))
     const go = isFollowed && (() => followLink(link, deck, selection))
-    const follow = go && (hasControl || !deck.isEditable.value ? go : () => (following = setTimeout(go, SECOND_CLICK)))
+    const goLater = () => {
+      following = setTimeout(() => {
+        following = undefined
+        if (go) go()
+      }, SECOND_CLICK)
+    }
+    const follow = go && (hasControl || !deck.isEditable.value ? go : goLater)
     if (hasControl && !event.shiftKey && !wasSelected) {
       // Dragged with Ctrl it is copied, without what happens to be selected; a click adds it to that.
       const drag = () => {

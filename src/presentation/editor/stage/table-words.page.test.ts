@@ -40,12 +40,12 @@ test('a drag over words of a table selects them, also in a table that nobody has
 
 test('a double click on a cell’s words that lead to another slide chooses them', async () => {
   const deck = Deck.create()
-  deck.run({ type: 'addTable', slideId: '256', values: [['Harbour']], x: 100, y: 100, width: 300, height: 60 })
+  deck.run({ type: 'addTable', slideId: '256', values: [['7-Harbour']], x: 100, y: 100, width: 300, height: 60 })
   const range = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 }
   const textStyle = { hyperlinkAction: 'ppaction://hlinkshowjump?jump=nextslide' }
   deck.run({ type: 'updateTableCellStyle', slideId: '256', elementId: deck.element('table').id, range, textStyle })
   const stage = await openDeck(deck)
-  await stage.getByText('Harbour').dblClick({ force: true })
+  await stage.getByText('7-Harbour').dblClick({ force: true })
   await expect.poll(() => getSelection()!.toString()).toBe('Harbour')
 })
 

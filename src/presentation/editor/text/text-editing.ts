@@ -10,7 +10,7 @@ import {
   type TextChange,
   withChange,
 } from '@/text/differences'
-import { splitGraphemes, unspacedWordAt } from '@/text/scripts'
+import { splitGraphemes, wholeWordAt } from '@/text/scripts'
 import { followSelection, keepDragStart, selectAnew } from '@/ui/base'
 import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
@@ -101,9 +101,6 @@ export interface TextEditing {
   /** Gives the keyboard back to the text, as it was selected. */
   focus(): void
 }
-
-/** Numbers keep the signs between their digits. */
-const WORDS = /(?:[\p{L}\p{M}\p{N}_'’-]|(?<=\p{N})[.,](?=\p{N}))+/gu
 
 /** Whoever pauses for so long begins a step of its own to undo, in milliseconds. */
 export const STEP_PAUSE = 700
@@ -813,15 +810,10 @@ export function useTextEditing(
       }
       const pressedSign = isBefore ? splitGraphemes(line.slice(0, offset)).at(-1)! : ''
       if (/^[^\p{L}\p{M}\p{N}_'’\s-]/u.test(pressedSign)) return choose(offset - pressedSign.length, offset)
-      const at = isBefore && !pressedSign.trim() ? offset - 1 : offset
-      const around = Array.from(line.matchAll(WORDS)).find(
-        ({ index, 0: word }) => index <= at && index + word.length >= at,
-      )
-      const start = around?.index ?? at
-      const end = start + (around?.[0].length ?? 0)
       const letter = isBefore ? offset - 1 : offset
-      const word = unspacedWordAt(line.slice(start, end), Math.max(0, Math.min(letter, end - 1) - start))
-      choose(start + word.start, start + word.end)
+      const { start, end } = wholeWordAt(line, letter) ??
+        wholeWordAt(line, letter - 1) ?? { start: offset, end: offset }
+      choose(start, end)
     },
     leaveSelection() {
       const { value: now } = range
