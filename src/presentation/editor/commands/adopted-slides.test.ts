@@ -14,6 +14,7 @@ import {
 } from '../../model'
 import { adoptedElements, adoptingActions, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
 import { withFittedPlaces } from './fitted-places'
+import { isSelectable } from '../deck-selection'
 import { fixedChart } from './fixed-chart'
 import { portableRecords } from './portable-records'
 
@@ -278,7 +279,7 @@ test.each(['source', 'destination'] as const)('the title of an upright slide (%s
   expect(title!.width).toBeLessThan((540 / 960) * 540)
 })
 
-test('a broad slide with its own look keeps its title on the band and picture behind it, also on an upright page', () => {
+test('a broad slide with its own look keeps its title on the band and picture behind it, also on an upright page, and nobody takes hold of the ground', () => {
   const [source, target] = [session(), session()]
   applyEditorActions(target, [{ type: 'updateSlideSize', width: 540, height: 960 }])
   const { slides, slideSize, ...found } = source.peekDocument()
@@ -287,24 +288,27 @@ test('a broad slide with its own look keeps its title on the band and picture be
   const { width, height } = slideSize
   const words = { ...title, paragraphs: [{ runs: [{ text: 'Ships' }] }] }
   const band = { id: 'm.1', type: 'shape', shapeType: 'rect', x: 0, y: title.y, width, height: title.height } as const
+  const panel = { ...band, id: 'm.2', x: width / 10, y: height / 10, width: width * 0.8, height: height * 0.8 } as const
+  const art = [panel, band].map((one) => ({ ...one, sourceTransform: { inheritedProjection: true } }))
   const image = { src: 'data:image/png;base64,AA==' }
   const shown: PptxSlide = {
     ...slide,
-    elements: [{ ...band, sourceTransform: { inheritedProjection: true } }, words],
+    elements: [...art, words],
     inheritedBackgroundFill: { type: 'image', image },
   }
   const deck = { ...found, slideSize, slides: [shown] }
   applyEditorActions(target, adoptingActions(foreignSlides(deck, [shown]), 'source', target, 1).actions)
   const boxes = target
     .peekDocument()
-    .slides[1]!.elements.map((one) => [one.type, Math.round(one.y), Math.round(one.width)])
+    .slides[1]!.elements.map((one) => [one.type, Math.round(one.y), Math.round(one.width), isSelectable(one)])
   const scale = 540 / width
   const top = (960 - height * scale) / 2
   const titleTop = Math.round(top + title.y * scale)
   expect(boxes).toEqual([
-    ['image', Math.round(top), 540],
-    ['shape', titleTop, 540],
-    ['text', titleTop, Math.round(title.width * scale)],
+    ['image', Math.round(top), 540, false],
+    ['shape', Math.round(top + (height / 10) * scale), 432, false],
+    ['shape', titleTop, 540, true],
+    ['text', titleTop, Math.round(title.width * scale), true],
   ])
 })
 

@@ -108,6 +108,7 @@ function withPictureBehind(slide: PptxForeignSlide, { slideSize, theme }: Foreig
     ...(crop && { crop }),
     ...(fillRect && { fillRect }),
     ...(effects && { imageEffects: effects }),
+    locks: { noSelection: true },
   }
   return {
     ...rest,
@@ -126,8 +127,12 @@ function withAllPlaces(slide: PptxForeignSlide, look: SlideLook, foreign: Foreig
   const isPlain = (one: PptxElement) => /^(?:shape|image)$/.test(one.type) || !holdsSomething(one)
   const isBand = (one: PptxElement) =>
     isPlain(one) && (width > height ? one.height > 0.9 * height : one.width > 0.9 * width)
+  // Nobody means the ground of all by a press beside the objects.
+  const isGround = (one: PptxElement) =>
+    look === 'source' && isInheritedProjection(one) && isPlain(one) && one.width * one.height > (width * height) / 2
   const { elements, ...rest } = look === 'source' ? withPictureBehind(slide, foreign) : slide
-  const placed = elements.map((element): PptxElement => {
+  const placed = elements.map((found): PptxElement => {
+    const element: PptxElement = isGround(found) ? { ...found, locks: { ...found.locks, noSelection: true } } : found
     const isPlaced = isInheritedProjection(element)
       ? look === 'source' && !isBand(element)
       : element.sourceTransform?.inherited
