@@ -78,11 +78,19 @@ test('letters with a colour from their layout say it themselves on a slide that 
 
 test('charts of the newer kinds come along in their colours', () => {
   const { theme } = session().peekDocument()
-  const paint = (color: string) =>
-    `<cx:chartSpace><cx:plotArea><a:solidFill>${color}</a:solidFill></cx:plotArea></cx:chartSpace>`
-  const waterfall = { chart: { series: [{ color: '#102030' }] }, chartXml: paint('<a:schemeClr val="dk1"/>') }
-  const { chartXml } = fixedChart(waterfall as unknown as PptxChartElement, { ...theme!, colors: { dk1: 'CC0000' } })
-  expect(chartXml).toBe(paint('<a:srgbClr val="CC0000"/>'))
+  const paint = (color: string) => `<a:solidFill>${color}</a:solidFill>`
+  const own = (index: number, color: string) =>
+    `<cx:dataPt idx="${index}"><cx:spPr>${paint(`<a:srgbClr val="${color}"/>`)}</cx:spPr></cx:dataPt>`
+  const series = (points = '') =>
+    `<cx:series layoutId="waterfall"><cx:tx><cx:v>Tons</cx:v></cx:tx>${points}<cx:dataLabels><cx:spPr/></cx:dataLabels></cx:series>`
+  const markup = (color: string, points?: string) =>
+    `<cx:chartSpace><cx:plotArea>${paint(color)}${series(points)}</cx:plotArea></cx:chartSpace>`
+  const chart = { series: [{ color: '#102030', values: [1, -2, 3], subtotals: [2] }] }
+  const waterfall = { chart, chartXml: markup('<a:schemeClr val="dk1"/>') }
+  const colors = { dk1: 'CC0000', accent2: '00BB00', accent3: '0000AA' }
+  const { chartXml } = fixedChart(waterfall as unknown as PptxChartElement, { ...theme!, colors })
+  const points = own(0, '102030') + own(1, '00BB00') + own(2, '0000AA')
+  expect(chartXml).toBe(markup('<a:srgbClr val="CC0000"/>', points))
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { ChartEdit, isExtendedChart } from '@/graphics/charts'
+import { ChartEdit, isExtendedChart, type RenderChart } from '@/graphics/charts'
 import { escapeXml10Attribute } from '@/ooxml'
 import {
   parseThemeColorReference,
@@ -26,6 +26,33 @@ function hasPaint(series: string): boolean {
   return /Fill\b/.test(isStroked ? own : own.replace(/<(\w+:)?ln\b[\s\S]*?<\/\1?ln>/, ''))
 }
 
+const SERIES = /<cx:series\b([^>]*)>(?:\s*<cx:tx>[\s\S]*?<\/cx:tx>)?/g
+
+/**
+ * Markup of the newer kinds whose series say the colours that they have by themselves. In a waterfall, what rises, what
+ * falls and what sums up have one each.
+ */
+function withSeriesColors(
+  markup: string,
+  all: RenderChart['series'],
+  accentOf: (number: number) => string | undefined,
+): string {
+  const left = [...all]
+  const paint = (color: string) => `<cx:spPr><a:solidFill><a:srgbClr val="${color.slice(-6)}"/></a:solidFill></cx:spPr>`
+  return markup.replace(SERIES, (start, attributes: string, at: number) => {
+    if (/\bhidden="1"|"paretoLine"/.test(attributes)) return start
+    const { color, values = [], subtotals = [] } = left.shift() ?? {}
+    const isPainted = /^\s*<cx:(?:spPr|valueColors|dataPt)\b/.test(markup.slice(at + start.length))
+    if (isPainted || !isPlain(color)) return start
+    if (!attributes.includes('"waterfall"')) return start + paint(color)
+    const points = values.map((value, index) => {
+      const accent = subtotals.includes(index) ? accentOf(3) : (value ?? 0) < 0 ? accentOf(2) : undefined
+      return `<cx:dataPt idx="${index}">${paint(accent ?? color)}</cx:dataPt>`
+    })
+    return start + points.join('')
+  })
+}
+
 /**
  * A chart with its colours and font written out, so that it looks the same in presentations with other themes: those that
  * its markup names, and those that its series, lines and texts have because the markup says nothing.
@@ -46,8 +73,9 @@ export function fixedChart(element: PptxChartElement, theme: PptxTheme | undefin
     if (!digits) return whole
     return `<${prefix}srgbClr val="${digits}"${changes ? `>${changes}</${prefix}srgbClr>` : '/>'}`
   })
-  // Nothing more can be said in parts of the newer kinds.
-  if (isExtendedChart(named)) return { ...element, chartXml: named }
+  if (isExtendedChart(named)) {
+    return { ...element, chartXml: withSeriesColors(named, chart.series, (number) => digitsOf(`accent${number}`)) }
+  }
   const edit = new ChartEdit(named)
   const hasMarks = /<(?:\w+:)?marker val="1"/.test(named)
   const written = named.match(/<(\w+:)?ser>[\s\S]*?<\/\1?ser>/g) ?? []
