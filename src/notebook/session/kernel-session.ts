@@ -162,9 +162,8 @@ export class NotesKernelSession {
     const { document } = this
     const texts = this.kernel.request<HistoryTexts>({ op: 'historyTexts', mostHistory })
     const notebook = await this.textOf(document, signal)
-    return new Blob([await saveNotebookInWorker(this.module, { ...texts, notebook }, signal)], {
-      type: NOTEBOOK_MIME_TYPE,
-    })
+    const file = await saveNotebookInWorker(this.module, { ...texts, notebook }, signal)
+    return new Blob([file], { type: NOTEBOOK_MIME_TYPE })
   }
 
   /** Made page by page, so that somebody can write on. It asks no kernel: the notebook may be closed meanwhile. */

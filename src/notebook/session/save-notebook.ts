@@ -1,7 +1,7 @@
 import { type KernelModule, OfficeKernelInstance, runOffPage } from '@/core/kernels'
 import type { HistoryTexts } from '../model'
 
-/** A notebook on its way to the worker: a Blob crosses without being copied. */
+/** A notebook on its way to the worker. Blobs cross without being copied, there and back. */
 export interface SentNotebook extends HistoryTexts {
   readonly notebook: Blob
 }
@@ -11,13 +11,13 @@ interface SaveRequest {
   readonly texts: SentNotebook
 }
 
-/** The bytes of a notebook file. */
-export async function saveNotebook({ module, texts }: SaveRequest): Promise<Uint8Array<ArrayBuffer>> {
+/** The notebook file. */
+export async function saveNotebook({ module, texts }: SaveRequest): Promise<Blob> {
   const notebook = new Uint8Array(await texts.notebook.arrayBuffer())
   const kernel = await OfficeKernelInstance.create(module)
   try {
     kernel.request({ op: 'initSave', texts: { ...texts, notebook } })
-    return kernel.save()
+    return new Blob([kernel.save()])
   } finally {
     kernel.close()
   }
@@ -27,8 +27,5 @@ const startWorker = () =>
   new Worker(new URL('./save-worker.ts', import.meta.url), { type: 'module', name: 'vornhall-notebook-save' })
 
 /** Packs the notebook without holding up the page; where no worker starts, on the page itself. */
-export const saveNotebookInWorker = (
-  module: KernelModule,
-  texts: SentNotebook,
-  signal?: AbortSignal,
-): Promise<Uint8Array<ArrayBuffer>> => runOffPage(startWorker, saveNotebook, { module, texts }, signal)
+export const saveNotebookInWorker = (module: KernelModule, texts: SentNotebook, signal?: AbortSignal): Promise<Blob> =>
+  runOffPage(startWorker, saveNotebook, { module, texts }, signal)
