@@ -1591,6 +1591,11 @@ test('a style that gives the whole table one ground shows it below the cells', (
   expect(fillOf(0)).toBe(`#${accent1}`)
   expect(fillOf(1)).toMatch(/^#/)
   expect(fillOf(1)).not.toBe(fillOf(0))
+  const clear = '<a:solidFill><a:schemeClr val="accent2"><a:alpha val="0"/></a:schemeClr></a:solidFill>'
+  const cleared = deck.rewritten({
+    'ppt/slides/slide2.xml': (markup) => markup.replace('</a:tcPr>', `${clear}</a:tcPr>`),
+  })
+  expect(cleared.element('table', 1).rows[0]!.cells[0]!.fill).toBe(`#${accent1}`)
 })
 
 test('a table from another presentation takes the name of its style along only where that is known', () => {

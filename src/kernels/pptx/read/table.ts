@@ -89,7 +89,7 @@ export class CellReader {
     const { rowSpan, gridSpan, hMerge, vMerge } = cell?.attributes ?? {}
     const { marL, marR, marT, marB, anchor, anchorCtr, vert, horzOverflow } = properties?.attributes ?? {}
     const own = fillElementOf(properties)
-    const fill = own ? readFill(own, scope) : this.seenFill(regions)
+    const fill = this.seenFill(own ? readFill(own, scope) : this.regionFill(regions))
     const { borders, refs } = this.bordersOf(properties, regions, place)
     if (fill?.ref) refs.fill = fill.ref
     const span = (text: string | undefined) => {
@@ -120,18 +120,18 @@ export class CellReader {
     })
   }
 
-  /** What the style paints in a cell, above the ground that it may give to the whole table. */
-  private seenFill(regions: readonly XmlElement[]): ReadFill | undefined {
-    const fill = this.regionFill(regions)
+  /** What is painted in a cell, with the ground that its style may give to the whole table below it. */
+  private seenFill(fill: ReadFill | undefined): ReadFill | undefined {
     const { palette } = this.scope.inheritance
     const background = childOf(this.style, 'a:tblBg')
     const ground =
       readColor(childOf(background, 'a:fillRef'), palette) ??
       readColor(findIn(background, 'a:fill', 'a:solidFill'), palette)
     if (!ground) return fill
-    if (!fill?.color) return { type: 'solid', color: ground.css, ...(ground.ref && { ref: ground.ref }) }
-    const [upper, lower] = [channelsOf(fill.color), channelsOf(ground.css)]
-    if (fill.type !== 'solid' || upper.alpha === 1) return fill
+    if (fill && !/^(?:none|solid)$/.test(fill.type)) return fill
+    const [upper, lower] = [fill?.color ? channelsOf(fill.color) : undefined, channelsOf(ground.css)]
+    if (!upper?.alpha) return { type: 'solid', color: ground.css, ...(ground.ref && { ref: ground.ref }) }
+    if (upper.alpha === 1) return fill
     const mix = (index: 0 | 1 | 2) => upper.rgb[index] * upper.alpha + lower.rgb[index] * (1 - upper.alpha)
     return { type: 'solid', color: cssOfChannels({ rgb: [mix(0), mix(1), mix(2)], alpha: 1 }) }
   }
