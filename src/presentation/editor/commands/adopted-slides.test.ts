@@ -318,6 +318,14 @@ test('a broad slide with its own look keeps its title on the band and picture be
     ['shape', titleTop, 540, true],
     ['text', titleTop, Math.round(title.width * scale), true],
   ])
+  const other = session()
+  applyEditorActions(other, adoptingActions(foreignSlides(deck, [shown]), 'source', other, 1).actions)
+  const { elements } = other.peekDocument().slides[1]!
+  expect(elements.map((one) => [one.type, isSelectable(one)])).toEqual([
+    ['shape', false],
+    ['shape', true],
+    ['text', true],
+  ])
 })
 
 test('a table of the layout stays as wide as what stands on it when an upright slide comes to broad ones', () => {

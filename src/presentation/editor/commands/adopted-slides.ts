@@ -117,6 +117,18 @@ function withPictureBehind(slide: PptxForeignSlide, { slideSize, theme }: Foreig
   }
 }
 
+const isPlain = (element: PptxElement) => /^(?:shape|image)$/.test(element.type) || !holdsSomething(element)
+
+/** What a master shows behind all can't be chosen here, either: nobody means it by a press beside the objects. */
+function withFixedGround(slide: PptxForeignSlide, { width, height }: PptxDocument['slideSize']): PptxForeignSlide {
+  const isGround = (one: PptxElement) =>
+    isInheritedProjection(one) && isPlain(one) && one.width * one.height > (width * height) / 2
+  const elements = slide.elements.map((one): PptxElement =>
+    isGround(one) ? { ...one, locks: { ...one.locks, noSelection: true } } : one,
+  )
+  return { ...slide, elements }
+}
+
 /**
  * Upright slides stay together in the middle of broad ones, and the other way round: no title goes away from its texts.
  * With their own look, slides bring what their master shows. Only bands across the slide still reach from edge to edge,
@@ -124,15 +136,10 @@ function withPictureBehind(slide: PptxForeignSlide, { slideSize, theme }: Foreig
  */
 function withAllPlaces(slide: PptxForeignSlide, look: SlideLook, foreign: ForeignSlides): PptxForeignSlide {
   const { width, height } = foreign.slideSize
-  const isPlain = (one: PptxElement) => /^(?:shape|image)$/.test(one.type) || !holdsSomething(one)
   const isBand = (one: PptxElement) =>
     isPlain(one) && (width > height ? one.height > 0.9 * height : one.width > 0.9 * width)
-  // Nobody means the ground of all by a press beside the objects.
-  const isGround = (one: PptxElement) =>
-    look === 'source' && isInheritedProjection(one) && isPlain(one) && one.width * one.height > (width * height) / 2
   const { elements, ...rest } = look === 'source' ? withPictureBehind(slide, foreign) : slide
-  const placed = elements.map((found): PptxElement => {
-    const element: PptxElement = isGround(found) ? { ...found, locks: { ...found.locks, noSelection: true } } : found
+  const placed = elements.map((element): PptxElement => {
     const isPlaced = isInheritedProjection(element)
       ? look === 'source' && !isBand(element)
       : element.sourceTransform?.inherited
@@ -544,7 +551,9 @@ export function adoptingActions(
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
   const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
   const placesOf = ({ layoutId }: PptxSlide) => foreign.layouts?.find(({ id }) => id === layoutId)?.elements
-  const placed = foreign.slides.map((slide) =>
+  const given =
+    look === 'source' ? foreign.slides.map((slide) => withFixedGround(slide, foreign.slideSize)) : foreign.slides
+  const placed = given.map((slide) =>
     isTurned ? withAllPlaces(slide, look, foreign) : withTextsInPlace(slide, look, placesOf(slide)),
   )
   const left = foreign.layouts?.map((layout) => ({ ...layout, id: foreignId(layout.id) }))
