@@ -2463,6 +2463,22 @@ test('the end of a text is shown where it is a picture, too', async () => {
   await expect.poll(lowest).toBeLessThan(bottom)
 })
 
+test('the end of a text that is still being laid out comes into view, also when a button takes the focus', async () => {
+  const texts = Array.from({ length: 6000 }, (_, index) => `Paragraph ${index}`)
+  const { caret, host } = await mountCanvas(paragraphs(...texts))
+  const button = document.body.appendChild(document.createElement('button'))
+  onTestFinished(() => button.remove())
+  await caret('p0', 3)
+  await userEvent.keyboard('{Control>}{End}{/Control}')
+  button.focus()
+  const isShown = () => {
+    const { top, bottom } = host.closest('.qrn-kit-docx-word-canvas')!.getBoundingClientRect()
+    const last = host.querySelector('[data-word-block-id="p5999"]')?.getBoundingClientRect()
+    return last !== undefined && last.top >= top && last.bottom <= bottom
+  }
+  await expect.poll(isShown).toBe(true)
+})
+
 test('who selects into an equation from the text before it has all of it', async () => {
   const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })], { display: true })
   const equation = { id: 'math', type: 'math', ast, display: true, textFallback: 'x+y' } as const
