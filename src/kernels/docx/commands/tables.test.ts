@@ -312,15 +312,15 @@ test('whoever adds a row or a column goes on in its first cell', () => {
 })
 
 test.each([
-  ['Georgia', 'Wingdings'],
-  ['Wingdings', 'Georgia'],
+  ['Georgia', 'Wingdings', '<w:b/>'],
+  ['Wingdings', 'Georgia', '<w:b/>'],
+  ['Georgia', 'Georgia', ''],
 ])(
-  'what is typed in a new column beside %s looks like letters, not like their end in %s or like signs',
-  (own, last) => {
-    const look = (font: string, more = '') =>
-      `<w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/><w:b/>${more}</w:rPr>`
-    const end = look(last, '<w:highlight w:val="yellow"/>')
-    const text = `<w:p><w:pPr>${end}</w:pPr><w:r>${look(own)}<w:t>A1</w:t></w:r></w:p>`
+  'what is typed in a new column beside %s looks like letters, not like their end in %s%s or like signs',
+  (own, last, weight) => {
+    const look = (font: string, more: string) => `<w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/>${more}</w:rPr>`
+    const end = look(last, `${weight}<w:highlight w:val="yellow"/>`)
+    const text = `<w:p><w:pPr>${end}</w:pPr><w:r>${look(own, '<w:b/>')}<w:t>A1</w:t></w:r></w:p>`
     const kernel = openDocument(
       `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc>${text}</w:tc></w:tr></w:tbl><w:p/>`,
     )

@@ -105,6 +105,13 @@ function endLike(paragraph: ParagraphBlock): TextFormat | undefined {
   }
 }
 
+/** What all letters have, such as the bold ones of a header, whose end may be plain. */
+function lookOfLetters({ children }: ParagraphBlock): TextFormat {
+  const [first = {}, ...others] = collectTextSpans(children).map(({ format }) => format)
+  const keys = (['bold', 'italic'] as const).filter((key) => others.every((one) => isEqual(one[key], first[key])))
+  return Object.fromEntries(keys.flatMap((key) => (first[key] === undefined ? [] : [[key, first[key]]])))
+}
+
 /** How letters in the place of others look. An answer doesn't look like the question that a control asks. */
 function letterLook(edit: DocumentEdit, like: ParagraphBlock): TextFormat {
   const shown = typingFormat(like, 0)
@@ -135,10 +142,16 @@ const firstParagraph = (cell: TableCell): ParagraphBlock | undefined =>
 const cellBlocks = (edit: DocumentEdit, text: string, like?: ParagraphBlock): ParagraphBlock[] =>
   text.split(/\r\n|\r|\n/).map((line) => cellParagraph(edit, line, like))
 
-/** An empty cell that looks like another. */
-function cellLike(edit: DocumentEdit, cell: TableCell, text = ''): TableCell {
+/** An empty cell that looks like another. What is written beside words looks like them, too. */
+function cellLike(edit: DocumentEdit, cell: TableCell, text = '', isBeside = false): TableCell {
   const { width, style, borders, shading, verticalAlign, hideMark } = cell
-  const blocks = cellBlocks(edit, text, firstParagraph(cell))
+  const like = firstParagraph(cell)
+  const look = isBeside && like ? lookOfLetters(like) : {}
+  const blocks = cellBlocks(edit, text, like).map((paragraph) =>
+    isEqual(look, {})
+      ? paragraph
+      : { ...paragraph, __paragraphMarkFormat: { ...paragraph.__paragraphMarkFormat, ...look } },
+  )
   // Among others, more cells may be made than at first: a count would name some of them like later ones.
   const id = `${blocks[0]!.id}-cell`
   edit.affected.add(id)
@@ -264,7 +277,7 @@ function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.in
     at,
     count,
     ({ cell, row, columns }, index) => {
-      const made = cellLike(edit, withShareOfColumn(cell, columns), values[row]?.[index] ?? '')
+      const made = cellLike(edit, withShareOfColumn(cell, columns), values[row]?.[index] ?? '', true)
       return revision ? { ...edit.withInsertedText(made), revision } : made
     },
     room,
