@@ -121,6 +121,25 @@ test('a paragraph keeps its place when words in it are taken back while somebody
   for (const one of [ann!, bob!]) expect(textsOf(one)).toEqual(['First', 'New', 'Newer', 'Second', 'Third'])
 })
 
+test.each<[string, number, string, readonly string[]]>([
+  ['at their end', 8, '!', ['Soup', 'Mugs!', 'Bread']],
+  ['in the second one', 5, 'any ', ['Soup', 'Many ugs', 'Bread']],
+  ['in the first one', 0, 'Hot ', ['Hot Soup', 'Mugs', 'Bread']],
+])('paragraphs that were joined part again where they did, with what somebody wrote %s', async (...row) => {
+  const [, offset, text, texts] = row
+  const { service, ann, bob } = await writeTogether('Soup', 'Mugs', 'Bread')
+  const [soup, mugs] = paragraphsOf(ann!.controller.getDocument())
+  ann!.controller.execute({ type: 'paragraph.merge', firstBlockId: soup!.id, secondBlockId: mugs!.id })
+  await service.settle(ann!, bob!)
+  bob!.controller.execute({ type: 'text.insert', at: { blockId: soup!.id, offset }, text })
+  await service.settle(ann!, bob!)
+  ann!.controller.undo()
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
+  }
+})
+
 test('whoever pastes goes on behind it, whatever others write meanwhile', async () => {
   const { service, ann, bob } = await writeTogether('Posters', 'Bags', 'The hall, ')
   const [first, second, copied] = paragraphsOf(ann!.controller.getDocument())

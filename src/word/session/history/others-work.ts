@@ -2,6 +2,7 @@ import { lettersBeside } from '@/text/differences'
 import {
   type DocumentUnit,
   documentUnits,
+  paragraphText,
   type RichTextParagraph,
   stableStringify,
   type WordBlock,
@@ -48,6 +49,63 @@ function paragraphAfterStep(
   // An empty paragraph may still say how its next letter looks.
   const children = pieces.length > 0 || to!.length > 0 ? joinedPieces(pieces, newId) : target.children
   return { ...outer, children }
+}
+
+/**
+ * The same for a paragraph that a step parts, into itself and others `behind` it: words that somebody has written in it
+ * since stay beside those where they stand.
+ */
+function partsAfterStep(
+  target: Paragraph,
+  behind: readonly Paragraph[],
+  opposite: Paragraph,
+  current: Paragraph,
+  newId: NewId,
+): readonly Paragraph[] | undefined {
+  const frame = (paragraph: Paragraph): Paragraph => ({ ...paragraph, children: [] })
+  const outer = stepped(frame(target), frame(opposite), frame(current))
+  const keyOf = pieceKeys()
+  const [from, now] = [opposite, current].map(({ children }) => piecesOf(children))
+  // Nothing stands for the end of a paragraph.
+  const to = [target, ...behind].flatMap(({ children }, index) => [
+    ...(index ? [undefined] : []),
+    ...piecesOf(children),
+  ])
+  const pieces = outer && lettersBeside<Piece | undefined>(from!, to, now!, (piece) => (piece ? keyOf(piece) : 'end'))
+  if (!pieces) return undefined
+  const lines: Piece[][] = [[]]
+  for (const piece of pieces) {
+    if (piece) lines.at(-1)!.push(piece)
+    else lines.push([])
+  }
+  const used = new Set<string>()
+  return [outer, ...behind].map((paragraph, index) => {
+    // An empty paragraph may still say how its next letter looks.
+    const line = lines[index]!
+    return line.length > 0 ? { ...paragraph, children: joinedPieces(line, newId, used) } : paragraph
+  })
+}
+
+/** The new paragraphs behind one that a step parts: the last words of `opposite` go to the last of them. */
+function partsBehind(
+  target: Paragraph,
+  opposite: Paragraph,
+  blocks: readonly WordBlock[],
+  isNew: (block: WordBlock) => boolean,
+): readonly Paragraph[] {
+  const [head, text] = [target, opposite].map(paragraphText) as [string, string]
+  let end = 0
+  while (end < text.length && text[end] === head[end]) end++
+  if (end === text.length) return []
+  const behind: Paragraph[] = []
+  let words = ''
+  for (const block of blocks.slice(blocks.indexOf(target) + 1)) {
+    if (block.type !== 'paragraph' || !isNew(block)) return []
+    behind.push(block)
+    words += paragraphText(block)
+    if (words.endsWith(text.slice(end))) return behind
+  }
+  return []
 }
 
 /**
@@ -332,9 +390,15 @@ export function withOthersWork(
     const [from, present] = [old.get(block.id), now.get(block.id)]
     if (!from || !present || from === block || from === present) continue
     if (isSame(from, block) || isSame(from, present)) continue
-    const next = blockAfterStep(block, from, present, newId)
-    if (!next) continue
-    targets.set(block.id, next)
+    const isNew = ({ id }: WordBlock) => !old.has(id) && !now.has(id)
+    const areParagraphs = block.type === 'paragraph' && from.type === 'paragraph' && present.type === 'paragraph'
+    const behind = areParagraphs ? partsBehind(block, from, target.blocks, isNew) : []
+    const parts =
+      areParagraphs && behind.length > 0
+        ? partsAfterStep(block, behind, from, present, newId)
+        : [blockAfterStep(block, from, present, newId)]
+    if (!parts?.[0]) continue
+    for (const part of parts) targets.set(part!.id, part!)
     opposites.set(block.id, present)
   }
   const lists = listsAfterStep(target, opposite, current)
