@@ -1,5 +1,12 @@
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
-import { createWrittenLists, isWrittenMarker, writeOutCaptions, writeOutPlaces, writtenListOf } from '@/ui/canvas'
+import {
+  createWrittenLists,
+  isWrittenMarker,
+  unwrapPlain,
+  writeOutCaptions,
+  writeOutPlaces,
+  writtenListOf,
+} from '@/ui/canvas'
 import { htmlToMarkdown } from '../html/markdown'
 
 /** Elements that plain text would lose. Code editors copy HTML too, but only to colour it. */
@@ -37,8 +44,7 @@ function withLists(body: HTMLElement): void {
 export function importRichText(html: string, plainText: string): string | undefined {
   if (!html) return undefined
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  // Some programs wrap everything in a bold element that isn't bold.
-  for (const wrapper of body.querySelectorAll('b[style*="normal"]')) wrapper.replaceWith(...wrapper.childNodes)
+  unwrapPlain(body)
   withLists(body)
   writeOutPlaces(body)
   writeOutCaptions(body)

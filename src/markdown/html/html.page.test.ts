@@ -124,6 +124,11 @@ it('the lines of a paragraph stay lines, and words beside one another apart', ()
   expect(importRichText(`<div style="font-family: Menlo, monospace">${verses}</div>`, '')).toBeUndefined()
 })
 
+it('bold words stay bold, but not what a bold element holds only to keep it together', () => {
+  const wrapped = '<b style="font-weight:normal"><p>Sun and <b style="font-style: normal">moon</b></p></b>'
+  expect(importRichText(wrapped, '')).toBe('Sun and **moon**')
+})
+
 it('a formula alone stays one', () => {
   expect(importRichText('<p><span data-vornhall-equation="a^{2}">a^2</span></p>', 'a^2')).toBe('$a^{2}$')
 })

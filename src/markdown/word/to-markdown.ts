@@ -6,22 +6,44 @@ import {
   type TextNode,
   type WordBlock,
 } from '@/word/model'
-import { attributesAtEnd, codeSpan, escapeMarkdown, writeDestination } from '../model'
+import {
+  attributesAtEnd,
+  codeSpan,
+  createMarkdownParser,
+  escapeMarkdown,
+  plainTextOf,
+  writeDestination,
+} from '../model'
 import { tagAround, tagOf, withoutTag } from './html-tags'
 import { checkBoxes, htmlPictureType, type LinkReference, rawTextType, softBreakType } from './inline-nodes'
 import { codeFont, headingLevel, markdownStyleIds } from './styles'
 
-/** A mark can't stand next to a blank, which goes before or after it. */
-function marked(text: string, mark: string): string {
-  const [, before, inner, after] = /^(\s*)([^]*?)(\s*)$/.exec(text)!
-  return inner ? before + mark + inner + mark + after : text
+const marks = [
+  ['strikethrough', '~~', 'del'],
+  ['italic', '*', 'em'],
+  ['bold', '**', 'strong'],
+] as const
+
+let parser: ReturnType<typeof createMarkdownParser> | undefined
+const readText = (source: string): string => {
+  parser ??= createMarkdownParser({ allowHtml: true, linkify: false, attrs: false })
+  return plainTextOf(parser.parseInline(source, {}))
 }
 
-const marks = [
-  ['strikethrough', '~~'],
-  ['italic', '*'],
-  ['bold', '**'],
-] as const
+/**
+ * Text with a mark, between `before` and `after`. The signs can't stand next to a blank, which goes before or after them.
+ * Where they would be read as letters, as between a bracket and a word, an element says the same.
+ */
+function marked(text: string, [, sign, name]: (typeof marks)[number], before: string, after: string): string {
+  const [, start, inner, end] = /^(\s*)([^]*?)(\s*)$/.exec(text)!
+  if (!inner) return text
+  const signs = sign + inner + sign
+  const [beside, next] = [/(?:`[^`]*`|[^\s`])*$/.exec(before + start)![0], end || after]
+  if (!beside && !next.trim()) return start + signs + end
+  const element = `<${name}>${inner}</${name}>`
+  const isRead = readText(beside + signs + next) === readText(beside + element + next)
+  return start + (isRead ? signs : element) + end
+}
 
 const isCode = (node: InlineNode): boolean =>
   node.type === 'text' && (node.sourceType === 'markdown:inline-code' || node.format.fontFamily === codeFont)
@@ -125,10 +147,10 @@ export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: Link
     const last = inner.at(-1)!
     const hasOwn = last.type !== 'text' || isCode(last)
     const { sourceAnchors: _, ...bare } = last
-    text += hasOwn
-      ? marked(inlineNodesToMarkdown(inner, names, withinLine), mark[1])
-      : marked(inlineNodesToMarkdown(inner.with(-1, bare as InlineNode), names, withinLine), mark[1]) +
-        attributesOf(last)
+    const words = inlineNodesToMarkdown(hasOwn ? inner : inner.with(-1, bare as InlineNode), names, withinLine)
+    const next = nodes[markEnd]
+    const [after = ''] = next ? (/^[*~]*[^]/u.exec(inlineNodesToMarkdown([next], names, withinLine)) ?? []) : []
+    text += marked(words, mark, before + text, after) + (hasOwn ? '' : attributesOf(last))
     index = markEnd
   }
   return text

@@ -3,10 +3,12 @@ import { beginsRightToLeft, firstLetter } from '@/text/scripts'
 import {
   createParagraph,
   type DocxCommand,
+  findInlineNode,
   findMatches,
   findParagraph,
   findTopLevelBlock,
   inlineLength,
+  inlineOffsetOf,
   linkAt,
   mapParagraphs,
   type OpaqueBlock,
@@ -29,7 +31,16 @@ import { type BlockKind, countLineBreaks, lineOffset, splitLines, type TextMark 
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
-import { isListItem, isTask, itemsOfLists, listAround, settleItems, typeBehindBox, withBoxes } from './list-items'
+import {
+  isListItem,
+  isTask,
+  itemsOfLists,
+  levelOf,
+  listAround,
+  settleItems,
+  typeBehindBox,
+  withBoxes,
+} from './list-items'
 import {
   belowList,
   belowTable,
@@ -533,6 +544,20 @@ export class MarkdownWordDocument {
     return selection ? linkAt(this.document, selection) : undefined
   }
 
+  /** Leaves the words of the link there, which look like others then. */
+  removeLink(): void {
+    const linkId = this.link?.linkId
+    const found = linkId === undefined ? undefined : findInlineNode(this.document, linkId)
+    const start = found && inlineOffsetOf(found.paragraph.children, linkId!)
+    if (start === undefined) return
+    const ends = [start, start + inlineLength([found!.node])]
+    const [anchor, focus] = ends.map((offset) => ({ blockId: found!.paragraph.id, offset }))
+    this.write([{ type: 'link.remove', linkId: linkId! }])
+    const format = { color: null, underline: null }
+    const range = { anchor: anchor!, focus: focus! }
+    this.controller.transact([{ type: 'text.format', range, format }], { continuesStep: true })
+  }
+
   /**
    * Gives the selected text a mark, or takes it away. Without a selection the next letters get it. A link that stands
    * there already leads elsewhere.
@@ -568,9 +593,16 @@ export class MarkdownWordDocument {
 
   toggleList(listType: 'bullet' | 'decimal'): void {
     this.leaveHtml()
-    const { listType: current, listLevel = 0 } = this.controller.getSelectionFormat()
+    const { listType: current } = this.controller.getSelectionFormat()
     const isList = current !== listType
-    this.format(isList ? { listType, listLevel: current ? listLevel : 0 } : { listType: null })
+    const paragraphs = this.selected()
+    // An item stays as far in as it is.
+    const levelFor = (one: ParagraphBlock) => (isList && isListItem(one) ? levelOf(one) : 0)
+    const commands = Array.from(new Set(paragraphs.map(levelFor)), (listLevel): DocxCommand => {
+      const blockIds = paragraphs.filter((one) => levelFor(one) === listLevel).map(({ id }) => id)
+      return { type: 'paragraph.format', blockIds, format: isList ? { listType, listLevel } : { listType: null } }
+    })
+    if (commands.length) this.write(commands)
     if (!current !== !this.listType) this.dressList(isList)
     else this.dressInserted()
   }
@@ -843,6 +875,27 @@ export class MarkdownWordDocument {
     const piece = this.pieceAt(offset)
     const found = piece && this.placesIn(piece.id)
     return found && (found.places.toPage(offset - found.start) ?? { blockId: piece.id, offset: 0 })
+  }
+
+  /** What is typed at the caret looks as if it was typed at this place of the source, on whichever side of a mark. */
+  typeAsAt(offset: number): void {
+    const piece = this.pieceAt(offset)
+    if (!piece || !/[*_~`]/.test(this.written.text[offset - 1] ?? '')) return
+    const { text } = this.written
+    const letter = '\uE000'
+    const source = (text.slice(piece.start, offset) + letter + text.slice(offset, piece.end)).trimStart()
+    let before: TextFormat | undefined
+    walkInlineNodes(projectMarkdownToWord(source).document.blocks, (node) => {
+      if (node.type !== 'text') return
+      if (before && node.text.startsWith(letter)) {
+        const plain = { bold: false, italic: false, strikethrough: false, fontFamily: null }
+        const [now, typed] = [before, node.format]
+        const names = Object.keys(plain) as (keyof typeof plain)[]
+        const changes = names.filter((name) => (typed[name] ?? plain[name]) !== (now[name] ?? plain[name]))
+        this.typingFormat = Object.fromEntries(changes.map((name) => [name, typed[name] ?? plain[name]]))
+      }
+      before = node.format
+    })
   }
 
   /** The line of the source in which the caret's paragraph or row begins. */

@@ -83,6 +83,22 @@ it.each([
   ).toBe(expected)
 })
 
+it.each<[string, string]>([
+  ['a|**(x)|b', 'a<strong>(x)</strong>b'],
+  ['"|**so"|next, |**so|. On', '"<strong>so"</strong>next, **so**. On'],
+  ['|**Note:|text |*5%|', '<strong>Note:</strong>text *5%*'],
+  ['|**bold |***both|*slant|none', '<strong>bold *both*</strong>*slant*none'],
+  ['潮|**「中」|です', '潮**「中」**です'],
+])('marks that would be read as letters are elements: %j', (given, written) => {
+  const children = given.split('|').map((part, index) => {
+    const [, signs, text] = /^(\**)([^]*)$/.exec(part)!
+    const format = { bold: signs!.length > 1, italic: signs!.length % 2 === 1 }
+    return { id: `${index}`, type: 'text', text: text!, format } as const
+  })
+  const paragraph = { ...plain('p', ''), children }
+  expect(blockToMarkdown(paragraph)).toBe(written)
+})
+
 it.each([
   'press <kbd>Ctrl</kbd><kbd>C</kbd> twice',
   'H<sub>2</sub>O, <b>bold and *both*</b> and **bold with <i>both</i> in it**',
@@ -742,6 +758,7 @@ it.each([
   ['- a\n\n- b\n\n- c\n', '1. a\n\n2. b\n\n3. c\n', 'decimal'],
   ['- a\n- b\n- c\n\np\n', '1. a\n2. b\n3. c\n\np\n', 'decimal'],
   ['1) a\n2) b\n3) c\n', '- a\n- b\n- c\n', 'bullet'],
+  ['1. a\n   1. b\n      1. c\n2. d\n', '- a\n  - b\n    - c\n1. d\n', 'bullet'],
 ] as const)('the items of %j become %j', async (before, after, type) => {
   const { document, blocks, source } = await openToType(before)
   const [anchor, focus] = [blocks()[0]!, blocks()[2]!].map(({ id }) => ({ blockId: id, offset: 0 }))
@@ -755,6 +772,34 @@ it.each([
   document.toggleList(type)
   expect(source()).toBe(after)
   expect(indent()).toBe(wasIndented)
+  document.close()
+})
+
+it.each(['- ', '1. '])('an empty item within %j is one, until somebody writes there', async (mark) => {
+  const { document, blocks, source, type } = await openToType(`${mark}a\n`)
+  document.write([{ type: 'paragraph.split', at: { blockId: blocks()[0]!.id, offset: 1 } }])
+  document.changeListLevel('demote')
+  const read = projectMarkdownToWord(source()).document.blocks as readonly ParagraphBlock[]
+  expect(read.map((item) => [item.styleId, item.listLevel, paragraphText(item)])).toEqual([
+    ['Normal', 0, 'a'],
+    ['Normal', 1, ''],
+  ])
+  type('b')
+  expect(source()).toBe(`${mark}a\n${' '.repeat(mark.length)}${mark}b\n`)
+  document.close()
+})
+
+it('a list below another one counts anew in the source, too', async () => {
+  const { document, blocks, source, type } = await openToType('1. a\n2. b\n')
+  document.write([{ type: 'paragraph.split', at: { blockId: blocks()[1]!.id, offset: 1 } }])
+  const enter = () => document.write([{ type: 'paragraph.split', at: document.controller.getSelection()!.focus }])
+  document.toggleList('decimal')
+  enter()
+  document.toggleList('decimal')
+  type('c')
+  enter()
+  type('d')
+  expect(source()).toBe('1. a\n2. b\n\n1) c\n2) d\n')
   document.close()
 })
 
@@ -1086,6 +1131,36 @@ it('the context menu makes a paragraph code', async () => {
   )
   runContextItem(document, items.find(({ label }) => label === 'markdown.codeBlock')!.id)
   expect(source()).toBe('```\na\n```\n')
+  document.close()
+})
+
+it.each([
+  ['a **b**^', { bold: false }],
+  ['a **b^**', {}],
+  ['a **^b**', { bold: true }],
+  ['- ***a*^ b**', { italic: false }],
+  ['a `b`^', { fontFamily: null }],
+  ['a^ ~~b~~', {}],
+])('on the page, one goes on as at this place of the source: %j', async (marked, expected) => {
+  const offset = marked.indexOf('^')
+  const { document } = await openToType(marked.replace('^', ''))
+  const place = document.placeAt(offset)!
+  document.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+  document.typeAsAt(offset)
+  expect(document.typingFormat).toEqual(expected)
+  document.close()
+})
+
+it('a link that is taken away leaves its words, which look like those around them', async () => {
+  const { document, blocks, source } = await openToType('see [it **now**](https://a.b) here\n')
+  const at = { blockId: blocks()[0]!.id, offset: 5 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  document.removeLink()
+  expect(source()).toBe('see it **now** here\n')
+  const { children } = blocks()[0] as ParagraphBlock
+  expect(children.flatMap((node) => (node.type === 'text' ? Object.keys(node.format) : node.type))).toEqual(['bold'])
+  document.step('undo')
+  expect(source()).toBe('see [it **now**](https://a.b) here\n')
   document.close()
 })
 

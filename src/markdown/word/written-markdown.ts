@@ -242,8 +242,9 @@ export class WrittenMarkdown {
         const next = blocks[at + 1]
         if (next && blockToMarkdown(next))
           own.text += missingEnd({ ...known, ...own, block }).replace('\n', this.lineBreak)
-        const isNext = isAdjacent && index === last + 1
-        const gaps = this.gapsOf(first + last + 1, first + index + 1)
+        const [isParted, wasParted] = [block, known.block].map((one) => isReadWith(previous?.block, one))
+        const isNext = isAdjacent && index === last + 1 && isParted === wasParted
+        const gaps = this.gapsOf(first + last + 1, first + index + 1).filter((gap) => !wasParted || heldIn(gap))
         written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps, !own.text), ...own })
       } else if (begun && markOf(begun.prefix)) {
         const { gap, prefix: mark } = begun
@@ -393,6 +394,17 @@ export class WrittenMarkdown {
     return list?.levels.find((one) => one.level === level)?.start ?? 1
   }
 
+  /** Of a list right below another one: with the same sign, it would go on counting there. */
+  private numberSign(block: ParagraphBlock, written: readonly Entry[], first: number): string {
+    for (let index = first + written.length - 1; index >= 0; index--) {
+      const { block: other, text, prefix } = index >= first ? written[index - first]! : this.entries[index]!
+      if (!text || isListText(other) || (isListItem(other) && levelOf(other) > levelOf(block))) continue
+      const isBeside = isListItem(other) && levelOf(other) === levelOf(block) && other.listId !== block.listId
+      return isBeside && markOf(prefix)?.mark.endsWith('.') ? ')' : '.'
+    }
+    return '.'
+  }
+
   /** A block as it stood, but below the words of the item that it is in now. */
   private indented(index: number, written: readonly Entry[], first: number): Entry {
     const entry = this.entries[index]!
@@ -480,8 +492,10 @@ export class WrittenMarkdown {
     const below = above ? undefined : beside(this.nextItem(following, level, block.listId))
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
-    if (sibling?.type !== type)
-      return `${outer}${type === 'bullet' ? '-' : `${this.firstNumberOf(block, written, first)}.`} `
+    if (sibling?.type !== type) {
+      const number = () => this.firstNumberOf(block, written, first) + this.numberSign(block, written, first)
+      return `${outer}${type === 'bullet' ? '-' : number()} `
+    }
     if (type === 'bullet') return outer + sibling.mark + sibling.room
     const next = this.nextNumber(written, first, level, this.nextItem(following, level))
     const mark = `${next ?? this.firstNumberOf(block, written, first)}${sibling.mark.slice(-1)}`
@@ -509,6 +523,7 @@ export class WrittenMarkdown {
       isListItem(previous.block) &&
       isListItem(next) &&
       isQuote(previous.block) === isQuote(next) &&
+      !isReadWith(previous.block, next) &&
       !gaps.some(isBlankLine) &&
       !areLoose(previous.block.format, next.format) &&
       !this.isLoose(previous, levelOf(next))
@@ -591,6 +606,9 @@ const isWritten = (state: WrittenState, id: string) => state.some(({ block }) =>
 /** New items have no room of their own yet, and take that of their neighbours. */
 const areLoose = (...formats: readonly ParagraphFormat[]) =>
   formats.some(isLooseItem) && formats.every((format) => isLooseItem(format) || format.spaceAfterPt === undefined)
+/** Right below the words of its item, an empty one would be read as more of them, or as what makes a heading of them. */
+const isReadWith = (above: WordBlock | undefined, item: WordBlock): boolean =>
+  isListItem(above) && isListItem(item) && levelOf(above) < levelOf(item) && !blockToMarkdown(item).trim()
 /** What a gap has besides blank lines, which in a quote begin with its mark. */
 const heldIn = (gap: string): string => (/[^>\s]/.test(gap) ? gap.trim() : '')
 const isBlankLine = (gap: string) => /\n[ \t]*\r?\n/.test(gap)

@@ -32,7 +32,7 @@ export type { MentionCandidate, MentionProvider } from './comments/mentions'
 export type { MentionRange } from './comments/rich-text'
 export { htmlToRichRuns, richRunsToHtml, richTextToPlain } from './comments/rich-text'
 export type { CommentParagraph, CommentRun } from './comments/rich-text'
-export { hasPasteableContent, mergeClipboardContent } from './clipboard/clipboard-content'
+export { emptyReadResult, hasPasteableContent, mergeClipboardContent } from './clipboard/clipboard-content'
 export type { ClipboardContent, ClipboardReadResult } from './clipboard/clipboard-content'
 export {
   carriesPictures,
@@ -54,6 +54,7 @@ export {
   darkenLetters,
   hasLightLetters,
   pageFont,
+  unwrapPlain,
   writeOutCaptions,
   writeOutColors,
   writeOutLines,

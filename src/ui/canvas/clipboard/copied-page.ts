@@ -179,6 +179,13 @@ function linkPicture(image: HTMLImageElement): void {
   image.replaceWith(...(name.trim() ? [isLinked ? name : link] : []))
 }
 
+/** Some programs wrap everything in a bold element that isn't bold. */
+export function unwrapPlain(page: ParentNode): void {
+  for (const element of page.querySelectorAll<HTMLElement>('b[style]')) {
+    if (element.style.fontWeight === 'normal') element.replaceWith(...element.childNodes)
+  }
+}
+
 /** Makes paragraphs of the captions of tables. */
 export function writeOutCaptions(page: ParentNode): void {
   for (const table of page.querySelectorAll('table')) {
