@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   formatRuns,
   moveDraggedText,
+  type ParagraphBlock,
   type ParagraphFormat,
   type WordPosition,
   paragraphsOf,
@@ -216,6 +217,19 @@ test.each<[name: string, tracked: boolean, from: number, to: number, text: strin
       .join(''),
   )
   expect(shown.join('¶')).toBe(expected)
+})
+
+test('a year typed over one of an Arabic line, with the blank before it, is as large as that', () => {
+  const piece = (text: string, properties = '') =>
+    `<w:r><w:rPr>${properties}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const kernel = openDocument(body(`<w:p>${piece('عام ', '<w:rtl/>')}${piece('2012')}</w:p>`))
+  const place = range(kernel, 0, 3, 0, 8)
+  run(kernel, [
+    { type: 'text.delete', range: place },
+    { type: 'text.insert', at: place.anchor, text: '2015' },
+  ])
+  const [{ children }] = paragraphsOf(kernel.document) as [ParagraphBlock]
+  expect(formatRuns(children).map(({ format }) => format.rightToLeft)).toEqual([true, undefined])
 })
 
 test.each<[place: string, from: number, to: number, underline: string | undefined]>([

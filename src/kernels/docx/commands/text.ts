@@ -83,7 +83,7 @@ interface Deletion {
   readonly from: number
   /** Where one run of text held all of it. */
   readonly to: number | undefined
-  /** Of the first letter. */
+  /** Of the first letter, mostly. */
   readonly format: TextFormat
   /** The same in its link. */
   readonly linkFormat: TextFormat
@@ -107,20 +107,31 @@ function endsChange(nodes: readonly InlineNode[], offset: number, from = 0): boo
   return false
 }
 
+/**
+ * Whose look other text gets that takes the place of a stretch: mostly that of its first letter. A blank of an Arabic line
+ * before a year has another size than the digits.
+ */
+function lookedAt([first, ...others]: readonly TextSpan[], from: number, to: number): TextSpan | undefined {
+  if (!first || first.text.slice(Math.max(0, from - first.start), to - first.start).trim() !== '') return first
+  const word = others.find(({ text }) => text.trim() !== '')
+  return word && !!first.format.rightToLeft !== !!word.format.rightToLeft ? word : first
+}
+
 function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void {
   edit.checkRange(range)
   const [first, ...others] = edit.spans(range)
   const { paragraph: before, from, to } = first!
   const isFilledIn = formTextAt(edit.document, range) !== undefined
   const spans = collectTextSpans(before.children, 0, [], isFilledIn)
-  const letter = spans.find(({ start, end }) => start < to && from < end)
+  const covered = spans.filter(({ start, end }) => start < to && from < end)
+  const letter = lookedAt(covered, from, to)
   const isBlank = !letter && paragraphText(before)[from] === '\t'
   deleteRange(edit, range, joins)
   deletions.delete(edit)
   const after = edit.blocks.find(before.id)
   const end = isBlank ? from + 1 : letter?.end
   if (end === undefined || after?.type !== 'paragraph' || (letter && isSymbol(letter))) return
-  const isOneRun = !isBlank && others.length === 0 && to <= end && !endsChange(before.children, to)
+  const isOneRun = covered.length === 1 && others.length === 0 && to <= end && !endsChange(before.children, to)
   // Without its link, text doesn't look like one.
   const format = formatAtOffset(before, end)
   const linkFormat = letter?.format ?? format
