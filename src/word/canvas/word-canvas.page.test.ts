@@ -1557,6 +1557,18 @@ test('the view without pages has room for a masthead in the upper margin', async
   expect(topOf('[data-word-block-id=p0]') - topOf('[data-word-node-id=pic]')).toBeGreaterThan(60)
 })
 
+test('letters typed after Tab has led from a picture to its handles stand behind the picture', async () => {
+  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 90, heightPx: 60 } as const
+  const { controller, host, texts } = await mountCanvas([{ ...createParagraph('p'), children: [picture] }])
+  host.focus()
+  controller.execute({ type: 'selection.set', selection: chosenPicture })
+  const handle = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-handle')
+  await expect.poll(handle).not.toBeNull()
+  handle()!.focus()
+  await userEvent.keyboard('abc')
+  await expect.poll(texts).toEqual(['\uFFFCabc'])
+})
+
 test('a picture that was made to fit the view without pages goes along with the pointer that makes it smaller', async () => {
   const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 3000, heightPx: 300 } as const
   const blocks = [{ ...createParagraph('p'), children: [picture] }]

@@ -7,7 +7,7 @@ const GROUND = 0.85
 const BESIDE = 16
 
 /** They are seen through the letters of a line, so they are grabbed through them. */
-const HANDLES = '.qrn-kit-docx-word-picture-handle, .qrn-kit-docx-word-picture-crop-handle'
+export const HANDLES = '.qrn-kit-docx-word-picture-handle, .qrn-kit-docx-word-picture-crop-handle'
 
 /**
  * What lies behind the text at a point that no letter covers: paragraphs take clicks for their whole width. An object that
