@@ -1,6 +1,6 @@
 import { normalizeHexColor } from '@/ui/base'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
-import { darkenLetters, markOfItem, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import { darkenLetters, markOfItem, unwrapPlain, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
 type Format = NonNullable<VsdxTextRun['format']>
@@ -63,8 +63,7 @@ function markerOf(item: Element): string {
  */
 export function emphasizedText(html: string, isPart = false): readonly VsdxTextRun[] | undefined {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  // Some programs wrap everything in a bold element that isn't bold.
-  for (const wrapper of body.querySelectorAll('b[style*="normal"]')) wrapper.replaceWith(...wrapper.childNodes)
+  unwrapPlain(body)
   const hasEquations = body.querySelector(`math, [${EQUATION_ATTRIBUTE}]`) !== null
   writeOutEquations(body)
   writeOutPage(body)
