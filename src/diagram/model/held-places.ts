@@ -1,4 +1,4 @@
-import { outerBox, type Point, rotatePoint, roundLength, selectionBounds } from '@/graphics/shapes'
+import { type Box, outerBox, type Point, rotatePoint, roundLength, selectionBounds } from '@/graphics/shapes'
 import type { VsdxElement, VsdxShape } from './element'
 import { withMembers } from './element-sets'
 import { middleOf, shiftElement } from './moving'
@@ -35,19 +35,22 @@ export const isPainted = (element: VsdxElement): boolean =>
   element.stroke !== 'none' ||
   Boolean(element.children?.some(isPainted))
 
+/** Where people see the parts of a group: in its own box where one fills that. Beside it stick out photos, then. */
+export function seenGroupBox(group: VsdxElement, parts: readonly Box[]): Box | undefined {
+  const isNear = (a: number, b: number) => Math.abs(a - b) < 1
+  const { x, y, width, height } = group
+  const isFilling = (part: Box) =>
+    isNear(part.x, x) && isNear(part.y, y) && isNear(part.width, width) && isNear(part.height, height)
+  return parts.some(isFilling) ? { x, y, width, height } : selectionBounds(parts)
+}
+
 /** People and devices as the box that people see: files leave room around them, or give only the line they stand on. */
 export function heldShape(shape: VsdxShape): VsdxShape {
   const { children = [], connectionPoints = [], rotation } = shape
   const isPicture = isBareGroup(shape) && !rotation && connectionPoints.every(isCentre)
-  const box = lineAxis(shape)
-    ? seenFrame(shape)
-    : isPicture
-      ? selectionBounds(
-          children
-            .filter(isPainted)
-            .map((child) => outerBox(seenFrame(child.kind === 'shape' ? heldShape(child) : child))),
-        )
-      : undefined
+  const seenParts = () =>
+    children.filter(isPainted).map((child) => outerBox(seenFrame(child.kind === 'shape' ? heldShape(child) : child)))
+  const box = lineAxis(shape) ? seenFrame(shape) : isPicture ? seenGroupBox(shape, seenParts()) : undefined
   return box ? { ...shape, ...box, geometry: undefined, connectionPoints: undefined } : shape
 }
 

@@ -53,7 +53,17 @@ export {
   withListMembers,
 } from './containers'
 export type * from './drawing-file'
-export { heldMembers, heldShape, isCentre, isPainted, isPlaced, mountedIn, pointOn, positionOn } from './held-places'
+export {
+  heldMembers,
+  heldShape,
+  isCentre,
+  isPainted,
+  isPlaced,
+  mountedIn,
+  pointOn,
+  positionOn,
+  seenGroupBox,
+} from './held-places'
 export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf, withMembers } from './element-sets'
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'
 export { vsdxDeepEqual, vsdxLooksEqual } from './equality'

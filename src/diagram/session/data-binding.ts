@@ -13,9 +13,11 @@ export interface DataBindingOptions {
   readonly match?: 'name' | 'id' | 'text'
 }
 
-const keyOf = (value: unknown) =>
+/** What names a row or shape, also where it stands in several lines there. */
+export const dataKeyOf = (value: unknown): string =>
   String(value ?? '')
     .trim()
+    .replaceAll(/\s+/g, ' ')
     .toLowerCase()
 
 /** The actions that write a table's rows into the data of the shapes that they belong to. */
@@ -25,10 +27,10 @@ export function createVsdxDataBindingActions(
   { keyColumn = columns[0], match = 'name' }: DataBindingOptions = {},
 ): VsdxAction[] {
   if (keyColumn === undefined) return []
-  const byKey = new Map(rows.map((row) => [keyOf(row[keyColumn]), row]))
+  const byKey = new Map(rows.map((row) => [dataKeyOf(row[keyColumn]), row]))
   return pages.flatMap((page) =>
     page.elements.flatMap((element) => {
-      const row = element.kind === 'shape' ? byKey.get(keyOf(element[match])) : undefined
+      const row = element.kind === 'shape' ? byKey.get(dataKeyOf(element[match])) : undefined
       if (!row) return []
       return columns.slice(1).map((label): VsdxAction => {
         const value = row[label] ?? ''

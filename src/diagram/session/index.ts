@@ -23,7 +23,13 @@ export {
 export { portablePicture, withPortablePictures } from './held-pictures'
 export { type CopyIdentity, type CopyOptions, prepareVsdxCopiedElements } from './copying'
 export { normalizeVsdxConnectionPoints } from './connection-points'
-export { createVsdxDataBindingActions, type DataBindingOptions, dataFieldName, type DataTable } from './data-binding'
+export {
+  createVsdxDataBindingActions,
+  type DataBindingOptions,
+  dataFieldName,
+  dataKeyOf,
+  type DataTable,
+} from './data-binding'
 export { inFlowOrder } from './flow-layout'
 export { proposeVsdxLayout, type VsdxLayoutKind, type VsdxLayoutProposal } from './layout'
 export {

@@ -368,6 +368,18 @@ test('connectors end at what is painted of a device that a master draws', () => 
   expect(lineOf(drawing.page)).toMatchObject({ x: 192, y: 240, width: 0, height: 290 })
 })
 
+test('a line to somebody ends at the box with the name, not where a photo sticks out of that', () => {
+  const drawing = open()
+  const painted = { kind: 'shape', shapeType: 'rect', width: 100, height: 60, fill: '#6189ae', zIndex: 1 }
+  const name = { ...painted, id: 'name', sourceShapeId: -2, x: 100, y: 300 }
+  const photo = { ...painted, id: 'photo', sourceShapeId: -3, x: 88, y: 284, width: 40, height: 40 }
+  const person = { ...name, id: 'person', sourceShapeId: -1, fill: 'none', stroke: 'none', children: [name, photo] }
+  const manager = { ...painted, id: 'manager', sourceShapeId: -4, x: 100, y: 100 }
+  const line = { ...LINK, sourceShapeId: -5, connectorType: 'elbow', fromShapeId: -4, toShapeId: -1 }
+  for (const element of [person, manager, line]) drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(lineOf(drawing.page)).toMatchObject({ x: 150, y: 160, width: 0, height: 140 })
+})
+
 test('a device that is placed has data, and room for its name, though that is as wide as its text in the master', () => {
   const content = `${RECTANGLE}<Section N="Property"><Row N="Room"/></Section>`
   const master = shape({ id: 5, cells: `${BOX} TxtWidth=0|TEXTWIDTH(TheText) TxtPinX=1|Width*0.5`, content })
@@ -1788,6 +1800,19 @@ test('a label of unknown width stands around its pin, also after its line moved'
   expect(drawing.page.elements[0]).toMatchObject({ textBox: { x: 192, y: 432 } })
   drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 10, dy: 20 })
   expect(drawing.reopened().page.elements[0]).toMatchObject({ textBox: { x: 202, y: 452 } })
+})
+
+test('a line that has the place of its label from its master gets one of its own when it moves', () => {
+  const ends = 'BeginX=1 BeginY=5 EndX=5 EndY=5 PinX=3 PinY=5 Width=4 Height=0 LocPinX=2 LocPinY=0 ObjType=2'
+  const place = tag('Section', { N: 'Control' }, tag('Row', { N: 'TextPosition' }, cells('X=2 Y=0')))
+  const content = outline('MoveTo X=0 Y=0', 'LineTo X=4 Y=0')
+  const line = shape({ id: 1, attributes: { Master: 2 }, cells: ends, content: content + tag('Text', {}, 'yes') })
+  const drawing = new TestDrawing(
+    drawingFile({ shapes: [line], master: shape({ id: 5, cells: ends, content: place }) }),
+  )
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 96, dy: 0 })
+  const row = '<Section N="Control"><Row N="TextPosition"><Cell N="X" V="2"/><Cell N="Y" V="0"/></Row></Section>'
+  expect(pageText(drawing)).toContain(row)
 })
 
 test('other programs give a label the width of its longest line, also after it was typed anew', () => {

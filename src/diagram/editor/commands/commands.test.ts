@@ -15,7 +15,7 @@ import { useDrawingSelection } from '../drawing-selection'
 import type { DiagramEditor } from '../editor-context'
 import { buildCommentSubmission } from '@/ui/canvas'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
-import { connectorFromGesture } from './connectors'
+import { connectorBetween, connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
 import { changeShape, patchSelection, patchTextFormat, selectedLength } from './formats'
 import { nearestConnectionSite, nearestSide } from './glue'
@@ -227,6 +227,8 @@ test('a quickly added shape is connected from side to side, by connection points
       { x: 1, y: 0.4 },
     ],
     fill: '#123456',
+    // Attributes can be put into the next class as well.
+    semanticRole: 'list',
   })
   const identities = { node: { id: 'a', sourceShapeId: -1 }, line: { id: 'b', sourceShapeId: -2 } }
   const { node, connector } = quickAddNode({
@@ -236,7 +238,7 @@ test('a quickly added shape is connected from side to side, by connection points
     text: 'New',
     ...identities,
   })
-  expect(node).toMatchObject({ id: 'a', x: 280, y: 100, text: 'New', fill: '#123456' })
+  expect(node).toMatchObject({ id: 'a', x: 280, y: 100, text: 'New', fill: '#123456', semanticRole: 'list' })
   expect(connector).toMatchObject({ x: 200, y: 124, fromConnectionSite: 1, fromConnectionPointIndex: 1, toShapeId: -1 })
   expect(connector.toConnectionSite).toBe(3)
 
@@ -309,6 +311,13 @@ test.each([
   const page = pageOf([source!, other!, ...lines])
   const line = connectorFromGesture(page, drawn, { id: 'a', sourceShapeId: -1 })
   expect(line).toMatchObject({ stroke: colour, endArrow: 'triangle' })
+})
+
+test('a connector from the ribbon looks like the lines of the page, too', () => {
+  const other = { kind: 'connector', stroke: '#000000', strokeWidth: 1, endArrow: 4 } as unknown as VsdxElement
+  const route = { connectorType: 'elbow', endArrow: 'triangle' } as const
+  const line = connectorBetween(pageOf([other]), [], { id: 'a', sourceShapeId: -1 }, route)
+  expect(line).toMatchObject({ stroke: '#000000', strokeWidth: 1, endArrow: 'triangle' })
 })
 
 test('a line from a shape whose other lines have no arrowheads has none either', () => {
@@ -576,7 +585,7 @@ test('rows of a list go to the shapes that people see under their names, and kee
   const device = (name: string, text: string) => shape(0, 0, 10, 10, { name, text, shapeData: { Room_No: room } })
   const elements = [
     device('Router', 'Router'),
-    device('Router', 'Router 2'),
+    device('Router', 'Router \n2'),
     device('Router.7', 'Edge'),
     device('Hub', ''),
   ]

@@ -30,6 +30,7 @@ export function connectorBetween(
     : { x: page.width / 2 - 100, y: page.height / 2 }
   const end = to ? { x: to.x, y: to.y + to.height / 2 } : { x: start.x + 200, y: start.y }
   const glued = (element: VsdxElement | undefined) => element !== undefined && element.kind !== 'connector'
+  const look = lineLookFrom(page.elements, from)
   return {
     ...identity,
     kind: 'connector',
@@ -42,8 +43,8 @@ export function connectorBetween(
     path: glued(from) && glued(to) ? '' : `M ${start.x} ${start.y} L ${end.x} ${end.y}`,
     ...(glued(from) && { fromShapeId: from!.sourceShapeId }),
     ...(glued(to) && { toShapeId: to!.sourceShapeId }),
-    ...LINE,
-    endArrow,
+    ...look,
+    endArrow: endArrow === 'none' ? endArrow : look.endArrow,
     ...(endArrow === 'none' && { edgeKind: 'line' }),
     zIndex: page.elements.length,
   }
@@ -137,10 +138,23 @@ function labelLookFrom(
   return { textFormat }
 }
 
+const isShown = (stroke: string | undefined): stroke is string =>
+  stroke !== undefined && stroke !== 'none' && stroke !== 'transparent'
+
+const shownLines = (elements: readonly VsdxElement[]) =>
+  elements.filter(
+    (one): one is VsdxConnector => one.kind === 'connector' && one.edgeKind !== 'line' && isShown(one.stroke),
+  )
+
+/** Where another line has no arrowheads, as in plans of people, the next one has none either. */
+function lookOf({ stroke, strokeWidth = LINE.strokeWidth, startArrow = 'none', endArrow = 'none' }: VsdxConnector) {
+  const isBare = startArrow === 'none' && endArrow === 'none'
+  return { stroke, strokeWidth, endArrow: isBare ? ('none' as const) : LINE.endArrow }
+}
+
 /**
- * Lines look like another one at the shape that they begin at. The first there looks as all lines do at shapes with the same
- * outline, else it has the shape's colour, if it shows one. Where the others have no arrowheads, as in plans of people, it has
- * none either.
+ * Lines look like another one at the shape that they begin at, and on free ground as all others do. The first at a shape
+ * looks as all lines do at shapes with the same outline, else it has the shape's colour, if it shows one.
  * `member` is the part of a plan that is meant, whose lines are among the members.
  */
 export function lineLookFrom(
@@ -148,17 +162,17 @@ export function lineLookFrom(
   owner: VsdxElement | undefined,
   member?: VsdxElement,
 ): Pick<VsdxConnector, 'stroke' | 'strokeWidth' | 'endArrow' | 'textFormat'> {
-  if (!owner) return LINE
+  if (!owner) {
+    const [first, ...others] = shownLines(onPage)
+    return first && others.every(({ stroke }) => stroke === first.stroke) ? { ...LINE, ...lookOf(first) } : LINE
+  }
   const source = member ?? owner
   const elements = member ? withMembers(onPage) : onPage
   // Lines that were drawn to members since hold on to the group, wherever they end.
   const isHeld = holdsOne(elements.some(holdsOne(source)) ? source : owner)
   const label = labelLookFrom(elements, source, isHeld)
-  const isShown = (stroke: string | undefined) => stroke !== undefined && stroke !== 'none' && stroke !== 'transparent'
   const { stroke } = asSeen(source)
-  const lines = elements.filter(
-    (one) => one.kind === 'connector' && one.edgeKind !== 'line' && isShown(one.stroke),
-  ) as readonly VsdxConnector[]
+  const lines = shownLines(elements)
   const hasAlike = ({ fromShapeId, toShapeId }: VsdxConnector) =>
     [fromShapeId, toShapeId].some((id) => {
       const held = gluedShape(elements, id)
@@ -169,13 +183,9 @@ export function lineLookFrom(
     return another && [another, ...others].every((one) => one.stroke === first!.stroke) ? first : undefined
   }
   const other = lines.findLast(isHeld) ?? usual()
-  if (other) {
-    const { startArrow = 'none', endArrow = 'none', strokeWidth = LINE.strokeWidth } = other
-    const isBare = startArrow === 'none' && endArrow === 'none'
-    return { stroke: other.stroke, strokeWidth, endArrow: isBare ? 'none' : LINE.endArrow, ...label }
-  }
+  if (other) return { ...lookOf(other), ...label }
   // Devices and people are often drawn with white lines between their parts.
-  return { ...LINE, ...(isShown(stroke) && !isPaperWhite(stroke!) && { stroke }), ...label }
+  return { ...LINE, ...(isShown(stroke) && !isPaperWhite(stroke) && { stroke }), ...label }
 }
 
 /** The connector that a gesture draws; its line is made when it is added. */

@@ -323,6 +323,7 @@ function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, t
     'sourceMasterId',
     'sourceMasterGuid',
     'name',
+    'semanticRole',
     'width',
     'height',
     'textFormat',

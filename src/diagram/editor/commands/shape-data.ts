@@ -1,7 +1,7 @@
 import { createEditorTaskScope, withEditorTaskAbort } from '@/core/artifacts'
-import { openPanel } from '@/ui/shell'
+import { focusWhenThere } from '@/ui/base'
 import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
-import { createVsdxDataBindingActions, type DataTable } from '../../session'
+import { createVsdxDataBindingActions, dataKeyOf, type DataTable } from '../../session'
 import type { DataProvider, DiagramEditor } from '../editor-context'
 import { textOf, wordedParts } from '../element-text'
 import { parseVsdxCsv } from './csv'
@@ -22,8 +22,8 @@ function targetOf({ page, selection, isReadOnly }: DiagramEditor): Target | unde
   return { pageId, elementId: shape.id, shape }
 }
 
-/** Adds an empty field to the selected shape. */
-export function addShapeDataField(editor: DiagramEditor): void {
+/** Adds an empty field to the selected shape, whose name is typed next in the panel. */
+export async function addShapeDataField(editor: DiagramEditor): Promise<void> {
   const target = targetOf(editor)
   if (!target) return
   const { pageId, elementId, shape } = target
@@ -31,7 +31,19 @@ export function addShapeDataField(editor: DiagramEditor): void {
   while (shape.shapeData?.[`Property_${number}`]) number++
   const label = drawingText(editor, 'data.property', { number })
   const field: ShapeDataField = { name: `Property_${number}`, label, type: 'string', value: '' }
-  editor.run([{ type: 'shape-data.set', pageId, elementId, field }])
+  if (!editor.run([{ type: 'shape-data.set', pageId, elementId, field }])) return
+  const { right } = editor.dock
+  right.value = 'shape-data'
+  await focusWhenThere(
+    () => {
+      const names = document.querySelectorAll<HTMLInputElement>(`.qrn-kit-vsdx-shape-data [name="${field.name}"] input`)
+      // Other drawings may be open behind this one.
+      const name = Array.from(names).find((one) => one.offsetParent)
+      name?.select()
+      return name
+    },
+    () => right.value === 'shape-data',
+  )
 }
 
 /** A typed text as the field's type has it; nothing when it can't be one. */
@@ -97,13 +109,8 @@ export function dataColor(value: ShapeDataValue): string {
 
 const refreshes = perEditor(() => createEditorTaskScope())
 
-const keyOf = (value: unknown) =>
-  String(value ?? '')
-    .trim()
-    .toLowerCase()
-
 /** Copies and shapes of one master have one name, some with a number behind it. */
-const sharedName = ({ name }: VsdxElement) => keyOf(name).replace(/\.\d+$/, '')
+const sharedName = ({ name }: VsdxElement) => dataKeyOf(name).replace(/\.\d+$/, '')
 
 /**
  * The actions that write the table's rows into the shapes that its first column names, or that have what it says as their
@@ -111,12 +118,12 @@ const sharedName = ({ name }: VsdxElement) => keyOf(name).replace(/\.\d+$/, '')
  */
 export function externalDataActions(pages: readonly VsdxPage[], table: DataTable): readonly VsdxAction[] {
   const [keyColumn = ''] = table.columns
-  const rows = table.rows.filter((row) => keyOf(row[keyColumn]))
-  const keys = new Set(rows.map((row) => keyOf(row[keyColumn])))
+  const rows = table.rows.filter((row) => dataKeyOf(row[keyColumn]))
+  const keys = new Set(rows.map((row) => dataKeyOf(row[keyColumn])))
   const shapes = pages.flatMap(({ elements }) => elements.filter((one): one is VsdxShape => one.kind === 'shape'))
   const counts = new Map<string, number>()
   for (const one of shapes) counts.set(sharedName(one), (counts.get(sharedName(one)) ?? 0) + 1)
-  const isNamed = (one: VsdxShape) => keys.has(keyOf(one.name)) && counts.get(sharedName(one)) === 1
+  const isNamed = (one: VsdxShape) => keys.has(dataKeyOf(one.name)) && counts.get(sharedName(one)) === 1
   const labelled = (one: VsdxElement): VsdxElement =>
     one.kind !== 'shape' || isNamed(one)
       ? one
@@ -133,7 +140,8 @@ export function externalDataActions(pages: readonly VsdxPage[], table: DataTable
 
 /** A column whose heading the shape has as a field already is that field, with its kind and its choices. */
 function knownField({ shapeData = {} }: VsdxShape, field: ShapeDataField): ShapeDataField {
-  const isMeant = ({ name, label }: ShapeDataField) => [name, label].some((one) => keyOf(one) === keyOf(field.label))
+  const isMeant = ({ name, label }: ShapeDataField) =>
+    [name, label].some((one) => dataKeyOf(one) === dataKeyOf(field.label))
   const known = shapeData[field.name] ?? Object.values(shapeData).find(isMeant)
   if (!known) return field
   const value = field.value === '' ? '' : fieldValue(known.type, String(field.value))
@@ -177,10 +185,7 @@ export const dataCommands = drawingCommands(
       text: 'drawing.data.add',
       icon: 'plus',
       can: [isWritable, ({ selection }) => selection.elements.value[0]?.kind === 'shape' || 'drawing.cannot.select1'],
-      run(editor) {
-        addShapeDataField(editor)
-        openPanel(editor.dock.right, 'shape-data')
-      },
+      run: addShapeDataField,
     },
   },
   { isUnlisted: true },

@@ -1,7 +1,14 @@
 import type { Box } from '@/graphics/shapes'
-import { boxOf, isBareGroup, parsePathData, pathBounds, type ShapeGeometry, type VsdxElement } from '@/diagram/model'
+import {
+  boxOf,
+  isBareGroup,
+  parsePathData,
+  pathBounds,
+  seenGroupBox,
+  type ShapeGeometry,
+  type VsdxElement,
+} from '@/diagram/model'
 import { isNoPaint } from '../sheet/palette'
-import { commonBounds } from './element-geometry'
 
 /** What people see of a shape, which may be less than its box, or stand beside that. */
 
@@ -44,8 +51,7 @@ export function heldPart(shape: VsdxElement): VsdxElement {
   }
   const drawn = shape.children!.filter(isDrawn).map(heldPart)
   if (!drawn.length) return shape
-  const { left, top, right, bottom } = commonBounds(drawn)
-  return { ...shape, x: left, y: top, width: right - left, height: bottom - top }
+  return { ...shape, ...seenGroupBox(shape, drawn.map(boxOf)) }
 }
 
 /** What is seen of a shape, without the room that groups leave around it, as devices do. */

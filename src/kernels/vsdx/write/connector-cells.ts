@@ -1,3 +1,4 @@
+import { newEditableElement } from '@/ooxml'
 import {
   connectorLine,
   connectorMiddle,
@@ -105,11 +106,10 @@ function writeLabelPlace(
   editor.set('TxtPinX', x, formula(''))
   editor.set('TxtPinY', y, formula('.Y'))
   if (row) {
-    const own = editor.section('Control')?.child('Row', 'N', row.key)
-    if (own) {
-      setCell(own, 'X', x)
-      setCell(own, 'Y', y)
-    }
+    const section = editor.ensureSection('Control')
+    const own = section.child('Row', 'N', row.key) ?? section.insert(newEditableElement('Row', { N: row.key }))
+    setCell(own, 'X', x)
+    setCell(own, 'Y', y)
   }
   const { width, height, rotation } = connector.textBox ?? {}
   const scale = Math.abs(frame.scaleX)
