@@ -36,6 +36,36 @@ function withText(paragraph: PptxParagraph, text: string): PptxParagraph {
   return { ...paragraph, runs: kept.length > 0 ? kept : [{ ...runs[0]!, text }] }
 }
 
+/**
+ * Shapes that came from another editor don't say which nodes they show: those whose texts they say. Gives the diagram with
+ * these connections, and the shapes under their names.
+ */
+function withShownNodes(shapes: readonly PptxElement[], data: DrawingmlDiagramData) {
+  const nodes = data.nodes?.filter(({ text }) => text) ?? []
+  const connections = [...(data.connections ?? [])]
+  const named = shapes.map((shape, index): PptxElement => {
+    if (shape.type !== 'text') return shape
+    const lines = linesOf(shape)
+    const textUpTo = (from: number, end: number) =>
+      nodes
+        .slice(from, end)
+        .map(({ text }) => text)
+        .join('\n')
+    for (const from of nodes.keys()) {
+      let end = from + 1
+      while (end < nodes.length && textUpTo(from, end).length < lines.length) end++
+      if (textUpTo(from, end) !== lines) continue
+      const targetId = `shape ${index}`
+      for (const [targetOrder, { id }] of nodes.splice(from, end - from).entries()) {
+        connections.push({ id: `${targetId} ${targetOrder}`, type: 'presOf', sourceId: id, targetId, targetOrder })
+      }
+      return { ...shape, diagramShapeId: targetId }
+    }
+    return shape
+  })
+  return { named, data: { ...data, connections } }
+}
+
 /** The shapes of a stored drawing with other texts. Nothing when one doesn't say what its nodes do. */
 export function withNewTexts(
   shapes: readonly PptxElement[],
@@ -43,6 +73,14 @@ export function withNewTexts(
   after: DrawingmlDiagramData,
 ): PptxElement[] | undefined {
   const texts = shapes.filter(({ type }) => type === 'text')
+  if (texts.length > 0 && texts.every(({ diagramShapeId }) => diagramShapeId === undefined)) {
+    const { named, data } = withShownNodes(shapes, before)
+    if (!named.some(({ diagramShapeId }) => diagramShapeId)) return undefined
+    return withNewTexts(named, data, after)?.map((shape) => {
+      const { diagramShapeId: _, ...nameless } = shape
+      return nameless as PptxElement
+    })
+  }
   if (
     !showChanges(
       before,

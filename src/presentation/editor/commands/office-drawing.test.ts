@@ -3,6 +3,7 @@ import type { OfficeDrawingPayload } from '@/graphics/payloads'
 import type { DrawingElement } from '@/graphics/shapes'
 import { newChartMarkup } from '@/graphics/charts'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
+import type { EditorAction, PptxDiagramElement } from '@/presentation/model'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 
 const slideId = '257'
@@ -328,4 +329,15 @@ test('diagrams from texts keep their direction, colours and links', () => {
   expect(pasted).toMatchObject({ type: 'diagram', diagram: { direction: 'rev' }, diagramLayout: { hint: 'process' } })
   const { diagrams } = officeDrawingOf([pasted], size)!
   expect(diagrams).toMatchObject([{ isReversed: true, shapes: [{ fill: '#AA0000', hyperlink: shape.hyperlink }] }])
+  const { id: elementId, diagram } = deck.model.slides[1]!.elements.at(-1) as PptxDiagramElement
+  const operation = {
+    type: 'node.update',
+    nodeId: diagram!.nodes!.find(({ text }) => text === 'Ask')!.id,
+    text: 'Tell',
+  }
+  deck.run({ type: 'updateSmartArt', slideId, elementId, operation } as EditorAction)
+  const changed = deck.model.slides[1]!.elements.at(-1) as PptxDiagramElement
+  expect(changed.diagramDrawingElements).toMatchObject([
+    { fill: '#AA0000', paragraphs: [{ runs: [{ text: 'Tell' }] }] },
+  ])
 })
