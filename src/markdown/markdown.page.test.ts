@@ -382,6 +382,18 @@ test('what is pasted from the web becomes Markdown on the page, too', async () =
   await expect.poll(content).toBe(`a\n\n${pasted}\n\nword`)
 })
 
+test('what code editors copy keeps its lines in code on the page', async () => {
+  const { content, find } = await open('```\nlet\n```\n', {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('let', { exact: true }))
+  await userEvent.keyboard('{End}{Enter}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<div style="white-space: pre"><div>a</div><br><div>b</div></div>')
+  clipboardData.setData('text/plain', 'a\n\nb')
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(paste)
+  await expect.poll(content).toBe('```\nlet\na\n\nb\n```\n')
+})
+
 test.each([
   ['below', 'a\n\nlast', '{End}{Enter}', 'a\n\nlast\n\nTABLE\n\nmore'],
   ['above words', 'a\n\nlast', '{Home}', 'a\n\nTABLE\n\nmorelast'],

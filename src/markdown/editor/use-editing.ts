@@ -7,6 +7,7 @@ import {
   carriesPictures,
   type ClipboardReadResult,
   dataTransferImages,
+  emptyReadResult,
   hasVectorPictures,
   readSystemClipboard,
   withDrawnPictures,
@@ -153,18 +154,19 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     },
     async mark(mark: TextMark) {
       if (isReadonly()) return
-      const askTarget = async () => {
+      let href: string | undefined
+      if (mark === 'link') {
         const known = showsWord.value ? wordView.value?.linkTarget() : linkTargetAt(content(), session.getSelection())
         const typed = await editorDialogs.prompt(i18n.value.t('markdown.linkPrompt'), {
           title: i18n.value.t('markdown.linkTitle'),
           value: known || 'https://',
         })
-        return typed && fullAddress(typed)
+        if (typed === '' && known && showsWord.value) return onPage((view) => view.removeLink())
+        if (!typed) return
+        href = fullAddress(typed)
       }
-      const href = mark === 'link' && (await askTarget())
-      if (mark === 'link' && !href) return
-      if (showsWord.value) return onPage((view) => view.mark(mark, href || undefined))
-      run(markCommand(content(), session.getSelection(), mark, href || undefined))
+      if (showsWord.value) return onPage((view) => view.mark(mark, href))
+      run(markCommand(content(), session.getSelection(), mark, href))
     },
     async runClipboard(command: ClipboardCommand) {
       const range = session.getSelection()
@@ -205,6 +207,12 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         }
         // What comes from a document or a sheet says more than its text, and the page takes it as it is if it can.
         const isWebs = clipboardData.types.every((type) => type.startsWith('text/')) && !readClipboardHtmlToken(html)
+        // HTML may tell the lines of code in another way than their text.
+        if (isWebs && html && plainText && view?.isInCode()) {
+          event.preventDefault()
+          event.stopPropagation()
+          return view.paste({ ...emptyReadResult, plainText })
+        }
         const isForeign = isWebs || view?.takesWhole(clipboardData) === false
         const isSource = !html && !isWords.test(markdown)
         const text = !isForeign ? undefined : isSource ? markdown : importToPage(html, plainText)
