@@ -33,11 +33,14 @@ export function personWritingConflict(
   return conflict
 }
 
-/** The refusal to show a place while somebody writes at another one: what they type next would go there. */
-export function personStaysConflict(error: AiErrorFactory): Error {
+/**
+ * The refusal to show a place, or to put something there as a person pastes it, while somebody writes at another one: what
+ * they type next would go there.
+ */
+export function personStaysConflict(error: AiErrorFactory, done: 'shown' | 'inserted' = 'shown'): Error {
   const conflict = error(
     'RevisionConflict',
-    `Somebody is writing, so nothing was shown. Try again when they have paused for ${PERSON_WRITING_PAUSE / 1000} seconds.`,
+    `Somebody is writing, so nothing was ${done}. Try again when they have paused for ${PERSON_WRITING_PAUSE / 1000} seconds.`,
     { details: { reason: 'PersonIsWriting', retryAfterMs: PERSON_WRITING_PAUSE } },
   )
   markUnchanged(conflict)

@@ -87,10 +87,15 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
         const { value: session } = editor.session
         return () => editor.session.value === session && editor.page.value?.id === pageId && !editor.isReadOnly.value
       },
-      focus({ pageId, x, y }) {
+      keepPlace() {
+        if (editor.presence.texts.carets().length > 0) throw personWritingConflict(aiError, { isOpen: true })
+        const [pageId, elementIds] = [editor.page.value?.id, editor.selection.elementIds.value]
+        return () => void revealElements(editor, { ...(pageId !== undefined && { pageId }), elementIds })
+      },
+      focus: unlessSomebodyTypes(({ pageId, x, y }) => {
         corner = x === undefined && y === undefined ? undefined : { x: x ?? 0, y: y ?? 0, isCorner: true }
         if (pageId !== undefined && pageId !== editor.page.value?.id) editor.openPage(pageId)
-      },
+      }, 'inserted'),
       elementIds: () => editor.page.value?.elements.map(({ id }) => id) ?? [],
       paste: (content) => editor.clipboard.paste(content, corner),
       messages: {

@@ -114,7 +114,10 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           capture,
           ...(resourceOptions && { resourceOptions }),
           ...(store && {
-            transfer: { store, adapter: createDeckTransferAdapter(deck, selection, clipboard, drawSelection) },
+            transfer: {
+              store,
+              adapter: createDeckTransferAdapter(deck, selection, clipboard, options.text, drawSelection),
+            },
           }),
         },
       )

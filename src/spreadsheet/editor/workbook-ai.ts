@@ -56,7 +56,15 @@ export function useWorkbookAi(
         ...(currentUser?.id ? { actor: { ...currentUser, id: currentUser.id } } : {}),
         resourceOptions: aiResourceOptions(ports.props),
         ...(store && {
-          transfer: { store, adapter: createWorkbookTransferAdapter(workbook, selection(), ports.clipboard()) },
+          transfer: {
+            store,
+            adapter: createWorkbookTransferAdapter(
+              workbook,
+              selection(),
+              ports.clipboard(),
+              () => ports.editing().cell.value !== undefined,
+            ),
+          },
         }),
         isReadOnly: () => !workbook.isEditable.value,
         typedCell: () => ports.editing().typedCell(),

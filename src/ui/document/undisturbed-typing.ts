@@ -9,16 +9,17 @@ function noteTyping(event: Event) {
 }
 
 /**
- * A way to show places that connected applications may call: it fails while somebody types, whose next letters would go
- * to the place that is shown, or replace it.
+ * A way to show places, or to insert something there, that connected applications may call: it fails while somebody types,
+ * whose next letters would go to that place, or replace what is there.
  */
 export function unlessSomebodyTypes<Args extends readonly unknown[], Answer>(
   show: (...args: Args) => Answer,
+  done?: 'inserted',
 ): (...args: Args) => Answer {
   // The page hears of it once, however many editors ask.
   for (const type of ['keydown', 'beforeinput', 'compositionupdate']) window.addEventListener(type, noteTyping, true)
   return (...args) => {
-    if (performance.now() - lastTyped <= PERSON_WRITING_PAUSE) throw personStaysConflict(aiError)
+    if (performance.now() - lastTyped <= PERSON_WRITING_PAUSE) throw personStaysConflict(aiError, done)
     return show(...args)
   }
 }

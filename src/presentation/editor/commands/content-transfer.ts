@@ -1,8 +1,11 @@
+import { nextTick } from 'vue'
 import type { AiCommandInput, AiTransferAdapter } from '@/core/ai'
 import { frameOf, outerBox, selectionBounds } from '@/graphics/shapes'
 import { createElementTransferAdapter } from '@/ui/canvas'
+import { unlessSomebodyTypes } from '@/ui/document'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import type { TextEditing } from '../text/text-editing'
 import { CLIPBOARD_FORMATS, type DeckClipboard } from './clipboard'
 
 interface Target extends AiCommandInput {
@@ -16,6 +19,7 @@ export function createDeckTransferAdapter(
   deck: DeckBinding,
   selection: DeckSelection,
   clipboard: DeckClipboard,
+  text: Pick<TextEditing, 'place' | 'range' | 'begin'>,
   /** A picture of the selected elements, for documents that can't take them over. */
   draw: () => Promise<Blob>,
 ): AiTransferAdapter<AiCommandInput> {
@@ -52,11 +56,23 @@ export function createDeckTransferAdapter(
       const isThere = () => deck.document.value?.slides.some(({ id }) => id === slideId)
       return () => deck.session.value === session && deck.isEditable.value && isThere() === true
     },
-    focus(given) {
+    keepPlace() {
+      const { slideId, elementIds } = selection.record.value
+      const [{ value: place }, { value: range }] = [text.place, text.range]
+      return async () => {
+        if (slideId === undefined) return
+        selection.selectSlide(slideId)
+        selection.select(elementIds)
+        await nextTick()
+        // What they type next goes on there.
+        if (place && range) text.begin(place, range)
+      }
+    },
+    focus: unlessSomebodyTypes((given) => {
       target = given
       const slide = deck.document.value?.slides.find(({ id }) => id === given.slideId)
       if (slide) selection.selectSlide(slide.id)
-    },
+    }, 'inserted'),
     elementIds: () => deck.document.value?.slides.flatMap(({ elements }) => elements.map(({ id }) => id)) ?? [],
     async paste(content) {
       const count = deck.document.value?.slides.length

@@ -1,6 +1,7 @@
-import type { AiCommandInput, AiTransferAdapter } from '@/core/ai'
+import { type AiCommandInput, aiError, type AiTransferAdapter, personWritingConflict } from '@/core/ai'
 import { OFFICE_IMAGES_MIME_TYPE, OFFICE_TABLE_MIME_TYPE } from '@/graphics/payloads'
 import { createElementTransferAdapter } from '@/ui/canvas'
+import { unlessSomebodyTypes } from '@/ui/document'
 import type { GridSelection } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { GridClipboard } from './grid-clipboard'
@@ -25,6 +26,8 @@ export function createWorkbookTransferAdapter(
   workbook: WorkbookBinding,
   selection: GridSelection,
   clipboard: Pick<GridClipboard, 'content' | 'paste'>,
+  /** Whether a cell has the caret, which the rest of its text would leave. */
+  isTyping: () => boolean,
 ): AiTransferAdapter<AiCommandInput> {
   return createElementTransferAdapter<AiCommandInput>({
     accept: () => ACCEPTED,
@@ -39,12 +42,17 @@ export function createWorkbookTransferAdapter(
       const { value: session } = workbook.session
       return () => workbook.session.value === session && workbook.isEditable.value
     },
-    focus(target) {
+    keepPlace() {
+      if (isTyping()) throw personWritingConflict(aiError, { isOpen: true })
+      const [{ range }, { id }] = [selection.selection.value, workbook.sheet.value]
+      return () => selection.focusRange(range, id)
+    },
+    focus: unlessSomebodyTypes((target) => {
       const { sheet, anchor } = target as { sheet?: string; anchor?: string }
       if (sheet !== undefined || anchor !== undefined) {
         selection.focusRange(anchor ?? selection.activeAddress.value, sheet)
       }
-    },
+    }, 'inserted'),
     elementIds: () => [],
     paste: async (content) => ({ inserted: await clipboard.paste(content) }),
     messages: {

@@ -215,13 +215,14 @@ test.each([
 ])('a transfer whose paste %s', async (_, does, outcome) => {
   const { adds = [], answer, retires, fails, readOnly } = does as Record<string, never>
   const ids = ['a']
-  let isLive = true
+  let [isLive, place] = [true, 'here']
   const transfer = createElementTransferAdapter({
     accept: () => ['text/plain'],
     capture: () => undefined,
     readOnly: () => !!readOnly,
     captureOperation: () => () => isLive,
-    focus: () => {},
+    keepPlace: () => () => (place = 'here'),
+    focus: () => (place = 'there'),
     elementIds: () => ids,
     async paste() {
       ids.push(...(adds as string[]))
@@ -233,6 +234,7 @@ test.each([
   })
   await expect(transfer.capture()).rejects.toThrow('Nothing is selected to capture.')
   expect(await transfer.insert({ plainText: 'x' }, {})).toEqual(outcome)
+  expect(place).toBe('here')
 })
 
 test('commands that paste get the formats that a copy by keys left with the browser', async () => {

@@ -93,6 +93,8 @@ export interface ElementTransferOptions<Target> {
   readOnly(): boolean
   /** Answers a test that fails once the editor has moved on from this insertion, as to another page. */
   captureOperation?(target: Target): () => boolean
+  /** Where the person is. Answers how to lead them back there, whatever was pasted elsewhere. */
+  keepPlace(): () => unknown
   /** Brings the target into view. */
   focus(target: Target): unknown
   /** Ids of the elements that are there now. */
@@ -109,6 +111,25 @@ export function createElementTransferAdapter<Target>(
 ): AiTransferAdapter<Target> {
   const { accept, messages } = options
   const refused = (reason: string): TransferInsertResult => ({ inserted: false, reason })
+  async function insertHere(payload: TransferPayload, isLive: () => boolean): Promise<TransferInsertResult> {
+    if (!isLive()) return refused(messages.retired)
+    const before = new Set(options.elementIds())
+    let pasted: unknown
+    try {
+      pasted = await options.paste(clipboardContentFromTransfer(payload))
+    } catch (failure) {
+      if (!isLive()) return refused(messages.retired)
+      throw failure
+    }
+    if (!isLive()) return refused(messages.retired)
+    const representation = aiTransferPreferredRepresentation(payload, accept())
+    if (isOutcome(pasted)) return completed(pasted, representation, messages.declined)
+    const createdIds = Array.isArray(pasted)
+      ? [...(pasted as string[])]
+      : [...options.elementIds()].filter((id) => !before.has(id))
+    if (!createdIds.length) return refused(messages.declined)
+    return { inserted: true, createdIds, ...(representation && { representation }) }
+  }
   return {
     accept: () => accept(),
     async capture() {
@@ -120,24 +141,13 @@ export function createElementTransferAdapter<Target>(
     async insert(payload, target) {
       if (options.readOnly()) return refused(messages.readOnly)
       const isLive = options.captureOperation?.(target) ?? (() => true)
+      const goBack = options.keepPlace()
       await options.focus(target)
-      if (!isLive()) return refused(messages.retired)
-      const before = new Set(options.elementIds())
-      let pasted: unknown
       try {
-        pasted = await options.paste(clipboardContentFromTransfer(payload))
-      } catch (failure) {
-        if (!isLive()) return refused(messages.retired)
-        throw failure
+        return await insertHere(payload, isLive)
+      } finally {
+        await goBack()
       }
-      if (!isLive()) return refused(messages.retired)
-      const representation = aiTransferPreferredRepresentation(payload, accept())
-      if (isOutcome(pasted)) return completed(pasted, representation, messages.declined)
-      const createdIds = Array.isArray(pasted)
-        ? [...(pasted as string[])]
-        : [...options.elementIds()].filter((id) => !before.has(id))
-      if (!createdIds.length) return refused(messages.declined)
-      return { inserted: true, createdIds, ...(representation && { representation }) }
     },
   }
 }
