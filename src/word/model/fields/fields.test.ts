@@ -152,6 +152,12 @@ describe('formulas in tables', () => {
     ['(12)', '.', -12],
     ['CHF 1’200.-', '.', 1200],
     ['12 months', '.', 12],
+    ['12,50', '.', 12.5],
+    ['12.50', ',', 12.5],
+    ['1,250', '.', 1250],
+    ['kr 5', '.', 5],
+    ['C1', '.', undefined],
+    ['Q 4', '.', undefined],
     ['Berth, 9 m', '.', undefined],
     ['', '.', undefined],
   ] as const)('reads %s', (text, decimal, expected) => {
@@ -172,5 +178,7 @@ describe('formulas in tables', () => {
   it('keeps the look of a sum without a picture', () => {
     expect(writeNumber(1234.5, pictureLike('£980', '.'), '.')).toBe('£1234.5')
     expect(writeNumber(1234.5, pictureLike('1.980,00 €', ','), ',')).toBe('1.234,50 €')
+    expect(writeNumber(-18, pictureLike('(5.00)', '.'), '.')).toBe('-18.00')
+    expect(writeNumber(7, pictureLike('-£5', '.'), '.')).toBe('£7')
   })
 })

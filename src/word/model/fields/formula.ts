@@ -45,15 +45,24 @@ export function decimalSignOf(samples: Iterable<string>, language: string | unde
 
 const NUMBER = /\d(?:[\d.,’'\s]*\d)?/
 
+/** Short words before an amount. Others name something, as "C1" and "Q 4" do. */
+const CURRENCY = /^(?:[A-Z]{3}|[A-Z]{1,2}\$|kr|fr|rs|rp|rm|r|lei|bs|lv|zł)\.?$/i
+
+/** Whoever writes "12,50" among others means no thousands, even where these are parted by a comma. */
+const decimalIn = (digits: string, usual: DecimalSign): DecimalSign =>
+  !digits.includes(usual) && /^\d+[.,](?:\d{1,2}|\d{4,})$/.test(digits) ? other(usual) : usual
+
 /** The number that a cell consists of, with its currency or unit; nothing for words. */
 export function numberOf(text: string, decimal: DecimalSign): number | undefined {
   const found = NUMBER.exec(text)
-  const before = found && text.slice(0, found.index)
-  if (!found || !/^\s*[-−(]?\s*(?:\p{Sc}|\p{L}{1,3}\.?)?\s*[-−]?\s*$/u.test(before!)) return undefined
-  const digits = found[0].replace(decimal === ',' ? /[^\d,]/g : /[^\d.]/g, '').replace(',', '.')
+  if (!found) return undefined
+  const before = text.slice(0, found.index)
+  const [isPlain, letters = ''] = /^\s*[-−(]?\s*(?:\p{Sc}|(\p{L}[\p{L}$]{0,2}\.?))?\s*[-−]?\s*$/u.exec(before) ?? []
+  if (isPlain === undefined || (letters && !CURRENCY.test(letters))) return undefined
+  const digits = found[0].replace(decimalIn(found[0], decimal) === ',' ? /[^\d,]/g : /[^\d.]/g, '').replace(',', '.')
   const value = Number(digits)
   if (Number.isNaN(value)) return undefined
-  return /[-−(]/.test(before!) ? -value : value
+  return /[-−(]/.test(before) ? -value : value
 }
 
 /** The numbers of the cells that a reference names ("ABOVE", "B2", "B2:C4"); nothing for one that names none. */
@@ -129,8 +138,9 @@ export function evaluateFormula(expression: string, cells: CellNumbers, decimal:
   return at >= tokens.length && Number.isFinite(result) ? result : undefined
 }
 
-/** The picture of a number that looks like another one, with up to two decimals more. */
-export function pictureLike(text: string, decimal: DecimalSign): string {
+/** The picture of a number that looks like another one, with up to two decimals more. A sign comes with the number. */
+export function pictureLike(given: string, decimal: DecimalSign): string {
+  const text = given.replace(/^(\D*)[-−](?=\D*\d)/, '$1').replace(/\((.*\d.*)\)/, '$1')
   const shown = NUMBER.exec(text)?.[0]
   if (shown === undefined) return `0${decimal}##`
   const [whole = '', decimals = ''] = shown.split(decimal)

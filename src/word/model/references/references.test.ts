@@ -203,14 +203,16 @@ describe('comments', () => {
 it('adds up the rows above that are filled in, as far as a heading or a gap', () => {
   const sum = field('=SUM(ABOVE)', '0')
   const column = ['40', '', '7', '12', '', '']
-  const cells = [...column.map((words) => paragraph(id(), text(words))), paragraph(id(), sum)]
+  // Corrected with changes tracked.
+  const struck = { id: id(), type: 'revision', changeType: 'delete', children: [text('1')] } as unknown as InlineNode
+  const cells = [...column.map((words) => paragraph(id(), struck, text(words))), paragraph(id(), sum)]
   const rows = cells.map((block) => ({ id: id(), cells: [{ id: id(), blocks: [block] }] }))
   expect(new FieldResults(documentOf([{ id: 'table', type: 'table', rows }])).of(sum)?.text).toBe('19')
 })
 
 it('adds up the answers of a form, whichever are missing', () => {
   const sum = field('=SUM(ABOVE)', '0')
-  const column = ['Hours', '40', 'How many?', '7', '', '12']
+  const column = ['Hours', '40', '1 to 9', '7', '', 'none', '12']
   const cells = [...column.map((words) => paragraph(id(), text(words))), paragraph(id(), sum)]
   const rows = cells.map((block) => ({ id: id(), cells: [{ id: id(), blocks: [block] }] }))
   const contentControls = cells.slice(1, -1).map((block, at) => ({

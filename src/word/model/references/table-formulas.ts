@@ -9,7 +9,7 @@ import {
 } from '../fields'
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
-import { childrenOf, type FieldNode, type InlineNode, isFormText } from '../records/inline'
+import { childrenOf, type FieldNode, type InlineNode, isDeletion, isFormText } from '../records/inline'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { inlinePlainText } from '../text/text'
 import { mapNodes, mapParagraphs } from '../text/map-nodes'
@@ -79,11 +79,13 @@ export class TableFormulas {
     return decimalSignOf(samples(plain), this.document.metadata.language)
   }
 
-  /** The text of a cell, with the formulas in it as they come out now. */
+  /** What a cell says: with the formulas in it as they come out now, without what was struck out or is still asked. */
   private textOf({ cell }: TableGridEntry): string {
     return paragraphsOf(cell)
       .map(({ id, children }) => {
+        if (this.questions.get(id)) return ''
         const visit = (node: InlineNode): string => {
+          if (isDeletion(node) || this.questions.get(node.id)) return ''
           const result = node.type === 'field' ? this.resultOf(node, id) : undefined
           return result ?? childrenOf(node)?.map(visit).join('') ?? inlinePlainText([node])
         }
@@ -92,13 +94,11 @@ export class TableFormulas {
       .join(' ')
   }
 
-  /** In a form, whoever has no answer leaves a field out, and doesn't end a list with it. */
-  private isUnanswered(one: TableGridEntry): boolean {
-    const isBlank = this.textOf(one).trim() === ''
-    const asks = ({ id }: { readonly id: string }) => this.questions.get(id) || (isBlank && this.questions.has(id))
+  /** In a form, whoever has no number leaves a field out or says why in words, and doesn't end a list with it. */
+  private isAnswer(one: TableGridEntry): boolean {
     return paragraphsOf(one.cell).some((paragraph) => {
-      let found = asks(paragraph)
-      walkNodes(paragraph.children, (node) => void (found ||= asks(node) || (isBlank && isFormText(node))))
+      let found = this.questions.has(paragraph.id)
+      walkNodes(paragraph.children, (node) => void (found ||= this.questions.has(node.id) || isFormText(node)))
       return found
     })
   }
@@ -126,7 +126,7 @@ export class TableFormulas {
         const value = numberIn(next)
         // The last rows of a form may not be filled in.
         if (value === undefined && values.length === 0 && this.textOf(next).trim() === '') continue
-        if (value === undefined && this.isUnanswered(next)) continue
+        if (value === undefined && this.isAnswer(next)) continue
         // They end at a heading or at an empty cell.
         if (value === undefined) return values
         values.push(value)
