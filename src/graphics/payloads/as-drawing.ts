@@ -1,4 +1,11 @@
-import { type Box, type DrawingElement, drawnBounds, scaleWithText, translateElements } from '@/graphics/shapes'
+import {
+  type Box,
+  type DrawingElement,
+  type DrawingTextFormat,
+  drawnBounds,
+  scaleWithText,
+  translateElements,
+} from '@/graphics/shapes'
 import { widthEstimate } from '@/text/fonts'
 import { asSeenFromLeft } from './column-order'
 import {
@@ -7,6 +14,7 @@ import {
   type OfficeImagesPayload,
   type OfficeTableBorder,
   type OfficeTableCell,
+  type OfficeTableCellFormat,
   type OfficeTablePayload,
 } from './payload'
 
@@ -117,27 +125,35 @@ function widthsForWords(rows: OfficeTablePayload['rows'], widths: readonly numbe
 const GREY = '#808080'
 const isDrawn = (line: OfficeTableBorder | undefined) => line !== undefined && line.style !== 'none'
 
+function lettersOf(format: OfficeTableCellFormat): DrawingTextFormat {
+  const { fontFamily, fontSizePt, bold, italic, underline, color } = format
+  return {
+    ...(fontFamily && { fontFamily }),
+    ...(fontSizePt && { fontSizePt }),
+    ...(bold && { bold }),
+    ...(italic && { italic }),
+    ...(underline && { underline: 'single' }),
+    ...(color && { color }),
+  }
+}
+
 function boxOf(
-  { text, valueType, format = {}, richText }: OfficeTableCell,
+  { text, valueType, format = {}, richText = [] }: OfficeTableCell,
   plainLine: string,
   isSheet: boolean,
 ): Partial<DrawingElement> {
-  const { fontFamily, fontSizePt, bold, italic, underline, color, fill, horizontalAlign, verticalAlign } = format
+  const { fill, horizontalAlign, verticalAlign } = format
   const line = format.borders?.bottom ?? format.borders?.top
   // Only sheets put numbers on the right without saying so.
   const isNumber = isSheet && valueType !== 'string' && /^[\s\d.,+\-−%()$€£¥]+$/.test(text) && /\d/.test(text)
-  const hyperlink = richText?.find((run) => run.hyperlink)?.hyperlink
+  const hyperlink = richText.find((run) => run.hyperlink)?.hyperlink
   return {
     text,
     ...(hyperlink && { hyperlink }),
-    textFormat: {
-      ...(fontFamily && { fontFamily }),
-      ...(fontSizePt && { fontSizePt }),
-      ...(bold && { bold }),
-      ...(italic && { italic }),
-      ...(underline && { underline: 'single' }),
-      ...(color && { color }),
-    },
+    ...(richText.length > 1 && {
+      textRuns: richText.map((run) => ({ text: run.text, format: lettersOf({ ...format, ...run.format }) })),
+    }),
+    textFormat: lettersOf(format),
     textAlignment: horizontalAlign === 'justify' ? 'left' : (horizontalAlign ?? (isNumber ? 'right' : 'left')),
     verticalAlignment: verticalAlign ?? 'middle',
     fill: fill ?? '#ffffff',

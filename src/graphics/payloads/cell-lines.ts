@@ -1,5 +1,5 @@
 import { beginsRightToLeft } from '@/text/scripts'
-import type { OfficeTableCell, OfficeTableItem, OfficeTableRun } from './payload'
+import type { OfficeTableCell, OfficeTableCellFormat, OfficeTableItem, OfficeTableRun } from './payload'
 
 export interface CellLine {
   readonly runs: readonly OfficeTableRun[]
@@ -53,4 +53,18 @@ export function cellItems(
     return own
   })
   return items.length > 0 ? { items } : {}
+}
+
+const EMPHASIS = ['bold', 'italic', 'underline', 'strike', 'color'] as const satisfies (keyof OfficeTableCellFormat)[]
+
+/** A cell's format without the emphasis that only some of its words have: those that say nothing would take it on. */
+export function sharedEmphasis<Format extends OfficeTableCellFormat>(
+  format: Format,
+  runs: readonly OfficeTableRun[] = [],
+): Format {
+  const looks = runs.flatMap((run) => (run.format && run.text.trim() ? [run.format] : []))
+  const partial = EMPHASIS.filter((name) =>
+    looks.some((look) => (look[name] || undefined) !== (format[name] || undefined)),
+  )
+  return Object.fromEntries(Object.entries(format).filter(([name]) => !partial.some((one) => one === name))) as Format
 }

@@ -9,7 +9,7 @@ export {
   serializeOfficeTablePayload,
 } from './read-payload'
 export { drawingOfImages, drawingOfTable, drawingWithin, stackedParts } from './as-drawing'
-export { cellDirections, cellItems, cellLines } from './cell-lines'
+export { cellDirections, cellItems, cellLines, sharedEmphasis } from './cell-lines'
 export { asSeenFromLeft } from './column-order'
 export { wayOntoPage } from './way-onto-page'
 export { linesHtml, officeTableToHtml } from './table-html'

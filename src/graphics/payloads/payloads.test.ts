@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { drawingOfImages, drawingOfTable, drawingWithin, stackedParts } from './as-drawing'
+import { sharedEmphasis } from './cell-lines'
 import { readClipboardHtmlToken, withLists, wrapClipboardHtmlWithToken } from './clipboard-html'
 import type { OfficeTableCell, OfficeTablePayload } from './payload'
 import { parseOfficeDrawingPayload, parseOfficeImagesPayload, parseOfficeTablePayload } from './read-payload'
@@ -149,6 +150,18 @@ test('a table as boxes, one for each cell that is seen', () => {
   const strokes = (row: readonly OfficeTableCell[]) =>
     drawingOfTable({ kind: 'office-table', version: 1, rows: [row] }).elements.map(({ stroke }) => stroke)
   expect([strokes([{ text: 'a' }]), strokes([{ text: 'a' }, lined])]).toEqual([['#808080'], ['none', '#ff0000']])
+})
+
+test('plain words of a cell stay plain beside emphasized ones', () => {
+  const runs = [
+    { text: 'Moor', format: { bold: true, color: '#c00000', fontSizePt: 9 } },
+    { text: ' the boat', format: { fontSizePt: 9 } },
+  ]
+  const format = sharedEmphasis(runs[0]!.format, runs)
+  expect(format).toEqual({ fontSizePt: 9 })
+  expect(sharedEmphasis(runs[0]!.format, [runs[0]!, { text: '\n' }])).toEqual(runs[0]!.format)
+  const rows = [[{ text: 'Moor the boat', format, richText: runs }]]
+  expect(drawingOfTable({ kind: 'office-table', version: 1, rows }).elements[0]!.textRuns).toEqual(runs)
 })
 
 test('diagrams and charts lie where they lay among the elements', () => {

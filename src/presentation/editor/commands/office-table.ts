@@ -6,7 +6,9 @@ import {
   type OfficeTableCell,
   type OfficeTableCellFormat,
   type OfficeTablePayload,
+  type OfficeTableRun,
   portableLink,
+  sharedEmphasis,
 } from '@/graphics/payloads'
 import { widthEstimate } from '@/text/fonts'
 import { beginsRightToLeft } from '@/text/scripts'
@@ -69,6 +71,14 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
       isRightToLeft,
     }
   })
+  const richText = text.flatMap(({ runs }, index): OfficeTableRun[] => [
+    ...(index > 0 ? [{ text: '\n' }] : []),
+    ...(markers[index] ? [{ text: markers[index], format: runFormat(runs[0] ?? { text: '' }) }] : []),
+    ...runs.map((run) => {
+      const hyperlink = portableLink(run.hyperlink)
+      return { text: writtenText([run]), format: runFormat(run), ...(hyperlink && { hyperlink }) }
+    }),
+  ])
   return {
     text: paragraphs.map((paragraph) => paragraph.text).join('\n'),
     ...cellItems(paragraphs),
@@ -76,16 +86,9 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
     ...(rowSpan > 1 && { rowSpan }),
     ...(colSpan > 1 && { columnSpan: colSpan }),
     ...((merged || hMerge || vMerge) && { covered: true }),
-    richText: text.flatMap(({ runs }, index) => [
-      ...(index > 0 ? [{ text: '\n' }] : []),
-      ...(markers[index] ? [{ text: markers[index], format: runFormat(runs[0] ?? { text: '' }) }] : []),
-      ...runs.map((run) => {
-        const hyperlink = portableLink(run.hyperlink)
-        return { text: writtenText([run]), format: runFormat(run), ...(hyperlink && { hyperlink }) }
-      }),
-    ]),
+    richText,
     format: {
-      ...(first && runFormat(first)),
+      ...(first && sharedEmphasis(runFormat(first), richText)),
       ...(fill && fill !== 'none' && { fill }),
       ...(verticalAlign && { verticalAlign: VERTICALS[verticalAlign] }),
       ...(align && { horizontalAlign: align }),

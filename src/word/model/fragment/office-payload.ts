@@ -1,5 +1,12 @@
 import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
-import { cellDirections, cellItems, type OfficeTableItem, portableLink, stackedParts } from '@/graphics/payloads'
+import {
+  cellDirections,
+  cellItems,
+  type OfficeTableItem,
+  portableLink,
+  sharedEmphasis,
+  stackedParts,
+} from '@/graphics/payloads'
 import {
   type Box,
   type DrawingElement,
@@ -267,7 +274,7 @@ function portableCell(cell: TableCell, styles: readonly WordStyle[], styled: Sty
     columnSpan: Math.max(1, cell.columnSpan ?? 1),
     ...(richText && { richText }),
     format: {
-      ...portableText(mergeFormats(styled.format, format)),
+      ...sharedEmphasis(portableText(mergeFormats(styled.format, format)), richText),
       fill: colorCss(cell.shading) ?? styled.ground,
       horizontalAlign: ALIGNMENTS[alignment as keyof typeof ALIGNMENTS] ?? usualSide,
       verticalAlign: verticalAlign[cell.verticalAlign as keyof typeof verticalAlign],
