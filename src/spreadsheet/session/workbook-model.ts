@@ -79,7 +79,9 @@ export interface CellEditability {
   readonly writable: boolean
   readonly reason?: string
   readonly validation?: DataValidation
+  /** What its list offers, and the format of the cells that it takes it from. */
   readonly options?: readonly CellValue[]
+  readonly optionFormat?: string
 }
 
 export interface RangeDescription {

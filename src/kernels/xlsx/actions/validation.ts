@@ -1,4 +1,10 @@
-import type { CellInput, DataValidation } from '@/spreadsheet/session/model'
+import {
+  type CellInput,
+  type DataValidation,
+  recognizeDateTimeInput,
+  recognizeNumberInput,
+} from '@/spreadsheet/session/model'
+import { regionOf } from '@/text/numbers'
 import type { FormulaResult } from '../calculation'
 import { parseArea } from '../package/references'
 import { CellError, contains, type Scalar, type Sheet } from '../store'
@@ -65,7 +71,18 @@ function accepts(
     const entries = evaluate(rule.formula1)
     // Entries that have been deleted can't be asked for.
     if (entries instanceof CellError) return true
-    return listItems(entries, rule.formula1).some((item) => item === value || String(item ?? '') === wanted)
+    const { locale, dateSystem } = context.workbook.content.locale
+    const region = regionOf(locale)
+    /** Words of the rule itself mean what they would if they were typed: "20%" is 0.2. */
+    const isMeant = (item: Scalar) => {
+      if (typeof value !== 'number' || typeof item !== 'string' || !rule.formula1?.startsWith('"')) return false
+      return (
+        (recognizeNumberInput(item, region) ?? recognizeDateTimeInput(item, { region, dateSystem }))?.value === value
+      )
+    }
+    return listItems(entries, rule.formula1).some(
+      (item) => item === value || String(item ?? '') === wanted || isMeant(item),
+    )
   }
   if (rule.type === 'custom') {
     // The rule looks at the cell as it would be.

@@ -16,8 +16,9 @@ export interface Editability {
   readonly reason?: 'sheetProtected' | 'spillCell' | 'arrayFormula' | 'dataTable' | 'pivotTable'
   /** The rule for input into the cell. */
   readonly validation?: DataValidation
-  /** What a list rule offers. */
-  readonly options?: readonly string[]
+  /** What a list rule offers, and the format of the cells that it takes it from. */
+  readonly options?: readonly CellValue[]
+  readonly optionFormat?: string
 }
 
 export interface CellDescription {
@@ -84,7 +85,14 @@ function editabilityOf(
     { sheet: sheet.key, row, column },
   ] as const
   const items = listItems(engine.evaluate(validation.formula1, ...places), validation.formula1)
-  return { ...editability, options: items.slice(0, MOST_OPTIONS).map(plainText) }
+  const [listed] = engine.references(validation.formula1, places[0]) ?? []
+  const look = listed && workbook.sheet(listed.sheet)?.cells.style(listed.top, listed.left)
+  const optionFormat = look ? workbook.styles.get(look - 1).numberFormat : undefined
+  return {
+    ...editability,
+    options: items.slice(0, MOST_OPTIONS).map(cellValueOf),
+    ...(optionFormat ? { optionFormat } : {}),
+  }
 
   function refusalOf(): Editability['reason'] {
     const own = effectiveStyle(view, sheet, row, column)

@@ -1,14 +1,17 @@
 import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
 import { formatCellValue } from '@/text/numbers'
 import {
+  type CellEditability,
+  type CellInput,
   type CellPosition,
-  type CellValue,
   type DataValidation,
   parseRangeAddress,
+  type WorkbookState,
   type WorksheetState,
 } from '../../../session'
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type GridSelection, isInRange } from '../grid-selection'
+import { cellForTyping, typedContent } from './cell-entries'
 
 /** The rule for input into the active cell, and the entries that it offers. */
 export interface CellChoices {
@@ -17,10 +20,15 @@ export interface CellChoices {
   readonly hasList: ComputedRef<boolean>
   readonly isOpen: Ref<boolean>
   /** Read when the list opens: its cells may be anywhere. */
-  readonly entries: ComputedRef<readonly { readonly value: CellValue; readonly text: string }[]>
+  readonly entries: ComputedRef<readonly CellChoice[]>
   /** False when the cell has no list. */
   open(): boolean
-  choose(value: CellValue): void
+  choose(choice: CellChoice): void
+}
+
+export interface CellChoice {
+  readonly text: string
+  readonly content: CellInput
 }
 
 const MOST_ENTRIES = 1000
@@ -28,6 +36,34 @@ const MOST_ENTRIES = 1000
 /** The rule for input into a cell. */
 export const ruleAt = ({ dataValidations }: WorksheetState, cell: CellPosition): DataValidation | undefined =>
   dataValidations.find(({ ranges }) => ranges.some((range) => isInRange(parseRangeAddress(range), cell)))
+
+/**
+ * What a cell's list offers. Numbers and dates look as in the cells that it comes from where the cell has no format of its
+ * own; words of the rule itself mean what they would if they were typed.
+ */
+export function choicesAt(
+  state: WorkbookState,
+  sheet: WorksheetState,
+  at: CellPosition,
+  { options = [], optionFormat, validation }: CellEditability,
+): CellChoice[] {
+  const cell = cellForTyping(state, sheet, at)
+  const { numberFormat = 'General' } = cell.style ?? {}
+  const isPlain = /^general$/i.test(numberFormat)
+  const isTyped = validation?.formula1?.startsWith('"') === true
+  return options
+    .filter((value) => value !== null && value !== '')
+    .slice(0, MOST_ENTRIES)
+    .map((value) => {
+      if (typeof value === 'string' && isTyped)
+        return { text: value, content: typedContent(state, sheet, at, cell, value) }
+      const isLikeSource = typeof value === 'number' && isPlain && optionFormat !== undefined
+      return {
+        text: formatCellValue(value, isLikeSource ? optionFormat : numberFormat, state.locale),
+        content: { value, ...(isLikeSource ? { style: { numberFormat: optionFormat } } : {}) },
+      }
+    })
+}
 
 export function useCellChoices(workbook: WorkbookBinding, selection: GridSelection): CellChoices {
   const { sheet } = workbook
@@ -45,21 +81,16 @@ export function useCellChoices(workbook: WorkbookBinding, selection: GridSelecti
     entries: computed(() => {
       if (!isOpen.value || !hasList.value) return []
       const { value: address } = selection.activeAddress
-      const options = workbook.session.value!.view.getDataValidationOptions(sheet.value.id, address)
-      const { numberFormat } = selection.activeCell.value.style ?? {}
-      const { locale } = workbook.snapshot.value.workbook
-      return options
-        .filter((value) => value !== null && value !== '')
-        .slice(0, MOST_ENTRIES)
-        .map((value) => ({ value, text: formatCellValue(value, numberFormat, locale) }))
+      const editability = workbook.session.value!.view.getCellEditability(sheet.value.id, address)
+      return choicesAt(workbook.snapshot.value.workbook, sheet.value, selection.active.value, editability)
     }),
     open() {
       if (hasList.value) isOpen.value = true
       return hasList.value
     },
-    choose(value) {
+    choose({ content }) {
       const { value: address } = selection.activeAddress
-      workbook.apply([{ type: 'cell.set', sheet: sheet.value.id, address, cell: { value } }])
+      workbook.apply([{ type: 'cell.set', sheet: sheet.value.id, address, cell: content }])
     },
   }
 }
