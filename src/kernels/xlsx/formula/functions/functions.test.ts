@@ -23,6 +23,9 @@ const CELLS: Record<string, Scalar> = {
   A6: 'Endive',
   B6: 2,
   C6: null,
+  D2: 1,
+  D4: 3,
+  D5: 5,
 }
 
 function resultOf(formula: string): Scalar | string | (Scalar | string)[] {
@@ -67,6 +70,8 @@ it.each<[string, Scalar | (Scalar | string)[]]>([
   ['=XLOOKUP("Fig",A2:A6,B2:B6,"none")', 'none'],
   ['=XLOOKUP(7,B2:B6,A2:A6,,1)', 'Cherry'],
   ['=XLOOKUP(2,B2:B6,A2:A6,,0,-1)', 'Endive'],
+  ['=XLOOKUP({1,2,5},D2:D5,ROW(D2:D5),,1,2)', [2, 4, 5]],
+  ['=XLOOKUP({2,4,0.5},D2:D6,ROW(D2:D6),"none",-1,2)', [2, 4, 'none']],
   ['=XLOOKUP("Beet",A2:A6,B2:C6)', [1.5, 'root']],
   ['=MATCH(2.5,{1,2,3})', 2],
   ['=MATCH(2.5,{3,2,1},-1)', 1],

@@ -94,24 +94,25 @@ function lastEqual(e: Evaluation, { length, at }: Vector, place: number, step: 1
   return found
 }
 
-/** Halves sorted values until one place is left. */
+/** Halves sorted values until one place is left. Blank cells among them stand in no order. */
 function searchSorted(e: Evaluation, { length, at }: Vector, value: Scalar, matchMode: number, falls: boolean): number {
   if (matchMode === 2) throw VALUE_ERROR
-  let last = length - 1
-  while (last >= 0 && at(last) === null) last--
-  let [low, high] = [0, last]
+  let [low, high] = [0, length - 1]
   while (low <= high) {
     const middle = (low + high) >>> 1
-    const one = at(middle)
-    const order = one === null ? 1 : e.coercion.compare(one, value)
-    if (order === 0) return lastEqual(e, { length, at }, middle, falls ? 1 : -1)
-    if (one !== null && order < 0 !== falls) low = middle + 1
-    else high = middle - 1
+    let filled = middle
+    while (filled >= low && at(filled) === null) filled--
+    const order = filled < low ? undefined : e.coercion.compare(at(filled), value)
+    if (order === 0) return lastEqual(e, { length, at }, filled, falls ? 1 : -1)
+    if (order === undefined || order < 0 !== falls) low = middle + 1
+    else high = filled - 1
   }
   // Now `high` is the last one before the value's place, `low` the first one behind.
   if (matchMode !== -1 && matchMode !== 1) return -1
-  const place = (matchMode === -1) !== falls ? high : low
-  return place >= 0 && place <= last ? place : -1
+  const isBefore = (matchMode === -1) !== falls
+  let place = isBefore ? high : low
+  while (place >= 0 && place < length && at(place) === null) place += isBefore ? -1 : 1
+  return place >= 0 && place < length ? place : -1
 }
 
 function xLookUp(
