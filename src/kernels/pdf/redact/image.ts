@@ -131,5 +131,12 @@ function jpeg({ width, height }: ImageSamples, data: Uint8Array): Uint8Array {
     pixels[to + 1] = data[from + 1]!
     pixels[to + 2] = data[from + 2]!
   }
-  return new Uint8Array(encodeJpeg({ data: pixels, width, height }, 92).data)
+  // It hands over one of Node's buffers. On a page, which has none, plain bytes stand in for them.
+  const isPage = !('Buffer' in globalThis)
+  if (isPage) Object.assign(globalThis, { Buffer: Uint8Array })
+  try {
+    return new Uint8Array(encodeJpeg({ data: pixels, width, height }, 92).data)
+  } finally {
+    if (isPage) Reflect.deleteProperty(globalThis, 'Buffer')
+  }
 }
