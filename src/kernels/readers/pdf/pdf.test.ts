@@ -1,7 +1,7 @@
 import { PDFDocument, PDFName, type PDFPage, PDFString } from '@cantoo/pdf-lib'
 import { encodePng } from '@/graphics/pictures'
 import { describe, expect, it } from 'vitest'
-import { latin1, PageGeometry, PdfFile, PdfRef, readPages } from '../../pdf-core'
+import { latin1, PageGeometry, PdfFile, PdfRef, type PdfStream, readPages } from '../../pdf-core'
 import { pdfOf, samplePdf } from '../../pdf/document.fixture'
 import { pdfFormat } from './format'
 
@@ -161,5 +161,24 @@ describe('pictures', () => {
     document.requests['signature']!({ page: 2, box: { x: 0, y: 0, width: 1, height: 0.5 } })
     // The second page is turned by 90 degrees: its left edge is at the top.
     expect(latin1(document.prepared!)).toContain('q 0 100 -50 0 100 0 cm /Signature Do Q')
+  })
+
+  it('are seen in a field of a form, which lies above the page and has a colour', () => {
+    const document = open(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+        '<</Type/Annot/Subtype/Widget/FT/Tx/T(name)/MK<</BG[.9 .9 1]/BC[0]>>/AP<</N 5 0 R>>/Rect[100 50 180 70]>>',
+        '<</Subtype/Form/BBox[0 0 40 10]/Length 0>>stream\n\nendstream',
+      ]),
+    )
+    document.upload!(png)
+    document.requests['signature']!({ page: 1, box: { x: 0.5, y: 0.3, width: 0.2, height: 0.2 } })
+    const file = new PdfFile(document.prepared!)
+    const field = file.dict(new PdfRef(4))!
+    const look = file.get(file.dict(field.raw('AP'))!.raw('N')) as PdfStream
+    expect(latin1(look.data)).toBe('q 2 0 0 2 100 50 cm /Field Do Q\nq 40 0 0 20 100 50 cm /Signature Do Q\n')
+    expect([...file.dict(field.raw('MK'))!.entries.keys()]).toEqual(['BC'])
   })
 })
