@@ -132,6 +132,43 @@ describe('forms', () => {
     expect(look.match(/\d+ 0 m/g)).toEqual(['20 0 m', '40 0 m', '60 0 m'])
   })
 
+  it('works out sums anew when somebody changes what they are made of', () => {
+    const field = (name: string, entries: string) =>
+      `<</Type/Annot/Subtype/Widget/FT/Tx/T(${name})/Rect[20 50 100 65]${entries}>>`
+    const sum = (script: string) => `/Ff 1/V(old)/AA<</C<</S/JavaScript/JS(AFSimple_Calculate\\(${script}\\);)>>>>`
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R]/CO[6 0 R 7 0 R 8 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R]>>',
+        field('hours', ''),
+        field('rate', '/V(42,50)'),
+        field('net', sum('"PRD", new Array\\("hours", "rate"\\)')),
+        field('all', sum('"SUM", "net, rate"')),
+        field('other', sum('"SUM", ["nothing"]')),
+      ]),
+    )
+    ask('edit', { edits: { fields: [{ name: 'hours', value: '3.5' }] }, now })
+    const { fields } = openPdf(save()).ask('editingSnapshot')
+    expect(fields.map(({ value }: { value: unknown }) => value)).toEqual(['3.5', '42,50', '148.75', '191.25', 'old'])
+  })
+
+  it('shows no secret that was typed into a field for passwords', () => {
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+        '<</Type/Annot/Subtype/Widget/FT/Tx/Ff 8192/T(pin)/Rect[20 50 100 65]>>',
+      ]),
+    )
+    ask('edit', { edits: { fields: [{ name: 'pin', value: '4077' }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const pin = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
+    const look = latin1((file.get(file.dict(pin.raw('AP'))!.raw('N')) as PdfStream).data)
+    expect(look).toContain('<2a2a2a2a> Tj')
+  })
+
   it('draws all fields where a form asks other programs to, so that none leaves out what it has no font for', () => {
     const bytes = pdfOf([
       '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R 7 0 R]/NeedAppearances true>>>>',
@@ -303,6 +340,23 @@ describe('comments', () => {
       ['Why?', undefined],
     ])
     expect(() => edit({ operation: 'remove', id: root.id })).toThrow(`Unknown annotation: ${root.id}.`)
+  })
+
+  it('written by other programs keep the colour of their words, and say who settled them', () => {
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+        '<</Type/Annot/Subtype/FreeText/Rect[10 10 100 30]/C[1 1 0]/DA(/Helv 12 Tf 1 0 0 rg)/T(Ada)/Contents(Old)>>',
+      ]),
+    )
+    const change = { operation: 'update', id: '4R', contents: 'New', done: true, doneBy: 'Bo' }
+    ask('edit', { edits: { annotations: [change] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const [words, note] = file.list(pages[0]!.dict.raw('Annots')).map((one) => file.dict(one)!)
+    expect(latin1((file.get(file.dict(words!.raw('AP'))!.raw('N')) as PdfStream).data)).toContain('1 0 0 rg')
+    expect([textOf(words!.raw('T')), textOf(note!.raw('Contents'))]).toEqual(['Ada', 'Completed set by Bo'])
   })
 
   it('keep their date and formats when they are settled, not when they are written anew', () => {

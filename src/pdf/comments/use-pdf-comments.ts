@@ -261,8 +261,9 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     }
     if (change.type === 'update') {
       const { id, text: contents, done } = change
-      const isRoot = anchors.value.some((root) => root.id === id)
-      return write([{ operation: 'update', id, contents, ...(isRoot && { done }) }], id)
+      const isSettled = anchors.value.some((root) => root.id === id && root.done !== done)
+      const state = isSettled && { done, doneBy: currentUser.value.name }
+      return write([{ operation: 'update', id, contents, ...state }], id)
     }
     const { text: contents, parentId, mentions } = change
     const parent = comments.value.find(({ id }) => id === parentId)

@@ -3,6 +3,7 @@ import type { KernelModule } from '@/core/kernels'
 import type { FontResolver } from '@/text/fonts'
 import { isEqual } from '@/schema'
 import type { PdfViewerDocument } from '../document/open-document'
+import { calculatedFields } from '../model'
 import { editPdfDocument, readPdfEditingSnapshot } from './operations'
 import type { PdfComment, PdfFieldEdit, PdfFieldValue, PdfFormField } from './records'
 
@@ -64,10 +65,24 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
   const loaded = load()
 
   const changedFields = (now: ReadonlyMap<string, PdfFieldValue>): PdfFieldEdit[] =>
-    fields.value.flatMap(({ name, value }) => {
+    fields.value.flatMap(({ name, value, readOnly }) => {
       const current = now.get(name)
-      return current === undefined || isEqual(current, value) ? [] : [{ name, value: copy(current) }]
+      // A locked one has changed by what the form works out, which it does in the file, too.
+      return readOnly || current === undefined || isEqual(current, value) ? [] : [{ name, value: copy(current) }]
     })
+  /** With what the form works out. It follows from all that isn't as in the file, so that taking that back leaves nothing. */
+  function withCalculated(next: Map<string, PdfFieldValue>, entered: string): Map<string, PdfFieldValue> {
+    const others = fields.value.filter(({ calculation, name }) => calculation && name !== entered)
+    for (const { name, value } of others) next.set(name, value)
+    const textOf = (name: string) => {
+      const value = next.get(name)
+      if (typeof value !== 'boolean') return String(value)
+      return value ? (fields.value.find((field) => field.name === name)?.widgets[0]?.exportValue ?? '') : ''
+    }
+    const changed = fields.value.flatMap(({ name, value }) => (isEqual(next.get(name), value) ? [] : [name]))
+    for (const [name, result] of calculatedFields(fields.value, changed, textOf)) next.set(name, result)
+    return next
+  }
   /** Something was typed that the document's own pages don't show. */
   const isFilled = computed(() => changedFields(values.value).length > 0)
   const isSaved = ({ name, value }: PdfFormField) => isEqual(values.value.get(name), saved.value?.get(name) ?? value)
@@ -97,7 +112,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     setValue(name: string, value: PdfFieldValue): void {
       const field = fields.value.find((candidate) => candidate.name === name)
       if (!field || field.readOnly || field.type === 'unsupported' || isEqual(values.value.get(name), value)) return
-      values.value = new Map(values.value).set(name, copy(value))
+      values.value = withCalculated(new Map(values.value).set(name, copy(value)), name)
       error.value = ''
       revision.value++
     },

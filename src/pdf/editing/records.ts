@@ -1,4 +1,5 @@
 import type { PdfBox } from '../document/box'
+import type { FieldCalculation } from '../model'
 
 export type PdfFieldValue = string | boolean | readonly string[]
 
@@ -29,6 +30,8 @@ export interface PdfFormField {
   readonly readOnly: boolean
   readonly widgets: readonly PdfFormWidget[]
   readonly label?: string
+  /** How the form works it out from other fields. */
+  readonly calculation?: FieldCalculation
   readonly required?: boolean
   readonly multiline?: boolean
   readonly password?: boolean
@@ -100,6 +103,8 @@ export type PdfAnnotationEdit =
       readonly color?: string
       readonly rect?: PdfBox
       readonly done?: boolean
+      /** Who settles the thread, unless it is its author. */
+      readonly doneBy?: string
     }
   | { readonly operation: 'remove'; readonly id: string }
 

@@ -13,4 +13,5 @@ export function lettersOn({ width, height }: { readonly width: number; readonly 
   return side > largestSheet ? Math.round((12 * side) / usualSheet) : 12
 }
 
+export { calculatedFields, type FieldCalculation, isCalculationKind, readNumber } from './calculations'
 export { emojiPicture, isEmoji, signsOf } from './emoji'

@@ -17,7 +17,7 @@ import {
 } from '@/kernels/pdf-core'
 import { lettersOn } from '@/pdf/model'
 import { colorParts, numbers } from '../drawing'
-import { hexColor, toRgb } from '../form/default-appearance'
+import { hexColor, parseDefaultAppearance, toRgb } from '../form/default-appearance'
 import type { PdfSource } from '../source'
 import type { EditFonts } from '../text/fonts'
 import { isListed, isStateNote, storedAnnotations } from './list'
@@ -41,7 +41,12 @@ export type AnnotationOperation =
       readonly subject?: string
       readonly parentId?: string
     })
-  | (AnnotationContent & { readonly operation: 'update'; readonly id: string })
+  | (AnnotationContent & {
+      readonly operation: 'update'
+      readonly id: string
+      /** Who settles the thread, unless it is its author. */
+      readonly doneBy?: string
+    })
   | { readonly operation: 'remove'; readonly id: string }
 
 const HIDDEN = 2
@@ -176,6 +181,11 @@ class AnnotationEditor {
     }
     if (author !== undefined) changes['T'] = textString(author)
     if (color !== undefined) changes['C'] = colorParts(color)
+    // Written text has its colour there; beside it, other programs name the one behind the letters.
+    const words = type === 'FreeText' && dict.has('DA') ? parseDefaultAppearance(file.get(dict.raw('DA'))) : undefined
+    if (words && color !== undefined) {
+      changes['DA'] = textString(`/${words.fontName} ${words.size} Tf ${numbers(...colorParts(color))} rg`)
+    }
     if (rect) {
       const box = this.geometry(pageNumber).denormalize(rect)
       if (!box) throw invalid(index, 'rect', 'The rectangle lies outside of the page.')
@@ -188,9 +198,10 @@ class AnnotationEditor {
         .list((changes['C'] as PdfValue | undefined) ?? dict.raw('C'))
         .map((part) => file.number(part) ?? 0)
       const rgb = toRgb(parts)
-      this.draw(ref, pageNumber, type, color ?? (rgb ? hexColor(rgb) : defaultColors[type]))
+      this.draw(ref, pageNumber, type, color ?? words?.color ?? (rgb ? hexColor(rgb) : defaultColors[type]))
     }
-    if (done !== undefined) this.judge(ref, pageNumber, done, author ?? textOf(file.get(dict.raw('T'))))
+    const judge = operation.doneBy ?? author ?? textOf(file.get(dict.raw('T')))
+    if (done !== undefined) this.judge(ref, pageNumber, done, judge)
   }
 
   /** Takes an annotation away with its pop-up window and notes of state. Its answers stand alone then. */

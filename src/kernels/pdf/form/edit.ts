@@ -13,6 +13,7 @@ import {
   type PdfValue,
   textString,
 } from '@/kernels/pdf-core'
+import { calculatedFields } from '@/pdf/model'
 import type { PdfSource } from '../source'
 import type { EditFonts } from '../text/fonts'
 import { readDefaultAppearance } from './default-appearance'
@@ -20,6 +21,7 @@ import { type FieldNode, inherited } from './field-node'
 import {
   exportValue,
   fieldOptions,
+  fieldText,
   fieldValue,
   FLAG,
   type FieldValue,
@@ -31,6 +33,7 @@ import {
   readFields,
 } from './fields'
 import { drawButton, drawTextWidget } from './look'
+import { readCalculations } from './script-calls'
 
 export interface FieldEdit {
   readonly name: string
@@ -79,10 +82,24 @@ function checkedField(
   return field
 }
 
+/** The edits with their fields, and what the form works out from them. */
 function checkedEdits(source: PdfSource, edits: readonly FieldEdit[]) {
-  assertAllowed(source.file, 'filling in forms')
-  const fields = new Map(readFields(source).map((field) => [field.name, field]))
-  return edits.map((edit, index) => ({ edit, field: checkedField(source.file, fields, edit, index) }))
+  const { file } = source
+  assertAllowed(file, 'filling in forms')
+  const all = readFields(source)
+  const fields = new Map(all.map((field) => [field.name, field]))
+  const checked = edits.map((edit, index) => ({ edit, field: checkedField(file, fields, edit, index) }))
+  const calculations = readCalculations(file, all)
+  const entered = new Map(edits.map(({ name, value }) => [name, value]))
+  const worked = calculatedFields(
+    all.map(({ name }) => ({ name, calculation: calculations.get(name) })),
+    [...entered.keys()],
+    (name) => {
+      const field = fields.get(name)!
+      return fieldText(file, field, entered.get(name) ?? fieldValue(file, field))
+    },
+  )
+  return [...checked, ...Array.from(worked, ([name, value]) => ({ edit: { name, value }, field: fields.get(name)! }))]
 }
 
 /** All text that the edits will draw; null for none. */

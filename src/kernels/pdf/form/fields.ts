@@ -20,6 +20,7 @@ import { isOnHiddenLayer } from '../layers'
 import type { PdfSource } from '../source'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
+import { readCalculations } from './script-calls'
 
 export interface FieldWidget {
   readonly node: FieldNode
@@ -164,6 +165,12 @@ export function fieldOptions(file: PdfFile, field: FormField): FieldOption[] {
   })
 }
 
+/** A field's value as its form reckons with it. */
+export function fieldText(file: PdfFile, field: FormField, value: FieldValue): string {
+  if (typeof value !== 'boolean') return String(value)
+  return value ? exportValue(file, field, field.widgets[0]!) : ''
+}
+
 export function stringText(file: PdfFile, value: PdfValue): string {
   return value instanceof PdfStream ? textOf(new PdfString(file.decode(value).data)) : textOf(value)
 }
@@ -226,10 +233,13 @@ export const frameWidth = (file: PdfFile, widget: PdfDict): number =>
 /** The records by which the application shows a form and fills it in. */
 export function fieldRecords(source: PdfSource) {
   const { file, pages } = source
-  return readFields(source).map((field) => {
+  const fields = readFields(source)
+  const calculations = readCalculations(file, fields)
+  return fields.map((field) => {
     const { name, type, flags, widgets, nodes } = field
     const label = textOf(inherited(file, nodes[0]!, 'TU'))
     const longest = inherited(file, nodes[0]!, 'MaxLen')
+    const calculation = calculations.get(name)
     return {
       name,
       type,
@@ -256,6 +266,7 @@ export function fieldRecords(source: PdfSource) {
         }
       }),
       ...(label && { label }),
+      ...(calculation && { calculation }),
       required: (flags & FLAG.required) !== 0,
       ...(type === 'text' && {
         multiline: (flags & FLAG.multiline) !== 0,

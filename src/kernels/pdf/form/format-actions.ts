@@ -1,6 +1,7 @@
-import { isDict, PdfStream, type PdfFile, textOf } from '@/kernels/pdf-core'
-import { inherited } from './field-node'
+import type { PdfFile } from '@/kernels/pdf-core'
+import { readNumber } from '@/pdf/model'
 import type { FormField } from './fields'
+import { scriptCall } from './script-calls'
 
 /** The functions by which forms ask for the usual formats. Any other script is left alone. */
 const formats: Readonly<
@@ -58,30 +59,9 @@ const months = [
 /** The text as the field's own format shows it. The value stays as it was typed. */
 export function formattedText(file: PdfFile, field: FormField, text: string): string {
   if (!text) return text
-  const actions = inherited(file, field.nodes[0]!, 'AA')
-  const action = isDict(actions) ? file.dict(actions.raw('F')) : undefined
-  const source = file.get(action?.raw('JS'))
-  const script = source instanceof PdfStream ? file.decodedText(source) : textOf(source)
-  const call = /^\s*(AF\w+)\s*\(([^;]*)\)\s*;?\s*$/.exec(script)
-  const format = call && Object.hasOwn(formats, call[1]!) ? formats[call[1]!] : undefined
-  if (!call || !format) return text
-  const parameters = (call[2]!.match(/"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|[^,\s]+/g) ?? []).map((part) => {
-    if (/^["']/.test(part)) {
-      return part
-        .slice(1, -1)
-        .replaceAll(/\\u([0-9a-f]{4})|\\(.)/gi, (_, code?: string, character?: string) =>
-          code ? String.fromCharCode(parseInt(code, 16)) : character!,
-        )
-    }
-    return part === 'true' ? true : part === 'false' ? false : Number(part)
-  })
-  return format(text, ...parameters)
-}
-
-function readNumber(text: string): number | undefined {
-  const plain = text.replaceAll(/[\s$€£¥]/g, '')
-  const normal = /,\d{1,2}$/.test(plain) ? plain.replaceAll('.', '').replace(',', '.') : plain.replaceAll(',', '')
-  return normal && Number.isFinite(Number(normal)) ? Number(normal) : undefined
+  const call = scriptCall(file, field, 'F')
+  const format = call && Object.hasOwn(formats, call.name) ? formats[call.name] : undefined
+  return format ? format(text, ...call!.parameters) : text
 }
 
 function writeNumber(value: number, decimals: number, separators: number): string {

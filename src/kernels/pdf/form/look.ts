@@ -91,7 +91,9 @@ export function drawTextWidget(
   const values = typeof value === 'string' ? [value] : value
   const shown = showsAll
     ? options.map(({ label }) => label).join('\n')
-    : formattedText(file, field, values.map(labelOf).join(', '))
+    : field.type === 'text' && field.flags & FLAG.password
+      ? '*'.repeat(signsOf(values.join('')).length)
+      : formattedText(file, field, values.map(labelOf).join(', '))
   const formFonts = file.dict(file.dict(file.dict(file.catalog.raw('AcroForm'))?.raw('DR'))?.raw('Font'))
   const font = fonts.choose('form', shown, formFonts?.raw(look.fontName))
   const padding = frame.border + 2
