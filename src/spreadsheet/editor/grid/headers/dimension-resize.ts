@@ -27,7 +27,8 @@ export interface DimensionResize {
   readonly isAllowed: () => boolean
   /** The whole rows or columns that are selected with this one, else this one alone. */
   targets(axis: Axis, index: number): readonly DimensionInterval[]
-  start(axis: Axis, index: number, event: PointerEvent): void
+  /** `onTap` hears of a press that moves nothing. */
+  start(axis: Axis, index: number, event: PointerEvent, onTap?: () => void): void
   onKeydown(axis: Axis, index: number, event: KeyboardEvent): void
   autoFit(axis: Axis, index: number): void
   /** Such as "15 points, 20 pixels". */
@@ -119,7 +120,7 @@ export function useDimensionResize(
     isAllowed,
     targets,
     autoFit,
-    start(axis, index, event) {
+    start(axis, index, event, onTap) {
       if (!isAllowed() || event.button !== 0) return
       event.preventDefault()
       event.stopPropagation()
@@ -134,7 +135,7 @@ export function useDimensionResize(
           hasMoved ||= Math.abs(next - size) >= 2
           current.value = { axis, index, size: next }
         },
-        end: () => hasMoved && commit(axis, index, current.value!.size),
+        end: () => (hasMoved ? commit(axis, index, current.value!.size) : onTap?.()),
         finally: () => (current.value = undefined),
       })
     },
