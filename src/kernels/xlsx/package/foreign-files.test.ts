@@ -370,10 +370,23 @@ test('a form control moves with its cells everywhere in the file', () => {
   const place =
     '<from><xdr:col>1</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>2</xdr:row><xdr:rowOff>0</xdr:rowOff></from>'
   const control = `<controls><control shapeId="2" name="Box"><controlPr><anchor>${place}</anchor></controlPr></control></controls>`
-  const bytes = fileOf(own, { [SHEET]: (text) => text.replace('</worksheet>', `${control}</worksheet>`) })
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/ctrlProp'
+  const bytes = fileOf(own, {
+    [SHEET]: (text) => text.replace('</worksheet>', `${control}</worksheet>`),
+    'xl/worksheets/_rels/sheet1.xml.rels': relationship(type, '../ctrlProps/ctrlProp1.xml'),
+    'xl/ctrlProps/ctrlProp1.xml': `<formControlPr objectType="Drop" fmlaLink="B2" fmlaRange="Sheet1!$A$2:$A$3" sel="1"/>`,
+  })
   const workbook = OpenWorkbook.open(bytes, CLOCK)
-  change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 })
-  expect(partOf(readZip(workbook.save()), SHEET)).toContain('<xdr:row>4</xdr:row>')
+  change(
+    workbook,
+    { type: 'row.insert', sheet, index: 0, count: 2 },
+    { type: 'sheet.rename', sheet, name: "Year's list" },
+  )
+  const saved = readZip(workbook.save())
+  expect(partOf(saved, SHEET)).toContain('<xdr:row>4</xdr:row>')
+  expect(partOf(saved, 'xl/ctrlProps/ctrlProp1.xml')).toContain(
+    `objectType="Drop" fmlaLink="B4" fmlaRange="'Year's list'!$A$4:$A$5" sel="1"`.replace("r's", "r''s"),
+  )
 })
 
 /** Two controls, the second with a picture of its own. */

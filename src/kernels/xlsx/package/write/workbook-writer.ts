@@ -18,6 +18,7 @@ import { withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../../pi
 import { readChartData } from '../../objects/chart-data'
 import { pivotSourceOf } from '../../pivots/pivot-charts'
 import { moveControls } from '../../objects/control-anchors'
+import { followControlLinks } from '../../objects/control-links'
 import { writeDrawing } from '../../objects/drawing-writer'
 import { writeComments } from './comments-writer'
 import { sideText } from '../damaged-part'
@@ -113,6 +114,7 @@ export class WorkbookWriter {
       const writing = { editor, source: sheetSource, sheet, rowFormats, rows, styles, digitWidth, elements }
       editor.write(sheetSource.path, writeSheetPart(writing))
     }
+    followControlLinks(editor, source.sources, source.content, content)
     for (const { key, relationship, path } of source.sheets) {
       if (key === undefined || content.sheets.some((sheet) => sheet.key === key)) continue
       editor.unrelate(source.path, relationship)
