@@ -3,7 +3,7 @@ import { functionCatalog, parseRangeAddress } from '../../../session'
 import { cellRecords } from '../../../session/session.fixture'
 import { chineseDescriptions } from '../../formula/function-descriptions'
 import { filterFunctionCatalog } from './function-search'
-import { definedNameOf, namesFromSelection } from './names-from-selection'
+import { definedNameOf, isTaken, namesFromSelection } from './names-from-selection'
 
 const cells = cellRecords({ B1: 'Sales', C1: 'SALES', D1: 'Net cost', A2: 'Oslo', B2: 1, C2: 2, D2: 3, B3: 4 })
 const none = { top: false, left: false, bottom: false, right: false }
@@ -16,6 +16,17 @@ test.each([
 ])('labels of %s at %o give names', (range, sides, expected) => {
   const names = namesFromSelection({ name: "Year's data", cells, rowCount: 100 }, parseRangeAddress(range), sides)
   expect(names.map(({ name, formula }) => `${name} ${formula}`)).toEqual(expected)
+})
+
+test.each([
+  ["='Rates'!$B$2", true],
+  ["='Cash'!$C$40:$C$50", true],
+  ["='Cash'!$C$3:$C$9", false],
+  ['=1/12', true],
+])('a name that stands for %s is taken: %s', (formula, expected) => {
+  const action = { type: 'name.define', name: 'Rate', formula: "='Cash'!$C$3:$C$14" } as const
+  expect(isTaken(action, [{ name: 'RATE', formula }])).toBe(expected)
+  expect(isTaken(action, [{ name: 'Rate', formula, scopeSheetId: 'sheet-1' }])).toBe(false)
 })
 
 test.each([

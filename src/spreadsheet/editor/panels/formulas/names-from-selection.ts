@@ -1,12 +1,15 @@
 import {
   cellAt,
   type CellRange,
+  type DefinedName,
   formatRangeAddress,
+  parseRangeAddress,
   plainCellValue,
+  rangesIntersect,
   type SpreadsheetActionOf,
   type WorksheetState,
 } from '../../../session'
-import { absoluteReference } from '../../formula/tokens'
+import { absoluteReference, formulaReferenceColors } from '../../formula/tokens'
 import { WHOLE_SHEET } from '../../workbook-binding'
 
 /** Which edges of a selection hold the names. */
@@ -62,4 +65,17 @@ export function namesFromSelection(
     if (sides.right) add(row, end.column, cells)
   }
   return [...found.values()]
+}
+
+/** Whether other cells have that name: formulas everywhere would read these ones instead. A list may grow with its name. */
+export function isTaken({ name, formula }: SpreadsheetActionOf<'name.define'>, names: readonly DefinedName[]): boolean {
+  const old = names.find((one) => one.scopeSheetId === undefined && one.name.toLowerCase() === name.toLowerCase())
+  if (!old) return false
+  const [before, after] = [old.formula, formula].map((text) => formulaReferenceColors(text))
+  const [one, other] = [before![0], after![0]]
+  return !(
+    before!.length === 1 &&
+    one!.sheet === other!.sheet &&
+    rangesIntersect(parseRangeAddress(one!.range), parseRangeAddress(other!.range))
+  )
 }

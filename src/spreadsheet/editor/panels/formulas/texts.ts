@@ -30,6 +30,10 @@ export const formulaPanelTexts = /* @__PURE__ */ defineTexts({
     '所选位置没有可用作名称的标签。请选择其他边。',
   ],
   'xlsx.createNames.right': ['Right column', '最右列'],
+  'xlsx.createNames.taken': [
+    'Already names of other cells, and left to them: {names}',
+    '已是其他单元格的名称，保持不变：{names}',
+  ],
   'xlsx.createNames.top': ['Top row', '首行'],
   'xlsx.insertFunction.category': ['Category', '类别'],
   'xlsx.insertFunction.category.all': ['All', '全部'],
