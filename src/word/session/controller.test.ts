@@ -10,6 +10,7 @@ import {
   type TextNode,
   paragraphText,
   placeInControl,
+  type WordDocument,
 } from '@/word/model'
 import type { WordEditorEvent } from './index'
 import { createWordEditorController } from './index'
@@ -485,6 +486,53 @@ test('texts of older forms are filled in, emptied and filled in again, and nothi
   expect(textsOf(editor)).toEqual(['Nr: B\nC'])
   expect((editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1)).toMatchObject({ id: 'f' })
   expect(() => editor.execute(insert('p1', 3, 'x'))).toThrow(/blocks text\.insert/)
+})
+
+test('a place that repeats an answer of a protected form follows it', async () => {
+  const field = (id: string, fieldType: string, text: string) => {
+    const { children } = createParagraph(id, text)
+    return { id, type: 'field', fieldType, instruction: `${fieldType} Town`, formField: {}, children } as const
+  }
+  const town = { id: 'b', type: 'bookmark', name: 'Town', children: [field('f', 'FORMTEXT', 'Holm')] } as const
+  const { formField: _, ...repeated } = field('r', 'REF', 'Holm')
+  const document = {
+    ...createBlankDocument('Form'),
+    blocks: [
+      { ...createParagraph('p1'), children: [town] },
+      { ...createParagraph('p2'), children: [repeated] },
+    ],
+    documentProtection: { mode: 'forms', enforcement: true },
+  } as const
+  const editor = await openTexts([], { document })
+  editor.execute(insert('p1', 4, 'e'))
+  expect(textsOf(editor)).toEqual(['Holme', 'Holme'])
+})
+
+test('in a protected form, the fields in a text box are filled in, and nothing beside them', async () => {
+  const box = (label: string, answer: string) => {
+    const answered = createParagraph('a', answer).children
+    const group = { id: 'g', type: 'inlineGroup', contentControlId: '1', children: answered } as const
+    return [{ ...createParagraph('in'), children: [...createParagraph('l', label).children, group] }]
+  }
+  const element = { id: 'e', kind: 'rect', x: 0, y: 0, width: 90, height: 40, textBlocks: box('No. ', '1') } as const
+  const drawing = { id: 'd', type: 'inlineDrawing', elements: [element], widthPx: 90, heightPx: 40 } as const
+  const document = {
+    ...createBlankDocument('Form'),
+    blocks: [{ ...createParagraph('p1'), children: [drawing] }],
+    contentControls: [{ id: '1', type: 'text', blockIds: ['in'], inlineNodeId: 'g' }],
+    documentProtection: { mode: 'forms', enforcement: true },
+  } as unknown as WordDocument
+  const editor = await openTexts([], { document })
+  const write = (label: string, answer: string) =>
+    editor.execute({
+      type: 'drawing.element.update',
+      drawingId: 'd',
+      elementId: 'e',
+      changes: { textBlocks: box(label, answer), text: label + answer },
+    })
+  write('No. ', '417')
+  expect(JSON.stringify(editor.getDocument().blocks)).toContain('417')
+  expect(() => write('Nr. ', '417')).toThrow(/blocks drawing\.element\.update/)
 })
 
 test('the sums of a protected form follow what is filled in, and go back with it', async () => {

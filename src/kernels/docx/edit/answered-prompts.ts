@@ -11,6 +11,8 @@ import {
   tickedBy,
   typedControlDay,
   type TextFormat,
+  walkBlocks,
+  type WordBlock,
   type WordDocument,
 } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
@@ -73,6 +75,18 @@ function showAsAnswer(edit: DocumentEdit, control: ContentControl, question: Tex
   return true
 }
 
+/** Which blocks differ, by their ids: most of what stands in a long table is as it was. */
+function changedIds(now: readonly WordBlock[], then: readonly WordBlock[]): ReadonlySet<string> {
+  const [after, before] = [now, then].map((some) => {
+    const found = new Set<WordBlock>()
+    walkBlocks(some, (block) => void found.add(block))
+    return found
+  }) as [Set<WordBlock>, Set<WordBlock>]
+  const isNew = (others: Set<WordBlock>) => (block: WordBlock) => !others.has(block)
+  const changed = [...[...after].filter(isNew(before)), ...[...before].filter(isNew(after))]
+  return new Set(changed.map(({ id }) => id))
+}
+
 /**
  * Brings controls into agreement with their text, however that came there; commands that fill in a control say so
  * themselves. One that asked for its text, and now has another one, was answered, a date that was typed is the day that it
@@ -94,8 +108,9 @@ export function noteAnswers(
     WordDocument,
   ]
   const next = new Map<ContentControl, ContentControl | undefined>()
+  const changed = changedIds(blocks, before)
   for (const control of open) {
-    if (!isControlInBody(now, control)) continue
+    if (!control.blockIds?.some((id) => changed.has(id)) || !isControlInBody(now, control)) continue
     const text = contentControlText(now, control)
     if (isLost(control, now, then)) next.set(control, undefined)
     else if (text !== '' && text !== contentControlText(then, control)) next.set(control, answered(control, text))

@@ -1,10 +1,30 @@
-import { type FieldNode, FieldResults, inlinePlainText, isFormOnly, parseFormula, walkInlineNodes } from '@/word/model'
+import {
+  childrenOf,
+  type FieldNode,
+  FieldResults,
+  fieldTypeOf,
+  inlinePlainText,
+  isFormOnly,
+  isFormText,
+  parseFieldInstruction,
+  parseFormula,
+  walkInlineNodes,
+} from '@/word/model'
 import type { BodyDifference } from './difference'
 import type { DocumentEdit } from './document-edit'
 import { findNode, replaceNode } from './inline-nodes'
 
+/** The names by which other places repeat answers of older forms. */
+function answerNames(blocks: BodyDifference['blocks']): ReadonlySet<string> {
+  const names = new Set<string>()
+  walkInlineNodes(blocks, (node) => {
+    if (node.type === 'bookmark' && childrenOf(node)?.some(isFormText)) names.add(node.name)
+  })
+  return names
+}
+
 /**
- * In a protected form nobody can update the sums of a table: they follow what is filled in. Answers whether one did. What
+ * In a protected form nobody can update the sums of a table, or places that repeat an answer: they follow what is filled in. Answers whether one did. What
  * changes keeps its ids, so that all participants have the same.
  */
 export function updateFormSums(edit: DocumentEdit, { blocks }: BodyDifference): boolean {
@@ -13,6 +33,12 @@ export function updateFormSums(edit: DocumentEdit, { blocks }: BodyDifference): 
   walkInlineNodes(blocks, (node) => {
     if (node.type === 'field' && !node.locked && parseFormula(node.instruction)) formulas.push(node)
   })
+  const names = answerNames(blocks)
+  if (names.size > 0)
+    walkInlineNodes(edit.blocks.blocks, (node) => {
+      if (node.type !== 'field' || node.locked || fieldTypeOf(node) !== 'REF') return
+      if (names.has(parseFieldInstruction(node.instruction).target ?? '')) formulas.push(node)
+    })
   if (formulas.length === 0) return false
   const results = new FieldResults(edit.document)
   const { selection } = edit

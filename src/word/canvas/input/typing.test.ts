@@ -212,6 +212,29 @@ test.each([
   expect(controller.getSnapshot().selection).toMatchObject({ anchor: end, focus: end })
 })
 
+test('the text of an older form that is emptied has its blanks again, which look as it did', async () => {
+  const text = { id: 't', type: 'text', text: 'Ida', format: { underline: 'single' } } as const
+  const field = { id: 'f', type: 'field', fieldType: 'FORMTEXT', instruction: 'FORMTEXT', formField: {} } as const
+  const blocks = [{ ...createParagraph('p1'), children: [{ ...field, children: [text] }] }]
+  const documentProtection = { mode: 'forms', enforcement: true } as const
+  const controller = await openTexts([], { document: { ...createBlankDocument('Form'), blocks, documentProtection } })
+  const props = { document: controller.getDocument() }
+  const typing = createTyping({
+    props,
+    ranges: createDocumentRanges(() => props.document),
+    editingRange: () => controller.getSnapshot().selection,
+    write(commands: readonly DocxCommand[]) {
+      controller.transact(commands)
+      props.document = controller.getDocument()
+    },
+  } as never)
+  const written = () => (props.document.blocks[0] as ParagraphBlock).children[0]
+  typing.deleteBackward({ anchor: at('p1', 0), focus: at('p1', 3) })
+  expect(written()).toMatchObject({ children: [{ text: '\u2002'.repeat(5), format: { underline: 'single' } }] })
+  typing.replaceSelection('Bo')
+  expect(written()).toMatchObject({ id: 'f', children: [{ text: 'Bo', format: { underline: 'single' } }] })
+})
+
 /** A star stands for a picture beside the text. */
 const withPictures = (id: string, text: string): ParagraphBlock => ({
   ...createParagraph(id),

@@ -6,6 +6,7 @@ import {
   findInlineNode,
   findTable,
   formatsInRange,
+  formTextAt,
   hasLockedContents,
   inlineLength,
   isFormOnly,
@@ -60,10 +61,30 @@ function objectDeletion(document: WordDocument, id: string): DocxCommand | undef
 /** Of a range within one paragraph. */
 const lengthOf = ({ anchor, focus }: TextRange) => Math.abs(focus.offset - anchor.offset)
 
+/** What stands in the texts of older forms until they are filled in: on paper, it is the line to write on. */
+const BLANKS = '\u2002'.repeat(5)
+
+/** Puts the blanks back into the text of an older form that is emptied. They look as it did. */
+function blankingCommands(document: WordDocument, range: TextRange): DocxCommand[] | undefined {
+  const field = isFormOnly(document) && !document.trackChanges ? formTextAt(document, range) : undefined
+  if (!field || lengthOf(field) === 0 || lengthOf(field) > lengthOf(range)) return undefined
+  if (promptAt(document, field)) return []
+  const { anchor, focus } = field
+  return [
+    { type: 'text.insert', at: focus, text: BLANKS },
+    ...textRemoval(document, field).commands,
+    {
+      type: 'selection.set',
+      selection: { kind: 'text', anchor, focus: { ...anchor, offset: anchor.offset + BLANKS.length } },
+    },
+  ]
+}
+
 /** A field of a form that is emptied asks for its text again, unless the deletion is tracked, as choices aren't. */
 export function fieldEmptyingCommands(document: WordDocument, range: TextRange): DocxCommand[] | undefined {
   const emptied = controlEmptiedBy(document, range)
-  if (!emptied || (document.trackChanges && emptied.control.type !== 'dropDownList')) return undefined
+  if (!emptied) return blankingCommands(document, range)
+  if (document.trackChanges && emptied.control.type !== 'dropDownList') return undefined
   const { control, start } = emptied
   const end = start.offset + promptOf(control).length
   return [

@@ -35,9 +35,12 @@ export function shouldCoalesceTyping(
 function endOfTyped(commands: readonly DocxCommand[]): WordPosition | undefined {
   const typed = typedText(commands)
   if (typed) return typed.text.includes('\n') ? undefined : { ...typed.at, offset: typed.at.offset + typed.text.length }
-  // The first letter in a field takes the place of what that asks for.
-  const [filled, caret] = commands
-  if (filled?.type !== 'contentControl.data.set' || caret?.type !== 'selection.set') return undefined
+  // The first letter in a field takes the place of what that asks for, in older forms by coming in behind it.
+  const [filled, ...others] = commands
+  const caret = others.pop()
+  const isFilled = filled?.type === 'contentControl.data.set' || filled?.type === 'text.insert'
+  if (!isFilled || caret?.type !== 'selection.set' || others.some(({ type }) => type !== 'text.delete'))
+    return undefined
   return caret.selection?.focus
 }
 

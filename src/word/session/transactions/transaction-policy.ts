@@ -4,11 +4,16 @@ import {
   commandRow,
   controlAt,
   type DocxCommand,
+  findInlineNode,
   formTextAt,
   hasLockedContents,
+  type InlineNode,
   isTrackingLocked,
   isTypedIn,
+  mapInlineNodes,
+  stableStringify,
   type TextRange,
+  type WordBlock,
   type WordDocument,
   WordEditorError,
   type WordPosition,
@@ -136,6 +141,7 @@ const BOX_DESIGN = ['defaultChecked', 'sizeHalfPoints', 'enabled', 'checkedSymbo
 
 function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   if (command.type === 'contentControl.data.set') return true
+  if (command.type === 'drawing.element.update') return fillsTextBox(document, command)
   if (command.type === 'checkBox.update' && command.target.kind !== 'symbol') {
     return BOX_DESIGN.every((key) => command[key] === undefined)
   }
@@ -154,6 +160,28 @@ function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   return blockIds.every((id) =>
     document.contentControls.some((control) => control.blockIds?.includes(id) && !hasLockedContents(control)),
   )
+}
+
+const BOX_TEXT: readonly string[] = ['text', 'textBlocks', 'textFit']
+
+/** Whether a text box only gets other answers: what stands beside its fields is as it was. */
+function fillsTextBox(
+  document: WordDocument,
+  { drawingId, elementId, changes, contentControls: made }: DocxCommand<'drawing.element.update'>,
+): boolean {
+  const drawing = findInlineNode(document, drawingId)?.node
+  const elements = drawing?.type === 'inlineDrawing' ? drawing.elements : []
+  const { textBlocks } = elements.find(({ id }) => id === elementId) ?? {}
+  const next = changes.textBlocks as readonly WordBlock[] | undefined
+  if (made || !textBlocks || !next || !Object.keys(changes).every((key) => BOX_TEXT.includes(key))) return false
+  const open = document.contentControls.filter((control) => !hasLockedContents(control))
+  const isOpen = (node: InlineNode) =>
+    node.type === 'field'
+      ? node.formField !== undefined
+      : node.type === 'inlineGroup' && open.some(({ id }) => id === node.contentControlId)
+  const labels = (blocks: readonly WordBlock[]) =>
+    stableStringify(mapInlineNodes(blocks, (node) => (isOpen(node) ? ({ id: node.id } as InlineNode) : node)))
+  return labels(textBlocks) === labels(next)
 }
 
 /** Where a command changes the text. What is typed is formatted behind its insertion, where the field doesn't reach yet. */
