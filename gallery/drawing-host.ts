@@ -138,6 +138,7 @@ export function useDrawing(first: readonly DrawingElement[]) {
       accept: () => [OFFICE_DRAWING_MIME_TYPE, 'text/plain'],
       capture: () => (selected.value.length ? { formats: contentOf(selected.value) } : undefined),
       readOnly: () => false,
+      keepPlace: () => () => {},
       focus: () => undefined,
       elementIds: () => elements.value.map(({ id }) => id),
       paste,
