@@ -114,6 +114,7 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
       const store = options.transferStore()
       const api = createVsdxAiApi(session, {
         access: () => (editor.isReadOnly.value ? 'read' : 'readWrite'),
+        takeInTyping: () => editor.presence.texts.flush(),
         assertTypingStays(actions) {
           const isTakenAway = editor.presence.texts.isTakenAway((place) => {
             const { pages, pageIds } = session.probe(actions)

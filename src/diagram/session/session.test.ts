@@ -83,6 +83,15 @@ test('names of one’s own do wherever an element’s id does', async () => {
   expect([second!.x, connector]).toMatchObject([305, { toShapeId: second!.sourceShapeId }])
 })
 
+test('a layout keeps what somebody has typed anew into a step', async () => {
+  const session = sessionOf(shape(1, { text: 'Old words' }), shape(2))
+  const changes = { text: 'New' } as never
+  const takeInTyping = () => void session.execute({ type: 'element.update', ...one, changes })
+  const layout = { type: 'layout.apply', pageId: 0, kind: 'hierarchy' } as never
+  await createVsdxAiApi(session, { takeInTyping }).executeCommands([layout], { baseRevision: session.getRevision() })
+  expect(session.peekPages()[0]!.elements[0]).toMatchObject({ text: 'New' })
+})
+
 test('lines of an application end at what one sees of a figure, not at the box around it', async () => {
   const seen = shape(5, { x: 225, width: 50, fill: '#cccccc' })
   const figure = shape(1, { fill: 'none', stroke: 'none', children: [seen], connectionPoints: [{ x: 0.5, y: 0.5 }] })

@@ -93,6 +93,8 @@ export interface VsdxAiOptions {
   /** Brings elements into view. */
   readonly reveal?: (request: object, context: VsdxAiContext) => unknown
   readonly permission?: (command: AiCommandInput, context: VsdxAiContext) => boolean | Promise<boolean>
+  /** Puts into the drawing what a person has typed so far: changes are planned from what it holds. */
+  readonly takeInTyping?: () => void
   /** Fails when the actions would take away what a person is typing. */
   readonly assertTypingStays?: (actions: readonly VsdxAction[]) => void
   /** Undoing takes back first what somebody is typing meanwhile. */

@@ -437,7 +437,7 @@ export const VSDX_FIELD_TEXTS: Readonly<Record<string, string>> = {
   isBackground: 'Whether other pages show it beneath their own content.',
   theme: 'Theme numbers of the page.',
   index: 'Zero-based place in page order.',
-  format: 'Picture format.',
+  format: 'Format of the picture, or of the letters.',
   scale: 'Pixels of the picture for each pixel of the page.',
   clip: 'Part of the page, in page pixels.',
   delivery: 'How the resource is handed over.',

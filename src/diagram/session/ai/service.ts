@@ -104,6 +104,7 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
       const actor: VsdxAiOptions['actor'] = execute.executionIdentity
         ? { id: execute.executionIdentity.actorId }
         : options.actor
+      const isDryRun = execute['dryRun'] === true
       const batch = new WriteBatch(session, {
         stencils: options.stencils ?? BUILT_IN_STENCILS,
         author: actor?.name ?? actor?.id ?? 'Assistant',
@@ -114,8 +115,12 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
       })
       const plans: Plan[] = []
       // One after another: each sees what those before it add.
-      for (const [index, command] of commands.entries()) plans.push(await planCommand(batch, command, index))
-      if (execute['dryRun'] !== true) options.assertTypingStays?.(plans.flatMap(({ actions }) => actions))
+      for (const [index, command] of commands.entries()) {
+        // Plans may hold whole elements with their texts.
+        if (!isDryRun) options.takeInTyping?.()
+        plans.push(await planCommand(batch, command, index))
+      }
+      if (!isDryRun) options.assertTypingStays?.(plans.flatMap(({ actions }) => actions))
       const isBesideTyping = options.isPersonTyping?.() === true
       return commit(session, commands, plans, execute, { actorId: actor?.id, isBesideTyping })
     },
