@@ -153,6 +153,9 @@ it('gives typed text the format of the letter before', () => {
   const linked = link(text('li', { characterStyleId: 'Hyperlink' }))
   expect(formatAtOffset(paragraph('r', text('a', { bold: true }), linked), 3)).toEqual({ bold: true })
   expect(formatAtOffset(paragraph('s', linked), 2)).toEqual({})
+  const pasted = link(text('li', { characterStyleId: 'Hyperlink', color: '#3366CC', fontSizePt: 11 }))
+  expect(formatAtOffset(paragraph('u', pasted), 2)).toEqual({ fontSizePt: 11 })
+  expect(formatAtOffset(paragraph('v', text('a', { bold: true }), picture(), pasted), 4)).toEqual({ bold: true })
   // Blanks to fill in are often underlined tabs.
   const blank = { id: 'blank', type: 'tab', format: { underline: 'single' } } as const
   const form = paragraph('t', text('To ', { bold: true }), blank, { ...blank, id: 'more' }, text(' on'))

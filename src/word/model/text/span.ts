@@ -117,12 +117,10 @@ export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextF
     const blank = isBlankBehind(before, after) ? after : before?.type === 'tab' ? before : undefined
     return onLineOf(blank, formatBeside(paragraph, offset))
   }
-  if (start > 0) return formatAtOffset(paragraph, start)
-  const { characterStyleId, underline, color, ...format } = formatBeside(paragraph, offset)
-  // Links that name no style have their look themselves.
-  return characterStyleId === undefined
-    ? format
-    : { ...format, ...(underline && { underline }), ...(color && { color }) }
+  const before = collectTextSpans(paragraph.children).findLast((one) => one.start < one.end && one.end <= start)
+  if (before) return formatAtOffset(paragraph, before.end)
+  const { characterStyleId: _, underline: __, color: ___, ...format } = formatBeside(paragraph, offset)
+  return format
 }
 
 function formatBeside(paragraph: ParagraphBlock, offset: number): TextFormat {
