@@ -2,6 +2,7 @@ export type * from './canvas-props'
 /** Goes with a paste that is to look like the text around it. */
 export { MATCHING_PASTE_MIME } from './clipboard/clipboard-controller'
 export { WORD_FRAGMENT_MIME } from './clipboard/clipboard-payload'
+export { withPicturesWithin } from './clipboard/foreign-fragment'
 export { parseCssColorHex } from './clipboard/css-values'
 export { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './clipboard/text-picture'
 export { formatPageNumber, pageNumberLabels } from './pages/page-numbers'

@@ -12,6 +12,7 @@ import {
   withTextChange,
   withTypingChange,
 } from '@/word/model'
+import { withPicturesWithin } from '@/word/canvas'
 import { WordEditorController, type WordEditorSnapshot } from '@/word/session'
 
 /** A piece of a document, such as a header or a note, while it is edited as a document of its own. */
@@ -43,12 +44,16 @@ export interface RegionListeners {
   failed(error: unknown): void
 }
 
-/** Notes, comments and sections belong to the document's own text: what comes from there leaves them behind. */
+/**
+ * Notes, comments and sections belong to the document's own text: what comes from there leaves them behind. Pictures hold
+ * their bytes themselves, because only the text goes back to the document around it.
+ */
 function forRegion(command: DocxCommand): DocxCommand {
   if (command.type !== 'fragment.insert') return command
-  const { fragment } = command
+  const { mediaAssets, fragment: given, ...place } = command
+  const fragment = withPicturesWithin(given, mediaAssets)
   const blocks = fragment.blocks.filter(({ type }) => type !== 'sectionBreak')
-  return { ...command, fragment: { ...fragment, blocks, footnotes: [], endnotes: [], comments: [] } }
+  return { ...place, fragment: { ...fragment, blocks, footnotes: [], endnotes: [], comments: [] } }
 }
 
 export function useRegionSession({ isReadonly, changed, selected, failed }: RegionListeners): RegionSession {

@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { createApp, h, nextTick, ref, shallowRef } from 'vue'
-import { createBlankDocument, type DocxCommand, type HeaderFooter, type WordDocument } from '@/word/model'
+import { createApp, effectScope, h, nextTick, ref, shallowRef } from 'vue'
+import {
+  createBlankDocument,
+  createParagraph,
+  type DocxCommand,
+  type HeaderFooter,
+  type WordDocument,
+} from '@/word/model'
 import DocxHeaderFooterToolbar from './DocxHeaderFooterToolbar.vue'
 import {
   emptyDraft,
@@ -12,6 +18,7 @@ import {
   withOptions,
   writtenIn,
 } from './header-footer-draft'
+import { useRegionSession } from './region-session'
 
 const footer = (text: string): HeaderFooter => ({ text, content: [{ runs: [{ text }] }] })
 const sections = [
@@ -174,4 +181,23 @@ test('the words of a box at the foot of the page are shown at once, and typed an
   await userEvent.click(page.getByRole('button', { name: 'Apply' }))
   const node = { id: 'box', verticalPosition: place.verticalPosition, elements: [{ text: 'Spring' }] }
   expect(applied).toMatchObject([[{ type: 'headerFooter.set', content: [{ runs: [{ node }] }] }]])
+})
+
+test('a copied picture goes into a text box, note or footer with its bytes', async () => {
+  const texts: WordDocument[] = []
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const failed = (error: unknown) => expect.fail(String(error))
+  const changed = (text: WordDocument) => texts.push(text)
+  const session = scope.run(() => useRegionSession({ isReadonly: () => false, changed, failed }))!
+  const document = createBlankDocument('')
+  await session.begin(document)
+  const picture = { id: 'cat', type: 'inlinePicture', src: '', assetId: 'pasted', widthPx: 20, heightPx: 10 } as const
+  const blocks = [{ ...createParagraph('p'), children: [picture] }]
+  const mediaAssets = [{ id: 'pasted', mimeType: 'image/png', data: new Uint8Array([1, 2, 3]) }]
+  const at = { blockId: document.blocks[0]!.id, offset: 0 }
+  session.write([{ type: 'fragment.insert', at, fragment: { version: 1, blocks }, mediaAssets }])
+  const pictures = JSON.stringify(texts.at(-1)?.blocks)
+  expect(pictures).toContain('data:image/png;base64,AQID')
+  expect(pictures).not.toContain('assetId')
 })

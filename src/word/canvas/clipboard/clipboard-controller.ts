@@ -75,7 +75,7 @@ import { offGrid } from './line-grid'
 import { matchingFragment, matchingParagraphs } from './matching-format'
 import { besideOriginals, newObjects } from './pasted-objects'
 import { loadFontsOfTables, withFittingTables } from './pasted-tables'
-import { objectRoomAt, withObjectsInCell } from './text-room'
+import { objectRoomAt, withFittingObjects } from './text-room'
 import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
@@ -206,7 +206,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const insert = (inserted: ClipboardFragment, place: WordPosition): DocxCommand => ({
       type: 'fragment.insert',
       at: place,
-      fragment: offGrid(withObjectsInCell(inserted, props.document!, place.blockId), props.document!, place.blockId),
+      fragment: offGrid(
+        withFittingObjects(inserted, props.document!, place.blockId, props.isWithinText),
+        props.document!,
+        place.blockId,
+      ),
       ...(mediaAssets.length > 0 && { mediaAssets }),
     })
     const ended = withLastEnd(copied, selection, at)

@@ -14,7 +14,7 @@ import { adoptFragment, keepCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { withFittingTables } from './pasted-tables'
-import { objectRoomAt, withObjectsInCell } from './text-room'
+import { objectRoomAt, withFittingObjects } from './text-room'
 
 /** A paragraph in short: its style or marker, then its text with the formats of each run. */
 const shown = (html: string) =>
@@ -193,7 +193,7 @@ test('pictures of a page keep their proportions and fit where they are pasted', 
   ])
 })
 
-test('in a table, other columns give way to what is pasted', () => {
+test('in a table, other columns give way to what is pasted, and charts fit into cells and text boxes', () => {
   const html = `<table>${'<col width="200">'.repeat(3)}<tr><td>a</td><td>b</td><td>c</td></tr></table>`
   const document = createBlankDocument('test')
   const [, table] = withFittingTables(importClipboardHtmlTable(html)!, document, document.blocks[0]!.id).blocks
@@ -206,9 +206,15 @@ test('in a table, other columns give way to what is pasted', () => {
   expect(objectRoomAt(narrow, id)).toBeLessThan(whole / 3)
   const chart = { id: 'chart', type: 'inlineDrawing', elements: [], widthPx: 600, heightPx: 300 } as const
   const copied = { ...createParagraph('copy'), children: [{ ...chart, advancedObject: { kind: 'chart' } as const }] }
-  const [pasted] = withObjectsInCell({ version: 1, blocks: [copied] }, narrow, id).blocks
-  const { widthPx, heightPx } = (pasted as ParagraphBlock).children[0] as DrawingNode
-  expect([widthPx, widthPx! / heightPx!]).toEqual([objectRoomAt(narrow, id), 2])
+  const sections = [{ ...document.sections[0]!, pageSize: { width: 360, height: 20_000 } }]
+  for (const [text, at, isInBox] of [
+    [narrow, id, false],
+    [{ ...document, sections }, document.blocks[0]!.id, true],
+  ] as const) {
+    const [pasted] = withFittingObjects({ version: 1, blocks: [copied] }, text, at, isInBox).blocks
+    const { widthPx, heightPx } = (pasted as ParagraphBlock).children[0] as DrawingNode
+    expect([widthPx! < 600, widthPx, widthPx! / heightPx!]).toEqual([true, objectRoomAt(text, at), 2])
+  }
 })
 
 test('columns without widths get those that they are shown with', () => {

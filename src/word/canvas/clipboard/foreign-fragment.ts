@@ -13,6 +13,7 @@ import {
   type WordDrawingElement,
 } from '@/word/model'
 import { isExtendedChart, portableChartMarkup } from '@/graphics/charts'
+import { toDataUrl } from '@/ooxml'
 import { shownSize } from '@/ui/canvas'
 import type { WordRendering } from '@/word/render'
 import type { CopiedParts } from '../canvas-props'
@@ -243,6 +244,21 @@ export async function adoptFragment(
     return isWhole ? { ...drawing, advancedObject: { kind, editable: true, markup } as AdvancedObject } : drawing
   })
   return { fragment: { styles: [], ...adopted }, mediaAssets: [...used] }
+}
+
+/** A fragment that holds the bytes of its pictures itself, for a text that has no place for them beside it. */
+export function withPicturesWithin(
+  fragment: ClipboardFragment,
+  mediaAssets: readonly { readonly id: string }[] = [],
+): ClipboardFragment {
+  const pictures = mediaAssets as readonly InsertedPicture[]
+  const sources = new Map(pictures.map(({ id, mimeType, data }) => [id, toDataUrl(data, mimeType)]))
+  const blocks = mapPictures(fragment.blocks, (picture) => {
+    const { assetId, ...own } = picture as Borrowed
+    const src = assetId === undefined ? undefined : sources.get(assetId)
+    return src === undefined ? picture : ({ ...own, src } as typeof picture)
+  })
+  return { ...fragment, blocks }
 }
 
 /** Between the margins of a letter. */

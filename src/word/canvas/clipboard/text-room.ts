@@ -49,9 +49,14 @@ export function objectRoomAt(document: WordDocument, blockId: string): number | 
   return Math.max(LEAST, room - others.reduce((sum, { min }) => sum + min, 0) - margins)
 }
 
-/** Pictures and charts that come among the words of a cell are no wider than it. */
-export function withObjectsInCell(fragment: ClipboardFragment, document: WordDocument, blockId: string) {
-  if (findTopLevelBlock(document, blockId)?.type !== 'table') return fragment
+/** Pictures and charts that come among the words of a cell or text box are no wider than it. */
+export function withFittingObjects(
+  fragment: ClipboardFragment,
+  document: WordDocument,
+  blockId: string,
+  isInBox = false,
+): ClipboardFragment {
+  if (!isInBox && findTopLevelBlock(document, blockId)?.type !== 'table') return fragment
   const room = objectRoomAt(document, blockId)
   if (room === undefined) return fragment
   const fitted = (node: InlineNode): InlineNode => {
