@@ -133,7 +133,7 @@ export const textCommands = [
   write(
     'text',
     'text.replaceAll',
-    'Replace every match in the body; effects.count tells beforehand how many there are.',
+    'Replace every match in the body; effects.count tells beforehand how many there are. Where somebody writes without a pause, text.delete and text.insert get through instead.',
     { query: name('Text to find.'), replacement: text('Text to put there.') },
     { options: findOptions, scope: record({ range: range() }, ['range'], 'Only there.') },
   ),
@@ -180,10 +180,12 @@ export const textCommands = [
     secondBlockId: name('Second paragraph.'),
   }),
   write('paragraphs', 'paragraph.delete', 'Delete paragraphs.', { blockIds: names('Paragraphs.') }),
-  write('paragraphs', 'paragraph.format', 'Format paragraphs, or give them a style.', {
-    blockIds: names('Paragraphs.'),
-    format: paragraphFormat,
-  }),
+  write(
+    'paragraphs',
+    'paragraph.format',
+    'Format paragraphs, or give them a style. A style takes entries out of their list, and those below count anew; with listType and listLevel beside it they stay.',
+    { blockIds: names('Paragraphs.'), format: paragraphFormat },
+  ),
   write(
     'paragraphs',
     'paragraph.list',
