@@ -81,3 +81,13 @@ test('a cut-out that a phone has made stays see-through', async () => {
   takeBack()
   expect(picture).toBe(cutOut)
 })
+
+test('files that only call themselves photos are refused', async () => {
+  const page = '<!DOCTYPE html><title>Sign in</title>'
+  for (const content of [[], [new Uint8Array(400)], [page]]) {
+    const picture = new Blob(content, { type: 'image/jpeg' })
+    await expect(uprightPicture(picture)).rejects.toMatchObject({ code: 'damagedPicture' })
+  }
+  const scan = new Blob([Uint8Array.of(0xd7, 0xcd, 0xc6, 0x9a, 0, 0)], { type: 'image/png' })
+  expect(await uprightPicture(scan)).toBe(scan)
+})

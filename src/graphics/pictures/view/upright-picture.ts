@@ -21,7 +21,8 @@ export function lendPictureDecoder(kind: keyof typeof decoders, decoder: Picture
 
 /**
  * A photo as documents hold it: with its pixels turned as browsers show it, since office applications take them as they
- * are, and as JPEG or PNG where it is of a kind that browsers don't show. Others stay as they are.
+ * are, and as JPEG or PNG where it is of a kind that browsers don't show. Others stay as they are. Fails with the code
+ * "damagedPicture" for files that only call themselves photos: documents would hold a frame that nothing can show.
  */
 export async function uprightPicture(picture: Blob): Promise<Blob> {
   const head = new Uint8Array(await picture.slice(0, HEAD).arrayBuffer())
@@ -34,11 +35,25 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
   if (type === 'image/tiff') return decoders.tiff?.(picture) ?? picture
   // Outside of a page nothing can be drawn.
   if (typeof OffscreenCanvas === 'undefined') return picture
+  if (!type && PHOTO.test(picture.type) && !(await canBeShown(picture, head)))
+    throw Object.assign(new Error('The picture is damaged.'), { code: 'damagedPicture' })
   if (type === 'image/webp') {
     const canvas = await turnedWebp(picture, head)
     return canvas ? canvas.convertToBlob(mayShineThrough(head) ? {} : photoFile) : picture
   }
   return type === 'image/jpeg' && photoTurn(head).turn > 1 ? drawnPhoto(picture) : picture
+}
+
+const PHOTO = /^image\/(?:png|jpeg|gif|webp|bmp)$/
+
+/** Of a file whose first bytes are of another kind than it says. */
+async function canBeShown(picture: Blob, head: Uint8Array): Promise<boolean> {
+  const { detectMetafileFormat } = await import('@/graphics/metafile')
+  if (detectMetafileFormat(head)) return true
+  return pictureBitmap(picture).then(
+    (image) => (image.close(), true),
+    () => false,
+  )
 }
 
 /**

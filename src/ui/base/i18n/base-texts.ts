@@ -61,6 +61,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'Parts of this file were damaged. You see what could be read: check it before you save over the original.',
     '此文件的部分内容已损坏。当前显示的是可以读取的内容，请在覆盖原文件之前仔细检查。',
   ],
+  'failure.damagedPicture': [
+    'This picture is empty or damaged. Get another copy of it.',
+    '此图片为空或已损坏。请重新获取一份副本。',
+  ],
   'failure.damagedPictures.one': [
     'A picture in this file was damaged. You see what could be read of it; everything else is as it was.',
     '此文件中有 1 张图片已损坏。当前显示的是可以读取的部分，其他内容保持不变。',
