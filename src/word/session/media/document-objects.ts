@@ -249,7 +249,9 @@ function packageOf(data: Uint8Array<ArrayBuffer>, fileName: string) {
   assertSize(data)
   const kind = embeddedPackageKind(fileName)
   if (kind) {
-    if (!isOoxmlPackage(data)) throw new WordEditorError('InvalidArgument', `${fileName} is not an OOXML package.`)
+    if (!isOoxmlPackage(data)) {
+      throw new WordEditorError('InvalidArgument', `${fileName} is not an OOXML package.`, { reason: 'foreign' })
+    }
     return { kind, data, mimeType: embeddedObjectMimeType(kind, fileName) }
   }
   const wrapped = wrapAsPackageObject(data, fileName)

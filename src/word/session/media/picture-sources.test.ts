@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { PictureSources } from './picture-sources'
 
 test('metafiles and scans that nobody has looked at yet are copied as they are', () => {
@@ -31,4 +31,28 @@ test('a picture that has to be converted is awaited, and given up only when that
   await sources.ready()
   expect(seen[0]).toEqual(['', ''])
   expect(seen.at(-1)).toEqual([expect.stringContaining('blob:'), undefined])
+})
+
+test('a picture whose decoder could not be fetched is drawn once there is a connection', async () => {
+  let connect = () => {}
+  vi.stubGlobal('addEventListener', (_: string, listen: () => void) => (connect = listen))
+  let isOnline = false
+  const seen: (string | undefined)[] = []
+  const sources: PictureSources = new PictureSources({
+    package: () => undefined,
+    asset: () => ({ data: Uint8Array.of(1), mimeType: 'image/x-emf' }) as never,
+    fetchAsset() {},
+    preview: async () => {
+      if (!isOnline) throw new TypeError('Failed to fetch dynamically imported module')
+      return new Blob(['png'])
+    },
+    onReady: () => seen.push(sources.url({ assetId: 'logo' })),
+  })
+  sources.url({ assetId: 'logo' })
+  await sources.ready()
+  isOnline = true
+  connect()
+  await sources.ready()
+  expect(seen).toEqual([undefined, '', expect.stringContaining('blob:')])
+  vi.unstubAllGlobals()
 })

@@ -44,6 +44,8 @@ export class PictureSources {
   private readonly pending = new Set<Promise<void>>()
   /** What is shown for pictures that web views can't draw, and pictures outside the package; by part, asset or address. */
   private readonly previews = new Map<string, { readonly data: Uint8Array; readonly type: string }>()
+  /** What failed on its way. Without a connection even the code that draws it may be missing, and comes later. */
+  private readonly missed = new Set<string>()
 
   constructor(private readonly ports: PicturePorts) {}
 
@@ -124,9 +126,12 @@ export class PictureSources {
     while (this.pending.size > 0) await Promise.all(this.pending)
   }
 
-  /** A picture that can't be had isn't tried again. */
   private async load(key: string, load: () => Promise<Blob | undefined>): Promise<void> {
-    const blob = await load().catch(() => undefined)
+    const blob = await load().catch(() => {
+      if (this.missed.size === 0) globalThis.addEventListener?.('online', this.askAgain)
+      this.missed.add(key)
+      return undefined
+    })
     // The document may have been closed or replaced meanwhile.
     const data = blob && new Uint8Array(await blob.arrayBuffer())
     if (this.urls.get(key) !== '') return
@@ -135,8 +140,20 @@ export class PictureSources {
     this.ports.onReady()
   }
 
+  private readonly askAgain = () => {
+    this.forgetMissed()
+    this.ports.onReady()
+  }
+
+  private forgetMissed(): void {
+    globalThis.removeEventListener?.('online', this.askAgain)
+    for (const key of this.missed) if (this.urls.get(key) === null) this.urls.delete(key)
+    this.missed.clear()
+  }
+
   /** Ends all addresses, as another document comes or none. */
   clear(): void {
+    this.forgetMissed()
     for (const url of this.urls.values()) if (url) URL.revokeObjectURL(url)
     this.urls.clear()
     this.previews.clear()
