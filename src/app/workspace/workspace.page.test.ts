@@ -352,10 +352,12 @@ test('a phone without room for drafts says what helps, until there is room', asy
   })
   editor.change('two')
   await vi.waitFor(() => expect(tab.autosaveStatus).toBe('error'))
+  const isMarked = () => recentEntries(workspace.state, workspace.appFormats)[0]!.hasKeptWork
+  expect(isMarked()).toBe(true)
   put.mockRestore()
   expect(workspace.state.message).toMatchObject({ text: expect.stringContaining('没有空间') })
   await autosaveNow(workspace, tab)
-  expect(workspace.state.message).toBeUndefined()
+  expect([workspace.state.message, isMarked()]).toEqual([undefined, false])
 })
 
 test('who saves under another name goes on in the new file', async () => {

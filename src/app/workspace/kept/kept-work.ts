@@ -66,8 +66,8 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
     )
     // Documents that were renamed while they were open kept it under their old names.
     for (const work of found.values()) await store.rename(work, nameOfKeptWork(work))
-  } catch (error) {
-    reportError(workspace, error)
+  } catch (cause) {
+    reportError(workspace, new AppFailure('drafts.databaseFailed', {}, { cause }))
   }
 }
 

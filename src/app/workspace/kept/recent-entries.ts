@@ -20,7 +20,7 @@ export interface RecentEntry {
   readonly isDraft: boolean
   /** Somebody saved it as it is now. */
   readonly isInFile?: boolean
-  /** A crash left unsaved changes of it, or it is open with some. On phones drafts have them. */
+  /** A crash left unsaved changes of it, or it is open with some. On phones drafts have them, unless there is no room. */
   readonly hasKeptWork: boolean
   readonly deliveryStatus?: string
 }
@@ -54,7 +54,7 @@ export function recentEntries(
         size: record.blob.size,
         isDraft: tab?.isDraft ?? record.isDraft,
         isInFile: record.isInFile,
-        hasKeptWork: (!phone && !!tab?.dirty) || recordsWithKeptWork.has(record.id),
+        hasKeptWork: (phone ? tab?.autosaveStatus === 'error' : !!tab?.dirty) || recordsWithKeptWork.has(record.id),
         deliveryStatus: record.deliveryStatus,
       }
     })
