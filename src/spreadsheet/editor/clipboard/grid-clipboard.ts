@@ -1479,9 +1479,10 @@ function typedPage(
 }
 
 function typedCell(cell: CellInput, read: (text: string) => ParsedCellInput): CellInput {
-  if (typeof cell.value !== 'string') return cell
+  const own = cell.style?.numberFormat
+  if (typeof cell.value !== 'string' || own === '@') return cell
   const { value = cell.value, numberFormat } = read(cell.value)
-  const style = { ...cell.style, ...(numberFormat ? { numberFormat } : {}) }
+  const style = { ...(numberFormat ? { numberFormat } : {}), ...cell.style }
   const { richText, ...plain } = cell
   return {
     ...plain,

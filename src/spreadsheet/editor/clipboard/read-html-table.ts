@@ -106,6 +106,7 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
 function parsePage(html: string): Document | undefined {
   if (!html || html.length > MOST_CHARACTERS || typeof DOMParser === 'undefined') return undefined
   const page = new DOMParser().parseFromString(html, 'text/html')
+  writeNumberFormats(page)
   writeCellStyles(page)
   writeOutEquations(page)
   writeOutPage(page)
@@ -115,6 +116,32 @@ function parsePage(html: string): Document | undefined {
   writeOutMarks(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
   return page
+}
+
+const NUMBER_FORMAT = /mso-number-format:\s*"((?:[^"\\]|\\.)*)"/i
+const numberFormatIn = (css: string | null) =>
+  NUMBER_FORMAT.exec(css ?? '')?.[1]!.replaceAll(/\\(?:([\da-f]{1,6}) ?|(.))/gi, (_, code?: string, sign = '') =>
+    code ? String.fromCodePoint(Math.min(0x10_ff_ff, Number.parseInt(code, 16))) : sign,
+  )
+
+/**
+ * Spreadsheets name the formats of their numbers by a property that browsers drop, and mark texts that look like numbers:
+ * from here on the cells say it in `data-number-format`.
+ */
+function writeNumberFormats(page: Document): void {
+  const ofClass = new Map<string, string>()
+  for (const { textContent } of page.querySelectorAll('style')) {
+    for (const [, name, css] of textContent.matchAll(/\.([\w-]+)\s*\{([^{}]*)\}/g)) {
+      const format = numberFormatIn(css!)
+      if (format) ofClass.set(name!, format)
+    }
+  }
+  for (const cell of page.querySelectorAll<HTMLElement>('td, th')) {
+    const isText = cell.dataset.sheetsValue?.startsWith('{"1":2,') === true && /\d/.test(cell.textContent)
+    const named = [...cell.classList].flatMap((name) => ofClass.get(name) ?? [])[0]
+    const format = numberFormatIn(cell.getAttribute('style')) ?? named ?? (isText ? '@' : undefined)
+    if (format && !/^general$/i.test(format)) cell.dataset.numberFormat = format
+  }
 }
 
 /** Lines of text run on over the cells beside theirs, which have no ground for light letters. */
@@ -396,6 +423,7 @@ function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
     horizontalAlignment: horizontal,
     verticalAlignment: vertical[own.verticalAlign as keyof typeof vertical],
     wrapText: text.includes('\n') || undefined,
+    numberFormat: (text && (block as HTMLElement).dataset.numberFormat) || undefined,
     borders: block instanceof HTMLTableCellElement ? bordersOf(block) : undefined,
   })
   return {
