@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { changesBetween, placeAfter } from '@/text/differences'
+import { RIGHT_TO_LEFT } from '@/text/scripts'
 import {
   findParagraph,
   keptInField,
@@ -235,14 +236,20 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     return { anchor, focus: isBesideLine && native.isCollapsed ? anchor : range.focus }
   }
 
+  function runsBothWays(blockId: string): boolean {
+    const paragraph = props.document && findParagraph(props.document, blockId)
+    return !!paragraph && RIGHT_TO_LEFT.test(paragraphText(paragraph))
+  }
+
   /** Where it was pressed on a letter's very middle, the browser takes the caret along instead of selecting. */
   function findLostStart(native: Selection): boolean {
     if (pressed || !startOf || !native.isCollapsed) return false
     const caret = selected(native, drawn)?.focus
     const start = caret && startOf()
     if (!start) return false
-    // Half a letter's width may lie between two ways to find it.
-    const isNear = caret.blockId === start.blockId && Math.abs(caret.offset - start.offset) < 2
+    // Half a letter's width may lie between two ways to find it, and a whole name where that meets Arabic words.
+    const isNear =
+      caret.blockId === start.blockId && (Math.abs(caret.offset - start.offset) < 2 || runsBothWays(caret.blockId))
     if (isNear && isSamePosition(caret, placed ?? caret)) return false
     pressed = start
     given = undefined
