@@ -393,6 +393,22 @@ test('paragraphs whose letters are moved towards each other keep their distance'
   expect(element.getBoundingClientRect().height).toBeCloseTo(planned, 0)
 })
 
+test('the number of a note is small also where its run has a size of its own', () => {
+  const notes = [undefined, { fontSizePt: 20, superscript: true }].map((format, index) => ({
+    id: `note ${index}`,
+    type: 'footnoteReference' as const,
+    footnoteId: `n${index}`,
+    ...(format && { format }),
+  }))
+  const { element } = mountBlocks([{ ...paragraph('a', 'Said', {}), children: notes }])
+  const sizes = [...element.querySelectorAll('[data-word-note-id]')].map((one) =>
+    parseFloat(getComputedStyle(one).fontSize),
+  )
+  const parent = parseFloat(getComputedStyle(element.querySelector('p')!).fontSize)
+  expect(sizes[0]! / parent).toBeCloseTo(0.65, 1)
+  expect((sizes[1]! * 0.75) / 20).toBeCloseTo(0.65, 1)
+})
+
 test('in Arabic text, the number of a note follows the Latin name that it belongs to', () => {
   const note = { id: 'note', type: 'footnoteReference' as const, footnoteId: 'n' }
   const said = paragraph('a', 'مخبز Pellow.', { rightToLeft: true })

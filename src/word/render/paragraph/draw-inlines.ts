@@ -180,6 +180,9 @@ function drawBreak(node: BreakNode, place: object, { nonPrinting, lines }: Inlin
 export const emptyLineHeight = ({ height, emptyHeight }: ParagraphLines): string | undefined =>
   height === emptyHeight ? undefined : emptyHeight
 
+/** A note's mark to the size of its run, as in the style sheet for those that take their paragraph's. */
+const NOTE_MARK_SCALE = 0.65
+
 function drawNoteReference(
   node: FootnoteReferenceNode | EndnoteReferenceNode,
   place: object,
@@ -188,7 +191,8 @@ function drawNoteReference(
   const id = node.type === 'footnoteReference' ? node.footnoteId : node.endnoteId
   // The character after the reference is its mark then.
   const label = node.customMarkFollows ? '' : (rendering.noteLabels.get(id) ?? '*')
-  const { superscript: _, ...format } = node.format ?? {}
+  const { superscript: _, fontSizePt, ...look } = node.format ?? {}
+  const format = fontSizePt ? { ...look, fontSizePt: fontSizePt * NOTE_MARK_SCALE } : look
   const props = {
     key: node.id,
     class: `${INLINE} ${INLINE}--note-reference`,
