@@ -229,6 +229,22 @@ test.each([
   expect(paragraphsOf(kernel.document).map(({ numbering }) => numbering?.marker ?? '-')).toEqual(expected)
 })
 
+test('an item pasted among those of another list is one of them', () => {
+  const item = (list: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${list}"/></w:numPr></w:pPr>${text('item')}</w:p>`
+  const list = (id: number) =>
+    `<w:abstractNum w:abstractNumId="${id}"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum>`
+  const numbering =
+    list(1) + list(2) + [1, 2].map((id) => `<w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`).join('')
+  const kernel = openDocument({ body: body(item(1), item(1), 'between', item(2), item(2)), numbering })
+  const all = ids(kernel)
+  const selection = { anchor: { blockId: all[1]!, offset: 0 }, focus: { blockId: all[2]!, offset: 0 } }
+  const fragment = captureClipboardFragment(kernel.document, selection)!
+  run(kernel, { type: 'fragment.insert', at: { blockId: all[4]!, offset: 0 }, fragment })
+  const numbers = paragraphsOf(kernel.document).map((one) => one.numbering?.marker ?? '-')
+  expect(numbers).toEqual(['1.', '2.', '-', '1.', '2.', '3.'])
+})
+
 test('a copied paragraph has a note of its own', () => {
   const kernel = open(`<w:p>${text('a')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`)
   run(kernel, { type: 'document.blocks.copy', blockIds: ids(kernel) })

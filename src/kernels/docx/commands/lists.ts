@@ -325,13 +325,23 @@ function restOfList(edit: DocumentEdit, blockId: string, listId: string): Paragr
 
 /**
  * Numbered lists of this document that were copied as a whole count anew at another place, `blockId`. Beside their own list
- * they go on with it, and so do some of its items.
+ * they go on with it, and so do some of its items. At an item of another numbered list they join that.
  */
 export function withListsAnew(edit: DocumentEdit, blocks: readonly WordBlock[], blockId: string): readonly WordBlock[] {
   const listIdOf = (block: WordBlock | undefined) => (block?.type === 'paragraph' ? block.listId : undefined)
   const around = edit.listOf(blockId)
   const index = around.findIndex(({ id }) => id === blockId)
   const beside = new Set(around.slice(Math.max(0, index - 1), index + 2).map(listIdOf))
+  const isNumbered = (listId: string | undefined) =>
+    definitionsOf(edit).some(({ id, kind }) => id === listId && kind === 'numbering')
+  const joined = listIdOf(around[index])
+  if (isNumbered(joined)) {
+    return blocks.map((block) =>
+      block.type === 'paragraph' && !beside.has(block.listId) && isNumbered(block.listId)
+        ? bindToList(edit, block, joined, block.listLevel)
+        : block,
+    )
+  }
   const added = new Map<string | undefined, string>()
   for (const listId of new Set(blocks.map(listIdOf))) {
     const definition = definitionsOf(edit).find(({ id }) => id === listId)
