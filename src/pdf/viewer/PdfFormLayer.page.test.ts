@@ -1,6 +1,7 @@
 import { degrees, PDFDocument } from '@cantoo/pdf-lib'
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { openPdfDocument } from '../document/open-document'
 import { createPdfEditingModel } from '../editing/model'
 import PdfFormLayer from './PdfFormLayer.vue'
@@ -131,4 +132,30 @@ test('what is chosen in one document stays beside another copy of the form', asy
     layer.unmount()
     await pdf.destroy()
   }
+})
+
+test('what is inserted elsewhere in a text is a step of its own', async () => {
+  const file = await PDFDocument.create()
+  file
+    .getForm()
+    .createTextField('name')
+    .addToPage(file.addPage([200, 100]), { x: 20, y: 20, width: 160, height: 20 })
+  const pdf = await openPdfDocument(await file.save())
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  const sheet = document.createElement('div')
+  sheet.style.cssText = 'position: absolute; left: 0; top: 0; width: 200px; height: 100px'
+  document.body.append(sheet)
+  const layer = mount(PdfFormLayer, { attachTo: sheet, props: { model, pageNumber: 1, scale: 1 } })
+  const { element } = layer.get('input')
+  await userEvent.click(element)
+  await userEvent.keyboard('ab')
+  element.setSelectionRange(0, 0)
+  await userEvent.keyboard('c')
+  expect(element.value).toBe('cab')
+  const [a, b, c] = layer.emitted<[{ readonly typing: number }]>('entered')!.map(([{ typing }]) => typing)
+  expect([a === b, b === c]).toEqual([true, false])
+  layer.unmount()
+  sheet.remove()
+  await pdf.destroy()
 })
