@@ -128,6 +128,8 @@ test('tables keep their cells, with paragraphs around them', () => {
   expect(sheet.blocks[1]).toMatchObject({ borders: { insideV: { style: 'single' } } })
   expect(blocks[1]).toMatchObject({ borders: { insideV: { style: 'none' } } })
   expect(sheet.blocks[1]).toMatchObject({ rows: [{ cells: [{ blocks: [{ format: { spaceAfterPt: 0 } }] }, {}] }] })
+  const empty = importClipboardHtmlTable('<table><tr><td></td></tr></table>')!
+  expect(empty.blocks[1]).toMatchObject({ rows: [{ cells: [{ blocks: [{ format: { spaceAfterPt: 0 } }] }] }] })
   // Alone on its line an equation stands in the middle, in a cell where other words do.
   const formula = '<math><mi>a</mi></math>'
   const [line, cell] = importClipboardHtmlTable(`<p>${formula}</p><table><td>${formula}</table>`)!.blocks

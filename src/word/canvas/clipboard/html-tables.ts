@@ -140,14 +140,14 @@ const withoutWidths = (row: TableRow): TableRow => ({
 const CLOSE = { spaceAfterPt: 0, lineSpacing: 1 }
 
 function tableCell(cell: HTMLTableCellElement): TableCell {
-  const blocks = readBlocks(cell).map((block) =>
-    block.type === 'paragraph' && !block.styleId ? { ...block, format: { ...CLOSE, ...block.format } } : block,
-  )
+  const blocks = readBlocks(cell)
   if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
   return {
     id: nextId('cell'),
     type: 'tableCell',
-    blocks,
+    blocks: blocks.map((block) =>
+      block.type === 'paragraph' && !block.styleId ? { ...block, format: { ...CLOSE, ...block.format } } : block,
+    ),
     columnSpan: Math.max(1, cell.colSpan),
     rowSpan: Math.max(1, cell.rowSpan),
     ...tableCellAttributesFromHtml(cell),
