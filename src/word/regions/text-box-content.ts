@@ -1,6 +1,7 @@
 import {
   controlsOfLines,
   createBlankDocument,
+  isFormOnly,
   mapParagraphs,
   type ParagraphBlock,
   type TextFormat,
@@ -36,7 +37,7 @@ export function textBoxDocument(
   widthPx: number,
   trackChanges = false,
 ): WordDocument {
-  const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
+  const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts, documentProtection } = owner
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
   const blocks = blocksOfShape(element)
   return {
@@ -51,6 +52,8 @@ export function textBoxDocument(
     settings,
     ...(themeColors && { themeColors }),
     ...(themeFonts && { themeFonts }),
+    // Of a form's text boxes, too, only the fields are filled in.
+    ...(isFormOnly(owner) && { documentProtection }),
     sections: [{ id: 'text-box-section', pageSize: { width: widthPx, height: 20_000 }, pageMargins: none }],
   }
 }

@@ -16,7 +16,10 @@ import {
   type DocxCommand,
   type DrawingNode,
   findInlineNode,
+  isFormOnly,
+  isFormText,
   type ShapeNode,
+  walkInlineNodes,
   type WordDrawingElement,
 } from '@/word/model'
 import { marginsOfNewShape, textColumnWidth } from '@/word/layout'
@@ -125,6 +128,7 @@ export function useDocxDrawings(
     | 'snapshot'
     | 'editorRoot'
     | 'activeSection'
+    | 'isTextProtected'
     | 'readonlySurface'
     | 'applyChange'
     | 'applyChanges'
@@ -143,6 +147,17 @@ export function useDocxDrawings(
   const drawingOf = (id: string) => {
     const node = findInlineNode(editor.snapshot.value.document, id)?.node
     return node?.type === 'inlineDrawing' || node?.type === 'inlineShape' ? node : undefined
+  }
+  /** Of protected texts, only those are opened in which a form has fields. */
+  function takesText(node: DrawingNode | ShapeNode): boolean {
+    if (!editor.isTextProtected.value) return true
+    if (!isFormOnly(editor.snapshot.value.document) || node.type !== 'inlineDrawing') return false
+    let hasFields = false
+    for (const { textBlocks = [] } of node.elements)
+      walkInlineNodes(textBlocks, (one) => {
+        hasFields ||= isFormText(one) || (one.type === 'inlineGroup' && one.contentControlId !== undefined)
+      })
+    return hasFields
   }
   const selectedIds = () => {
     const { selection } = editor.snapshot.value
@@ -210,7 +225,7 @@ export function useDocxDrawings(
     const id = isOnText ? frameId(target) : undefined
     const node = id === undefined ? undefined : drawingOf(id)
     const isBox = node?.type === 'inlineDrawing' && !node.advancedObject && node.elements.length === 1
-    return box && isBox ? { node, box } : undefined
+    return box && isBox && takesText(node) ? { node, box } : undefined
   }
 
   /** By its place in the drawing: shapes are drawn anew with every change. */
@@ -300,7 +315,7 @@ export function useDocxDrawings(
     canTypeIntoShape: computed(() => {
       const node = selectedDrawing.value
       if (node?.type !== 'inlineDrawing' || node.advancedObject || elements.openDrawing.value) return false
-      return node.elements.length === 1 && canHoldText(node.elements[0]!)
+      return node.elements.length === 1 && canHoldText(node.elements[0]!) && takesText(node)
     }),
     editedShape,
     smartArtPaneOpen,
@@ -398,7 +413,7 @@ export function useDocxDrawings(
     editShapeText(event) {
       const id = event && event.target instanceof Element ? frameId(event.target) : selectedDrawing.value?.id
       const node = id === undefined ? undefined : drawingOf(id)
-      if (!node || editor.readonlySurface.value) return
+      if (!node || editor.readonlySurface.value || !takesText(node)) return
       if (node.type === 'inlineShape') editedShape.value = { nodeId: node.id, text: node.text ?? '' }
       else if (node.advancedObject?.kind === 'chart') chartDialogOpen.value = true
       else if (node.advancedObject) smartArtPaneOpen.value = true
