@@ -1942,6 +1942,60 @@ test('a picture that is put below columns stays there while they get longer', as
   expect(topOf(element())).toBe(top + 200)
 })
 
+test('a picture that is dragged to the middle of two columns, and back into the second, lies where it was put', async () => {
+  const picture = {
+    id: 'picture',
+    type: 'inlinePicture',
+    src: PIXEL,
+    wrap: 'square',
+    widthPx: 100,
+    heightPx: 100,
+  } as const
+  const blocks = Array.from({ length: 16 }, (_, index) => {
+    const paragraph = createParagraph(`p${index}`, 'The tide came in at six and found eleven people there. '.repeat(3))
+    return index === 12 ? { ...paragraph, children: [picture, ...paragraph.children] } : paragraph
+  })
+  const blank = createBlankDocument('')
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const page = { pageSize: { width: 816, height: 900 }, pageMargins, columnCount: 2 }
+  const { host } = await mountCanvas(blocks, {}, { ...blank, sections: [{ ...blank.sections[0]!, ...page }] })
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
+  const place = () => {
+    const [sheet, shown] = [host.querySelector('[data-page-index]'), element()].map((one) =>
+      one?.getBoundingClientRect(),
+    )
+    return [shown!.left - sheet!.left, shown!.top - sheet!.top].map(Math.round)
+  }
+  await expect.poll(() => place()[0]).toBeGreaterThan(400)
+  for (const [deltaX, deltaY] of [
+    [-70, 40],
+    [120, -30],
+  ] as const) {
+    const [left, top] = place() as [number, number]
+    element()!.style.transform = `translate(${deltaX}px, ${deltaY}px)`
+    const detail = { nodeId: 'picture', wrap: 'square', deltaX, deltaY, clientX: 0, clientY: 0 }
+    element()!.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+    await expect.poll(() => element()?.style.transform).toBeFalsy()
+    await expect.poll(place).toEqual([left + deltaX, top + deltaY])
+  }
+})
+
+test('a click with Shift marks the text from a caret before a picture on', async () => {
+  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 100, heightPx: 100 } as const
+  const icon = { ...createParagraph('icon'), children: [picture] }
+  const { host, controller } = await mountCanvas([createParagraph('a', 'Above'), icon, createParagraph('b', 'Below')])
+  host.focus()
+  const end = { blockId: 'a', offset: 5 }
+  controller.execute({ type: 'selection.set', selection: { kind: 'text', anchor: end, focus: end } })
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(() => controller.getSelection()?.focus).toEqual({ blockId: 'icon', offset: 0 })
+  await userEvent.keyboard('{Shift>}')
+  await userEvent.click(host.querySelector('[data-word-block-id=b]')!)
+  await userEvent.keyboard('{/Shift}')
+  const anchor = { blockId: 'icon', offset: 0 }
+  await expect.poll(() => controller.getSelection()).toMatchObject({ anchor, focus: { blockId: 'b' } })
+})
+
 test('a drag that is taken back moves the picture, not the window', async () => {
   const size = { widthPx: 60, heightPx: 60 }
   const place = { wrap: 'square' as const, verticalPosition: { relativeTo: 'paragraph', offsetPx: 5 } }

@@ -230,6 +230,8 @@ export function createObjectRequests({
     const unseen = size || isSkipped(node) ? undefined : unseenLastLine(target)
     const isBelowColumns =
       unseen !== undefined && unseen !== paragraph && box.bottom > unseen.getBoundingClientRect().top
+    const before = new DOMRect(asked.x - movedX * scale, asked.y, asked.width, asked.height)
+    const isAcross = !size && !isSkipped(node) && flowsAcross(target, holder ?? paragraph, box, before)
     const heightIn = (one: Element) =>
       (box.top - one.getBoundingClientRect().top) / scale + Number(one.getAttribute(marks.spaceAbove))
     let vertical = movedPosition(node.verticalPosition, deltaY, 'paragraph', heightIn(paragraph))
@@ -263,7 +265,7 @@ export function createObjectRequests({
       ...((!size || deltaX !== 0 || shift !== 0) && { horizontalPosition: horizontal }),
       ...((!size || deltaY !== 0) && { verticalPosition: vertical }),
       // Text that goes to another page for it, or comes back, takes its paragraph to another place.
-      ...((staying || holder !== wanted || isBelowColumns) && pinned),
+      ...((staying || holder !== wanted || isBelowColumns || isAcross) && pinned),
     }
     const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
     const moved = at
@@ -373,6 +375,22 @@ export function createObjectRequests({
       return left < own.right && right > own.left && start < own.top
     })
     return lastFrom(above, top)
+  }
+
+  /**
+   * Text of more columns than that of its paragraph makes way for an object, or comes back where it was: its paragraph goes
+   * elsewhere for that.
+   */
+  function flowsAcross(page: Element, paragraph: Element, box: DOMRect, before: DOMRect): boolean {
+    if (props.view === 'web') return false
+    const column = paragraph.getBoundingClientRect()
+    const holders = holdersFor(page, paragraph)
+    const own = holders.indexOf(paragraph)
+    return holders.some((one, index) => {
+      const { left, right } = one.getBoundingClientRect()
+      const reaches = (place: DOMRect) => place.left < right && place.right > left
+      return (right <= column.left || left >= column.right) && (reaches(box) || (index < own && reaches(before)))
+    })
   }
 
   const pages = () => [...(host()?.querySelectorAll(`.${classes.page}`) ?? [])]
