@@ -183,7 +183,7 @@ test('the words of a box at the foot of the page are shown at once, and typed an
   expect(applied).toMatchObject([[{ type: 'headerFooter.set', content: [{ runs: [{ node }] }] }]])
 })
 
-test('a copied picture goes into a text box, note or footer with its bytes', async () => {
+test('a copied picture goes into a text box or footer with its bytes', async () => {
   const texts: WordDocument[] = []
   const scope = effectScope()
   onTestFinished(() => scope.stop())
