@@ -1167,9 +1167,6 @@ test('links follow a renamed page, replies keep their comment, and pictures go w
   expect(third.page.comments).toMatchObject([{ text: 'Why?' }, { text: 'So.', parentId: 'comment-1' }])
   const pictures = () => [...readZip(third.kernel.save()).keys()].filter((path) => path.includes('media'))
   expect(pictures()).toHaveLength(1)
-  // Nothing lies behind what is transparent, nor around it.
-  const [drawn] = /<Shape[^>]*Type="Foreign".*?<Section/.exec(textOf(third.kernel.save(), 'visio/pages/page2.xml'))!
-  for (const name of ['FillPattern', 'LinePattern']) expect(drawn).toContain(`<Cell N="${name}" V="0"/>`)
   third.apply({ type: 'page.delete', pageId: 3 })
   expect(pictures()).toEqual([])
 })

@@ -301,9 +301,6 @@ function writeImage(
   editor.set('ImgHeight', size.height, { formula: 'Height*1' })
   editor.setUserRow('QrnSvg', svgId)
   if (!origin) {
-    // Some programs look only at these, and would paint a ground behind what is transparent.
-    editor.set('FillPattern', 0)
-    editor.set('LinePattern', 0)
     const frameOfPicture = 'M 0 0 L 1 0 L 1 1 L 0 1 Z'
     editor.addSection(outlineSection(0, frameOfPicture, [1, 0, 0, 1, 0, 0], { noFill: true, noLine: true }, [1, 1]))
   }
