@@ -90,7 +90,7 @@ test('a table of a web page keeps values, merges and looks, and the text around 
 test('cells of another spreadsheet keep the formats of their numbers, and texts that look like dates', () => {
   const html = String.raw`<style><!--td {mso-number-format:General;} .x1 {mso-number-format:"\@";}
     .x2 {color:red;mso-number-format:"\0022£\0022\#\,\#\#0\.0";}--></style><table><tr><td class=x1>1-2</td><td class=x2>£1,240.5</td>
-    <td style='mso-number-format:"0\.0%"'>62.5%</td><td data-sheets-value='{"1":2,"2":"3-4"}'>3-4</td><td>5</td></tr></table>`
+    <td style='mso-number-format:"0\.0%"'>62.5%</td><td data-sheets-value='{"1":2,"2":"3-4"}'>3-4</td><td style='mso-number-format:"Short Date"'>03/10/2030</td></tr></table>`
   const [row] = readSpreadsheetHtmlTable(html)!.cells
   expect(row!.map(({ style }) => style?.numberFormat)).toEqual(['@', '"£"#,##0.0', '0.0%', '@', undefined])
 })

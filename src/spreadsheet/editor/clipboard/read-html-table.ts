@@ -118,6 +118,8 @@ function parsePage(html: string): Document | undefined {
   return page
 }
 
+/** They stand for what the system says, as the text does. */
+const NAMED_FORMAT = /^(?:general|(?:general|short|medium|long) (?:date|time|number)|yes\/no|true\/false|on\/off)$/i
 const NUMBER_FORMAT = /mso-number-format:\s*"((?:[^"\\]|\\.)*)"/i
 const numberFormatIn = (css: string | null) =>
   NUMBER_FORMAT.exec(css ?? '')?.[1]!.replaceAll(/\\(?:([\da-f]{1,6}) ?|(.))/gi, (_, code?: string, sign = '') =>
@@ -140,7 +142,7 @@ function writeNumberFormats(page: Document): void {
     const isText = cell.dataset.sheetsValue?.startsWith('{"1":2,') === true && /\d/.test(cell.textContent)
     const named = [...cell.classList].flatMap((name) => ofClass.get(name) ?? [])[0]
     const format = numberFormatIn(cell.getAttribute('style')) ?? named ?? (isText ? '@' : undefined)
-    if (format && !/^general$/i.test(format)) cell.dataset.numberFormat = format
+    if (format && !NAMED_FORMAT.test(format)) cell.dataset.numberFormat = format
   }
 }
 
