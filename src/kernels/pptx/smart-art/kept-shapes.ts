@@ -74,6 +74,9 @@ export function withNewTexts(
 ): PptxElement[] | undefined {
   const texts = shapes.filter(({ type }) => type === 'text')
   if (texts.length > 0 && texts.every(({ diagramShapeId }) => diagramShapeId === undefined)) {
+    // A shape that says nothing is found again only by its name.
+    const said = new Set(before.nodes?.flatMap(({ id, text }) => (text ? [id] : [])))
+    if (after.nodes?.some(({ id, text }) => said.has(id) !== Boolean(text))) return undefined
     const { named, data } = withShownNodes(shapes, before)
     if (!named.some(({ diagramShapeId }) => diagramShapeId)) return undefined
     return withNewTexts(named, data, after)?.map((shape) => {
