@@ -156,7 +156,8 @@ test('connected applications carry cells from one workbook to another', async ()
   const { handle } = captured.values[0]!
   const insert = { type: 'content.transfer.insert', handle, anchor: 'B4' }
   await expect(to.run(insert, 7)).rejects.toMatchObject({ code: 'RevisionConflict' })
-  const inserted = await to.run(insert, 0)
+  // The tests before have typed: nothing comes in until somebody who writes has paused.
+  const inserted = await vi.waitFor(() => to.run(insert, 0), { timeout: 60_000, interval: 500 })
   expect(inserted).toMatchObject({ noop: false, values: [{ inserted: true }] })
   expect(to.value('B4')).toMatchObject({ value: 'Tea', style: { font: { bold: true } } })
   expect(to.value('D4')).toMatchObject({ formula: '=C4*2', cachedValue: 6 })
