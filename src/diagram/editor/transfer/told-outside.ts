@@ -3,7 +3,6 @@ import { turnedPicture } from '@/graphics/pictures'
 import { inReadingOrder } from '@/graphics/shapes'
 import { escapeHtml } from '@/ooxml'
 import { sharedFontFamily } from '@/text/fonts'
-import { darkenLetters } from '@/ui/canvas'
 import { seenBoundsOf, type VsdxElement } from '../../model'
 import { drawnSource } from '../../render'
 
@@ -32,6 +31,14 @@ const wordsOf = (element: VsdxElement): readonly string[] =>
 const labelOf = (element: VsdxElement): string =>
   wordsOf(element).join('\n') || element.name || element.altText || element.kind
 
+/** Light letters were there to be read on their shape. */
+function isLight(color = ''): boolean {
+  const [red = 0, green = 0, blue = 0] = (/^#[\da-f]{6}$/i.exec(color)?.[0].match(/[\da-f]{2}/gi) ?? []).map(
+    (digits) => (Number.parseInt(digits, 16) / 255) ** 2.2,
+  )
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.6
+}
+
 function elementHtml(element: VsdxElement): string {
   const label = escapeHtml(labelOf(element))
   if (element.kind === 'image' && element.src) {
@@ -44,7 +51,7 @@ function elementHtml(element: VsdxElement): string {
   }
   const { color, fontFamily, fontSizePt, bold } = (element.kind === 'shape' && element.textFormat) || {}
   const style = cssStyleAttribute([
-    ['color', color],
+    ['color', isLight(color) ? undefined : color],
     ['font-family', fontFamily && sharedFontFamily(fontFamily)],
     ['font-size', fontSizePt && `${fontSizePt}pt`],
     ['font-weight', bold ? 700 : undefined],
@@ -57,7 +64,5 @@ function elementHtml(element: VsdxElement): string {
 /** What shapes say in a mail or on another page, where they don't stand behind their words. */
 export function toldOutside(elements: readonly VsdxElement[]): { readonly plainText: string; readonly html: string } {
   const told = asRead(elements.filter(isTelling))
-  const { body } = new DOMParser().parseFromString(told.map(elementHtml).join(''), 'text/html')
-  darkenLetters(body)
-  return { plainText: told.map(labelOf).join('\n'), html: body.innerHTML }
+  return { plainText: told.map(labelOf).join('\n'), html: told.map(elementHtml).join('') }
 }
