@@ -2,8 +2,13 @@
 export function onlyTransfer() {
   let formats = new Map<string, string>()
   const page = globalThis as { document?: unknown; DOMParser?: unknown }
-  // Nothing else has the keyboard, and nobody closes the page.
-  page.document ??= { activeElement: { closest: () => null }, addEventListener() {}, removeEventListener() {} }
+  // Nothing else has the keyboard, nobody closes the page, and no letters are drawn that could be measured.
+  page.document ??= {
+    activeElement: { closest: () => null },
+    addEventListener() {},
+    removeEventListener() {},
+    createElement: () => ({ getContext: () => null }),
+  }
   page.DOMParser ??= class {
     constructor() {
       throw new Error('the editor doesn’t know its own copy, and pastes it as a page of the web')
