@@ -19,6 +19,9 @@ import {
 /** Of an object in a cell, in pixels. */
 const LEAST = 48
 
+/** What is put back into its cell keeps its size, though it may reach a little into the margins. */
+const SPARED = 1.1
+
 /** The section of a block of the body; nothing in cells, notes and headers. */
 export function sectionAt({ blocks, sections }: WordDocument, blockId: string): WordSection | undefined {
   const place = blocks.findIndex(({ id }) => id === blockId)
@@ -64,7 +67,7 @@ export function withFittingObjects(
     const isChart = node.type === 'inlineDrawing' && node.advancedObject?.kind === 'chart'
     if (isBeside || (!isChart && node.type !== 'inlinePicture')) return node
     const { widthPx = 0, heightPx = 0 } = node
-    return widthPx > room ? { ...node, widthPx: room, heightPx: (heightPx * room) / widthPx } : node
+    return widthPx > room * SPARED ? { ...node, widthPx: room, heightPx: (heightPx * room) / widthPx } : node
   }
   const blocks = fragment.blocks.map((block) =>
     block.type === 'paragraph' ? { ...block, children: block.children.map(fitted) } : block,
