@@ -202,6 +202,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '数据透视表超出工作表范围。请选择其他位置。',
   ],
   [
+    '{cell} reads the pivot table "{name}"',
+    '{cell} reads the pivot table “{name}” and would then belong to another item. Insert or delete cells elsewhere.',
+    '{cell} 引用数据透视表“{name}”，操作后会对应到其他项目。请在其他位置插入或删除单元格。',
+  ],
+  [
     'The pivot table has no values to draw',
     'The pivot table has no values yet. Add a field to them first.',
     '数据透视表还没有值。请先添加值字段。',

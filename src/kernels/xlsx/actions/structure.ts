@@ -38,7 +38,7 @@ import {
 } from './follow-change'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
 import { changeLines, lineAt, losesSummary, renewSummary } from './rows-columns'
-import { sparingPivots } from './whole-pivots'
+import { refuseMixedItems, sparingPivots } from './whole-pivots'
 
 type Axis = 'row' | 'column'
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -96,6 +96,7 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
   }
   const change: ShapeChange = { type: 'insert', sheet: key, axis, intervals: intervalsOf([{ index, count }]) }
   refuseCutArrays(sheet, change)
+  refuseMixedItems(context, change)
   if (axis === 'row') noteFormulas(context, context.edit(reference), index)
   const found = axis === 'row' && index > 0 ? listFrom(sheet, index) : undefined
   if (axis === 'row') {
@@ -150,6 +151,7 @@ function* remove(
   const count = countOf(intervals)
   const change: ShapeChange = { type: 'delete', sheet: key, axis, intervals }
   refuseCutArrays(sheet, change)
+  refuseMixedItems(context, change)
   keepMergedContent(context, key, change)
   const orphans = intervals.filter((one) => losesSummary(context, sheet, axis, one))
   if (axis === 'row') {
@@ -720,6 +722,7 @@ export function* changeCells(
     ...(isRow ? { from: area.left, to: area.right } : { from: area.top, to: area.bottom }),
     isTotal,
   }
+  refuseMixedItems(context, change)
   if (isRow && type === 'insert') noteFormulas(context, context.workbook.edit(key), index)
   if (isRow) {
     const stretches = type === 'insert' ? spreadRows(index, count) : remainingRows(intervals)

@@ -3,6 +3,7 @@ import { attempt } from '../package/damaged-part'
 import { areaName, cellName, parseArea } from '../package/references'
 import { builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { type Area, contains, intersection, LAST_ROW, type Workbook } from '../store'
+import type { ActionContext } from './context'
 import { type AxisChange, followArea } from './follow-change'
 
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
@@ -36,6 +37,33 @@ export function sparingPivots(workbook: Workbook, change: ShapeChange): ShapeCha
     return isSpared ? [{ area: { ...area, bottom: Math.max(area.bottom, roomEnd(now)) }, shift }] : []
   })
   return whole.length ? { ...change, whole } : change
+}
+
+/**
+ * Formulas beside a pivot table that read their own row (column) of it come beside other items when it is cut. Nobody
+ * notices where further formulas read those.
+ */
+export function refuseMixedItems({ workbook, engine }: ActionContext, change: ShapeChange): void {
+  const { sheet: key, axis } = change
+  const [first, last] = axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
+  for (const { name, outputRange, unsupported } of workbook.sheet(key)!.settings.pivotTables) {
+    const area = outputRange && !unsupported ? parseArea(outputRange) : undefined
+    const now = area && followArea(area, change, key)
+    if (!now || now[last] - now[first] === area[last] - area[first]) continue
+    for (const reader of engine.dependents({ ...area, sheet: key }, Infinity)) {
+      const { sheet, row, column } = reader
+      const at = reader[axis]
+      if (sheet !== key || at < area[first] || at > area[last] || contains(area, row, column)) continue
+      const cell = { top: row, left: column, bottom: row, right: column }
+      const next = followArea(cell, change, key)
+      if (!next || next[first] - at === now[first] - area[first]) continue
+      const isOwnLine = (one: Area) => one[first] === at && one[last] === at
+      if (!engine.precedents(reader).some((one) => isOwnLine(one) && one.sheet === key && intersection(one, area)))
+        continue
+      if (engine.dependents({ ...cell, sheet: key }, Infinity).some((one) => one.sheet !== key || one[axis] !== at))
+        throw new Error(`${cellName(row, column)} reads the pivot table "${name}"`)
+    }
+  }
 }
 
 /** What stands in the way of a table. */

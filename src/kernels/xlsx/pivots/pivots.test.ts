@@ -87,6 +87,25 @@ test.each([
   expect(valuesOf(workbook)).toMatchObject({ M9: 4 })
 })
 
+test('a pivot table isn’t cut where that would bring another item into formulas elsewhere', () => {
+  const workbook = workbookOf({ ...cellsFrom(rows), G9: '=SUM(G2:G4)', I1: '=G9', L3: '=G3*2', M1: '=L3' })
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const before = valuesOf(workbook)
+  for (const action of [
+    { type: 'column.insert', sheet, index: 6, count: 1 },
+    { type: 'row.insert', sheet, index: 2, count: 1 },
+    { type: 'row.delete', sheet, index: 1, count: 1 },
+  ] as const)
+    expect(() => change(workbook, action)).toThrow(/reads the pivot table "PivotTable1"/)
+  expect(valuesOf(workbook)).toEqual(before)
+  change(
+    workbook,
+    { type: 'row.insert', sheet, index: 5, count: 1 },
+    { type: 'column.insert', sheet, index: 4, count: 1 },
+  )
+  expect(valuesOf(workbook)).toMatchObject({ J1: before.I1, N1: before.M1 })
+})
+
 test.each([
   ['one after the other', false],
   ['at once', true],
