@@ -542,6 +542,27 @@ test('text from right to left keeps its side in a document whose own text is jus
   expect(paragraphsOf(here.document)[1]!.format).toMatchObject({ rightToLeft: true, alignment: 'right' })
 })
 
+test('a note of another document brings the styles of its mark and its text along', () => {
+  const style = (type: string, id: string) =>
+    `<w:style w:type="${type}" w:styleId="${id}"><w:name w:val="${id}"/><w:rPr><w:sz w:val="18"/></w:rPr></w:style>`
+  const named = (id: string) => `<w:rPr><w:rStyle w:val="${id}"/></w:rPr>`
+  const there = openDocument({
+    body: `<w:p>${text('a')}<w:r>${named('Mark')}<w:footnoteReference w:id="2"/></w:r></w:p>`,
+    styles: style('paragraph', 'Small') + style('character', 'Mark') + style('character', 'Title'),
+    parts: [
+      part(
+        'footnotes',
+        `<w:footnote w:id="2"><w:p><w:pPr><w:pStyle w:val="Small"/></w:pPr><w:r>${named('Title')}<w:t>Book</w:t></w:r></w:p></w:footnote>`,
+      ),
+    ],
+  })
+  const copied = captureClipboardFragment(there.document, rangeIn(there, 0, 0, 2))!
+  const here = open('end')
+  paste(here, { ...copied, ...looksOfBlocks(there.document, copied.blocks) }, 0, 0)
+  expect(here.document.styles.map(({ id }) => id)).toEqual(expect.arrayContaining(['Small', 'Mark', 'Title']))
+  expect(here.document.footnotes[0]!.body![0]!.styleId).toBe('Small')
+})
+
 test('a section of another document that comes twice is numbered on as a whole, also where only its headings have a style', () => {
   const levels = ['%1', '%1.%2'].map(
     (label, level) =>

@@ -16,6 +16,7 @@ import {
   type SourceKeys,
   stableStringify,
   type TableBlock,
+  type TextFormat,
   withDeletion,
   type WordBlock,
   type WordDocument,
@@ -326,10 +327,20 @@ export class ImportedContent {
 
   private body<Holder extends Pick<WordNote, 'body'>>(holder: Holder): Holder {
     if (!holder.body) return holder
-    const body = holder.body.map((line) =>
-      line.styleId === undefined ? line : { ...line, styleId: this.style(line.styleId) },
-    )
+    const body = holder.body.map((line) => ({
+      ...line,
+      ...(line.styleId !== undefined && { styleId: this.style(line.styleId) }),
+      runs: line.runs.map((run) => this.styled(run)),
+    }))
     return { ...holder, body }
+  }
+
+  /** Letters or a mark with the character style as it is called here. */
+  private styled<Letters extends { readonly format?: TextFormat }>(letters: Letters): Letters {
+    const { characterStyleId, ...format } = letters.format ?? {}
+    return characterStyleId
+      ? { ...letters, format: { ...format, characterStyleId: this.style(characterStyleId) } }
+      : letters
   }
 
   /** The record of a note; that of this document serves copies that came without. */
@@ -534,18 +545,14 @@ export class ImportedContent {
       const id = this.newId(node.id, this.edit.ids.next('insert'))
       const own = { ...this.withoutSource(node), id }
       switch (own.type) {
-        case 'text': {
-          const { characterStyleId, ...format } = own.format
-          return [
-            characterStyleId ? { ...own, format: { ...format, characterStyleId: this.style(characterStyleId) } } : own,
-          ]
-        }
+        case 'text':
+          return [this.styled(own)]
         case 'footnoteReference':
           if (this.rules.pasted && !this.noteOf(own.footnoteId)) return []
-          return [{ ...own, footnoteId: this.notes.of(own.footnoteId) }]
+          return [{ ...this.styled(own), footnoteId: this.notes.of(own.footnoteId) }]
         case 'endnoteReference':
           if (this.rules.pasted && !this.noteOf(own.endnoteId)) return []
-          return [{ ...own, endnoteId: this.notes.of(own.endnoteId) }]
+          return [{ ...this.styled(own), endnoteId: this.notes.of(own.endnoteId) }]
         case 'inlineDrawing':
           return [{ ...own, elements: own.elements.map((element) => this.element(element)) }]
         case 'commentAnchor':

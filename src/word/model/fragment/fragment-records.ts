@@ -1,4 +1,4 @@
-import type { ContentControl, WordComment, WordNote } from '../records/annotation'
+import type { ContentControl, RichTextParagraph, WordComment, WordNote } from '../records/annotation'
 import type { WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import type { InlineNode } from '../records/inline'
@@ -128,6 +128,15 @@ export function recordsOfBlocks(
   return Object.fromEntries(Object.entries(records).filter(([, list]) => list.length > 0))
 }
 
+/** The text of the note or comment that a node stands for. */
+function besideNode(document: WordDocument, node: InlineNode): readonly RichTextParagraph[] {
+  const textOf = (notes: readonly WordNote[], noteId: string) => notes.find(({ id }) => id === noteId)?.body ?? []
+  if (node.type === 'footnoteReference') return textOf(document.footnotes, node.footnoteId)
+  if (node.type === 'endnoteReference') return textOf(document.endnotes, node.endnoteId)
+  const comment = node.type === 'commentAnchor' && document.comments.find(({ id }) => id === node.commentId)
+  return comment ? [comment, ...(comment.replies ?? [])].flatMap(({ body = [] }) => body) : []
+}
+
 /** The styles and lists by which blocks look as they do, for documents that lack them. */
 export function looksOfBlocks(
   document: WordDocument,
@@ -139,6 +148,10 @@ export function looksOfBlocks(
   const listIds = new Set<string | undefined>()
   visitNodes(blocks, (node) => {
     if ('format' in node) styleIds.add(node.format?.characterStyleId)
+    for (const { styleId, runs } of besideNode(document, node)) {
+      styleIds.add(styleId)
+      for (const { format } of runs) styleIds.add(format?.characterStyleId)
+    }
   })
   const add = (block: WordBlock) => {
     if (block.type === 'table') tableStyleIds.add(block.styleId ?? usualTable)
