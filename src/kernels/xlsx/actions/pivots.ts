@@ -21,7 +21,16 @@ import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource, sourceArea } from '../pivots/pivot-source'
 import { sharingSlicers } from '../pivots/shared-slicers'
 import { type NewNames, newNameOf, renamedColumns, withNewNames } from '../pivots/renamed-columns'
-import { type Area, contains, encloses, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
+import {
+  type Area,
+  contains,
+  encloses,
+  LAST_COLUMN,
+  LAST_ROW,
+  type Sheet,
+  type SheetTable,
+  type WorkbookContent,
+} from '../store'
 import { fitColumns } from './autofit'
 import { dropLooseSlicers, followOutput } from './follow-change'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
@@ -238,8 +247,16 @@ function freeName(context: ActionContext, wish: string | undefined): string {
   return `PivotTable${number}`
 }
 
-/** The pivot tables of a sheet for its copy. Those that can't be built anew leave their cells alone. */
-export function copyPivots(context: ActionContext, sheet: Sheet, key: number): PivotTableRecord[] {
+/**
+ * The pivot tables of a sheet for its copy, with the names of the copied tables. Those of the sheet's own data are of the
+ * copied data there. Those that can't be built anew leave their cells alone.
+ */
+export function copyPivots(
+  context: ActionContext,
+  sheet: Sheet,
+  key: number,
+  tables: readonly SheetTable[],
+): PivotTableRecord[] {
   const { workbook } = context
   const taken = namesOf(context)
   const sources = new Map(workbook.content.pivotSources)
@@ -248,8 +265,14 @@ export function copyPivots(context: ActionContext, sheet: Sheet, key: number): P
     let number = 1
     while (taken.has(`pivottable${number}`)) number++
     taken.add(`pivottable${number}`)
+    const { name: listName, ...from } = table.source
+    const list = tables[sheet.tables.findIndex((one) => one.name === listName)]
     const copy = {
       ...table,
+      source:
+        from.sheetId === `sheet-${sheet.key}` && (list || listName === undefined)
+          ? { ...from, sheetId: `sheet-${key}`, ...(list && { name: list.name }) }
+          : table.source,
       id: context.newId('pivot'),
       name: `PivotTable${number}`,
       destination: { ...table.destination, sheetId: `sheet-${key}` },

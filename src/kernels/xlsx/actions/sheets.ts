@@ -1,10 +1,11 @@
 import type { ChartRecord } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
-import type { Sheet } from '../store'
+import type { Sheet, SheetTable } from '../store'
 import { copyComments } from './comments'
 import { type ActionContext, type ActionHandlers } from './context'
 import { dropLooseSlicers, followChange, followOnSheet } from './follow-change'
 import { copyPivots } from './pivots'
+import { isValidName } from './tables'
 
 const MOST_SHEETS = 4294967295
 
@@ -49,17 +50,17 @@ export const sheetHandlers: ActionHandlers = {
     const fresh = <T extends { readonly id: string }>(list: readonly T[], prefix: string): T[] =>
       list.map((item) => ({ ...item, id: context.newId(prefix) }))
     const { settings } = source
+    const tables: SheetTable[] = []
+    for (const table of source.tables) {
+      tables.push({ ...table, id: context.newId('table'), name: tableName(context, table.name, tables) })
+    }
     const copy: Sheet = {
       ...source,
       owner: blank.owner,
       key,
       name: blank.name,
       cells: source.cells.fork(blank.owner),
-      tables: source.tables.map((table) => ({
-        ...table,
-        id: context.newId('table'),
-        name: tableName(context, table.name),
-      })),
+      tables,
       settings: {
         ...settings,
         visibility: 'visible',
@@ -68,7 +69,7 @@ export const sheetHandlers: ActionHandlers = {
         dataValidations: fresh(settings.dataValidations, 'validation'),
         conditionalFormatting: fresh(settings.conditionalFormatting, 'cf'),
         threadedComments: copyComments(settings.threadedComments, key),
-        pivotTables: copyPivots(context, source, key),
+        pivotTables: copyPivots(context, source, key, tables),
         slicers: [],
       },
     }
@@ -227,11 +228,13 @@ function copyName(context: ActionContext, name: string): string {
   }
 }
 
-function tableName({ workbook }: ActionContext, name: string): string {
+function tableName({ workbook }: ActionContext, name: string, others: readonly SheetTable[]): string {
   const taken = new Set(
-    workbook.content.sheets.flatMap(({ tables }) => tables.map((table) => table.name.toLowerCase())),
+    [...workbook.content.sheets.flatMap(({ tables }) => tables), ...others].map((table) => table.name.toLowerCase()),
   )
   for (const { name: defined } of workbook.content.names) taken.add(defined.toLowerCase())
-  const base = name.replace(/\d+$/, '')
+  const word = name.replace(/\d+$/, '')
+  // "Jan2" is a cell.
+  const base = isValidName(`${word}2`) ? word : `${word}_`
   for (let number = 2; ; number++) if (!taken.has(`${base}${number}`.toLowerCase())) return `${base}${number}`
 }

@@ -87,6 +87,29 @@ test.each([
   expect(valuesOf(workbook)).toMatchObject({ M9: 4 })
 })
 
+test('pivot tables of a copied sheet are of its own data', () => {
+  const workbook = workbookOf({ ...cellsFrom(rows), ...cellsFrom(rows, 0, 10), A21: 'Other' })
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A21:A22', options: { name: 'Jan' } },
+    { type: 'table.create', sheet, range: 'A11:D15' },
+    create({ rowFields: ['Region'], valueFields: ['Amount'] }),
+    { ...create({ rowFields: ['Region'], valueFields: ['Amount'] }, 'F11'), sourceRange: 'A11:D15' },
+    { type: 'sheet.duplicate', sheet },
+  )
+  const copied = OpenWorkbook.open(workbook.save(), CLOCK)
+  const copy = copied.introduce().model.worksheets[1]!
+  expect(copy.tables?.map(({ name }) => name)).toEqual(['Jan_2', 'Table2'])
+  for (const [address, value] of [
+    ['C2', 100],
+    ['C12', 200],
+  ] as const)
+    change(copied, { type: 'cell.set', sheet: copy.id, address, cell: { value } })
+  for (const { name } of copy.pivotTables) change(copied, { type: 'pivot.refresh', pivotTable: name })
+  expect(valuesOf(copied, 1)).toMatchObject({ G5: 155, G15: 255 })
+  expect(valuesOf(copied)).toMatchObject({ G5: 65, G15: 65 })
+})
+
 test('a pivot table isn’t cut where that would bring another item into formulas elsewhere', () => {
   const workbook = workbookOf({ ...cellsFrom(rows), G9: '=SUM(G2:G4)', I1: '=G9', L3: '=G3*2', M1: '=L3' })
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
