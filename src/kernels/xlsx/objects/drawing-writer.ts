@@ -196,8 +196,9 @@ class DrawingWriter {
     const text = this.source.slice(anchor.start, anchor.end)
     const old = before.find((slicer) => slicer.name === name)
     const now = slicers.find((slicer) => slicer.name === name)
-    if (!old || (now && JSON.stringify(now.anchor) === JSON.stringify(old.anchor))) return text
+    if (!old) return text
     if (!now) return ''
+    if (JSON.stringify(now.anchor) === JSON.stringify(old.anchor)) return this.withSize(anchor, text)
     const rest = anchor.children.filter((node) => !['xdr:from', 'xdr:to', 'xdr:ext', 'xdr:pos'].includes(node.name))
     const content = rest.map((node) => this.source.slice(node.start, node.end)).join('')
     return `<xdr:twoCellAnchor editAs="oneCell">${this.corners(now.anchor)}${content}</xdr:twoCellAnchor>`
@@ -293,16 +294,22 @@ class DrawingWriter {
     return `<xdr:twoCellAnchor${editAs}>${this.corners(object.anchor)}${kept.join('')}</xdr:twoCellAnchor>`
   }
 
-  /** Objects that don't grow with the cells below them end elsewhere once rows or columns have other sizes. */
+  /**
+   * Objects keep the size that they are seen with, so they end elsewhere once rows or columns have other sizes. They no
+   * longer grow with the cells below them then: shown again, hidden rows would stretch them.
+   */
   private withSize(outer: XmlNode, text: string): string {
     const anchor = outer.name === 'mc:AlternateContent' ? anchorIn(outer) : outer
-    const { editAs = '' } = anchor.attributes
     const { geometry, before } = this.sources
-    const size = /^(?:oneCell|absolute)$/.test(editAs) ? readAnchor(anchor, before) : undefined
+    const size = readAnchor(anchor, before)
     const now = size && readAnchor(anchor, geometry)
     if (!size || !now || (size.width === now.width && size.height === now.height)) return text
     const [end = ''] = /<xdr:to>.*/s.exec(this.corners(size)) ?? []
-    return text.replace(/<xdr:to>.*?<\/xdr:to>/s, end)
+    return text
+      .replace(/<xdr:to>.*?<\/xdr:to>/s, end)
+      .replace(/<xdr:twoCellAnchor\b[^>]*/, (tag) =>
+        /\beditAs="(?:oneCell|absolute)"/.test(tag) ? tag : withAttribute(tag, 'editAs', 'oneCell'),
+      )
   }
 
   private patchChart(node: XmlNode, chart: ChartRecord, before: ChartRecord): string {

@@ -176,6 +176,18 @@ test('bars of positive numbers begin at 0, in files, too, and so does one that i
   ])
 })
 
+test('a copied sheet draws bars of negative numbers in their own colour', () => {
+  const made = workbookOf({ A1: 3, A2: -5 })
+  const rule = { type: 'dataBar', min: { type: 'autoMin' }, max: { type: 'autoMax' } } as const
+  change(made, { type: 'conditionalFormatting.add', sheet, ranges: ['A1:A2'], rule })
+  const red = '<x14:negativeFillColor rgb="FFC00000"/></x14:dataBar>'
+  const workbook = OpenWorkbook.open(fileOf(made, { [SHEET]: (text) => text.replace('</x14:dataBar>', red) }), CLOCK)
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const { worksheets } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model
+  for (const { conditionalFormatting } of worksheets)
+    expect(conditionalFormatting).toMatchObject([{ negativeColor: '#C00000' }])
+})
+
 test('a new colour takes the place of one from the theme', () => {
   const bytes = fileOf(workbookOf({ A1: { value: 1, style: { font: { color: '#123456' } } } }), {
     'xl/styles.xml': (text) => text.replace('<color rgb="FF123456"/>', '<color theme="4" tint="0.4"/>'),
@@ -311,6 +323,19 @@ test('a changed chart keeps what only its file knows', () => {
   expect(text).not.toContain('Old')
   expect(text).toContain('<c:gapWidth val="77"/>')
   expect(text).toContain('<c:ext uri="{own}"/>')
+})
+
+test('a shape that would grow with its cells has the size in the file that it is seen with', () => {
+  const own = workbookOf({ A1: 1 })
+  const anchor = { row: 1, column: 1, width: 300, height: 200 }
+  change(own, { type: 'drawing.shape.add', sheet, options: { shapeType: 'rectangle', anchor } })
+  const growing = fileOf(own, { 'xl/drawings/drawing1.xml': (text) => text.replace(' editAs="oneCell"', '') })
+  const workbook = OpenWorkbook.open(growing, CLOCK)
+  change(workbook, { type: 'row.visibility.set', sheet, index: 3, count: 20, hidden: true })
+  const hidden = OpenWorkbook.open(workbook.save(), CLOCK)
+  change(hidden, { type: 'row.visibility.set', sheet, index: 3, count: 20, hidden: false })
+  const shown = OpenWorkbook.open(hidden.save(), CLOCK)
+  for (const one of [hidden, shown]) expect(one.introduce().model.worksheets[0]!.drawings[0]!.anchor).toEqual(anchor)
 })
 
 test('an object that only some programs know stays wrapped when it moves', () => {

@@ -43,17 +43,17 @@ export function writeConditionalFormats(context: SheetElementContext, patchIndex
 const isKept = ({ id, type }: ConditionalFormat, source: XmlNode | undefined, before: SheetElementContext['before']) =>
   source !== undefined && before.settings.conditionalFormatting.find((one) => one.id === id)?.type === type
 
-const isAutomatic = ({ type, min, max }: ConditionalFormat) =>
-  type === 'dataBar' && (min?.type === 'autoMin' || max?.type === 'autoMax')
+const hasCompletion = ({ type, min, max, negativeColor }: ConditionalFormat) =>
+  type === 'dataBar' && (min?.type === 'autoMin' || max?.type === 'autoMax' || !!negativeColor)
 
-/** New data bars with automatic ends, which only the extension can say, and their ids there. */
+/** New data bars with automatic ends or a colour for negative numbers, which only the extension can say, and their ids there. */
 function newCompletions({ sheet, before, root }: SheetElementContext): Map<ConditionalFormat, string> {
   const sources = sourceRules(root)
   const taken = new Set([...descendantsOf(root, 'x14:id')].map(({ text }) => text.toUpperCase()))
   const completions = new Map<ConditionalFormat, string>()
   let number = 0
   for (const rule of sheet.settings.conditionalFormatting) {
-    if (rule.x14 || !isAutomatic(rule) || isKept(rule, sources.get(rule.id), before)) continue
+    if (rule.x14 || !hasCompletion(rule) || isKept(rule, sources.get(rule.id), before)) continue
     let id: string
     do id = `{00000000-0000-0000-0003-${(++number).toString(16).toUpperCase().padStart(12, '0')}}`
     while (taken.has(id))
@@ -269,15 +269,16 @@ function extensionFormats(
 }
 
 /** Bars as they are drawn here: in one colour, all from the cell's left side. */
-function newCompletion([{ ranges, min = { type: 'min' }, max = { type: 'max' } }, id]: [ConditionalFormat, string]) {
+function newCompletion([rule, id]: [ConditionalFormat, string]) {
+  const { ranges, min = { type: 'min' }, max = { type: 'max' }, negativeColor } = rule
   const point = ({ type, value }: ScalePoint) =>
     value === undefined
       ? `<x14:cfvo type="${attributeText(type)}"/>`
       : `<x14:cfvo type="${attributeText(type)}"><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`
   return (
     `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="dataBar" id="${id}">` +
-    `<x14:dataBar minLength="0" maxLength="100" gradient="0" negativeBarColorSameAsPositive="1" axisPosition="none">` +
-    `${point(min)}${point(max)}</x14:dataBar></x14:cfRule><xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
+    `<x14:dataBar minLength="0" maxLength="100" gradient="0" negativeBarColorSameAsPositive="${negativeColor ? 0 : 1}" axisPosition="none">` +
+    `${point(min)}${point(max)}${negativeColor ? writeColor('x14:negativeFillColor', negativeColor, undefined) : ''}</x14:dataBar></x14:cfRule><xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
   )
 }
 
