@@ -138,9 +138,11 @@ export interface DeckClipboard {
   pasteFrom(data: DataTransfer | null): Promise<boolean>
   /** For menus and buttons. Slides of another presentation take the look of this one unless they shall keep theirs. */
   run(command: 'copy' | 'cut' | 'paste', subject?: CopySubject, look?: SlideLook): Promise<void>
-  /** Whether it is the text that was pasted last, still as it came: letters that are typed go on with it. */
-  isPastedText(element: PptxElement | undefined): boolean
+  /** Whether the text or the cells that were pasted last are selected, still as they came: letters that are typed go on with them. */
+  isPastedSelected(): boolean
 }
+
+type TableStyle = Omit<EditorActions['updateTableStyle'], 'type' | 'slideId' | 'elementId'>
 
 interface Copied {
   readonly token: string
@@ -149,7 +151,7 @@ interface Copied {
   readonly document?: PptxDocument
   /** The document's only slide has nothing but the copied elements. */
   readonly areElements?: boolean
-  readonly cells?: CarriedCells
+  readonly cells?: { readonly given: CarriedCells; readonly style: TableStyle }
   /** Letters, and the text that they come from. */
   readonly letters?: { readonly elementId: string; readonly paragraphs: readonly PptxParagraph[] }
 }
@@ -168,6 +170,12 @@ const ROWS = [
   { row: 20, letters: 0.7 },
   { row: 14, letters: 0.45 },
 ]
+/** In one line. */
+const wordsOfCell = ({ text = [] }: CarriedCells[number][number]): string =>
+  text
+    .map(({ runs }) => writtenText(runs))
+    .join(' ')
+    .replaceAll(/[\t\n]/g, ' ')
 const textOf = (element: PptxElement): string => {
   if (element.type === 'text') return element.paragraphs.map(({ runs }) => writtenText(runs)).join('\n')
   if (element.type === 'image') return element.description ?? element.title ?? ''
@@ -177,18 +185,7 @@ const textOf = (element: PptxElement): string => {
       .join('\n')
   if (element.type === 'diagram') return (element.diagramDrawingElements ?? []).map(textOf).filter(Boolean).join('\n')
   if (element.type !== 'table') return ''
-  return element.rows
-    .map(({ cells }) =>
-      cells
-        .map(({ text }) =>
-          text
-            .map(({ runs }) => writtenText(runs))
-            .join(' ')
-            .replaceAll(/[\t\n]/g, ' '),
-        )
-        .join('\t'),
-    )
-    .join('\n')
+  return element.rows.map(({ cells }) => cells.map(wordsOfCell).join('\t')).join('\n')
 }
 
 /** Which placeholders are made for a kind of content. */
@@ -353,6 +350,28 @@ function selectedCells(table: PptxTableElement, range: CellRange): PptxTableElem
   }))
   return { ...table, rows, colWidths: table.colWidths.slice(startColumn, endColumn + 1) }
 }
+
+/** Of a table without a style. */
+const NO_STYLE = '{2D5ABB26-0587-4C30-8999-92F81FD0307C}'
+
+/** Copied cells without a ground have none, whatever the style has at their new place. */
+const withOwnGrounds = (cells: CarriedCells): CarriedCells =>
+  cells.map((row) => row.map((cell) => (cell.fillGradient ? cell : { fill: 'none', ...cell })))
+
+/** What cells look like that are taken out of a table: those of its middle are no heads, sums or edges. */
+function styleOfCells(table: PptxTableElement, range: CellRange): TableStyle {
+  const { rows, colWidths, tableStyleId = NO_STYLE } = table
+  return {
+    tableStyleId,
+    firstRow: table.firstRow === true && range.startRow === 0,
+    lastRow: table.lastRow === true && range.endRow === rows.length - 1,
+    firstColumn: table.firstColumn === true && range.startColumn === 0,
+    lastColumn: table.lastColumn === true && range.endColumn === colWidths.length - 1,
+    bandedRows: table.bandedRows === true,
+    bandedColumns: table.bandedColumns === true,
+  }
+}
+
 const officeTable = (table: PptxTableElement) =>
   officeTableOf(
     table.rows.map(({ cells }) => cells),
@@ -470,7 +489,11 @@ export function useDeckClipboard(
     const { value: cells } = selection.cells
     if (table && cells) {
       const part = selectedCells(table, cells)
-      copied = { token, session: new WeakRef(session), cells: part.rows.map((row) => row.cells) }
+      copied = {
+        token,
+        session: new WeakRef(session),
+        cells: { given: part.rows.map((row) => row.cells), style: styleOfCells(table, cells) },
+      }
       return {
         plainText: textOf(part),
         html: wrapClipboardHtmlWithToken(elementHtml(part), token),
@@ -550,25 +573,50 @@ export function useDeckClipboard(
     )
   }
 
-  /** Into the selected cells on, else as a table of its own. New figures for a table are as large as those before. */
-  function pasteCells(cells: CarriedCells, widths: readonly number[] = [], areFigures = false): boolean {
+  /** From the selected cells on, which are those that came then. Nothing while no cells are selected. */
+  function fillCells(
+    given: { readonly cells: CarriedCells } | { readonly values: readonly (readonly string[])[] },
+  ): boolean | undefined {
+    const slideId = selection.slide.value?.id
+    const { value: table } = selection.table
+    const { value: range } = selection.cells
+    if (slideId === undefined || !table || !range) return undefined
+    const { startRow: rowIndex, startColumn: columnIndex } = range
+    const { id: elementId } = table
+    if (!deck.run([{ type: 'pasteTableCells', slideId, elementId, rowIndex, columnIndex, ...given }])) return false
+    const rows = 'cells' in given ? given.cells.map((row) => row.map(wordsOfCell)) : given.values
+    pastedText = lettersIn(rows.flat().join(''))
+    selection.selectCells(elementId, rowIndex, columnIndex)
+    const width = Math.max(1, ...rows.map(({ length }) => length))
+    selection.selectCells(elementId, rowIndex + rows.length - 1, columnIndex + width - 1, { extends: true })
+    return true
+  }
+
+  /** From the selected cells on, else as a table of its own. New figures for a table are as large as those before. */
+  function pasteCells(
+    cells: CarriedCells,
+    {
+      widths = [],
+      areFigures = false,
+      style,
+    }: { readonly widths?: readonly number[]; readonly areFigures?: boolean; readonly style?: TableStyle } = {},
+  ): boolean {
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
     const { value: target } = selection.table
     const { value: range } = selection.cells
-    if (target && range) {
-      const at = { rowIndex: range.startRow, columnIndex: range.startColumn }
-      const given = areFigures ? withLettersOf(target, at, cells) : cells
-      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, cells: given }]) !== undefined
-    }
+    const at = range && { rowIndex: range.startRow, columnIndex: range.startColumn }
+    const isFilled = fillCells({ cells: target && at && areFigures ? withLettersOf(target, at, cells) : cells })
+    if (isFilled !== undefined) return isFilled
+    const shown = style ? withOwnGrounds(cells) : cells
     const place = insert.freePlace(['obj', 'tbl'])
     if (!place) {
       const y = belowOthers(ROW_HEIGHT * cells.length)
-      return insert.add(tableActions(slideId, cells, widths, y === undefined ? {} : { y }))
+      return insert.add(tableActions(slideId, shown, widths, y === undefined ? {} : { y }, { style }))
     }
     const { placeholderId, box } = place
     const room = { x: box.x, y: box.y, width: box.width, placeholderId }
-    return insert.add(tableActions(slideId, cells, widths, room))
+    return insert.add(tableActions(slideId, shown, widths, room, { style }))
   }
 
   /**
@@ -627,7 +675,11 @@ export function useDeckClipboard(
     cells: CarriedCells,
     given: readonly number[],
     box: Partial<Box> & { readonly placeholderId?: string } = {},
-    before = 0,
+    {
+      before = 0,
+      // A single row is the head of nothing.
+      style = cells.length > 1 ? undefined : { firstRow: false },
+    }: { readonly before?: number; readonly style?: TableStyle | undefined } = {},
   ) {
     const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
     const widths = areGiven ? given : widthsOfWords(cells)
@@ -643,12 +695,20 @@ export function useDeckClipboard(
     const font = deckFont()
     const whole = areGiven || width < total ? withWholeWords(cells, colWidths, font) : cells
     const shown = box.height ? whole : withRowsWithin(whole, colWidths, free, font)
+    const table = { slideId, elementId }
+    // With another style than new tables have, the cells come after it: what they say themselves stays.
+    const first = style ? shown.map((row) => row.map(({ rowSpan, colSpan }) => ({ rowSpan, colSpan }))) : shown
     return [
-      { type: 'addTable', slideId, id: elementId, cells: shown, ...box, width, height } satisfies EditorAction,
+      { type: 'addTable', slideId, id: elementId, cells: first, ...box, width, height } as EditorAction,
+      ...(style
+        ? [
+            { type: 'updateTableStyle', ...table, ...style } satisfies EditorAction,
+            { type: 'pasteTableCells', ...table, rowIndex: 0, columnIndex: 0, cells: shown } satisfies EditorAction,
+          ]
+        : []),
       {
         type: 'updateTableLayout',
-        slideId,
-        elementId,
+        ...table,
         colWidths,
         // New tables have rows of a usual height at least.
         rowHeights: cells.map(() => height / cells.length),
@@ -679,7 +739,7 @@ export function useDeckClipboard(
     const token = parsed?.token ?? readClipboardHtmlToken(html)
     if (token !== undefined && token === copied?.token && copied.session.deref() === deck.session.value) {
       if (copied.letters) return undefined
-      if (copied.cells) return pasteCells(copied.cells)
+      if (copied.cells) return pasteCells(copied.cells.given, { style: copied.cells.style })
       const slides = inPresentTheme(copied.document!, deck.session.value!)
       if (!copied.areElements) return pasteSlides(slides)
       const { elements: own, animations = [] } = slides[0]!
@@ -913,7 +973,10 @@ export function useDeckClipboard(
     const copiedTable = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (copiedTable) {
       const table = asSeenFromLeft(copiedTable)
-      return pasteCells(cellsOfOfficeTable(table), columnWidthsOf(table), table.source === 'xlsx')
+      return pasteCells(cellsOfOfficeTable(table), {
+        widths: columnWidthsOf(table),
+        areFigures: table.source === 'xlsx',
+      })
     }
     const objects = textWithObjects(found)
     const { html } = objects?.text ?? found
@@ -959,7 +1022,7 @@ export function useDeckClipboard(
           ...shown.flatMap((one, index): readonly EditorAction[] => {
             const y = start + (last && whole - last) + total(heights.slice(0, index))
             const box = { x, y, width, height: row * one.length }
-            return tableActions(slideId, one, [], box, index + (around?.text ? 1 : 0))
+            return tableActions(slideId, one, [], box, { before: index + (around?.text ? 1 : 0) })
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], {
@@ -979,13 +1042,8 @@ export function useDeckClipboard(
       await insert.pictures(blobs)
       return true
     }
-    const { value: target } = selection.table
-    const { value: range } = selection.cells
-    if (target && range && found.plainText.trim()) {
-      const at = { rowIndex: range.startRow, columnIndex: range.startColumn }
-      const values = parseTabSeparatedText(found.plainText)
-      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, values }]) !== undefined
-    }
+    const isFilled = found.plainText.trim() ? fillCells({ values: parseTabSeparatedText(found.plainText) }) : undefined
+    if (isFilled !== undefined) return isFilled
     const marked = found.html ? readPastedHtml(found.html) : undefined
     if (marked?.pictures) {
       const { width: room } = deck.document.value!.slideSize
@@ -1043,7 +1101,12 @@ export function useDeckClipboard(
 
   return {
     content,
-    isPastedText: (element) => element?.type === 'text' && lettersIn(textOf(element)) === pastedText,
+    isPastedSelected() {
+      const { value: table } = selection.table
+      const { value: cells } = selection.cells
+      const [element] = table && cells ? [selectedCells(table, cells)] : selection.elements.value
+      return (element?.type === 'text' || cells !== undefined) && lettersIn(textOf(element!)) === pastedText
+    },
     take(found) {
       text.end()
       return paste(found)

@@ -75,7 +75,11 @@ export function waitingPlace(slide: PptxSlide | undefined): PptxElement | undefi
 }
 
 /** Into the only selected element, or its selected cell. False: it has no text. */
-export function beginTyping({ selection, text, typeInDiagram }: PresentationEditor, caret: 'all' | 'end'): boolean {
+/** What is typed takes the place of the selected text, but goes on with what has just been pasted. */
+export function beginTyping(
+  { selection, text, typeInDiagram, clipboard }: PresentationEditor,
+  caret: 'all' | 'end' = clipboard.isPastedSelected() ? 'end' : 'all',
+): boolean {
   const waiting = selection.elementIds.value.length ? undefined : waitingPlace(selection.slide.value)
   if (waiting) selection.select([waiting.id])
   const [element, another] = selection.elements.value
@@ -83,11 +87,15 @@ export function beginTyping({ selection, text, typeInDiagram }: PresentationEdit
   if (!element || another || slideId === undefined) return false
   if (element.type === 'diagram') return typeInDiagram.value?.() ?? false
   if (element.type === 'table') {
-    const { startRow = 0, startColumn = 0 } = selection.cells.value ?? {}
-    const { startRow: row, startColumn: column } = areaAt(element, startRow, startColumn)
+    const { value: cells } = selection.cells
+    const [atRow, atColumn] = !cells
+      ? [0, 0]
+      : caret === 'end'
+        ? [cells.endRow, cells.endColumn]
+        : [cells.startRow, cells.startColumn]
+    const { startRow: row, startColumn: column } = areaAt(element, atRow, atColumn)
     // Whoever chose the whole table doesn't mean the words of its first cell.
-    const isWhole = selection.cells.value === undefined
-    return text.begin({ slideId, elementId: element.id, cell: { row, column } }, isWhole ? 'end' : caret)
+    return text.begin({ slideId, elementId: element.id, cell: { row, column } }, cells ? caret : 'end')
   }
   return text.begin({ slideId, elementId: element.id }, caret)
 }
@@ -255,9 +263,6 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     return true
   }
 
-  /** Whether what is typed next goes on with a text, instead of taking its place. */
-  const goesOnAtEnd = () => editor.clipboard.isPastedText(selection.elements.value[0])
-
   function onStage(event: KeyboardEvent): boolean {
     const hasElements = selection.elementIds.value.length > 0
     const arrow = ARROWS[event.key]
@@ -293,7 +298,7 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
           return true
         }
         // As a letter would, the key begins a new line in the text.
-        if (event.key === 'Enter' && goesOnAtEnd()) return (beginTyping(editor, 'end'), false)
+        if (event.key === 'Enter' && editor.clipboard.isPastedSelected()) return (beginTyping(editor), false)
         return hasElements && beginTyping(editor, 'all')
       case 'Tab': {
         const { tableCellSelection: cells } = selection.record.value
@@ -316,13 +321,12 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
         return (selection.stepSlide(Infinity), true)
       default: {
         // The letter itself is typed into the text, which has the caret by then. What waits to be drawn has none yet.
-        const goesOn = goesOnAtEnd()
         if (
-          (isLetter(event) || (goesOn && isSpace(event))) &&
+          (isLetter(event) || (isSpace(event) && editor.clipboard.isPastedSelected())) &&
           (gestures.tool.value?.kind ?? 'painter') === 'painter' &&
           !editor.typeInDiagram.value?.('')
         )
-          beginTyping(editor, goesOn ? 'end' : 'all')
+          beginTyping(editor)
         return false
       }
     }
@@ -359,7 +363,7 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
       return true
     }
     // A new slide leaves the keyboard here, and its title waits for words.
-    if (isLetter(event) && !isInRows() && waitingPlace(selection.slide.value)) beginTyping(editor, 'all')
+    if (isLetter(event) && !isInRows() && waitingPlace(selection.slide.value)) beginTyping(editor)
     return false
   }
 

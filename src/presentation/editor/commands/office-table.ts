@@ -159,8 +159,9 @@ function paragraphsOf(
   })
 }
 
-/** The first row has a ground of its own in the slide's style, and letters for it. */
-const hasStyledLetters = (rowIndex: number, fill: string | undefined): boolean => rowIndex === 0 && !fill
+/** The first row of several has a ground of its own in the slide's style, and letters for it. */
+const hasStyledLetters = (rowIndex: number, fill: string | undefined, { length }: { readonly length: number }) =>
+  rowIndex === 0 && length > 1 && !fill
 
 /** The same text with the letters of the slide's style. */
 const withStyledLetters = (text: MarkedText): MarkedText => ({
@@ -245,7 +246,7 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
         const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
         const { fill, borders = {} } = format
         const lettersOf = (letters: OfficeTableCellFormat): Look =>
-          hasStyledLetters(rowIndex, fill) ? { ...lookOf(letters), color: undefined } : lookOf(letters)
+          hasStyledLetters(rowIndex, fill, rows) ? { ...lookOf(letters), color: undefined } : lookOf(letters)
         const isRight = source === 'xlsx' && valueType !== 'string' && !format.horizontalAlign && isNumber(text)
         const align = isRight ? 'r' : alignOf(format.horizontalAlign)
         const vertical = verticalOf(format.verticalAlign)
@@ -387,7 +388,7 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
           italic: declared('font-style') === 'italic',
           underline: line.includes('underline'),
           strike: line.includes('line-through'),
-          color: hasStyledLetters(rowIndex, fill) ? undefined : hexOf(declared('color') ?? ''),
+          color: hasStyledLetters(rowIndex, fill, table.rows) ? undefined : hexOf(declared('color') ?? ''),
           fontFamily: pageFont(declared('font-family', true) ?? ''),
           fontSize: pointsOf(declared('font-size') ?? ''),
         },
@@ -411,7 +412,7 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
       const words = readPastedHtml(cell.innerHTML, { isPart: true })
       cells[column] = {
         text: paragraphsOf(
-          hasStyledLetters(rowIndex, fill) ? withStyledLetters(words) : words,
+          hasStyledLetters(rowIndex, fill, table.rows) ? withStyledLetters(words) : words,
           look,
           alignOf(declared('text-align') ?? cell.align),
         ),

@@ -72,3 +72,42 @@ test('merged cells are as wide as before once a row above them that was being ty
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(widths).toEqual([1, 1, 2])
 })
+
+test('letters that are typed after cells were pasted go on behind these', async () => {
+  const deck = Deck.create()
+  const values = [
+    ['Hut', 'Ice'],
+    ['Peak', 'Snow'],
+  ]
+  deck.run({ type: 'addTable', slideId: '256', values, x: 100, y: 100, width: 600, height: 90 })
+  const stage = await openDeck(deck)
+  await stage.getByText('Peak').click({ force: true })
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Col\tPass')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.element(stage.getByText('Pass')).toBeVisible()
+  await userEvent.keyboard('es')
+  const words = () => Array.from(stage.element().querySelectorAll('td'), (cell) => cell.textContent.trim())
+  await expect.poll(words).toEqual(expect.arrayContaining(['Hut', 'Ice', 'Col', 'Passes']))
+})
+
+test('a cell from the middle of a table is no head where it is pasted', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTable', slideId: '256', values: [['Hut'], ['Peak']], x: 100, y: 100, width: 600, height: 90 })
+  const stage = await openDeck(deck)
+  await stage.getByText('Peak').click({ force: true })
+  await userEvent.keyboard('{Escape}')
+  const clipboardData = new DataTransfer()
+  const send = (type: 'copy' | 'paste') =>
+    document.activeElement!.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  send('copy')
+  await userEvent.keyboard('{Escape}{Escape}')
+  send('paste')
+  const looks = () =>
+    stage
+      .getByText('Peak')
+      .elements()
+      .map((words) => [getComputedStyle(words).fontWeight, getComputedStyle(words.closest('td')!).backgroundColor])
+  await expect.poll(() => looks().length).toBe(2)
+  expect(looks()[1]).toEqual(looks()[0])
+})
