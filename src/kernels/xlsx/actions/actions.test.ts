@@ -2302,3 +2302,19 @@ test('a list with formulas that make one number of arrays is sorted and becomes 
   expect(valuesOf(workbook)).toMatchObject({ A2: 'c', B2: 4, A3: 'b', B3: 2, A4: 'a' })
   expect(cellsOf(workbook).B3).toBe('=ROWS(UNIQUE(FILTER(E$2:E$7,D$2:D$7=A3)))')
 })
+
+test('what would leave rows hidden, tables over each other or half an array is refused', () => {
+  const array = { formula: '=E1:E2*2', formulaType: 'array', formulaRange: 'G1:G2' } as const
+  const workbook = workbookOf({ A1: 'a', A2: 1, A3: 2, C1: 'c', C2: 3, E1: 5, E2: 6, G1: array })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A3' }, { type: 'table.create', sheet, range: 'C1:C2' })
+  const move = (sourceRange: string, targetAddress: string) =>
+    ({ type: 'range.move', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetAddress }) as const
+  const before = workbook.introduce().model
+  for (const [action, reason] of [
+    [{ type: 'filter.apply', sheet, range: 'A2:C9', column: 0, criteria: { values: ['1'] } }, /overlaps the table/],
+    [move('C1:C2', 'A3'), /overlaps the table/],
+    [move('E1', 'G2'), /part of an array/],
+  ] as const)
+    expect(() => change(workbook, action)).toThrow(reason)
+  expect(workbook.introduce().model).toEqual(before)
+})

@@ -14,6 +14,7 @@ import {
   bandsOf,
   CellError,
   formatScalar,
+  intersection,
   LAST_ROW,
   PAGE_ROWS,
   type Scalar,
@@ -28,7 +29,9 @@ export const filterHandlers: ActionHandlers = {
   *'filter.apply'({ sheet: reference, range, column, criteria, hasHeader = true }, context) {
     yield* context.calculateInSteps()
     const sheet = context.edit(reference)
-    const area = areaOf(range)
+    const given = areaOf(range)
+    const table = sheet.tables.find((one) => areaName(one.area) === areaName(given))
+    const area = table ? filteredArea(table) : given
     columnOf(area, column)
     const name = areaName(area)
     const known = filtersOf(sheet.settings)
@@ -36,6 +39,9 @@ export const filterHandlers: ActionHandlers = {
     if (Object.keys(criteria).length) columns[column] = criteria
     else delete columns[column]
     const isOfTable = (filtered: string) => sheet.tables.some((table) => areaName(filteredArea(table)) === filtered)
+    // A table has a filter of its own, so that another one over some of its rows would hide them for good.
+    const other = isOfTable(name) ? undefined : sheet.tables.find((table) => intersection(table.area, area))
+    if (other) throw new Error(`The range overlaps the table "${other.name}"`)
     // Each table has a filter of its own, and all other cells have one.
     const others = known.filter(
       (filter) =>

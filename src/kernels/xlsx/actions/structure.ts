@@ -868,6 +868,15 @@ export function* moveCells(
   if (isMergeCut || !cut.every(([, array]) => isLeading(array))) {
     throw new Error('This would cut merged cells or an array')
   }
+  const covered = workbook.sheet(targetKey)!
+  const isCut = (array: ArrayArea) => !array.dynamic && intersection(array, target) && !encloses(target, array)
+  const isTaken = (array: ArrayArea) => sourceKey === targetKey && encloses(source, array)
+  if ([...covered.arrays.values()].some((array) => isCut(array) && !isTaken(array)))
+    throw new Error('You can’t change part of an array')
+  const stays = (area: Area) => sourceKey !== targetKey || !encloses(source, area)
+  const other = covered.tables.find(({ area }) => intersection(area, target) && stays(area))
+  if (other && sheet.tables.some(({ area }) => encloses(source, area)))
+    throw new Error(`The range overlaps the table "${other.name}"`)
   workbook.keep()
   // Formulas that fill as many cells as they need do so again where they go.
   for (const [number, array] of cut) {
