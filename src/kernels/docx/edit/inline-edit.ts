@@ -195,7 +195,7 @@ export function changeRange(
 }
 
 /** Marks of ranges and pieces of field codes that go on elsewhere: what holds them may go, they may not. */
-function isMark(node: InlineNode): boolean {
+export function isMark(node: InlineNode): boolean {
   if (node.type === 'commentAnchor' || isDeletion(node)) return true
   return node.type === 'inlineGroup' && node.contentControlId === undefined && node.children.length === 0
 }

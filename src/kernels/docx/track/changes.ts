@@ -14,6 +14,7 @@ import {
   formatOf,
   insertNodes,
   isControl,
+  isMark,
   isSameFormat,
   removeRange,
   takesText,
@@ -204,7 +205,9 @@ function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeA
       if (!isInside || !('children' in node)) out.push(node)
       else if (isOwn(node, by, 'insert')) {
         const children = removeRange(node.children, from - start, to - start)
-        if (children.length > 0) out.push({ ...node, children })
+        // Marks that outlive their text are no change by themselves.
+        if (children.every((one) => isMark(one) && inlineNodeLength(one) === 0)) out.push(...children)
+        else out.push({ ...node, children })
         rest -= Math.min(end, to) - Math.max(start, from)
       } else out.push({ ...node, children: visit(node.children, start) } as InlineNode)
       start = end

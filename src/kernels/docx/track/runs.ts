@@ -24,8 +24,10 @@ import { type ChangeAuthor, deleteTracked, insertTracked, isRecent } from './cha
 type Nodes = readonly InlineNode[]
 type WithRun = InlineNode & { readonly run: PlainRun }
 
+const isEmptyText = (run: PlainRun) => 'text' in run && run.text === '' && run.type !== 'object'
+
 /** It stands for a content control without text. */
-const isEmptyControl = (run: PlainRun) => 'text' in run && run.text === '' && run.controls !== undefined
+const isEmptyControl = (run: PlainRun) => isEmptyText(run) && run.controls !== undefined
 
 /** Every object, field and empty content control counts as one character, which is never cut. */
 const nodesOf = (runs: readonly PlainRun[]): InlineNode[] => {
@@ -93,7 +95,7 @@ export function changeRuns<Run extends PlainRun>(
   // An empty run only stands for a control that has no other.
   const sharesControl = (one: Run, other: Run | undefined) => other?.controls?.includes(one.controls!.at(-1)!)
   return runs.filter((run, index) => {
-    if (!('text' in run) || run.text !== '') return true
+    if (!isEmptyText(run)) return true
     return run.controls && !sharesControl(run, runs[index - 1]) && !sharesControl(run, runs[index + 1])
   })
 }

@@ -1157,3 +1157,17 @@ test('a tracked merge of cells is kept, and made or dropped when it is decided',
     expect(documentXml(again)).not.toMatch(/cellMerge|tcPrChange/)
   }
 })
+
+test('a commented sentence that was pasted and deleted again leaves no change behind', () => {
+  const kernel = openDocument(body('One clause', 'Another clause'))
+  const [first, second] = ids(kernel)
+  const at = (blockId: string | undefined, offset: number) => ({ blockId: blockId!, offset })
+  run(kernel, { type: 'comment.add', range: range(kernel, 0, 0, 0, 3), text: 'Why?' })
+  const copied = captureClipboardFragment(kernel.document, { anchor: at(first, 0), focus: at(first, 10) } as never)!
+  const intents = [{ tracked: true }]
+  run(kernel, { type: 'fragment.insert', at: at(second, 7), fragment: copied }, { intents })
+  run(kernel, { type: 'text.delete', range: range(kernel, 1, 0, 1, 24) }, { intents })
+  const saved = new WordKernel()
+  saved.open(kernel.save())
+  expect(saved.document.revisions).toMatchObject([{ type: 'delete' }])
+})
