@@ -6,6 +6,7 @@ test.each<[name: string, run: RichTextRun]>([
   ['a field', { text: '12', format: {}, field: { instruction: 'REF _Ref1', locked: true } }],
   ['a link', { text: 'there', format: { bold: true }, hyperlink: { url: 'https://example.org', tooltip: 'Look' } }],
   ['a content control', { text: 'Ann', format: {}, controls: ['1', '2'] }],
+  ['a picture', { type: 'object', text: '', node: { id: 'p', type: 'inlinePicture', assetId: 'a', wrap: 'inline' } }],
   ['an empty content control', { text: '', controls: ['1'] }],
 ])('a note that is opened and left keeps %s', (_, run) => {
   const body = [{ runs: [{ text: 'See ', format: {} }, run], format: {} }]

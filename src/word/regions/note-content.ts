@@ -4,7 +4,9 @@ import {
   controlsOfLines,
   controlsRound,
   createBlankDocument,
+  inLine,
   type InlineNode,
+  isBesideText,
   isDeletion,
   type ParagraphBlock,
   type RichTextParagraph,
@@ -44,7 +46,7 @@ export function noteDocument(
   }
 }
 
-function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | 'format'> = {}): RichTextRun[] {
+function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'type' | 'text' | 'format'> = {}): RichTextRun[] {
   return nodes.flatMap((node): RichTextRun[] => {
     switch (node.type) {
       case 'text':
@@ -53,7 +55,11 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | '
         return [{ text: '\t', ...(node.format && { format: node.format }), ...more }]
       case 'break':
         return [{ text: '\n', ...more }]
-      // Notes hold text: what is pasted into them stays as such.
+      case 'inlinePicture':
+      case 'inlineShape':
+      case 'inlineDrawing':
+        // In notes nothing stands beside the text.
+        return [{ type: 'object', text: '', node: isBesideText(node) ? inLine(node) : node, ...more }]
       case 'math':
         return [{ text: node.textFallback, ...more }]
       case 'hyperlink': {

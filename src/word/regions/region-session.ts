@@ -1,13 +1,16 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
 import { handleUndoRedoShortcut } from '@/ui/tools'
 import {
+  createParagraph,
   type DocxCommand,
   findInlineNode,
   inlineOffsetOf,
+  type PictureNode,
   resolveWriteCapabilities,
   type SelectionFormat,
   type TextFormat,
   type WordDocument,
+  type WordPosition,
   type WordSelection,
   withTextChange,
   withTypingChange,
@@ -27,6 +30,8 @@ export interface RegionSession {
   write(commands: readonly DocxCommand[]): void
   select(selection: WordSelection | null): void
   selectObject(nodeId: string, blockId: string): void
+  /** Puts pictures into the line, no wider than the text. */
+  insertPictures(files: readonly File[], at: WordPosition | undefined): Promise<void>
   format(): SelectionFormat
   /** Undoing and formats by keys belong to the piece, not to the document around it. */
   onKeydown(event: KeyboardEvent): void
@@ -108,6 +113,29 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
     write([{ type: 'selection.set', selection }])
   }
 
+  async function insertPictures(files: readonly File[], at: WordPosition | undefined) {
+    const own = controller.value
+    let place = at ?? snapshot.value?.selection?.focus
+    try {
+      for (const file of files) {
+        const asset = await own?.registerMediaAsset(file)
+        if (!asset || !place || controller.value !== own) return
+        const { id, intrinsicWidthPx: width = 160, intrinsicHeightPx: height = 100 } = asset
+        const { pageSize } = snapshot.value!.document.sections[0]!
+        const scale = Math.min(1, (pageSize?.width ?? width) / width)
+        const size = { widthPx: width * scale, heightPx: height * scale }
+        const picture: PictureNode = { id, type: 'inlinePicture', assetId: id, altText: '', wrap: 'inline', ...size }
+        const blocks = [{ ...createParagraph(`${id}-line`), children: [picture] }]
+        const { previewData: data = asset.data, previewMimeType: mimeType = asset.mimeType } = asset
+        const fragment = { version: 1, blocks, isPart: true } as const
+        write([{ type: 'fragment.insert', at: place, fragment, mediaAssets: [{ id, mimeType, data }] }])
+        place = snapshot.value?.selection?.focus
+      }
+    } catch (error) {
+      failed(error)
+    }
+  }
+
   const formatHere = () => controller.value?.getSelectionFormat() ?? {}
   const format = () => withTextChange(formatHere(), typingFormat.value) as SelectionFormat
 
@@ -123,6 +151,7 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
     begin,
     write,
     select,
+    insertPictures,
     selectObject(nodeId, blockId) {
       const found = snapshot.value && findInlineNode(snapshot.value.document, nodeId)
       const offset = found ? (inlineOffsetOf(found.paragraph.children, nodeId) ?? 0) : 0

@@ -98,13 +98,14 @@ function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content &
   const by = edit.isTracked ? edit.changeAuthorIn({ note: { kind, noteId: id } }) : undefined
   const { body: given } = contentOf(content)
   const known = bodyOf(note)
-  /** Other words alone leave the paragraphs as they look. */
+  /** Other words alone leave the paragraphs as they look, and the pictures in them. */
   const lookOf = ({ format, styleId }: RichTextParagraph) =>
     content.body ? {} : { ...(format && { format }), ...(styleId !== undefined && { styleId }) }
   const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
   const rewritten = pairLines(known, given, textOf).map(([before, after], index, pairs) => {
     const author = before && textOf(before) === '' ? authorOfEmptyLine(by, pairs[index - 1]?.[0]) : by
-    const runs = changeRuns(before?.runs ?? [], after?.runs ?? [], author)
+    const objects = content.body ? [] : (before?.runs ?? []).filter(({ type }) => type === 'object')
+    const runs = changeRuns(before?.runs ?? [], [...(after?.runs ?? []), ...objects], author)
     const changes = before?.changes && { changes: before.changes }
     const line = { ...lookOf(before ?? known.at(-1)!), ...(after ?? before!), ...changes, runs }
     return { line, ...(!before && { change: 'insert' as const }), ...(!after && { change: 'delete' as const }) }

@@ -217,6 +217,48 @@ test('links that are made in notes and text boxes lead out of the part that they
   expect(saved.load('word/_rels/document.xml.rels')).toContain('Target="https://box.example/"')
 })
 
+test('pictures in a note are read, stay when its words change, and are saved with those that come in', () => {
+  const picture = (id: string) =>
+    '<w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Map"/><a:graphic>' +
+    '<a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:blipFill>' +
+    `<a:blip r:embed="${id}"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>`
+  const kernel = openDocument({
+    body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
+    parts: [notesOf(`<w:p><w:r><w:footnoteRef/></w:r>${words(' See ')}${picture('rId7')}</w:p>`)],
+  })
+  const footnoteId = kernel.document.footnotes[0]!.id
+  const src = 'data:image/png;base64,iVBORw0KGgo='
+  const photo = {
+    id: 'photo',
+    type: 'inlinePicture',
+    name: 'Kiln',
+    src,
+    widthPx: 20,
+    heightPx: 10,
+    wrap: 'inline',
+  } as const
+  const shown = ({ document }: WordKernel) =>
+    document.footnotes[0]!.body!.map(({ runs }) =>
+      runs.map(({ text, ...run }) =>
+        run.type === 'object' && run.node.type === 'inlinePicture' ? [run.node.name, run.node.partPath] : text,
+      ),
+    )
+  const map = ['Map', 'word/footnotes.xml']
+  expect(shown(kernel)).toEqual([['See ', map]])
+  run(kernel, { type: 'footnote.edit', footnoteId, text: 'Look at ' })
+  expect(shown(kernel)).toEqual([['Look at ', map]])
+  const [line] = kernel.document.footnotes[0]!.body!
+  const runs = [...line!.runs, { type: 'object', text: '', node: photo } as const]
+  run(kernel, { type: 'footnote.edit', footnoteId, body: [{ ...line!, runs }] })
+  const saved = kernel.save()
+  expect(new OpenXmlPackage(saved).load('word/_rels/footnotes.xml.rels')).toMatch(
+    /image" Target="media\/image\d*\.png"/,
+  )
+  const again = new WordKernel()
+  again.open(saved)
+  expect(shown(again)).toEqual([['Look at ', map, ['Kiln', 'word/footnotes.xml']]])
+})
+
 test('a bookmark that gets another name keeps the links and fields of headers, notes and text boxes', () => {
   const reference = `<w:fldSimple w:instr="REF there \\h">${words('a')}</w:fldSimple>`
   const kernel = openDocument({

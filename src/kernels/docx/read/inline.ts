@@ -109,6 +109,15 @@ export class InlineReader {
     private readonly blockId: string,
   ) {}
 
+  /** Beside the body, an object says in which part its pictures are found. */
+  private inItsPart<Read extends PictureNode | DrawingNode>(node: Read): Read {
+    const { path } = this.part
+    if (path === this.context.file.mainPart) return node
+    if (node.type === 'inlinePicture') return { ...node, partPath: path }
+    const elements = node.elements.map((one) => (one.kind === 'image' ? { ...one, partPath: path } : one))
+    return { ...node, partPath: path, elements }
+  }
+
   read(parent: XmlElement, path: string): InlineNode[] {
     const nodes: InlineNode[] = []
     for (const [index, child] of parent.children.entries()) this.element(child, pathOf(path, index), nodes)
@@ -408,10 +417,10 @@ export class InlineReader {
           ...source,
         } as InlineNode)
       case 'w:drawing':
-        return add(onItsLine(readDrawing(context, part, element, path, run), format()))
+        return add(this.inItsPart(onItsLine(readDrawing(context, part, element, path, run), format())))
       case 'w:pict':
       case 'w:object':
-        return add(onItsLine(readVml(context, part, element, path), format()))
+        return add(this.inItsPart(onItsLine(readVml(context, part, element, path), format())))
       case 'w:ruby': {
         const base = element.children.findIndex((child) => child.name === 'w:rubyBase')
         const children = base < 0 ? [] : this.read(element.children[base]!, pathOf(path, base))

@@ -52,7 +52,7 @@ function readNote(id: string, paragraphs: readonly RichTextParagraph[], hasNumbe
   const gap = /^[ \t]/.exec(lead?.text ?? '')?.[0]
   const runs = gap && lead ? [{ ...lead, text: lead.text.slice(1) }, ...first!.runs.slice(1)] : first?.runs
   const body = first
-    ? [{ ...first, runs: runs!.filter((run) => run.text !== '' || run.field || run.controls) }, ...rest]
+    ? [{ ...first, runs: runs!.filter((run) => run.text !== '' || run.type || run.field || run.controls) }, ...rest]
     : []
   return {
     id,

@@ -30,7 +30,7 @@ export function paragraphChanges(block: ParagraphBlock): { readonly changes?: Pa
   return { changes: defined({ markRevision, markFormatRevision, propertyRevision }) }
 }
 
-/** The runs of a comment or note. Objects stand as their alternative text; marks show nothing. */
+/** The runs of a comment or note. Marks show nothing. */
 export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}): RichTextRun[] {
   const runs: RichTextRun[] = []
   const add = (run: RichTextRun) => {
@@ -39,6 +39,7 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
       last &&
       !last.field &&
       !run.field &&
+      run.type !== 'object' &&
       stableStringify({ ...last, text: '' }) === stableStringify({ ...run, text: '' })
     if (joins) runs[runs.length - 1] = { ...last, text: last.text + run.text }
     else runs.push(run)
@@ -53,6 +54,11 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
         break
       case 'break':
         if (node.breakType === 'line') add({ text: '\n', ...around })
+        break
+      case 'inlinePicture':
+      case 'inlineShape':
+      case 'inlineDrawing':
+        runs.push({ type: 'object', text: '', node, ...around })
         break
       case 'math':
         add({ text: node.textFallback, ...around })

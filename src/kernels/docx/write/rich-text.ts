@@ -46,8 +46,9 @@ export function richTextBlocks(
   }))
 }
 
-function nodeOf({ text, format = {}, hyperlink, field, revision }: RichTextRun, id: string): InlineNode {
-  let node: InlineNode = { id, type: 'text', text, format }
+function nodeOf(run: RichTextRun, id: string): InlineNode {
+  const { text, format = {}, hyperlink, field, revision } = run
+  let node: InlineNode = run.type === 'object' ? run.node : { id, type: 'text', text, format }
   if (field) node = fieldOfRun(field, `${id} field`, [node])
   if (revision) node = trackedNode(node, revision)
   return hyperlink ? { id: `${id} link`, type: 'hyperlink', ...hyperlink, children: [node] } : node

@@ -7,7 +7,9 @@ import {
   type InlineNode,
   looksOfBlocks,
   mapInlineNodes,
+  mapNoteObjects,
   parseClipboardFragment,
+  type RichTextObject,
   type WordBlock,
   type WordDocument,
   type WordDrawingElement,
@@ -54,6 +56,18 @@ function mapPictures(blocks: readonly WordBlock[], change: PictureChange): WordB
     }))
     return { ...block, rows }
   })
+}
+
+/** A fragment with other pictures, those of its notes included. */
+function mapFragmentPictures(fragment: ClipboardFragment, change: PictureChange): ClipboardFragment {
+  const { footnotes, endnotes } = fragment
+  const inNote = (node: RichTextObject['node']) => (node.type === 'inlinePicture' ? change(node) : node)
+  return {
+    ...fragment,
+    blocks: mapPictures(fragment.blocks, change),
+    ...(footnotes && { footnotes: mapNoteObjects(footnotes, inNote) }),
+    ...(endnotes && { endnotes: mapNoteObjects(endnotes, inNote) }),
+  }
 }
 
 /**
@@ -151,12 +165,12 @@ const MOST_PICTURE_DATA = 16_000_000
 /** A fragment as other editors need it, with the bytes of its pictures. */
 function withPictureData(fragment: ClipboardFragment, parts: CopiedParts): ClipboardFragment {
   let room = holdsOnlyObjects(fragment) ? Infinity : MOST_PICTURE_DATA
-  const blocks = mapPictures(fragment.blocks, (picture) => {
+  const whole = mapFragmentPictures(fragment, (picture) => {
     const src = picture.src || (room > 0 ? parts.picture(picture, picture.partPath) : undefined)
     room -= src?.length ?? 0
     return src ? { ...picture, src } : picture
   })
-  return changeDrawings({ ...fragment, blocks }, (drawing) => {
+  return changeDrawings(whole, (drawing) => {
     const { kind, partPath, data } = (drawing.advancedObject ?? {}) as Partial<CopiedObject>
     if (kind !== 'smartArt' || !data?.nodes?.some((node) => node.pictureRelationshipId)) return drawing
     const nodes = data.nodes.map((node) => {
@@ -179,7 +193,7 @@ export function keepCopied(
   const grid = gridOfCopied(document, fragment)
   const whole = { ...fragment, ...looksOfBlocks(document, fragment.blocks), ...(grid && { grid }) }
   const pictures = new Map<string, Promise<Blob | undefined>>()
-  mapPictures(fragment.blocks, (picture) => {
+  mapFragmentPictures(fragment, (picture) => {
     const url = picture.src ? undefined : urlOf(picture) || parts?.picture(picture, picture.partPath)
     if (url) pictures.set(picture.id, bytesOf(url))
     return picture
@@ -216,7 +230,7 @@ export async function adoptFragment(
 ): Promise<{ readonly fragment: ClipboardFragment; readonly mediaAssets: readonly InsertedPicture[] }> {
   const mediaAssets = new Map<string, InsertedPicture>()
   const pictures = new Map(copied?.pictures)
-  mapPictures(fragment.blocks, (picture) => {
+  mapFragmentPictures(fragment, (picture) => {
     if (unshown.test(picture.src ?? '')) pictures.set(picture.id, bytesOf(picture.src!))
     return picture
   })
@@ -228,7 +242,7 @@ export async function adoptFragment(
   }
   const used = new Set<InsertedPicture>()
   const whole = await withPicturesOfCharts(withChartParts(fragment, copied?.charts ?? new Map()))
-  const blocks = mapPictures(whole.blocks, (picture) => {
+  const own = mapFragmentPictures(whole, (picture) => {
     const { relationshipId: _, partPath: __, assetId: ___, ...rest } = picture
     const { svgRelationshipId: ____, embeddedObject: _____, ...own } = rest as Partial<Borrowed>
     if (own.src && !unshown.test(own.src)) return own as typeof picture
@@ -238,7 +252,7 @@ export async function adoptFragment(
     return { ...own, src: '', assetId: asset.id } as typeof picture
   })
   // The record of a chart is read again, in the colours of its new document.
-  const adopted = changeDrawings({ ...whole, blocks }, (drawing) => {
+  const adopted = changeDrawings(own, (drawing) => {
     const { kind, markup } = (drawing.advancedObject ?? {}) as Partial<CopiedObject>
     const isWhole = kind === 'chart' && markup !== undefined
     return isWhole ? { ...drawing, advancedObject: { kind, editable: true, markup } as AdvancedObject } : drawing

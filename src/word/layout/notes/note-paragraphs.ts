@@ -53,8 +53,8 @@ function referenceOf({ id: noteId, customMark }: WordNote, kind: NoteKind, id: s
     : { id, type: 'endnoteReference', endnoteId: noteId }
 }
 
-function inlinesOf({ text, format = {}, field, hyperlink, revision }: RichTextRun, id: string): InlineNode[] {
-  let nodes = text
+function linesOf({ text, format = {} }: RichTextRun, id: string): InlineNode[] {
+  return text
     .split(/\r?\n/)
     .flatMap((segment, index): InlineNode[] => [
       ...(index > 0 ? [{ id: `${id}-break-${index}`, type: 'break', breakType: 'line' } as const] : []),
@@ -62,6 +62,11 @@ function inlinesOf({ text, format = {}, field, hyperlink, revision }: RichTextRu
         ? [{ id: index > 0 ? `${id}-line-${index}` : id, type: 'text', text: segment, format: { ...format } } as const]
         : []),
     ])
+}
+
+function inlinesOf(run: RichTextRun, id: string): InlineNode[] {
+  const { field, hyperlink, revision } = run
+  let nodes: InlineNode[] = run.type === 'object' ? [run.node] : linesOf(run, id)
   if (field) nodes = [fieldOfRun(field, `${id}-field`, nodes)]
   if (hyperlink) nodes = [{ ...hyperlink, id: `${id}-link`, type: 'hyperlink', children: nodes }]
   if (!revision) return nodes

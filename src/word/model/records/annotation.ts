@@ -1,6 +1,6 @@
 import type { ParagraphChanges } from './block'
 import type { ParagraphFormat, TextFormat } from './format'
-import type { MarkupRevision, RevisionMove, RevisionProvenance } from './inline'
+import type { DrawingNode, MarkupRevision, PictureNode, RevisionMove, RevisionProvenance, ShapeNode } from './inline'
 import type { TextRange } from './position'
 
 /** Comments, tracked changes, content controls and notes: what stands beside the text and points into it. */
@@ -14,12 +14,20 @@ export interface RunSurroundings {
   readonly comments?: readonly string[]
 }
 
-export interface RichTextRun extends RunSurroundings {
+interface RunText extends RunSurroundings {
   readonly text: string
   readonly format?: TextFormat
   readonly field?: { readonly instruction: string; readonly locked?: boolean }
   readonly revision?: MarkupRevision
 }
+
+/** A picture or drawing in a line, without text. */
+export interface RichTextObject extends RunText {
+  readonly type: 'object'
+  readonly node: PictureNode | ShapeNode | DrawingNode
+}
+
+export type RichTextRun = (RunText & { readonly type?: undefined }) | RichTextObject
 
 export interface RichTextParagraph {
   readonly runs: readonly RichTextRun[]

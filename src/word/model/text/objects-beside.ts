@@ -15,6 +15,12 @@ export interface ObjectPlace {
 export const isBesideText = (node: InlineNode): node is InlineNode & ObjectPlacement =>
   'wrap' in node && (node.wrap ?? 'inline') !== 'inline'
 
+/** An object among the letters of its line. */
+export function inLine<Placed extends InlineNode & ObjectPlacement>(node: Placed): Placed {
+  const { alignment: _, horizontalPosition: __, verticalPosition: ___, ...rest } = node
+  return { ...rest, wrap: 'inline' } as Placed
+}
+
 /** The objects beside a paragraph's text, in order. */
 export function objectsBeside({ children }: ParagraphBlock): readonly ObjectPlace[] {
   const found: ObjectPlace[] = []

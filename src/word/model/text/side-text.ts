@@ -1,4 +1,11 @@
-import type { ContentControl, RichTextParagraph, RichTextRun, RunSurroundings, WordNote } from '../records/annotation'
+import type {
+  ContentControl,
+  RichTextObject,
+  RichTextParagraph,
+  RichTextRun,
+  RunSurroundings,
+  WordNote,
+} from '../records/annotation'
 import type { WordBlock } from '../records/block'
 import type { FieldNode, GroupNode, InlineNode } from '../records/inline'
 import type { WordDocument } from '../records/document'
@@ -95,6 +102,21 @@ export function fieldOfRun(
 ): FieldNode {
   const fieldType = instruction.trim().split(/\s+/)[0]!.toUpperCase()
   return { id, type: 'field', fieldType, instruction, ...(locked && { locked }), children }
+}
+
+/** Notes with other objects in their lines. Where none is given, the place is empty. */
+export function mapNoteObjects<Note extends WordNote>(
+  notes: readonly Note[],
+  change: (node: RichTextObject['node']) => RichTextObject['node'] | undefined,
+): readonly Note[] {
+  const changed = (run: RichTextRun): RichTextRun | [] => {
+    const node = run.type === 'object' ? change(run.node) : undefined
+    return run.type !== 'object' ? run : node ? { ...run, node } : []
+  }
+  return notes.map((note) => {
+    if (!note.body?.some(({ runs }) => runs.some(({ type }) => type === 'object'))) return note
+    return { ...note, body: note.body.map((line) => ({ ...line, runs: line.runs.flatMap(changed) })) }
+  })
 }
 
 /** The text of runs, without what a pending change deletes. */

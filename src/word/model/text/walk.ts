@@ -247,7 +247,7 @@ function findNode(nodes: readonly InlineNode[], id: string): InlineNode | undefi
 
 type DocumentPicture = PictureNode | (WordDrawingElement & { readonly kind: 'image' })
 
-/** Visits every picture: first the body's, then section by section those of headers and footers, with their part. */
+/** Visits every picture: the body's, then those of headers and footers, then those of notes, with their part. */
 export function forEachDocumentPicture(
   document: WordDocument,
   visit: (picture: DocumentPicture, partPath: string | undefined) => void,
@@ -266,6 +266,9 @@ export function forEachDocumentPicture(
       }
     }
   }
+  for (const { body = [] } of [...document.footnotes, ...document.endnotes])
+    for (const { runs } of body)
+      for (const run of runs) if (run.type === 'object') visitNode(run.node, run.node.partPath)
 }
 
 const isImage = (element: WordDrawingElement): element is WordDrawingElement & { readonly kind: 'image' } =>

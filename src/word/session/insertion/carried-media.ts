@@ -6,6 +6,8 @@ import {
   type HeaderFooterRun,
   type InlineNode,
   mapInlineNodes,
+  mapNoteObjects,
+  type RichTextObject,
   walkInlineNodes,
   type WordDocument,
   type WordDrawingElement,
@@ -90,10 +92,15 @@ export class CarriedMedia {
 
   carry(document: WordDocument): { readonly document: WordDocument; readonly assets: readonly WordMediaAsset[] } {
     const blocks = mapInlineNodes(document.blocks, (node) => this.node(node))
+    const inNote = (node: RichTextObject['node']) => this.node(node, node.partPath) as typeof node
+    const notes = {
+      footnotes: mapNoteObjects(document.footnotes, inNote),
+      endnotes: mapNoteObjects(document.endnotes, inNote),
+    }
     const { metadata } = document
     const importWarnings = [...(metadata.importWarnings ?? []), ...this.warnings]
     const carried = this.warnings.length > 0 ? { ...metadata, importWarnings } : metadata
-    return { document: { ...document, blocks, metadata: carried }, assets: [...this.assets.values()] }
+    return { document: { ...document, ...notes, blocks, metadata: carried }, assets: [...this.assets.values()] }
   }
 
   /** Sections whose headers and footers can stand in another document, too. */

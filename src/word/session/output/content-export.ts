@@ -11,6 +11,7 @@ import {
   fragmentToClipboardHtml,
   headerFootersAsText,
   headerFooterZoneId,
+  inLine,
   inlineLength,
   inlineText,
   type InlineNode,
@@ -107,11 +108,6 @@ export async function exportDrawing(
   throwIfAborted(options.signal, 'Drawing export')
   const paragraph = objectParagraph(`${drawingId}-export-paragraph`, inLine(node))
   return exportBlocks(state, [paragraph], `${node.name || node.altText || 'Drawing'}.docx`, options)
-}
-
-function inLine(drawing: DrawingNode): DrawingNode {
-  const { alignment: _, horizontalPosition: __, verticalPosition: ___, ...rest } = drawing
-  return { ...rest, wrap: 'inline' }
 }
 
 const objectParagraph = (id: string, ...children: readonly InlineNode[]): ParagraphBlock => ({
