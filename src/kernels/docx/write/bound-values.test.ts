@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
-import { blockPlainText, type DrawingNode, type ParagraphBlock } from '@/word/model'
+import { blockPlainText, captureClipboardFragment, type DrawingNode, type ParagraphBlock } from '@/word/model'
 import { body } from '../document.fixture'
 import { createPackage } from '../package/new-package'
 import { run } from '../document.fixture'
@@ -99,6 +99,21 @@ test('a note in a bound control is no part of its value', () => {
     run(kernel, { type: 'footnote.add', at: { blockId: kernel.document.blocks[0]!.id, offset: 1 }, text: 'Why?' })
   })
   expect(file.load('customXml/item1.xml')).toBe('<a>new</a>')
+})
+
+test('what is typed in a copy of a bound control is its value', () => {
+  const file = saved([control('old', '/a[1]'), '<w:p/>'], '<a>old</a>', [], (kernel) => {
+    const [{ id }, { id: after }] = kernel.document.blocks as [ParagraphBlock, ParagraphBlock]
+    const range = { anchor: { blockId: id, offset: 0 }, focus: { blockId: after, offset: 0 } }
+    const fragment = captureClipboardFragment(kernel.document, range as never)!
+    run(kernel, { type: 'fragment.insert', at: { blockId: after, offset: 0 }, fragment })
+    run(kernel, {
+      type: 'text.insert',
+      at: { blockId: kernel.document.contentControls.at(-1)!.blockIds![0]!, offset: 1 },
+      text: '-',
+    })
+  })
+  expect(file.load('customXml/item1.xml')).toBe('<a>o-ld</a>')
 })
 
 test('titles and companies on cover pages become those of the document', () => {

@@ -14,13 +14,17 @@ const TEXTUAL: ReadonlySet<string | undefined> = new Set([
   'checkBox',
 ])
 
-/** Controls of the opened file whose text has changed, with that text. */
+const placeOf = ({ binding }: ContentControl) => binding?.xpath && `${binding.storeItemId} ${binding.xpath}`
+
+/** Controls of the opened file whose text has changed, and their copies that say something else, with that text. */
 function changedControls(now: WordDocument, before: WordDocument): ReadonlyMap<string, string> {
   const known = new Map(before.contentControls.map((control) => [control.id, control]))
+  const places = new Map(before.contentControls.map((control) => [placeOf(control), control]))
   const isSame = now.blocks === before.blocks
   return new Map(
     now.contentControls.flatMap((control) => {
-      const old = known.get(control.id)
+      const place = placeOf(control)
+      const old = known.get(control.id) ?? (place && places.get(place))
       if (!old || control.rowIds || (isSame && old === control)) return []
       const text = contentControlText(now, control)
       return text === contentControlText(before, old) ? [] : [[control.id, text] as const]
