@@ -63,9 +63,14 @@ export function revisionNode(by: ChangeAuthor, changeType: ChangeType, children:
   return node
 }
 
+/** Marks and links without any text are no change by themselves. */
+const isNothing = (node: InlineNode): boolean =>
+  inlineNodeLength(node) === 0 && (isMark(node) || node.type === 'hyperlink')
+
 /** Puts nodes in as a tracked insertion. Text goes into the own insertion that it touches. */
 export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by: ChangeAuthor): InlineNode[] {
   if (inserted.length === 0) return [...nodes]
+  if (inserted.every(isNothing)) return insertNodes(nodes, offset, inserted)
   let start = 0
   for (const [index, node] of nodes.entries()) {
     const end = start + inlineNodeLength(node)
@@ -205,8 +210,7 @@ function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeA
       if (!isInside || !('children' in node)) out.push(node)
       else if (isOwn(node, by, 'insert')) {
         const children = removeRange(node.children, from - start, to - start)
-        // Marks that outlive their text are no change by themselves.
-        if (children.every((one) => isMark(one) && inlineNodeLength(one) === 0)) out.push(...children)
+        if (children.every(isNothing)) out.push(...children)
         else out.push({ ...node, children })
         rest -= Math.min(end, to) - Math.max(start, from)
       } else out.push({ ...node, children: visit(node.children, start) } as InlineNode)

@@ -1170,4 +1170,11 @@ test('a commented sentence that was pasted and deleted again leaves no change be
   const saved = new WordKernel()
   saved.open(kernel.save())
   expect(saved.document.revisions).toMatchObject([{ type: 'delete' }])
+  // Its empty place can be copied, too.
+  const empty = { anchor: at(second, 0), focus: at(second, 0) }
+  run(kernel, { type: 'comment.add', range: range(kernel, 0, 3, 0, 10), text: 'Why?' })
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 0, 0, 10) })
+  const place = captureClipboardFragment(kernel.document, { anchor: at(first, 0), focus: empty.focus } as never)!
+  run(kernel, { type: 'fragment.insert', at: at(second, 0), fragment: place }, { intents })
+  expect(kernel.save().length).toBeGreaterThan(0)
 })

@@ -7,6 +7,7 @@ import {
   collectCommentAnchors,
   findAuthorIdentity,
   type InlineNode,
+  inlineNodeLength,
   walkBlocks,
   type WordBlock,
   type WordDocument,
@@ -28,6 +29,9 @@ const kindOf = (name: string): WordRevision['type'] =>
 
 /** Spaces, marks and objects come out differently. */
 const lettersOf = (text: string): string => text.replaceAll(/[^\p{L}\p{N}]/gu, '')
+
+/** In place of a date: marks round nothing are no change that anybody sees, and aren't written. */
+const NOTHING = ''
 
 /** Whether no letter is missing; there may be more, such as those of a table in a comment. */
 function holdsInOrder(text: string, wanted: string): boolean {
@@ -58,7 +62,9 @@ export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf:
       namesOf(author).some((name) => changes.has(changeKey(type, name, when)))
     if (isThere(date)) continue
     dates ??= datesOfMarks(document.blocks)
-    if (![...(dates.get(id) ?? [])].some(isThere)) fail(`missing revision/reviewer metadata: ${id}`)
+    const marks = [...(dates.get(id) ?? [])]
+    const isEmpty = marks.length > 0 && marks.every((date) => date === NOTHING)
+    if (!isEmpty && !marks.some(isThere)) fail(`missing revision/reviewer metadata: ${id}`)
   }
   if (document.comments.length === 0) return
 
@@ -98,7 +104,7 @@ function datesOfMarks(blocks: readonly WordBlock[]): ReadonlyMap<string, Readonl
   }
   const visit = (nodes: readonly InlineNode[]) => {
     for (const node of nodes) {
-      if (node.type === 'revision') add(node.revisionId, node.date)
+      if (node.type === 'revision') add(node.revisionId, inlineNodeLength(node) > 0 ? node.date : NOTHING)
       if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) walkBlocks(textBlocks, record)
       visit(childrenOf(node) ?? [])
     }
