@@ -142,6 +142,8 @@ const handlers: Handlers = {
   'element.update'(draft, { pageId, elementId, changes, unset = [] }, context) {
     const page = draft.page(pageId)
     const before = page.get(elementId)
+    if (before.kind === 'image' && changes.text)
+      throw new KernelFailure('InvalidAction', `${elementId} is a picture and holds no text.`, { path: 'changes.text' })
     const after = merged(before, changes, unset)
     // Whoever names the way of a line wants this one, also where it had it before.
     noteLine(page, before, after, 'path' in changes)
