@@ -57,6 +57,8 @@ export interface IndexDraft {
 export interface DocxGeneratedLists {
   /** The pages of the latest document that was laid out. */
   readonly laidOutDocument: ShallowRef<LaidOutDocument | undefined>
+  /** The pages of the document as it is now; nothing when that takes too long. */
+  settledPages(longest?: number): Promise<LaidOutDocument | undefined>
   readonly generatedLists: ComputedRef<readonly GeneratedList[]>
   /** The one that the caret stands in. */
   readonly activeGeneratedList: ComputedRef<GeneratedList | undefined>
@@ -125,7 +127,6 @@ export function useDocxGeneratedLists(
     return blockId !== undefined && findBlock(document, blockId) ? { afterBlockId: blockId } : {}
   }
 
-  /** The pages of the document as it is now; nothing when that takes too long. */
   function settledPages(longest = LONGEST_LAYOUT): Promise<LaidOutDocument | undefined> {
     const isSettled = (layout?: LaidOutDocument) => layout?.document === editor.snapshot.value.document
     return new Promise((resolve) => {
@@ -316,6 +317,7 @@ export function useDocxGeneratedLists(
 
   return {
     laidOutDocument,
+    settledPages,
     generatedLists,
     activeGeneratedList: computed(() => {
       const { document, selection } = editor.snapshot.value

@@ -118,6 +118,17 @@ test.each<[name: string, from: string, to: string, expected: string]>([
   expect(controller.getSnapshot().document.sections).toHaveLength(1)
 })
 
+test.each([[['One', 'Two', 'Three']], [['One', 'Two', 'Three', '']]])(
+  'columns that fill their page have no line below them, which would need another one: %j',
+  async (texts) => {
+    const controller = await openTexts(texts)
+    const { document } = controller.getSnapshot()
+    const selection = { anchor: at('p2', 0), focus: at('p3', 5) }
+    controller.transact(columnCommands(document, selection, document.sections[0]!, 2, true))
+    expect(inColumns(controller).trim()).toBe('1 One | 2 Two Three')
+  },
+)
+
 test.each<[name: string, count: number, expected: string]>([
   ['columns hold all that is selected, also where some of it had columns', 2, '1 One | 2 Two Three Four | 1 Five'],
   ['what had columns is one column again with the text around it', 1, '1 One | 1 Two Three Four | 1 Five'],

@@ -22,6 +22,7 @@ import {
   type WordSection,
   type WordSelection,
 } from '@/word/model'
+import type { LaidOutDocument } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 import { type DocxPageLengths, useDocxPageLengths } from './page-lengths'
@@ -53,7 +54,7 @@ export interface DocxSections extends DocxPageLengths {
   selectMargins(id: string): void
   selectOrientation(id: string): void
   selectPageSize(id: string): void
-  selectColumns(id: string): void
+  selectColumns(id: string): Promise<void>
   insertBreak(breakType: 'page' | 'column' | 'line'): void
   /** The following text starts on a page of its own kind. */
   insertSectionBreak(): Promise<void>
@@ -186,13 +187,14 @@ function joinedSections(document: WordDocument, start: number, end: number, isSp
 
 /**
  * Puts the selected paragraphs into columns, in a section of their own on the same page; without such a selection, the
- * whole section.
+ * whole section. At the end of the document a line below them makes them equally high, unless they fill their last page.
  */
 export function columnCommands(
   document: WordDocument,
   selection: WordSelection | null | undefined,
   active: WordSection,
   count: number,
+  isPageFull = false,
 ): DocxCommand[] {
   const format = (sectionId: string, columns: SectionPatch): DocxCommand => ({
     type: 'section.format',
@@ -232,10 +234,11 @@ export function columnCommands(
   const isEverything = start === 0 && (textEnd === blocks.length - 1 || behind === blocks.length - 1)
   if (isEverything) return all
   // Nobody sees the empty last line: what is written or put there belongs to the text that is one column again.
-  const end = count === 1 && isEmptyLastLine(textEnd + 1) ? textEnd + 1 : textEnd
+  const end = (count === 1 || isPageFull) && isEmptyLastLine(textEnd + 1) ? textEnd + 1 : textEnd
   const next = blocks[end + 1]
   // Columns are equally high only where something follows them on the page.
-  const isEvened = count === 1 || (next?.type === 'sectionBreak' && next.section.sectionType === 'continuous')
+  const isEvened =
+    count === 1 || isPageFull || (next?.type === 'sectionBreak' && next.section.sectionType === 'continuous')
   const beginAfter = (at: number): DocxCommand => ({
     type: 'section.insert',
     afterBlockId: blocks[at]!.id,
@@ -251,6 +254,13 @@ export function columnCommands(
     ...joinedSections(document, start, end, isSplit),
     { type: 'selection.set', selection },
   ]
+}
+
+/** Whether nothing but an empty line stands on the last page. */
+function hasOnlyLastLine({ document, pages }: LaidOutDocument): boolean {
+  const last = document.blocks.at(-1)
+  const isEmpty = last?.type === 'paragraph' && isEmptyInlines(last.children)
+  return isEmpty && pages.length > 1 && pages.at(-1)!.blocks.every(({ id }) => id === last.id)
 }
 
 /** All sections that share pages with one of them. */
@@ -340,9 +350,19 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
     selectMargins: (id) => (id === 'custom' ? editor.showDock('format') : formatSection(marginPatch(id))),
     selectOrientation: (id) => formatSection(orientationPatch(activeSection.value, id)),
     selectPageSize: (id) => formatSection(paperSizePatch(activeSection.value, id)),
-    selectColumns(id) {
+    async selectColumns(id) {
       const { document, selection } = editor.snapshot.value
-      void editor.dispatchConfirmingUnmarked(columnCommands(document, selection, activeSection.value, Number(id)))
+      const commands = (isPageFull?: boolean) =>
+        columnCommands(document, selection, activeSection.value, Number(id), isPageFull)
+      const withLine = commands()
+      const withoutLine = commands(true)
+      await editor.dispatchConfirmingUnmarked(withLine)
+      if (withLine.length === withoutLine.length) return
+      const { revision } = editor.snapshot.value
+      const layout = await editor.settledPages()
+      if (!layout || editor.snapshot.value.revision !== revision || !hasOnlyLastLine(layout)) return
+      editor.applyChange({ type: 'history.undo' })
+      await editor.dispatchConfirmingUnmarked(withoutLine)
     },
     insertBreak(breakType) {
       const at = anchor()
