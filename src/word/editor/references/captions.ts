@@ -41,7 +41,8 @@ export interface DocxCaptions {
   readonly captionPreferences: ComputedRef<CaptionLabelPreferences>
   openCaptionDialog(): void
   insertCaption(): void
-  addCaptionLabel(): Promise<void>
+  /** Asks for a new label. False when none is given. */
+  addCaptionLabel(): Promise<boolean>
   /** The chosen one, which has to be one's own. */
   deleteCaptionLabel(): void
 
@@ -179,11 +180,12 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
         validate: (text) => (isCaptionLabel(text) ? undefined : tr('docx.captionDialog.newLabelInvalid')),
       })
       const label = answer?.trim()
-      if (!label) return
+      if (!label) return false
       if (!captionLabels.value.includes(label)) {
         keep({ ...preferences.value, labels: [...preferences.value.labels, label] })
       }
       choose(label)
+      return true
     },
     deleteCaptionLabel() {
       const { label } = captionDraft.value
