@@ -913,6 +913,19 @@ test('words of old and new diagrams can be read on the pale shapes of another th
   expect(colors).toEqual(['#000000', '#000000'])
 })
 
+test('a new font reaches the words of tables, a new colour only those without a ground of their own', () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTable', slideId: '256', values: [['Hut'], ['Peak'], ['Pass']] })
+  const table = { slideId: '256', elementId: deck.element('table').id }
+  const range = { startRow: 2, endRow: 2, startColumn: 0, endColumn: 0 }
+  deck.run({ type: 'updateTableCellStyle', ...table, range, fill: 'none' })
+  const looks = () => deck.element('table').rows.map(({ cells: [cell] }) => cell!.text[0]!.runs[0]!)
+  const before = looks()
+  deck.run({ type: 'restyleDeck', fontFamily: 'Georgia', color: '#336699' })
+  expect(looks().map(({ fontFamily }) => fontFamily)).toEqual(['Georgia', 'Georgia', 'Georgia'])
+  expect(looks().map(({ color }) => color)).toEqual([before[0]!.color, before[1]!.color, '#336699'])
+})
+
 test('a diagram takes all of a wider frame, but an arrangement by hand keeps its proportions', () => {
   const made = Deck.create()
   made.run({ type: 'addSmartArt', slideId: '257', layout: 'hProcess11', x: 20, y: 20, width: 400, height: 330 })

@@ -1364,6 +1364,21 @@ test('a long text with many tables and pictures comes without one touching anoth
   expect(boxes.every(({ width, height }) => width > 10 && height > 10)).toBe(true)
 })
 
+test('words of a narrow table stay whole, so that the next table begins below it', async () => {
+  const rowOf = (cells: string) =>
+    `<tr>${cells
+      .split(' ')
+      .map((word) => `<td>${word}</td>`)
+      .join('')}</tr>`
+  const first = `<table>${rowOf('Anchor Number Length Weight Colour')}${rowOf('Quay 12 4 120 Maroon').repeat(3)}</table>`
+  await pasteIntoEmptyText('text/html', `<p>Of the quay.</p>${first}<p>Boats.</p><table>${rowOf('Gannet 9')}</table>`)
+  const tables = () =>
+    [...document.querySelectorAll('[role="application"] table')].map((one) => one.getBoundingClientRect())
+  await expect.poll(() => tables().length).toBe(2)
+  const [above, below] = tables()
+  expect(above!.bottom).toBeLessThan(below!.top)
+})
+
 test('pictures that are selected together are cropped together, and undone at once', async () => {
   const deck = Deck.create()
   for (const [index, [width, height]] of [[300, 200] as const, [100, 200] as const].entries()) {

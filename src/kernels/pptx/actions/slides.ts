@@ -12,6 +12,7 @@ import {
   type PptxParagraph,
   type PptxPlaceholder,
   type PptxSlide,
+  type PptxTableRow,
   type PptxTextElement,
   type PptxTheme,
   themeOfLayout,
@@ -623,7 +624,16 @@ export const slideActions: ActionTable = {
       }
     }
     const chosen = slideIds && new Set(slideIds)
-    const text = { ...(color !== undefined && { color }), ...(fontFamily !== undefined && { fontFamily }) }
+    const font = fontFamily === undefined ? {} : { fontFamily }
+    const text = { ...(color !== undefined && { color }), ...font }
+    const styled = (paragraphs: readonly PptxParagraph[], style: typeof text): readonly PptxParagraph[] =>
+      Object.keys(style).length === 0
+        ? paragraphs
+        : paragraphs.map((paragraph) => ({
+            ...paragraph,
+            runs: paragraph.runs.map((run) => styledRun(run, style, edit.deck)),
+            ...(paragraph.endRunStyle && { endRunStyle: styledRun(paragraph.endRunStyle, style, edit.deck) }),
+          }))
     // Charts get the colour of the texts.
     const isMeant = ({ type }: PptxElement) => type === 'diagram' || (keepLegible === true && type !== 'chart')
     for (const slide of edit.deck.slides) {
@@ -636,15 +646,15 @@ export const slideActions: ActionTable = {
         let next = element
         if (fill !== undefined && 'fill' in next && next.fill)
           next = withFill(next, { type: 'solid', color: fill }, edit.deck)
-        if (next.type === 'text' && Object.keys(text).length > 0) {
-          next = {
-            ...next,
-            paragraphs: next.paragraphs.map((paragraph) => ({
-              ...paragraph,
-              runs: paragraph.runs.map((run) => styledRun(run, text, edit.deck)),
-              ...(paragraph.endRunStyle && { endRunStyle: styledRun(paragraph.endRunStyle, text, edit.deck) }),
-            })),
-          }
+        if (next.type === 'text') next = { ...next, paragraphs: styled(next.paragraphs, text) }
+        if (next.type === 'table' && Object.keys(text).length > 0) {
+          const cells = (row: PptxTableRow) =>
+            row.cells.map((cell) => {
+              // Letters on a ground of their own keep the colour that was chosen for it.
+              const hasGround = cell.fill ?? cell.fillGradient
+              return { ...cell, text: styled(cell.text, hasGround ? font : text) }
+            })
+          next = { ...next, rows: next.rows.map((row) => ({ ...row, cells: cells(row) })) }
         }
         if (next.type === 'chart' && color !== undefined) {
           next = withReadableLetters(next, edit.slide(slide.id).background, edit, color)

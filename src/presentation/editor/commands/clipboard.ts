@@ -96,6 +96,7 @@ import {
   type CarriedCells,
   cellsOfHtmlTable,
   cellsOfOfficeTable,
+  columnWidthsForWords,
   columnWidthsOf,
   officeTableOf,
   withLettersOf,
@@ -201,20 +202,20 @@ const PLACES_FOR: Partial<Record<PptxElement['type'], readonly string[]>> = {
 const [LETTER_WIDTH, CELL_ROOM] = [10, 20]
 
 /** As wide as the words of the columns need; long texts break into lines. */
-const widthsOfWords = (cells: CarriedCells): readonly number[] =>
-  (cells[0] ?? []).map((_, column) => {
+const widthsOfWords = (cells: CarriedCells, font?: string): readonly number[] =>
+  columnWidthsForWords(cells, font).map((least, column) => {
     const widths = cells.flatMap((row) => {
       const { text = [], colSpan = 1 } = row[column] ?? {}
       const widthOf = (paragraph: PptxParagraph) =>
         Math.min(paragraphText(paragraph).length, 30) * LETTER_WIDTH + (paragraph.marginLeft ?? 0)
       return colSpan > 1 ? [] : text.map(widthOf)
     })
-    return Math.max(4 * LETTER_WIDTH, ...widths) + CELL_ROOM
+    return Math.max(least, Math.max(4 * LETTER_WIDTH, ...widths) + CELL_ROOM)
   })
 
 /** How high a table becomes at this width: long words and texts need more than one line. */
 function tableHeight(cells: CarriedCells, width: number, rowHeight: number, font?: string): number {
-  const widths = widthsOfWords(cells)
+  const widths = widthsOfWords(cells, font)
   const total = widths.reduce((sum, one) => sum + one, 0)
   const colWidths = widths.map((one) => (one * width) / total)
   return heightOf(withWholeWords(cells, colWidths, font), colWidths, rowHeight, font)
@@ -682,7 +683,8 @@ export function useDeckClipboard(
     }: { readonly before?: number; readonly style?: TableStyle | undefined } = {},
   ) {
     const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
-    const widths = areGiven ? given : widthsOfWords(cells)
+    const font = deckFont()
+    const widths = areGiven ? given : widthsOfWords(cells, font)
     const total = widths.reduce((sum, width) => sum + width, 0)
     const { width: room, height: lowest } = deck.document.value!.slideSize
     // Long tables are lower rather than run off the slide.
@@ -692,8 +694,7 @@ export function useDeckClipboard(
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId(before)
     const colWidths = widths.map((one) => (one * width) / total)
-    const font = deckFont()
-    const whole = areGiven || width < total ? withWholeWords(cells, colWidths, font) : cells
+    const whole = withWholeWords(cells, colWidths, font)
     const shown = box.height ? whole : withRowsWithin(whole, colWidths, free, font)
     const table = { slideId, elementId }
     // With another style than new tables have, the cells come after it: what they say themselves stays.
@@ -851,7 +852,10 @@ export function useDeckClipboard(
     const others = withoutFurniture(selection.slide.value!.elements).filter(
       (one) => !isInheritedProjection(one) && !isEmptyPlace(one) && one.placeholder?.type !== 'title',
     )
-    const start = Math.max(belowTitle(), ...others.map((one) => one.y + one.height + STEP / 2))
+    // Words make rows higher than their records say.
+    const heightOfElement = (one: PptxElement) =>
+      one.type === 'table' ? drawnRowHeights(one).reduce((sum, row) => sum + row, 0) : one.height
+    const start = Math.max(belowTitle(), ...others.map((one) => one.y + heightOfElement(one) + STEP / 2))
     return others.length > 0 && start + needed <= height * 0.95 ? start : undefined
   }
 
@@ -976,6 +980,7 @@ export function useDeckClipboard(
       return pasteCells(cellsOfOfficeTable(table), {
         widths: columnWidthsOf(table),
         areFigures: table.source === 'xlsx',
+        ...(table.source === 'pptx' && { style: { firstRow: false, bandedRows: false } }),
       })
     }
     const objects = textWithObjects(found)

@@ -246,7 +246,10 @@ export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): Carrie
         const { text, rowSpan = 1, columnSpan = 1, format = {}, valueType } = cell
         const { fill, borders = {} } = format
         const lettersOf = (letters: OfficeTableCellFormat): Look =>
-          hasStyledLetters(rowIndex, fill, rows) ? { ...lookOf(letters), color: undefined } : lookOf(letters)
+          // Slides tell all colours that their cells have.
+          source !== 'pptx' && hasStyledLetters(rowIndex, fill, rows)
+            ? { ...lookOf(letters), color: undefined }
+            : lookOf(letters)
         const isRight = source === 'xlsx' && valueType !== 'string' && !format.horizontalAlign && isNumber(text)
         const align = isRight ? 'r' : alignOf(format.horizontalAlign)
         const vertical = verticalOf(format.verticalAlign)
@@ -316,12 +319,9 @@ export const columnWidthsOf = ({ source, columnWidthsPx }: OfficeTablePayload): 
     ? columnWidthsPx?.map((width) => (width > 0 ? width + 2 * (USUAL_ROOM - SHEET_ROOM) : width))
     : columnWidthsPx
 
-/**
- * Narrow columns keep their words whole, with less room beside them and then with smaller letters. `deckFont` is that of
- * letters without a font of their own; the first row is bold in most looks of tables.
- */
-export function withWholeWords(cells: CarriedCells, widths: readonly number[], deckFont?: string): CarriedCells {
-  const needed = widths.map((_, column) =>
+/** How wide the longest word of each column is; the first row is bold in most looks of tables. */
+const wordWidths = (cells: CarriedCells, deckFont?: string): readonly number[] =>
+  (cells[0] ?? []).map((_, column) =>
     Math.max(
       0,
       ...cells.flatMap(({ [column]: cell }, row) =>
@@ -335,6 +335,17 @@ export function withWholeWords(cells: CarriedCells, widths: readonly number[], d
       ),
     ),
   )
+
+/** How wide columns have to be for their words to stay whole. */
+export const columnWidthsForWords = (cells: CarriedCells, deckFont?: string): readonly number[] =>
+  wordWidths(cells, deckFont).map((width) => width + 2 * USUAL_ROOM)
+
+/**
+ * Narrow columns keep their words whole, with less room beside them and then with smaller letters. `deckFont` is that of
+ * letters without a font of their own.
+ */
+export function withWholeWords(cells: CarriedCells, widths: readonly number[], deckFont?: string): CarriedCells {
+  const needed = wordWidths(cells, deckFont)
   return cells.map((row) =>
     row.map((cell, column) => {
       const [words, width] = [needed[column] ?? 0, widths[column] ?? Infinity]
