@@ -248,10 +248,13 @@ export function createDocxEditorController(
     // A step that takes back what an application did far away leaves the caret in its line.
     const isMoved = isElsewhere || (!isHistory && beforeSelection.focus.offset !== focus.offset)
     const isBrokenOff = commands.some(({ type }) => type === 'break.insert' || type === 'section.insert')
+    // An equation grows where its caret stands, which leaves the place in the text alone.
+    const isInEquation = commands.some(({ type }) => type === 'math.edit')
     const [objectId] = afterSelection.kind === 'object' ? (afterSelection.objectIds ?? []) : []
     // It may stand far from its place in the text.
     if (isHistory && objectId !== undefined) return void editor.revealInlineObject(objectId, focus.blockId)
-    if (isMoved || isBrokenOff || (isHistory && affectedNodeIds.includes(focus.blockId))) caretCalls.value++
+    if (isMoved || isBrokenOff || isInEquation || (isHistory && affectedNodeIds.includes(focus.blockId)))
+      caretCalls.value++
   }
 
   /** Where the text is seen as it was, one wouldn't see what one writes there. */

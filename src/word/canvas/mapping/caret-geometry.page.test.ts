@@ -17,3 +17,20 @@ test.each([
   scrollCaretIntoView(root, root.firstElementChild!, caretAt({ blockId: 'first', offset: 0 }))
   expect(root.scrollTop).toBeCloseTo(expected, -1)
 })
+
+test('a fraction on the lowest line comes into view whole', () => {
+  const root = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => root.remove())
+  root.style.cssText = 'position: fixed; inset: 0 0 auto; height: 600px; overflow: auto; font: 15px/20px serif'
+  const fraction = '<math><mfrac><mi>a</mi><mfrac><mi>b</mi><mi>c</mi></mfrac></mfrac></math>'
+  const equation = `<span data-word-node-id="equation" data-word-inline-offset-start="0">${fraction}</span>`
+  root.innerHTML = `<div><div style="height: 570px"></div><p style="margin: 0">${equation}</p><div style="height: 900px"></div></div>`
+  const place = { blockId: 'line', offset: 0 }
+  scrollCaretIntoView(root, root.firstElementChild!, {
+    kind: 'object',
+    anchor: place,
+    focus: { ...place, offset: 1 },
+    objectIds: ['equation'],
+  })
+  expect(root.querySelector('math')!.getBoundingClientRect().bottom).toBeLessThanOrEqual(600)
+})

@@ -286,9 +286,9 @@ function caretBesideObject(host: Element, position: WordPosition): DOMRect | und
 function chosenObject(host: Element, { kind, objectIds = [] }: WordSelection): DOMRect | undefined {
   const id = kind === 'object' ? objectIds[0] : undefined
   if (id === undefined) return undefined
-  return host
-    .querySelector(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`)
-    ?.getBoundingClientRect()
+  const chosen = host.querySelector(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`)
+  // The element round an equation is as high as a letter.
+  return (chosen?.querySelector('math') ?? chosen)?.getBoundingClientRect()
 }
 
 /** Whether a place lies in the first paragraph of the text, above which its margin and perhaps a banner stand. */
