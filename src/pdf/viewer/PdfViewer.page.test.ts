@@ -290,3 +290,25 @@ test('a drag that begins on a link selects the text below it, and follows no lin
   viewer.unmount()
   host.remove()
 })
+
+test('everything selected is copied, also from pages that nobody has seen', async () => {
+  await page.viewport(1200, 800)
+  const file = await PDFDocument.create()
+  for (let number = 1; number <= 20; number++) file.addPage([600, 800]).drawText(`Berth ${number}`, { x: 50, y: 700 })
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '500px'
+  const viewer = mount(PdfViewer, { attachTo: host, props: { source: await file.save() } })
+  await vi.waitFor(() => expect(viewer.find('.qrn-kit-pdf-page-canvas__text-layer span').exists()).toBe(true), 60_000)
+  viewer.get<HTMLElement>('[role="document"]').element.focus()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const copied = () => {
+    const clipboardData = new DataTransfer()
+    viewer
+      .get('.qrn-kit-pdf-page-canvas__text-layer')
+      .element.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+    return clipboardData.getData('text/plain')
+  }
+  await expect.poll(copied).toBe(Array.from({ length: 20 }, (_, index) => `Berth ${index + 1}`).join('\n'))
+  viewer.unmount()
+  host.remove()
+})

@@ -1,4 +1,5 @@
 import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
+import type { PdfViewerDocument } from '../document/open-document'
 import { needsSpace, withBullets } from '../document/text-blocks'
 
 /** The selected lines of pages whose letters lie in these layers over their pictures. */
@@ -32,4 +33,23 @@ export function copiedText(selection: Selection, layers: Iterable<Element>): str
   const lines = selection.rangeCount === 1 ? linesIn(selection.getRangeAt(0), layers) : []
   const bare = (text: string) => text.replaceAll(/\s/g, '')
   return bare(lines.map(({ text }) => text).join('')) === bare(words) ? runningText(lines) : words
+}
+
+/** The text of all pages, also of those that aren't drawn. */
+export async function textOfPages(pdf: Pick<PdfViewerDocument, 'pageCount' | 'getPage'>): Promise<string> {
+  const texts: string[] = []
+  for (let number = 1; number <= pdf.pageCount; number++) {
+    const { blocks, width, height } = await pdf.getPage(number)
+    const lines = blocks.flatMap(({ spans }) => {
+      let line: CopiedLine | undefined
+      for (const { text, bbox, fontSizePt } of spans) {
+        const [left, top] = [bbox.x * width, bbox.y * height]
+        const box = { left, right: left + bbox.width * width, top, height: fontSizePt }
+        line = lineWith(line, { text: withBullets(text), box })
+      }
+      return line ?? []
+    })
+    if (lines.length > 0) texts.push(runningText(lines))
+  }
+  return texts.join('\n')
 }

@@ -48,6 +48,7 @@ export {
   writeSystemClipboard,
 } from './clipboard/system-clipboard'
 export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture'
+export { useWholeCopy } from './clipboard/whole-copy'
 export { withLostFormats } from './clipboard/written-copy'
 export {
   colorOfWords,

@@ -1,4 +1,5 @@
 import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
+import type { OfdTextRun } from '../render/document'
 
 /** Pieces of a page's text that are selected, or a part of them. */
 interface SelectedPiece {
@@ -44,6 +45,18 @@ export function copiedText(pages: Element, selection: Selection): string {
     const last = before?.page === page && before.line === line ? lines.pop() : undefined
     const { left, right, top, height } = box
     lines.push(lineWith(last, { text: (last && isApart ? ' ' : '') + text, box: { left, right, top, height } }))
+  }
+  return runningText(lines)
+}
+
+/** The text of a page, also of one that isn't drawn. */
+export function textOfRuns(runs: readonly OfdTextRun[]): string {
+  const sorted = runs.toSorted((a, b) => (a.line ?? 0) - (b.line ?? 0) || a.x - b.x)
+  const lines: CopiedLine[] = []
+  for (const [at, { text, x, y, end, size, line, isApart }] of sorted.entries()) {
+    const last = at > 0 && sorted[at - 1]!.line === line ? lines.pop() : undefined
+    const box = { left: x, right: end, top: y - size, height: size }
+    lines.push(lineWith(last, { text: (last && isApart ? ' ' : '') + text, box }))
   }
   return runningText(lines)
 }
