@@ -22,6 +22,7 @@ import { numbers } from '../drawing'
 import { PdfSource } from '../source'
 import { removeAnnotations } from './annotations'
 import { ContentRedactor } from './content'
+import { fieldTexts } from './field-texts'
 import {
   dropSecondForm,
   dropSourceAttachments,
@@ -75,15 +76,22 @@ export function redactPages(
   const marked = new Map<number, ReadonlySet<number>>()
   const texts: string[] = []
   dropSecondForm(file)
+  const left = new Map([...regionsOf].map(([page, regions]) => [page, fieldTexts(changed, page, regions)]))
   removeAnnotations(changed, regionsOf)
   for (const [pageNumber, regions] of regionsOf) {
     const page = pages[pageNumber - 1]!
     if (!page.ref)
       throw new KernelFailure('NotSupported', `Page ${pageNumber} can't be rewritten. Nothing was changed.`)
     const current = file.dict(page.ref)!
-    const resources = file.dict(pageEntry(page, 'Resources')) ?? new PdfDict()
+    const fields = left.get(pageNumber)!
+    const shared = file.dict(pageEntry(page, 'Resources')) ?? new PdfDict()
+    const drawings = (file.dict(shared.raw('XObject')) ?? new PdfDict()).copy(fields.drawings)
+    const resources = fields.content ? shared.copy({ XObject: drawings }) : shared
     const redactor = new ContentRedactor(file, pageNumber, regions)
-    const { content, resources: own } = redactor.rewrite(pageContent(file, current), resources)
+    const { content, resources: own } = redactor.rewrite(
+      withFields(pageContent(file, current), fields.content),
+      resources,
+    )
     const { findings } = redactor
     for (const number of findings.replaced) replaced.add(number)
     for (const number of findings.drawnFonts) drawnFonts.add(number)
@@ -116,6 +124,12 @@ export function redactPages(
   const bytes = writeWhole(file, now)
   verify(new PdfSource(bytes, source.password, source.characterMaps), regionsOf)
   return bytes
+}
+
+/** What stays of fields lies over the page as they did, wherever its own content ends. */
+function withFields(content: Uint8Array, fields: string): Uint8Array {
+  if (!fields) return content
+  return joinChunks([latin1Bytes('q\n'), content, latin1Bytes(`${'\nQ'.repeat(1 + openStates(content))}\n${fields}`)])
 }
 
 function readRegions({ file, pages }: PdfSource, requests: readonly RedactionRequest[]): Map<number, readonly Box[]> {

@@ -99,6 +99,22 @@ describe('redacted words are gone from', () => {
   })
 })
 
+it('leaves the lines of a field that aren’t marked, and nothing of the others', () => {
+  const lines = 'BT /F1 10 Tf 2 41 Td (Kept) Tj 0 -30 Td (Secret) Tj ET'
+  const { all } = redacted({
+    content: '',
+    page: '/Annots[8 0 R]',
+    catalog: '/AcroForm<</Fields[8 0 R]>>',
+    more: [
+      '<</FT/Tx/T(a)/V(Kept Secret)/Subtype/Widget/Rect[8 39 90 95]/AP<</N 9 0 R>>>>',
+      streamOf(lines, `/Subtype/Form/BBox[0 0 82 56]${ownFont}`),
+    ],
+  })
+  expect(all).toContain('Kept')
+  expect(all).not.toContain('Secret')
+  expect(all).not.toContain('/Widget')
+})
+
 it('covers regions where they are, whatever the page leaves open', () => {
   const { content } = redacted({ content: 'Q q 0.5 0 0 0.5 0 0 cm q' })
   expect(content).toMatch(/^q\n +q 0\.5 0 0 0\.5 0 0 cm q\s+Q\s+Q\s+Q\s+q\n0 g/)
