@@ -487,7 +487,7 @@ test('what is typed while the page opens stands there', async () => {
   const { content } = await open('')
   await page.getByText('Page', { exact: true }).click()
   await userEvent.keyboard('abc')
-  await expect.poll(content).toBe('abc')
+  await expect.poll(content).toBe('abc\n')
 })
 
 test('what is typed while the page opens stands in the source, too, when somebody turns back', async () => {
@@ -495,7 +495,7 @@ test('what is typed while the page opens stands in the source, too, when somebod
   await press('Page', 'tab')
   await userEvent.keyboard('abc')
   await press('Source', 'tab')
-  await expect.poll(content).toBe('abc')
+  await expect.poll(content).toBe('abc\n')
   expect(find('.cm-content').textContent).toBe('abc')
 })
 

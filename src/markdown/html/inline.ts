@@ -2,7 +2,7 @@ import { escapeHtml } from '@/ooxml'
 import { serializeMathLinear } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
 import { equationOf } from '@/ui/canvas'
-import { codeSpan, escapeMarkdown, writeDestination, writeMath } from '../model'
+import { aroundAddresses, codeSpan, escapeMarkdown, writeDestination, writeMath } from '../model'
 
 export interface HtmlConversionOptions {
   /** A line break becomes an HTML one, which may stand alone. */
@@ -102,7 +102,13 @@ function followsWords(text: Node): boolean {
 }
 
 export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions = {}): string {
-  if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent), !followsWords(node))
+  if (node.nodeType === Node.TEXT_NODE) {
+    const isLineStart = !followsWords(node)
+    const text = collapse(node.textContent)
+    // In the words of a link, an address is one of them.
+    if (node.parentElement?.closest('a')) return escapeMarkdown(text, isLineStart)
+    return aroundAddresses(text, (part, at) => escapeMarkdown(part, isLineStart && at === 0))
+  }
   if (!isElement(node)) return ''
   if (isReference(node)) return referenceMarkup(node)
   const name = node.localName

@@ -22,7 +22,7 @@ export {
   writeDestination,
   type Replacement,
 } from './edits'
-export { codeSpan, escapeMarkdown } from './escape'
+export { aroundAddresses, codeSpan, escapeMarkdown } from './escape'
 export { writeMath } from './math-scan'
 export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'
 export { countLineBreaks, lineBreakOf, lineOffset, splitLines, type LineBreak } from './line-breaks'

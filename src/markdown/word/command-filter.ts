@@ -14,6 +14,7 @@ import {
   isDeletion,
   isEmptyInlines,
   mapNodes,
+  orderSelection,
   type ParagraphBlock,
   type ParagraphFormat,
   paragraphsOf,
@@ -288,6 +289,26 @@ function formatLines(document: WordDocument, command: DocxCommand<'paragraph.for
   return kept ? [kept] : []
 }
 
+/** Letters of code and of settings have no looks of their own. */
+function formatWords(document: WordDocument, command: DocxCommand<'text.format'>): DocxCommand[] {
+  const kept = filterMarkdownCanvasCommand(command)
+  const { anchor, focus } = command.range
+  const ends = [anchor, focus].map(({ blockId }) => findParagraph(document, blockId))
+  // A paragraph that the same step makes is no code yet.
+  if (!kept || !ends.every(Boolean)) return kept ? [kept] : []
+  if (anchor.blockId === focus.blockId) return isLines(ends[0]) ? [] : [kept]
+  const { start, end, paragraphs, startIndex, endIndex } = orderSelection(document, command.range)
+  const chosen = paragraphs.slice(startIndex, endIndex + 1)
+  if (!chosen.some(isLines)) return [kept]
+  return chosen
+    .filter((paragraph) => !isLines(paragraph))
+    .map(({ id: blockId, children }): DocxCommand => {
+      const from = start.blockId === blockId ? start : { blockId, offset: 0 }
+      const to = end.blockId === blockId ? end : { blockId, offset: inlineLength(children) }
+      return { ...command, ...kept, range: { anchor: from, focus: to } } as DocxCommand
+    })
+}
+
 /** A list that begins with a typed mark looks as all lists do. Letters and Roman numbers begin none, and stay text. */
 function typedList(commands: readonly DocxCommand[]): readonly DocxCommand[] {
   const list = commands.find((command) => command.type === 'paragraph.list')
@@ -335,6 +356,7 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
   return besideDiagram(document, typedList(commands)).flatMap((given): DocxCommand[] => {
     const command = apartFromWords(document, given)
     if (command.type === 'paragraph.format') return formatLines(document, command)
+    if (command.type === 'text.format') return formatWords(document, command)
     if (command.type === 'paragraph.list') return moveItems(document, command)
     if (command.type === 'paragraph.split') {
       const paragraph = findParagraph(document, command.at.blockId)

@@ -12,7 +12,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { checkBoxes } from './inline-nodes'
-import { levelIndent } from './styles'
+import { levelIndent, markdownStyleIds } from './styles'
 
 export const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
   block?.type === 'paragraph' && !!block.format.listType
@@ -43,6 +43,14 @@ export function outerLevelOf(block: WordBlock | undefined): number | undefined {
 }
 
 export const isListText = (block: WordBlock | undefined): boolean => outerLevelOf(block) !== undefined
+
+/** A line that nobody has written on yet: the source doesn't have it, and lists go on behind it. */
+export const isOpenLine = (block: WordBlock | undefined): boolean =>
+  block?.type === 'paragraph' &&
+  block.styleId === markdownStyleIds.normal &&
+  !block.format.listType &&
+  !isListText(block) &&
+  isEmptyInlines(block.children)
 
 export const levelOf = ({ listLevel, format }: ParagraphBlock): number =>
   Math.max(0, listLevel ?? format.listLevel ?? 0)
@@ -109,9 +117,10 @@ export function itemsOfLists(blocks: readonly WordBlock[]): ReadonlyMap<string, 
   return items
 }
 
-/** The list blocks around one, and that one. */
-export function listAround(blocks: readonly WordBlock[], blockId: string): readonly WordBlock[] {
-  const isWithin = (block: WordBlock | undefined) => isListItem(block) || isListText(block)
+/** The list blocks around one, and that one; if asked for, also those beyond lines that nobody has written on. */
+export function listAround(blocks: readonly WordBlock[], blockId: string, passesLines = false): readonly WordBlock[] {
+  const isWithin = (block: WordBlock | undefined) =>
+    isListItem(block) || isListText(block) || (passesLines && isOpenLine(block))
   let start = blocks.findIndex(({ id }) => id === blockId)
   if (start < 0) return []
   let end = start + 1
@@ -147,7 +156,7 @@ export function moveItems({ blocks }: WordDocument, command: DocxCommand<'paragr
  * nothing left.
  */
 export function settleItems({ blocks }: WordDocument, blockId: string): DocxCommand[] {
-  const around = listAround(blocks, blockId)
+  const around = listAround(blocks, blockId, true)
   const moved = moveBelowItems(around)
   if (moved.length) return moved
   const commands: DocxCommand[] = []
@@ -155,15 +164,16 @@ export function settleItems({ blocks }: WordDocument, blockId: string): DocxComm
   const levels = new Map<string, number>()
   const ended = new Set<string>()
   /** The lists that an item can go on with, from the outermost. */
-  let open: { readonly type: string; readonly listId: string }[] = []
+  let open: { readonly type: string; readonly listId: string; readonly isOver?: boolean }[] = []
   for (const item of around) {
     if (!isListItem(item) || item.listId === undefined) {
-      if (!isListText(item)) open = []
+      if (isOpenLine(item)) open = open.map((list) => ({ ...list, isOver: true }))
+      else if (!isListText(item)) open = []
       continue
     }
     const [blockIds, type, level] = [[item.id], listTypeOf(item), levelOf(item)]
     const beside = open[level]
-    const isNext = beside?.type === type
+    const isNext = beside?.type === type && !beside.isOver
     const listId = isNext ? beside.listId : item.listId
     open = [...open.slice(0, level), { type, listId }]
     if (listId !== item.listId) commands.push({ type: 'paragraph.list', action: 'apply', blockIds, listId, level })
@@ -184,7 +194,7 @@ function moveBelowItems(around: readonly WordBlock[]): DocxCommand[] {
   let outer: number[] = []
   for (const item of around) {
     if (!isListItem(item) || item.listId === undefined) {
-      if (!isListText(item)) outer = []
+      if (!isListText(item) && !isOpenLine(item)) outer = []
       continue
     }
     const { id, listId } = item

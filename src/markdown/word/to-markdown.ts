@@ -7,6 +7,7 @@ import {
   type WordBlock,
 } from '@/word/model'
 import {
+  aroundAddresses,
   attributesAtEnd,
   codeSpan,
   createMarkdownParser,
@@ -62,6 +63,14 @@ export const linkNamesIn = (source: string): LinkNames =>
 
 /** Dollar signs would begin a formula. */
 function escapeText(text: string, before: string, names?: LinkNames, isFollowed = true): string {
+  if (before.startsWith(withinLink)) return escapeWords(text, before, names, isFollowed)
+  return aroundAddresses(text, (part, at) => {
+    const isLast = at + part.length === text.length
+    return escapeWords(part, before + text.slice(0, at), names, isFollowed || !isLast)
+  })
+}
+
+function escapeWords(text: string, before: string, names: LinkNames | undefined, isFollowed: boolean): string {
   const escaped = escapeMarkdown(text, isLineStart(before)).replaceAll(/\$(?=\S)/g, '\\$')
   if (!names) return escaped
   return escaped.replaceAll(/\\\[([^\\[\]]+)\\\](?!\(|\\\[|:)/g, (brackets, inner: string, at: number) => {
@@ -99,6 +108,8 @@ function targetOf(
 const isLineStart = (before: string) => /(?:^|\n)[\s\d#>+\-=|:.)]*$/.test(before)
 /** What stands before text that can't begin a line. */
 const withinLine = '['
+/** What stands before the words of a link, where web addresses are words like others. */
+const withinLink = '[['
 
 /** Code right behind code is one piece of it: the signs around each would be read as a part of it. */
 function withJoinedCode(nodes: readonly InlineNode[]): readonly InlineNode[] {
@@ -117,6 +128,7 @@ function withJoinedCode(nodes: readonly InlineNode[]): readonly InlineNode[] {
 /** A list of nodes as inline Markdown. Neighbours of one format share their marks. `before` is what they go on from. */
 export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: LinkNames, before = ''): string {
   const nodes = withJoinedCode(given)
+  const inside = before.startsWith(withinLink) ? withinLink : withinLine
   let text = ''
   for (let index = 0; index < nodes.length;) {
     const node = nodes[index]!
@@ -147,7 +159,7 @@ export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: Link
     const last = inner.at(-1)!
     const hasOwn = last.type !== 'text' || isCode(last)
     const { sourceAnchors: _, ...bare } = last
-    const words = inlineNodesToMarkdown(hasOwn ? inner : inner.with(-1, bare as InlineNode), names, withinLine)
+    const words = inlineNodesToMarkdown(hasOwn ? inner : inner.with(-1, bare as InlineNode), names, inside)
     const next = nodes[markEnd]
     const [after = ''] = next ? (/^[*~]*[^]/u.exec(inlineNodesToMarkdown([next], names, withinLine)) ?? []) : []
     text += marked(words, mark, before + text, after) + (hasOwn ? '' : attributesOf(last))
@@ -194,7 +206,7 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
       const isOpen = !next || next.type === 'break' || (next.type === 'text' && /^\s/.test(next.text))
       if (node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
       if (text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
-      const label = inlineNodesToMarkdown(node.children, undefined, withinLine)
+      const label = inlineNodesToMarkdown(node.children, undefined, withinLink)
       const target = targetOf(node, label, { address: url, title: node.tooltip }, context)
       return `[${label}]${target}${attributesOf(node)}`
     }

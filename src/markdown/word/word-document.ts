@@ -33,6 +33,7 @@ import { filterCanvasCommands, isClosed, isLines } from './command-filter'
 import { checkBoxes, type PictureSize } from './inline-nodes'
 import {
   isListItem,
+  isOpenLine,
   isTask,
   itemsOfLists,
   levelOf,
@@ -326,12 +327,15 @@ export class MarkdownWordDocument {
     if (task?.isEmpty) return this.endTasks(task.paragraph)
     const item = split?.type === 'paragraph.split' ? findParagraph(this.document, split.at.blockId) : undefined
     if (admitted.length) {
+      const { at: place } = admitted[0] as Partial<DocxCommand<'text.insert'>>
+      // Words on a line amid a list part it.
+      const beginsLine = place && isOpenLine(findParagraph(this.document, place.blockId))
       const leavesPlain = takesWhole(this.document, admitted)
       this.controller.transact(admitted)
       if (leavesPlain) this.leavePlain()
       if (isListItem(item)) this.goOnWith(item)
       const isEdit = admitted.some(({ type }) => type !== 'selection.set')
-      if (admitted.some(partsItems)) this.settleLists()
+      if (beginsLine || admitted.some(partsItems)) this.settleLists()
       if (isEdit) this.closeUp(split?.type === 'paragraph.split')
       if (isEdit) this.leaveDiagram()
       this.turnParagraph()
@@ -588,7 +592,8 @@ export class MarkdownWordDocument {
     const isCode = now.fontFamily === codeFont
     const format = mark === 'code' ? { fontFamily: isCode ? null : codeFont } : { [mark]: now[mark] !== true }
     if (!isCollapsed) this.write([{ type: 'text.format', range, format }])
-    else this.typingFormat = { ...this.typingFormat, ...(format as TextFormat) }
+    else if (!isLines(findParagraph(this.document, focus.blockId)))
+      this.typingFormat = { ...this.typingFormat, ...(format as TextFormat) }
   }
 
   toggleList(listType: 'bullet' | 'decimal'): void {

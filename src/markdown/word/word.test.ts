@@ -282,11 +282,12 @@ it('brings the old spelling back with an undone change', () => {
 it('begins with an empty paragraph, and writes what is typed there', () => {
   const { blocks, write } = project('')
   expect(blocks).toHaveLength(1)
-  expect(write([typed(blocks[0]!, 'Hello'), plain('empty', '')])).toBe('Hello')
-  expect(write([typed(blocks[0]!, 'Hello'), plain('empty', 'you')])).toBe('Hello\n\nyou')
+  expect(write([typed(blocks[0]!, 'Hello'), plain('empty', '')])).toBe('Hello\n')
+  expect(write([typed(blocks[0]!, 'Hello'), plain('empty', 'you')])).toBe('Hello\n\nyou\n')
   const blanks = [plain('b1', ''), plain('b2', '')]
-  expect(write([typed(blocks[0]!, 'Hello'), ...blanks])).toBe('Hello')
-  expect(write([typed(blocks[0]!, 'Hello'), blanks[0]!, plain('new', 'you'), blanks[1]!])).toBe('Hello\n\nyou')
+  expect(write([typed(blocks[0]!, 'Hello'), ...blanks])).toBe('Hello\n')
+  expect(write([typed(blocks[0]!, 'Hello'), blanks[0]!, plain('new', 'you'), blanks[1]!])).toBe('Hello\n\nyou\n')
+  expect(write(blanks)).toBe('')
 })
 
 it('says what the page shows in another way', () => {
@@ -410,6 +411,42 @@ it.each([
   const ranges = Array.from(source.matchAll(/x/g), ({ index }) => ({ start: index, end: index + 1 }))
   const texts = spellTyped(source, ranges, 'a|*b*').values()
   expect(source.replaceAll('x', () => texts.next().value!)).toBe(expected)
+})
+
+it.each([
+  ['- a\n- b\n  - c\n- d\n', '- a\n- b\n\nX\n\n- c\n- d\n'],
+  ['1. b\n    1. c\n2. d\n', '1. b\n\nX\n\n1. c\n2. d\n'],
+])('a new item of %j that is taken back leaves the one below where it was', async (given, parted) => {
+  const { document, blocks, source, type } = await openToType(given)
+  const { id } = blocks().find((block) => block.type === 'paragraph' && paragraphText(block) === 'b')!
+  document.write([{ type: 'paragraph.split', at: { blockId: id, offset: 1 } }])
+  const { blockId } = document.controller.getSelection()!.focus
+  document.write([{ type: 'paragraph.format', blockIds: [blockId], format: { listType: null } }])
+  type('X', blockId)
+  expect(source()).toBe(parted)
+  document.step('undo')
+  document.write([{ type: 'paragraph.merge', firstBlockId: id, secondBlockId: blockId }])
+  expect(source()).toBe(given)
+  document.close()
+})
+
+it('writes typed web addresses as they are read, with their signs', async () => {
+  const { document, blocks, source, type } = await openToType('')
+  const text = 'at https://x.example/~~a/_b*c_$d$ or *here* [x'
+  type(text, blocks()[0]!.id)
+  expect(source()).toBe('at https://x.example/~~a/_b*c_$d$ or \\*here\\* \\[x\n')
+  expect(paragraphText(projectMarkdownToWord(source()).document.blocks[0] as ParagraphBlock)).toBe(text)
+  document.close()
+})
+
+it('gives no looks to letters of code, which has none', async () => {
+  const { document, blocks, source } = await openToType('a\n\n```\nb\n```\n\nc\n')
+  const [first, code, last] = blocks() as [ParagraphBlock, ParagraphBlock, ParagraphBlock]
+  const range = { anchor: { blockId: first.id, offset: 0 }, focus: { blockId: last.id, offset: 1 } }
+  document.write([{ type: 'text.format', range, format: { bold: true } }])
+  expect(source()).toBe('**a**\n\n```\nb\n```\n\n**c**\n')
+  expect(blocks()[1]).toBe(code)
+  document.close()
 })
 
 it('tells the line of the source where the caret is, in tables too', async () => {

@@ -2,7 +2,16 @@ import { mergeTexts } from '@/text/differences'
 import type { NumberingDefinition, ParagraphBlock, ParagraphFormat, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import { isLines } from './command-filter'
-import { isListItem, isListText, levelOf, listTypeOf, marksItemOf, outerLevelOf, withoutItemMarks } from './list-items'
+import {
+  isListItem,
+  isListText,
+  isOpenLine,
+  levelOf,
+  listTypeOf,
+  marksItemOf,
+  outerLevelOf,
+  withoutItemMarks,
+} from './list-items'
 import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
 import { isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
@@ -95,7 +104,9 @@ const widthOf = (indent: string): number =>
 export class WrittenMarkdown {
   private entries: readonly Entry[]
   private readonly head: string
-  private readonly tail: string
+  private tail: string
+  /** Nothing was written before the page was opened. */
+  private readonly isBegun: boolean
   private readonly lineBreak: string
   private lists: readonly NumberingDefinition[] = []
   private readonly linkNames: LinkNames
@@ -118,6 +129,7 @@ export class WrittenMarkdown {
     this.definitions = source.match(definitionLine) ?? []
     this.head = source.slice(0, pieces[0]?.start ?? 0)
     this.tail = source.slice(pieces.at(-1)?.end ?? 0)
+    this.isBegun = source === ''
     this.entries = withoutItemMarks(blocks).map((block) => {
       const index = places.get(block.id)
       if (index === undefined) return { block, gap: '', text: '', prefix: '' }
@@ -152,7 +164,20 @@ export class WrittenMarkdown {
     const after = textOf(this.entries)
     if (before === after) return undefined
     const { start, end, insert } = smallestChange(before, after)
-    return { start: this.head.length + start, end: this.head.length + end, text: insert }
+    return this.closed({ start: this.head.length + start, end: this.head.length + end, text: insert })
+  }
+
+  /** A text that begins on the page ends with a line break, as text files do, until nothing is left of it. */
+  private closed({ start, end, text }: SourceEdit): SourceEdit {
+    if (!this.isBegun || start > 0) return { start, end, text }
+    if (!this.tail) {
+      this.tail = this.lineBreak
+      return { start, end, text: text + this.tail }
+    }
+    if (text || lengthOf(this.entries) > 0) return { start, end, text }
+    const { length } = this.tail
+    this.tail = ''
+    return { start, end: end + length, text }
   }
 
   /** What has to change in the source so that it says what the blocks say, with lists by `lists`; nothing when it does. */
@@ -196,7 +221,7 @@ export class WrittenMarkdown {
     this.entries = [...kept, ...written, ...rest]
     if (replaced === text) return undefined
     const change = smallestChange(replaced, text)
-    return { start: start + change.start, end: start + change.end, text: change.insert }
+    return this.closed({ start: start + change.start, end: start + change.end, text: change.insert })
   }
 
   /** Blocks in the place of the old ones from `first` to `end`; whole when none of those at the end is gone. */
@@ -416,7 +441,7 @@ export class WrittenMarkdown {
       ? this.entries.findLast((other, at) => at < index && isAround(other))?.block
       : undefined
     const level = isListItem(block) ? levelOf(block) : isListItem(around) ? levelOf(around) + 1 : 0
-    const parent = level ? this.itemBefore(written, first, level - 1) : undefined
+    const parent = this.itemAround(written, first, level)
     const outermost = level ? indent.replace(/(^|>)[ \t]+$/, (_, quote: string) => quote && '> ') : indent
     const inner = parent ? continued(parent.indent + parent.mark + parent.room) : outermost
     const beside = isListItem(block) ? this.itemBefore(written, first, level) : undefined
@@ -443,12 +468,23 @@ export class WrittenMarkdown {
     return item
   }
 
+  /** The item that one on this level stands below, perhaps beyond lines that aren't in the source. */
+  private itemAround(written: readonly Entry[], first: number, level: number): ItemMark | undefined {
+    const [item] = level ? this.itemsBefore(written, first, level - 1, true) : []
+    return item
+  }
+
   /** The marks of the items before on the same level of the same list, from the last. */
-  private *itemsBefore(written: readonly Entry[], first: number, level: number): Iterable<ItemMark> {
+  private *itemsBefore(
+    written: readonly Entry[],
+    first: number,
+    level: number,
+    passesLines = false,
+  ): Iterable<ItemMark> {
     for (let index = first + written.length - 1; index >= 0; index--) {
       const { block, prefix } = index >= first ? written[index - first]! : this.entries[index]!
       if (!isListItem(block)) {
-        if (isListText(block)) continue
+        if (isListText(block) || (passesLines && isOpenLine(block))) continue
         return
       }
       if (levelOf(block) < level) return
@@ -482,7 +518,7 @@ export class WrittenMarkdown {
     const [type, level] = [listTypeOf(block), levelOf(block)]
     const beside = (item: ItemMark | undefined) => (item?.indent.includes('>') === isQuote(block) ? item : undefined)
     const above = beside(this.itemBefore(written, first, level))
-    const parent = level ? this.itemBefore(written, first, level - 1) : undefined
+    const parent = this.itemAround(written, first, level)
     // Blanks before a tab say nothing.
     const needed = parent ? continued(parent.indent + parent.mark + parent.room).replace(/^ {1,3}\t/, '\t') : ''
     const usual = parent && this.step !== undefined ? parent.indent + this.step : ''
