@@ -3,6 +3,7 @@ import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { isEqual } from '@/schema'
 import { changesBetween, mergeTexts } from '@/text/differences'
 import { isWithinWord } from '@/text/scripts'
+import { collectLateLetters } from './late-letters'
 
 /** A text that somebody is typing into, in whatever field. */
 export interface LiveText<Place> {
@@ -164,6 +165,8 @@ export function useTypedTexts<Place, Options = object>(
   /** What was written before the person paused: because the document was kept, or an application changed it. */
   let run: { readonly place: Place; readonly ownSteps: number } | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
+  /** What somebody was typing whose place is gone, as long as they go on. */
+  let late: TypedText<Place> | undefined
 
   const isTyping = () =>
     latest !== undefined &&
@@ -215,7 +218,23 @@ export function useTypedTexts<Place, Options = object>(
       if (earlier) texts[index] = { ...earlier, to: mergeTexts(typed.from, typed.to, earlier.to) }
       else texts.push(typed)
     }
-    for (const typed of texts) ports.onGone?.(typed)
+    for (const typed of texts) {
+      if (late && isEqual(late.place, typed.place)) late = typed
+      else ports.onGone?.(typed)
+    }
+  }
+
+  /** A field has closed in which somebody was typing, because its place is gone. */
+  function awaitLetters(typed: TypedText<Place>) {
+    late = typed
+    collectLateLetters((letters) => {
+      const { from, to } = late!
+      late = undefined
+      const last = changesBetween(from, to).at(-1)
+      const caret = last ? to.length - (from.length - last.end) : to.length
+      const text = to.slice(0, caret) + letters + to.slice(caret)
+      if (text !== from) ports.onGone?.({ ...typed, from, to: text })
+    })
   }
 
   function offer() {
@@ -260,9 +279,12 @@ export function useTypedTexts<Place, Options = object>(
       noteShown(live)
       followed.add(live)
       return () => {
+        const wasTyping = isTyping() && isEqual(live.place, latest!.place)
         followed.delete(live)
         const { place, base: from } = live
         const to = live.text()
+        if (sharing() && !late && (wasTyping || from !== to) && textAt(place) === undefined)
+          awaitLetters({ place, from: '', to: '' })
         // The rest of what was typed belongs to the same step, however late it comes.
         if (from !== to && sharing()) waiting.value = [...waiting.value, { place, from, to }]
         else run = undefined
