@@ -71,6 +71,8 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
   let collecting: Promise<unknown> | undefined
   /** What was loaded last, to tell whether anything is new. */
   let loaded = ''
+  /** What the text was laid out with last. Most new letters stand in fonts that are there already. */
+  let laidOut: { readonly facts: string; readonly faces: Set<FontFace> } | undefined
 
   function retire() {
     abort.abort()
@@ -78,6 +80,7 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
     session = undefined
     usages = new WordFontUsage()
     loaded = ''
+    laidOut = undefined
   }
 
   /** Without a host's fonts, the open ones stand in for those that the device lacks. */
@@ -118,9 +121,15 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
       if (current !== session) return
       loaded = key
       const alternate = alternateLookup(alternates)
-      const heights = lineMetricsOf([...others, ...diagnostics])
+      const heights = lineHeightsOf([...others, ...diagnostics])
+      const facts = JSON.stringify([[...heights], alternates])
+      const faces = [...globalThis.document.fonts].filter(({ status }) => status === 'loaded')
+      const hasSameFaces = laidOut?.faces.size === faces.length && faces.every((face) => laidOut!.faces.has(face))
+      if (hasSameFaces && laidOut!.facts === facts) return
+      laidOut = { facts, faces: new Set(faces) }
       forgetMeasurements()
-      fontLineMetrics.value = alternate ? Object.assign(heights, { alternate }) : heights
+      const metrics: FontLineMetrics = (family, weight, isItalic) => heights.get(keyOf(family, weight, isItalic))
+      fontLineMetrics.value = alternate ? Object.assign(metrics, { alternate }) : metrics
     } catch (error) {
       const isOver = current !== session || (error instanceof Error && error.name === 'AbortError')
       if (!isOver) onError(error instanceof Error ? error : new Error(String(error)))
@@ -138,6 +147,13 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
     })
     return waiting
   }
+
+  // Layout hears itself of fonts that the page loads.
+  const noteLoaded = ({ fontfaces }: FontFaceSetLoadEvent) => {
+    for (const face of fontfaces) laidOut?.faces.add(face)
+  }
+  globalThis.document?.fonts?.addEventListener('loadingdone', noteLoaded)
+  onScopeDispose(() => globalThis.document?.fonts?.removeEventListener('loadingdone', noteLoaded))
 
   watch(resolver, () => void refreshDocumentFonts(true))
   onScopeDispose(retire)
@@ -167,10 +183,11 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
   }
 }
 
+const keyOf = (family: string, weight: number, isItalic: boolean) => `${family} ${weight} ${isItalic}`
+
 /** Heights from the font files themselves. Layout knows those of common fonts without them. */
-function lineMetricsOf(diagnostics: readonly FontDiagnostic[]): FontLineMetrics {
+function lineHeightsOf(diagnostics: readonly FontDiagnostic[]): ReadonlyMap<string, number> {
   const heights = new Map<string, number>()
-  const keyOf = (family: string, weight: number, isItalic: boolean) => `${family} ${weight} ${isItalic}`
   for (const { family, weight = 400, style = 'normal', resolution, registeredFamily } of diagnostics) {
     const { source, missing, substituted } = resolution
     const bytes =
@@ -179,5 +196,5 @@ function lineMetricsOf(diagnostics: readonly FontDiagnostic[]): FontLineMetrics 
     const height = (bytes && readFontLineHeight(bytes)) ?? measureFontLineHeight(registeredFamily, weight, style)
     if (height) heights.set(keyOf(normalizeFontFamilyKey(family), weight, style === 'italic'), height)
   }
-  return (family, weight, isItalic) => heights.get(keyOf(family, weight, isItalic))
+  return heights
 }
