@@ -28,7 +28,7 @@ import { roomAround } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 import { nearestSide, SIDE_MIDDLES } from './glue'
-import { selectedLetters, typedMember } from './letters'
+import { nextLetters, selectedLetters, typedMember } from './letters'
 import { perEditor } from './per-editor'
 
 const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
@@ -137,7 +137,7 @@ export function selectedTextFormat(editor: DiagramEditor): VsdxTextFormat {
   const { value: letters } = selectedLetters(editor)
   if (letters) return letters.format
   const words = selectedWords(editor)
-  return { ...words?.textRuns?.[0]?.format, ...words?.textFormat }
+  return { ...words?.textRuns?.[0]?.format, ...words?.textFormat, ...nextLetters(editor).value?.format }
 }
 
 const hasUnderline = ({ underline }: VsdxTextFormat) => underline !== undefined && underline !== 'none'
@@ -147,8 +147,13 @@ export function toggleTextFormat(
   name: 'bold' | 'italic' | 'underline' | 'strikethrough' | 'smallCaps',
 ): void {
   const format = selectedTextFormat(editor)
-  if (name === 'underline') patchTextFormat(editor, { underline: hasUnderline(format) ? undefined : 'single' })
-  else patchTextFormat(editor, { [name]: format[name] ? undefined : true })
+  const changes =
+    name === 'underline'
+      ? { underline: hasUnderline(format) ? undefined : ('single' as const) }
+      : { [name]: format[name] ? undefined : true }
+  const { value: next } = nextLetters(editor)
+  if (next) next.choose(changes)
+  else patchTextFormat(editor, changes)
 }
 
 export function patchTextBackground(editor: DiagramEditor, color: string): void {

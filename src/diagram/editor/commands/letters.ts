@@ -15,6 +15,17 @@ export const selectedLetters: (editor: DiagramEditor) => ShallowRef<SelectedLett
   shallowRef<SelectedLetters>(),
 )
 
+/** What the letters are that are typed next, while the caret stands in a text. */
+export interface NextLetters {
+  readonly format: VsdxTextFormat
+  choose(changes: VsdxTextFormat): void
+}
+
+/** Nothing while no text is typed, or a part of it is selected. Only emphasis is chosen so: else the whole text is meant. */
+export const nextLetters: (editor: DiagramEditor) => ShallowRef<NextLetters | undefined> = perEditor(() =>
+  shallowRef<NextLetters>(),
+)
+
 /** The member of a group whose text is typed: colours and letters are chosen for it then, not for the whole group. */
 export const typedMember: (
   editor: DiagramEditor,

@@ -62,6 +62,24 @@ test('"Cut" takes the chosen letters of an open text, not its shape', async () =
   await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toEqual(['Ship later'])
 })
 
+test('emphasis that is chosen at the caret is for what is typed next, until it is taken off again', async () => {
+  const { elements } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  await userEvent.keyboard('{F2}Ship {Control>}b{/Control}now')
+  await tab('Home').click()
+  await button('Bold').click()
+  await userEvent.keyboard(' or later{Escape}')
+  const runs = () => elements().flatMap((one) => (one.kind === 'shape' && one.textRuns ? one.textRuns : []))
+  await expect
+    .poll(() => runs().map(({ text, format }) => [text, format?.bold ?? false]))
+    .toEqual([
+      ['Ship ', false],
+      ['now', true],
+      [' or later', false],
+    ])
+})
+
 test('what is typed on a new shape with several texts takes the place of the first', async () => {
   const { elements } = await open()
   await page.getByRole('searchbox', { name: 'Search shapes' }).fill('titled step')

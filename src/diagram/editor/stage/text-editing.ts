@@ -4,7 +4,7 @@ import { followSelection } from '@/ui/base'
 import { openTypedField, type TypedField } from '@/ui/document'
 import type { Matrix, VsdxElement, VsdxElementChanges, VsdxPage, VsdxTextFormat } from '../../model'
 import { hiddenVsdxWords } from '../../render'
-import { selectedLetters, typedMember } from '../commands/letters'
+import { nextLetters, selectedLetters, typedMember } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
 import { heightForText, isTextBox } from '../new-elements'
@@ -79,7 +79,9 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     node.addEventListener('compositionend', () => {
       isComposing = false
       typed?.follow()
+      formatNext()
     })
+    node.addEventListener('input', () => isComposing || formatNext())
   }
   watch(field, (node) => node && place.value && open(node, place.value), { flush: 'sync' })
   function leave() {
@@ -93,6 +95,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     place.value = undefined
     field.value = undefined
     range.value = undefined
+    emphasis.value = undefined
     if (hadKeys) focusStage()
   }
 
@@ -115,16 +118,26 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   const letters = selectedLetters(editor)
   /** Stays while the focus is on a command. */
   const range = shallowRef<FieldRange>()
+  /** Emphasis that was chosen at the caret, for what is typed there next. */
+  const emphasis = shallowRef<{ readonly at: number; readonly length: number; readonly format: VsdxTextFormat }>()
   const noteRange = () => {
     const { value: node } = field
-    if (node) range.value = selectedRange(node) ?? range.value
+    if (!node) return
+    range.value = selectedRange(node) ?? range.value
+    const { value: chosen } = emphasis
+    const hasMoved = chosen && range.value?.from !== chosen.at && typedText(node).length === chosen.length
+    if (hasMoved) emphasis.value = undefined
   }
   const listening = new AbortController()
   followSelection(noteRange, listening.signal)
   onScopeDispose(() => listening.abort())
   const patchLetters = (changes: VsdxTextFormat) =>
     range.value && formatParts([{ ...range.value, format: changes }], range.value)
-  function formatParts(parts: readonly (FieldRange & { readonly format: VsdxTextFormat })[], chosen: FieldRange) {
+  function formatParts(
+    parts: readonly (FieldRange & { readonly format: VsdxTextFormat })[],
+    chosen: FieldRange,
+    continuesStep = false,
+  ) {
     flush()
     const [{ value: at }, { value: target }] = [place, element]
     if (!at || !target || target.kind === 'image') return
@@ -134,12 +147,43 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     )
     const { pageId, elementId, memberId } = at
     const changed = changesWithin(whole.value!, memberId, { textRuns })
-    editor.run([{ type: 'element.update', pageId, elementId, changes: changed }])
+    const update = { type: 'element.update', pageId, elementId, changes: changed } as const
+    if (continuesStep) editor.drawing.run([update], { continuesStep })
+    else editor.run([update])
     void nextTick(() => {
       field.value?.focus({ preventScroll: true })
       if (field.value) selectRange(field.value, chosen)
     })
   }
+  /** The first letters that are typed after emphasis was chosen get it; others take after them. */
+  function formatNext() {
+    const { value: chosen } = emphasis
+    const caret = chosen && field.value && selectedRange(field.value)
+    if (!caret) return
+    emphasis.value = undefined
+    if (caret.from > chosen.at) formatParts([{ from: chosen.at, to: caret.from, format: chosen.format }], caret, true)
+  }
+  const next = nextLetters(editor)
+  watch([place, element, range, emphasis], ([at, target, caret, chosen]) => {
+    const length = field.value ? typedText(field.value).length : 0
+    const isCaret = at?.slotId === undefined && caret !== undefined && caret.from === caret.to && length > 0
+    if (!isCaret || !target || target.kind === 'image') {
+      next.value = undefined
+      return
+    }
+    // Letters that the drawing hasn't yet look like those before them.
+    const before = Math.min(caret.from, textOf(target).length)
+    const { bold, italic, underline, strikethrough, smallCaps } = letterFormat(
+      target,
+      Math.max(0, before - 1),
+      Math.max(1, before),
+    )
+    const format = { bold, italic, underline, strikethrough, smallCaps, ...chosen?.format }
+    next.value = {
+      format,
+      choose: (changes) => (emphasis.value = { at: caret.from, length, format: { ...chosen?.format, ...changes } }),
+    }
+  })
   watch([place, element, range], ([at, target, chosen]) => {
     const isPart =
       at?.slotId === undefined &&
