@@ -1,4 +1,5 @@
 import { vsdxDeepEqual, type VsdxTextContent } from '@/diagram/model'
+import { changesBetween } from '@/text/differences'
 import { widthEstimate } from '@/text/fonts'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { TextSize } from '../sheet/formula'
@@ -37,12 +38,26 @@ export const isSameSize = (a: VsdxTextContent, b: VsdxTextContent): boolean =>
 const widest = (lines: ReturnType<typeof linesOf>) =>
   Math.max(...lines.map(({ words }) => words.reduce((sum, word) => sum + word, 0)))
 
+/**
+ * How much wider than estimated a text may be that takes the place of a measured one: the letters that stay are as wide as
+ * before.
+ */
+function reserveFor({ text: before = '' }: VsdxTextContent, { text: now = '' }: VsdxTextContent): number {
+  // The same words are in other letters.
+  if (before === now) return RESERVE
+  const added = changesBetween(before, now).reduce((sum, { text }) => sum + text.length, 0)
+  return 1 + (RESERVE - 1) * (added / (now.length || 1))
+}
+
 /** How many times as wide and high a text is as the one for which a shape was measured, rather too wide. */
 export function growthOf(measured: VsdxTextContent, now: VsdxTextContent): { width: number; height: number } {
   const [before, after] = [linesOf(measured), linesOf(now)]
   if (isSameSize(measured, now) || !widest(before)) return { width: 1, height: 1 }
   const heightOf = (lines: typeof before) => lines.reduce((sum, { size }) => sum + size, 0)
-  return { width: (widest(after) / widest(before)) * RESERVE, height: heightOf(after) / heightOf(before) }
+  return {
+    width: (widest(after) / widest(before)) * reserveFor(measured, now),
+    height: heightOf(after) / heightOf(before),
+  }
 }
 
 /** How many times as wide as its longest line a box is, that in inches. */
@@ -59,11 +74,13 @@ export function textSizeIn(shape: ShapeCells, content: VsdxTextContent, measured
   const margins = (one: string, other: string) => (shape.number(one) ?? 0) + (shape.number(other) ?? 0)
   const [beside, above] = [margins('LeftMargin', 'RightMargin'), margins('TopMargin', 'BottomMargin')]
   const share = shareOf((shape.numberAt('', '', 'TxtWidth') ?? 0) - beside, measured)
-  const stretch = isMadeFor(share) ? share : 1
+  const isMeasured = isMadeFor(share)
+  const stretch = isMeasured ? share : 1
+  // The letters of the two texts may differ more in this font than in the estimate.
+  const reserve = isMeasured ? reserveFor(measured, content) : RESERVE
   const lines = linesOf(content).map(({ words, size }) => ({ words: words.map((word) => word * stretch), size }))
   return {
-    // The letters of the two texts may differ more in this font than in the estimate.
-    width: (most = Infinity) => Math.min(most, beside + widest(lines) * RESERVE),
+    width: (most = Infinity) => Math.min(most, beside + widest(lines) * reserve),
     height(width) {
       const room = width - beside + 1e-6
       const heightOf = ({ words, size }: (typeof lines)[number]) => {
