@@ -50,6 +50,13 @@ export type ReferenceChange =
       readonly to: string
       readonly columns?: Readonly<Record<string, string>>
     }
+  /** Columns of a table have gone, or all of it: structured references to several keep the others, all else breaks. */
+  | {
+      readonly type: 'cutTable'
+      readonly name: string
+      /** All that it had, in their order. */
+      readonly columns: readonly { readonly name: string; readonly isLeft: boolean }[]
+    }
   /** Structured references become plain ones. */
   | { readonly type: 'deleteTable'; readonly name: string }
   /** A table takes in the rows down to `bottom`: references to all its rows, with or without headers, do as well. */

@@ -46,6 +46,28 @@ test('a table’s column is found without the blanks that a file has behind its 
   expect(cellsOf(workbook)).toMatchObject({ B4: '=SUBTOTAL(109,Table1[Gross])', D1: '=MAX(Table1[Gross])' })
 })
 
+test('formulas don’t name columns and tables that have gone', () => {
+  const table = { A1: 'Item', B1: 'Paid', C1: 'Cost', D1: 'Margin', A2: 'a', B2: 5, C2: 3, A3: 'b', B3: 6, C3: 4 }
+  const workbook = workbookOf(
+    { ...table, D2: '=Table1[[#This Row],[Paid]]-Table1[[#This Row],[Cost]]' },
+    { Other: { A1: '=SUM(Table1[[Paid]:[Cost]])', A2: '=SUM(Table1[Cost])', A3: '=ROWS(Table1[])' } },
+  )
+  change(workbook, { type: 'table.create', sheet, range: 'A1:D3' })
+  const other = () => {
+    const { A1, A2, A3 } = workbook.introduce().model.worksheets.at(-1)!.cells
+    return [A1, A2, A3].map((cell) => cell?.formula)
+  }
+  change(workbook, { type: 'column.delete', sheet, index: 2, count: 1 })
+  expect(cellsOf(workbook)).toMatchObject({ C2: '=Table1[@Paid]-#REF!' })
+  expect(valuesOf(workbook)).toMatchObject({ C2: '#REF!' })
+  expect(other()).toEqual(['=SUM(Table1[[Paid]:[Paid]])', '=SUM(#REF!)', '=ROWS(Table1)'])
+  // Where the table ends before a column, that one is none of its own any more.
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { range: 'A1:A3' } })
+  expect(other()).toEqual(['=SUM(#REF!)', '=SUM(#REF!)', '=ROWS(Table1)'])
+  change(workbook, { type: 'sheet.delete', sheet })
+  expect(other()).toEqual(['=SUM(#REF!)', '=SUM(#REF!)', '=ROWS(#REF!)'])
+})
+
 test('formulas about all rows of a table read those that are typed below it', () => {
   const workbook = workbookOf(
     {

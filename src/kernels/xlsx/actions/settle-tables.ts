@@ -1,5 +1,7 @@
 import type { Steps } from '@/kernels/frame'
 import { type AutoFilter, filtersOf, TOTALS_FUNCTIONS, type TotalsFunction } from '@/spreadsheet/session/model'
+import type { ReferenceChange } from '../calculation'
+import { columnIndex } from '../formula'
 import { areaName, parseArea } from '../package/references'
 import { filteredArea } from '../package/sheet-filters'
 import {
@@ -21,6 +23,7 @@ import { withoutTotal } from './table-growth'
  * their totals, and filters over a table, charts and formulas about it reach as far as the table.
  */
 export function* settleTables(context: ActionContext, before: WorkbookContent): Steps<void> {
+  yield* settleNames(context, before)
   if (context.workbook.content.moves === before.moves) settleReaders(context, before)
   for (const { key } of context.workbook.content.sheets) {
     const old = before.sheets.find((sheet) => sheet.key === key)
@@ -32,6 +35,32 @@ export function* settleTables(context: ActionContext, before: WorkbookContent): 
       settleTotals(context, key, table.id, old, known)
     }
     settleFilters(context, context.workbook.sheet(key)!, old)
+  }
+}
+
+/**
+ * Formulas name no table or column that has gone, which other programs take for damage. Where a table has other cells now, its
+ * columns may have got other names.
+ */
+function* settleNames(context: ActionContext, before: WorkbookContent): Steps<void> {
+  const { content } = context.workbook
+  const tables = content.sheets.flatMap((sheet) => sheet.tables)
+  for (const known of before.sheets.flatMap((sheet) => sheet.tables)) {
+    const table = tables.find(({ id }) => id === known.id)
+    if (table?.columns === known.columns) continue
+    const name = table?.name ?? known.name
+    const isReplaced = !table && tables.some((other) => other.name.toLowerCase() === name.toLowerCase())
+    if (isReplaced || context.deleted.has(known.id)) continue
+    const renamed: Record<string, string> = {}
+    const columns = known.columns.map((column, offset) => {
+      if (table && columnIndex(table.columns, column.name) >= 0) return { name: column.name, isLeft: true }
+      const now = content.moves === before.moves && table?.columns[known.area.left + offset - table.area.left]
+      if (now) renamed[column.name] = now.name
+      return { name: now ? now.name : column.name, isLeft: !!now }
+    })
+    const follow = (change: ReferenceChange) => followChange(context, change, -1, (row, column) => [row, column])
+    if (Object.keys(renamed).length) yield* follow({ type: 'renameTable', from: name, to: name, columns: renamed })
+    if (columns.some(({ isLeft }) => !isLeft)) yield* follow({ type: 'cutTable', name, columns })
   }
 }
 

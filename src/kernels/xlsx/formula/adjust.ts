@@ -3,7 +3,7 @@ import type { CellPlace, ItemGrowth, ReferenceChange } from '../calculation'
 import { closedUp, type Interval, spreadOut } from '../intervals'
 import { type Area, contains, LAST_COLUMN, LAST_ROW, type SheetArea } from '../store'
 import type { WorkbookNames } from './compile/names'
-import { resolveTablePart } from './compile/resolve'
+import { columnIndex, resolveTablePart } from './compile/resolve'
 import type { TablePart } from './syntax/expression'
 import { cornersText } from './syntax/reference-text'
 import type { JoinedLists } from './joined-lists'
@@ -354,7 +354,7 @@ export function adjustFormula(
       return isIt ? prefixText(text, token) + change.to : undefined
     }
     if (token.kind !== 'table' && (token.kind !== 'name' || token.prefix)) return undefined
-    if (change.type !== 'renameTable' && change.type !== 'deleteTable' && change.type !== 'leaveTable') return undefined
+    if (!isAboutTables(change)) return undefined
     // Some programs write a table's name alone for its data.
     const part: TablePart =
       token.kind === 'table' ? parseTablePart(token.table, token.inner, token.start) : { table: token.name, rows: [] }
@@ -369,6 +369,12 @@ export function adjustFormula(
     }
     const changedName = change.type === 'renameTable' ? change.from : change.name
     if (own?.toLowerCase() !== changedName.toLowerCase()) return undefined
+    if (change.type === 'cutTable') {
+      const left = leftPart(part, change.columns)
+      if (left === part) return undefined
+      isChanged = true
+      return left ? formatTablePart(left, false) : '#REF!'
+    }
     if (change.type === 'renameTable') {
       const columns = new Map(Object.entries(change.columns ?? {}).map(([from, to]) => [from.toLowerCase(), to]))
       const column = (name: string | undefined) => name && (columns.get(name.toLowerCase()) ?? name)
@@ -387,6 +393,26 @@ export function adjustFormula(
   const tokens = scanFormula(text)
   const changed = replaceTokens(text, replace, tokens)
   return { text: changed !== text && 'axis' in change ? joinSpans(changed, names) : changed, isChanged }
+}
+
+type TableChange = Extract<ReferenceChange, { type: 'renameTable' | 'cutTable' | 'deleteTable' | 'leaveTable' }>
+
+const isAboutTables = (change: ReferenceChange): change is TableChange =>
+  ['renameTable', 'cutTable', 'deleteTable', 'leaveTable'].includes(change.type)
+
+/** What is left of a part when columns of its table have gone; the same when none of them is its own. */
+function leftPart(
+  part: TablePart,
+  columns: Extract<ReferenceChange, { type: 'cutTable' }>['columns'],
+): TablePart | undefined {
+  const { firstColumn, lastColumn = firstColumn } = part
+  if (firstColumn === undefined) return columns.some(({ isLeft }) => isLeft) ? part : undefined
+  const ends = [firstColumn, lastColumn!].map((name) => columnIndex(columns, name))
+  if (ends.includes(-1)) return part
+  const own = columns.slice(Math.min(...ends), Math.max(...ends) + 1)
+  const left = own.filter(({ isLeft }) => isLeft)
+  if (left.length === own.length) return part
+  return left.length ? { ...part, firstColumn: left[0]!.name, lastColumn: left.at(-1)!.name } : undefined
 }
 
 /** Null when the token refers to a sheet that is gone. Several sheets end at the next one when their first or last goes. */

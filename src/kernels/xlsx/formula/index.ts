@@ -3,6 +3,7 @@ import { FUNCTIONS } from './functions'
 
 export { createFormulaEngine } from './engine'
 export { changedArea } from './adjust'
+export { columnIndex } from './compile/resolve'
 export { release } from './calculation/spill'
 export { WIDEST_GAP } from './joined-lists'
 export { lookOfSum, sumFormatOf } from './result-format'
