@@ -28,6 +28,11 @@ const listed = (listType: 'decimal' | 'multilevel', format = 'decimal'): Paragra
   format: { listType },
   numbering: { id: '1', level: 0, marker: '1.', format },
 })
+const choosing = (choice: string): ParagraphBlock => {
+  const formField = { choice, choices: ['Cash', 'Voucher'] }
+  const kind = { type: 'field', fieldType: 'FORMDROPDOWN', instruction: 'FORMDROPDOWN' } as const
+  return { ...paragraph(''), children: [{ id: id('f'), ...kind, formField, children: [] }] }
+}
 const table = (...rows: readonly string[][]): TableBlock => ({
   id: id('t'),
   type: 'table',
@@ -127,6 +132,13 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
     documentOf(listed('decimal', 'lowerLetter')),
     ['format modify: [] []'],
   ],
+  [
+    'another choice in an older form',
+    documentOf(choosing('Cash')),
+    documentOf(choosing('Voucher')),
+    ['text modify: [] []'],
+  ],
+  ['the same choice in an older form', documentOf(choosing('Cash')), documentOf(choosing('Cash')), []],
   ['an empty line', documentOf('One', 'Two'), documentOf('One', '', 'Two'), ['paragraph insert: [] []']],
   [
     'a cell of a table',

@@ -1,9 +1,11 @@
 import {
   type FieldNode,
+  formSignText,
   type InlineNode,
   inlineNodeLength,
   inlineText,
   isDeletion,
+  isFormSign,
   OBJECT_CHARACTER,
 } from '@/word/model'
 import { matchSequences } from './match-sequences'
@@ -69,8 +71,10 @@ export class Tokenizer {
     return tokens
   }
 
-  private fieldKey({ fieldType, children }: FieldNode): string {
-    const result = this.scope.fields && !PAGE_NUMBERS.has(fieldType) ? inlineText(children) : ''
+  private fieldKey(field: FieldNode): string {
+    const { fieldType, children } = field
+    const shown = isFormSign(field) ? formSignText(field) : inlineText(children)
+    const result = this.scope.fields && !PAGE_NUMBERS.has(fieldType) ? shown : ''
     return `\u0000${fieldType} ${result}`
   }
 

@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { createParagraph, type ParagraphBlock, type TableBlock, type WordBlock, type WordDocument } from '@/word/model'
+import {
+  blocksToHtml,
+  blocksToMarkdown,
+  createParagraph,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import { body, ids, openDocument, outline, run, texts } from '../document.fixture'
 import { createPackage } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
@@ -149,6 +157,20 @@ test('documents leave as pages, texts and Markdown', () => {
   expect(written('text')).toBe('A < b\n1)\titem\n2)\titem\n\n[1] Note\n')
   expect(written('markdown')).toBe('A[^1] \\< b\n\n1. item\n2. item\n\n[^1]: Note\n')
   expect(written('html')).toMatch(/<ol><li style="list-style-type:&quot;1\) &quot;">.*item.*<\/li><li/)
+})
+
+test('what was ticked and chosen in an older form leaves with it', () => {
+  const field = (kind: string, data: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r>` +
+    `<w:r><w:instrText> ${kind} </w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`
+  const box = field('FORMCHECKBOX', '<w:checkBox><w:default w:val="1"/></w:checkBox>')
+  const entries = ['Cash', 'Voucher'].map((name) => `<w:listEntry w:val="${name}"/>`).join('')
+  const list = field('FORMDROPDOWN', `<w:ddList><w:result w:val="1"/>${entries}</w:ddList>`)
+  const { document } = openDocument({ body: `<w:p>${box}<w:r><w:t xml:space="preserve"> by </w:t></w:r>${list}</w:p>` })
+  expect(documentAsText(document)).toBe('☒ by Voucher\n')
+  expect(documentAsHtml(document)).toContain('☒ by Voucher')
+  expect(blocksToHtml(document.blocks)).toContain('☒ by Voucher')
+  expect(blocksToMarkdown(document.blocks)).toBe('☒ by Voucher')
 })
 
 test('Arabic paragraphs, lists and tables of a page run from right to left', () => {

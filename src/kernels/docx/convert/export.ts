@@ -5,9 +5,11 @@ import {
   childrenOf,
   colorCss,
   countNotes,
+  formSignText,
   headingLevelOf,
   type InlineNode,
   isDeletion,
+  isFormSign,
   type NoteNumberOf,
   type ParagraphBlock,
   type ParagraphFormat,
@@ -43,12 +45,11 @@ function shownParagraph(styles: WordDocument['styles'], block: ParagraphBlock): 
         isHidden = true
         return []
       }
+      if (isFormSign(node)) return [{ id: node.id, type: 'text', text: formSignText(node), format: {} }]
       return 'children' in node ? [{ ...node, children: shown(node.children) } as InlineNode] : [node]
     })
-  const children = shown(block.children)
-  if (!isHidden) return block
-  const paragraph = { ...block, children }
-  return paragraphText(paragraph) ? paragraph : undefined
+  const paragraph = { ...block, children: shown(block.children) }
+  return isHidden && !paragraphText(paragraph) ? undefined : paragraph
 }
 
 function textLines(styles: WordDocument['styles'], block: WordBlock): string[] {
@@ -260,6 +261,7 @@ class PageWriter {
         return `<sup><a href="#${escapeHtml(id)}">${escapeHtml(number)}</a></sup>`
       }
       default: {
+        if (isFormSign(node)) return escapeHtml(formSignText(node))
         const content = isDeletion(node) ? '' : this.nodes(childrenOf(node) ?? [], inherited, around)
         const target = linkTargetOf(node)
         return target && content ? `<a href="${escapeHtml(target)}">${content}</a>` : content

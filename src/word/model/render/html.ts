@@ -12,7 +12,14 @@ import { presetBorders } from '../looks/table-lines'
 import { resolveTableStyle, type StyledCell, styledCell } from '../looks/table-style'
 import type { CellBorder, ParagraphBlock, ParagraphNumbering, TableBlock, WordBlock } from '../records/block'
 import type { TextFormat } from '../records/format'
-import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
+import {
+  childrenOf,
+  formSignText,
+  isDeletion,
+  isFormSign,
+  type HyperlinkNode,
+  type InlineNode,
+} from '../records/inline'
 import type { WordTableStyle } from '../records/style'
 import { pointsText, tableCellGrid, type TableGridEntry, twipsOf } from '../structure'
 import { drawingWords, inlinePlainText } from '../text/text'
@@ -158,6 +165,7 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
     case 'endnoteReference':
       return '<sup>[Endnote]</sup>'
     default: {
+      if (isFormSign(node)) return escapeHtml(formSignText(node))
       const words = isDeletion(node) ? '' : inlinesToHtml(childrenOf(node) ?? [])
       const target = linkTargetOf(node)
       return target && words ? `<a href="${escapeHtml(target)}">${words}</a>` : words

@@ -1,5 +1,5 @@
 import type { WordBlock } from '../records/block'
-import { childrenOf, isDeletion, type InlineNode } from '../records/inline'
+import { childrenOf, formSignText, isDeletion, isFormSign, type InlineNode } from '../records/inline'
 import { linkTargetOf, safeLinkTarget } from './html'
 
 export const escapeMarkdown = (text: string) => text.replace(/[\\`*_[\]<>#|~]/g, '\\$&')
@@ -27,6 +27,7 @@ function inlineToMarkdown(node: InlineNode): string {
     case 'hyperlink':
       return `[${inlinesToMarkdown(node.children)}](${safeLinkTarget(node) ?? '#'})`
     default: {
+      if (isFormSign(node)) return escapeMarkdown(formSignText(node))
       const words = isDeletion(node) ? '' : inlinesToMarkdown(childrenOf(node) ?? [])
       const target = linkTargetOf(node)
       return target && words ? `[${words}](${target})` : words
