@@ -3,11 +3,12 @@ import {
   type FieldNode,
   FieldResults,
   fieldTypeOf,
+  formulaOf,
   inlinePlainText,
   isFormOnly,
   isFormText,
+  namesBookmarks,
   parseFieldInstruction,
-  parseFormula,
   walkInlineNodes,
 } from '@/word/model'
 import type { BodyDifference } from './difference'
@@ -24,20 +25,21 @@ function answerNames(blocks: BodyDifference['blocks']): ReadonlySet<string> {
 }
 
 /**
- * In a protected form nobody can update the sums of a table, or places that repeat an answer: they follow what is filled in. Answers whether one did. What
- * changes keeps its ids, so that all participants have the same.
+ * In a protected form nobody can update sums, or places that repeat an answer: they follow what is filled in. Answers
+ * whether one did. What changes keeps its ids, so that all participants have the same.
  */
 export function updateFormSums(edit: DocumentEdit, { blocks }: BodyDifference): boolean {
   if (!isFormOnly({ documentProtection: edit.get('documentProtection') })) return false
   const formulas: FieldNode[] = []
   walkInlineNodes(blocks, (node) => {
-    if (node.type === 'field' && !node.locked && parseFormula(node.instruction)) formulas.push(node)
+    if (node.type === 'field' && !node.locked && formulaOf(node)) formulas.push(node)
   })
   const names = answerNames(blocks)
   if (names.size > 0)
     walkInlineNodes(edit.blocks.blocks, (node) => {
-      if (node.type !== 'field' || node.locked || fieldTypeOf(node) !== 'REF') return
-      if (names.has(parseFieldInstruction(node.instruction).target ?? '')) formulas.push(node)
+      if (node.type !== 'field' || node.locked || formulas.includes(node)) return
+      const repeats = fieldTypeOf(node) === 'REF' && names.has(parseFieldInstruction(node.instruction).target ?? '')
+      if (repeats || namesBookmarks(node)) formulas.push(node)
     })
   if (formulas.length === 0) return false
   const results = new FieldResults(edit.document)

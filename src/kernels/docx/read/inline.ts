@@ -673,7 +673,10 @@ function readFormField(data: XmlElement): FormField {
   const size = numberOf(valueOf(box, 'w:size'))
   const list = childOf(data, 'w:ddList')
   const chosen = numberOf(valueOf(list, 'w:result') ?? valueOf(list, 'w:default')) ?? 0
-  const maxLength = numberOf(valueOf(childOf(data, 'w:textInput'), 'w:maxLength'))
+  const text = childOf(data, 'w:textInput')
+  const maxLength = numberOf(valueOf(text, 'w:maxLength'))
+  const code = valueOf(text, 'w:type') === 'calculated' ? valueOf(text, 'w:default') : undefined
+  const format = valueOf(text, 'w:format')
   const choices = list && childrenNamed(list, 'w:listEntry').map(({ attributes }) => attributes['w:val'] ?? '')
   return {
     ...(name !== undefined && { name }),
@@ -688,5 +691,6 @@ function readFormField(data: XmlElement): FormField {
     ...(choices && { choice: choices[chosen] ?? '', choices }),
     // Files say 0 for any number, too.
     ...(maxLength && { maxLength }),
+    ...(code && { formula: format ? `${code} \\# "${format}"` : code }),
   }
 }

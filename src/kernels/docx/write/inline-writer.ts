@@ -11,6 +11,7 @@ import {
   inlineText,
   isBesideText,
   type ObjectPlacement,
+  parseFormula,
   type RevisionNode,
   type TextFormat,
   type TextNode,
@@ -480,16 +481,25 @@ function withChoice(code: string, field: FormField = {}): string {
   )
 }
 
+function writeTextInput({ maxLength, formula }: FormField): string {
+  const { expression, picture } = parseFormula(formula) ?? {}
+  const parts = [
+    expression !== undefined &&
+      tag('w:type', { 'w:val': 'calculated' }) + tag('w:default', { 'w:val': `=${expression}` }),
+    maxLength !== undefined && tag('w:maxLength', { 'w:val': maxLength }),
+    picture !== undefined && tag('w:format', { 'w:val': picture }),
+  ].filter((part) => part !== false)
+  return parts.length > 0 ? `<w:textInput>${parts.join('')}</w:textInput>` : ''
+}
+
 function writeFormField(field: FormField): string {
-  const { name, enabled, checkBox, choice, choices = choice === undefined ? undefined : [choice], maxLength } = field
+  const { name, enabled, checkBox, choice, choices = choice === undefined ? undefined : [choice] } = field
   const box = checkBox
     ? `<w:checkBox>${checkBox.sizeHalfPoints === undefined ? '<w:sizeAuto/>' : tag('w:size', { 'w:val': checkBox.sizeHalfPoints })}` +
       `${tag('w:default', { 'w:val': checkBox.defaultChecked ?? false })}${tag('w:checked', { 'w:val': checkBox.checked ?? false })}</w:checkBox>`
     : choices
       ? `<w:ddList>${tag('w:result', { 'w:val': chosenPlace(field) })}${choices.map((one) => tag('w:listEntry', { 'w:val': one })).join('')}</w:ddList>`
-      : maxLength === undefined
-        ? ''
-        : `<w:textInput>${tag('w:maxLength', { 'w:val': maxLength })}</w:textInput>`
+      : writeTextInput(field)
   const title = `<w:name w:val="${attributeText(name ?? '')}"/>`
   return `<w:ffData>${title}${enabled === false ? '<w:enabled w:val="0"/>' : '<w:enabled/>'}<w:calcOnExit w:val="0"/>${box}</w:ffData>`
 }

@@ -423,6 +423,22 @@ test('a text of an older form takes its length along when it is copied', () => {
   expect(fields.map(({ formField }) => formField?.maxLength)).toEqual([7, 7])
 })
 
+test('what an older form calculates follows its answers, and stays calculated when it is copied', () => {
+  const mark = (type: string, inner = '') => `<w:r><w:fldChar w:fldCharType="${type}">${inner}</w:fldChar></w:r>`
+  const text = (name: string, words: string, input = '') =>
+    `<w:bookmarkStart w:id="1" w:name="${name}"/>` +
+    mark('begin', `<w:ffData><w:name w:val="${name}"/><w:enabled/><w:textInput>${input}</w:textInput></w:ffData>`) +
+    `<w:r><w:instrText> FORMTEXT </w:instrText></w:r>${mark('separate')}<w:r><w:t>${words}</w:t></w:r>${mark('end')}` +
+    '<w:bookmarkEnd w:id="1"/>'
+  const sum = '<w:type w:val="calculated"/><w:default w:val="=Nights*4.5"/><w:format w:val="0.00"/>'
+  const kernel = openDocument(body(`<w:p>${text('Nights', '2')}</w:p><w:p>${text('Pay', '0.00', sum)}</w:p>`))
+  const [nights, pay] = ids(kernel)
+  run(kernel, { type: 'document.blocks.copy', blockIds: [pay!], afterBlockId: pay! })
+  run(kernel, { type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } })
+  run(kernel, { type: 'text.insert', at: { blockId: nights!, offset: 1 }, text: '0' })
+  expect(texts(saved(kernel))).toEqual(['20', '90.00', '90.00'])
+})
+
 test('columns that follow each other to the left are saved so', () => {
   const kernel = openDocument(body('One'))
   const [section] = kernel.document.sections

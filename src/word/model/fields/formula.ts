@@ -1,4 +1,5 @@
 import { fixedDecimals } from '@/text/numbers'
+import type { FieldNode } from '../records/inline'
 
 /*
  * Formulas in tables, such as `= SUM(ABOVE) \# "#,##0.00 €"`. How numbers are written follows from the samples at hand:
@@ -17,6 +18,9 @@ export function parseFormula(instruction: string | undefined): Formula | undefin
   const picture = /\\#\s*(?:"([^"]*)"|(\S+))/.exec(switches)
   return { expression: expression.trim(), ...(picture && { picture: picture[1] ?? picture[2]! }) }
 }
+
+/** The formula of a field, also of a text in an older form. */
+export const formulaOf = ({ instruction, formField }: FieldNode) => parseFormula(formField?.formula ?? instruction)
 
 /** What begins the decimals. The other sign parts thousands. */
 export type DecimalSign = '.' | ','
@@ -65,7 +69,7 @@ export function numberOf(text: string, decimal: DecimalSign): number | undefined
   return /[-−(]/.test(before) ? -value : value
 }
 
-/** The numbers of the cells that a reference names ("ABOVE", "B2", "B2:C4"); nothing for one that names none. */
+/** The numbers of what a reference names ("ABOVE", "B2", "B2:C4", a bookmark); nothing for one that names nothing. */
 export type CellNumbers = (reference: string) => readonly number[] | undefined
 
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
@@ -85,7 +89,10 @@ const FUNCTIONS: Readonly<Record<string, (values: readonly number[]) => number>>
 /** Nothing for what isn't known here: then a field keeps its result. */
 export function evaluateFormula(expression: string, cells: CellNumbers, decimal: DecimalSign): number | undefined {
   const number = decimal === ',' ? String.raw`\d+(?:,\d+)?` : String.raw`\d+(?:\.\d+)?`
-  const pattern = new RegExp(String.raw`\s*(?:(${number})|([a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?)|([a-z]+)|(\S))`, 'iy')
+  const pattern = new RegExp(
+    String.raw`\s*(?:(${number})|([a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?(?![\p{L}\d_]))|([\p{L}_][\p{L}\d_]*)|(\S))`,
+    'iuy',
+  )
   const tokens: RegExpExecArray[] = []
   for (let token = pattern.exec(expression); token; token = pattern.exec(expression)) tokens.push(token)
   let at = 0
@@ -96,7 +103,7 @@ export function evaluateFormula(expression: string, cells: CellNumbers, decimal:
 
   function values(): readonly number[] {
     const [, , range, name] = tokens[at] ?? []
-    const isWhole = range?.includes(':') || (name && tokens[at + 1]?.[4] !== '(')
+    const isWhole = range?.includes(':') || (name && /^[;,)]$/.test(tokens[at + 1]?.[4] ?? ')'))
     if (!isWhole) return [sums()]
     at++
     return cells((range ?? name)!.toUpperCase()) ?? [Number.NaN]
@@ -110,8 +117,10 @@ export function evaluateFormula(expression: string, cells: CellNumbers, decimal:
     const [, digits, cell, name] = tokens[at++] ?? []
     if (digits !== undefined) return Number(digits.replace(',', '.')) / (takes('%') ? 100 : 1)
     if (cell !== undefined) return sum(cells(cell.toUpperCase()) ?? [Number.NaN])
-    const run = FUNCTIONS[name?.toUpperCase() ?? '']
-    if (!run || !takes('(')) return Number.NaN
+    if (name === undefined) return Number.NaN
+    if (!takes('(')) return sum(cells(name.toUpperCase()) ?? [Number.NaN])
+    const run = FUNCTIONS[name.toUpperCase()]
+    if (!run) return Number.NaN
     const given = [...values()]
     while (takes(';', ',')) given.push(...values())
     return takes(')') ? run(given) : Number.NaN

@@ -245,6 +245,8 @@ export interface FormField {
   readonly choices?: readonly string[]
   /** How many letters fit into a text; any number when absent. */
   readonly maxLength?: number
+  /** The code of a text that nobody types, such as `=Nights*Price \# "0.00"`. */
+  readonly formula?: string
 }
 
 /** A field; its children are the result that is shown. */
@@ -324,7 +326,8 @@ export const isFormText = (node: InlineNode): node is FieldNode =>
   node.type === 'field' &&
   node.fieldType === 'FORMTEXT' &&
   node.formField !== undefined &&
-  node.formField.enabled !== false
+  node.formField.enabled !== false &&
+  node.formField.formula === undefined
 
 /** A list of choices to fill in, as older forms have them. */
 export const isFormList = (node: InlineNode): node is FieldNode =>

@@ -4,8 +4,8 @@ import type { WordDocument } from '../records/document'
 import { documentPropertyName } from '../document-properties'
 import {
   fieldTypeOf,
+  formulaOf,
   parseFieldInstruction,
-  parseFormula,
   parseSeqInstruction,
   type SequenceNumberFormat,
 } from '../fields'
@@ -104,7 +104,7 @@ export class FieldResults {
 
   /** Nothing for a field whose result this can't tell. */
   of(field: FieldNode): FieldResult | undefined {
-    if (parseFormula(field.instruction)) {
+    if (formulaOf(field)) {
       this.formulas ??= new TableFormulas(this.document)
       const text = this.formulas.resultOf(field, this.places.get(field.id)?.paragraph.id)
       return text === undefined ? undefined : { text }

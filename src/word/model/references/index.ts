@@ -15,4 +15,11 @@ export { type CutLines, cutLinesOf, withLinesBack } from './cut-lines'
 export { type FieldResult, FieldResults } from './field-results'
 export { linkAt, type LinkHere } from './link'
 export * from './reference-target'
-export { type CellIndexes, cellIndexesOf, holdsFormulas, withMovedFormulas, withSameReferences } from './table-formulas'
+export {
+  type CellIndexes,
+  cellIndexesOf,
+  holdsFormulas,
+  namesBookmarks,
+  withMovedFormulas,
+  withSameReferences,
+} from './table-formulas'

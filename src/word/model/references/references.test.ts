@@ -210,6 +210,25 @@ it('adds up the rows above that are filled in, as far as a heading or a gap', ()
   expect(new FieldResults(documentOf([{ id: 'table', type: 'table', rows }])).of(sum)?.text).toBe('19')
 })
 
+it('counts with answers of a form by the names of their bookmarks, also outside of tables', () => {
+  const answer = (name: string, words: string): InlineNode => ({
+    id: id(),
+    type: 'bookmark',
+    name,
+    children: [text(words)],
+  })
+  const formula = (code: string) => field(`=${code} \\# "0.00"`, '0')
+  const net = formula('Nights*Text2')
+  const total = formula('ROUND(net*1.2, 1)')
+  const shifted = { ...field('= -1', '4'), instructionFields: [field('PAGE', '5')] }
+  const netMark: InlineNode = { id: id(), type: 'bookmark', name: 'Net', children: [net] }
+  const document = documentOf([
+    paragraph(id(), answer('Nights', '12'), answer('Text2', '5.25'), netMark, total, shifted),
+  ])
+  const results = new FieldResults(document)
+  expect([total, net, shifted].map((one) => results.of(one)?.text)).toEqual(['75.60', '63.00', undefined])
+})
+
 it('adds up the answers of a form, whichever are missing', () => {
   const sum = field('=SUM(ABOVE)', '0')
   const column = ['Hours', '40', '1 to 9', '7', '', 'none', '12']

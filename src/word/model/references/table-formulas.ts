@@ -2,6 +2,7 @@ import {
   type DecimalSign,
   decimalSignOf,
   evaluateFormula,
+  formulaOf,
   numberOf,
   parseFormula,
   pictureLike,
@@ -20,6 +21,8 @@ interface Place {
   readonly grid: readonly TableGridEntry[]
 }
 
+type ParagraphPiece = Pick<ParagraphBlock, 'id' | 'children'>
+
 const STEPS: Readonly<Record<string, readonly [down: number, right: number]>> = {
   ABOVE: [-1, 0],
   BELOW: [1, 0],
@@ -27,13 +30,14 @@ const STEPS: Readonly<Record<string, readonly [down: number, right: number]>> = 
   RIGHT: [0, 1],
 }
 
-/** What the formulas of tables come to. */
+/** What formulas come to: those of tables, and those that name answers of a form by their bookmarks. */
 export class TableFormulas {
   /** Where paragraphs stand, by their ids. */
   private readonly places = new Map<string, Place>()
   private readonly results = new Map<string, string | undefined>()
   /** Nodes and blocks to fill in, and whether they still ask. */
   private readonly questions: ReadonlyMap<string, boolean>
+  private bookmarks: ReadonlyMap<string, readonly ParagraphPiece[]> | undefined
 
   constructor(private readonly document: WordDocument) {
     this.questions = new Map(
@@ -50,9 +54,10 @@ export class TableFormulas {
 
   /** Nothing for a formula that can't be told, such as one that counts itself. */
   resultOf(field: FieldNode, paragraphId: string | undefined): string | undefined {
-    const formula = parseFormula(field.instruction)
+    const formula = formulaOf(field)
     const place = this.places.get(paragraphId ?? '')
-    if (!formula || !place) return undefined
+    // Only layout knows the pages that some count with.
+    if (!formula || field.instructionFields?.length) return undefined
     if (this.results.has(field.id)) return this.results.get(field.id)
     this.results.set(field.id, undefined)
     const { expression, picture } = formula
@@ -66,11 +71,11 @@ export class TableFormulas {
     return text
   }
 
-  private decimalSign({ grid }: Place, picture: string, shown: string): DecimalSign {
+  private decimalSign(place: Place | undefined, picture: string, shown: string): DecimalSign {
     const samples = function* (textOf: (cell: TableGridEntry) => string) {
       yield picture
       yield shown
-      for (const cell of grid) yield textOf(cell)
+      for (const cell of place?.grid ?? []) yield textOf(cell)
     }
     const plain = ({ cell }: TableGridEntry) =>
       paragraphsOf(cell)
@@ -82,16 +87,35 @@ export class TableFormulas {
   /** What a cell says: with the formulas in it as they come out now, without what was struck out or is still asked. */
   private textOf({ cell }: TableGridEntry): string {
     return paragraphsOf(cell)
-      .map(({ id, children }) => {
-        if (this.questions.get(id)) return ''
-        const visit = (node: InlineNode): string => {
-          if (isDeletion(node) || this.questions.get(node.id)) return ''
-          const result = node.type === 'field' ? this.resultOf(node, id) : undefined
-          return result ?? childrenOf(node)?.map(visit).join('') ?? inlinePlainText([node])
-        }
-        return children.map(visit).join('')
-      })
+      .map((paragraph) => this.textIn(paragraph))
       .join(' ')
+  }
+
+  private textIn({ id, children }: ParagraphPiece): string {
+    if (this.questions.get(id)) return ''
+    const visit = (node: InlineNode): string => {
+      if (isDeletion(node) || this.questions.get(node.id)) return ''
+      const result = node.type === 'field' ? this.resultOf(node, id) : undefined
+      return result ?? childrenOf(node)?.map(visit).join('') ?? inlinePlainText([node])
+    }
+    return children.map(visit).join('')
+  }
+
+  /** Nothing where no bookmark has that name, in capitals. */
+  private bookmarkText(name: string): string | undefined {
+    if (!this.bookmarks) {
+      const pieces = new Map<string, ParagraphPiece[]>()
+      walkInlineNodes(this.document.blocks, (node, { id }) => {
+        if (node.type !== 'bookmark') return
+        const key = node.name.toUpperCase()
+        pieces.set(key, [...(pieces.get(key) ?? []), { id, children: node.children }])
+      })
+      this.bookmarks = pieces
+    }
+    return this.bookmarks
+      .get(name)
+      ?.map((piece) => this.textIn(piece))
+      .join('')
   }
 
   /** In a form, whoever has no number leaves a field out or says why in words, and doesn't end a list with it. */
@@ -103,13 +127,17 @@ export class TableFormulas {
     })
   }
 
-  private numbers(reference: string, { cell, grid }: Place, decimal: DecimalSign, named: string[]) {
-    const numberIn = (one: TableGridEntry) => {
-      const text = this.textOf(one)
+  private numbers(reference: string, place: Place | undefined, decimal: DecimalSign, named: string[]) {
+    const numberOfText = (text: string) => {
       const value = numberOf(text, decimal)
       if (value !== undefined) named.push(text)
       return value
     }
+    const marked = place && (STEPS[reference] || cellIndexes(reference)) ? undefined : this.bookmarkText(reference)
+    if (marked !== undefined) return [numberOfText(marked) ?? 0]
+    if (!place) return undefined
+    const { cell, grid } = place
+    const numberIn = (one: TableGridEntry) => numberOfText(this.textOf(one))
     const step = STEPS[reference]
     if (step) {
       const [down, right] = step
@@ -185,6 +213,12 @@ export function placesOf(rows: readonly (readonly string[])[]): ReadonlyMap<stri
 
 export const isFormula = (node: InlineNode): node is FieldNode =>
   node.type === 'field' && parseFormula(node.instruction) !== undefined
+
+/** Whether a formula counts with more than numbers and cells, as `=Nights*Price` does. */
+export function namesBookmarks(field: FieldNode): boolean {
+  const names = formulaOf(field)?.expression.match(/[\p{L}_][\p{L}\d_]*(?!\s*\(|[\p{L}\d_])/gu) ?? []
+  return names.some((name) => !STEPS[name.toUpperCase()] && !cellIndexes(name.toUpperCase()))
+}
 
 export function holdsFormulas(blocks: readonly WordBlock[]): boolean {
   let found = false
