@@ -258,6 +258,7 @@ function isWhole({ elements, widthPx = 160, heightPx = 80 }: DrawingNode): boole
 interface Pictured {
   readonly assetId?: string
   readonly relationshipId?: string
+  readonly svgRelationshipId?: string
   readonly partPath?: string
   readonly src?: string
 }
@@ -274,6 +275,27 @@ function embed(part: PartWriter, { assetId, relationshipId, partPath, src }: Pic
   return src?.startsWith('data:') ? part.relate('image', media.partOfData(src)) : relationshipId
 }
 
+/** The relationship to the drawing that a picture of pixels stands for. */
+function embedDrawing(part: PartWriter, { assetId, svgRelationshipId, partPath }: Pictured): string | undefined {
+  const drawing = assetId === undefined ? undefined : part.save.media.drawingOf(assetId)
+  if (drawing !== undefined) return part.relate('image', drawing)
+  const isOwn = assetId === undefined && (partPath === undefined || partPath === part.path)
+  return isOwn && svgRelationshipId !== undefined && part.target(svgRelationshipId) !== undefined
+    ? svgRelationshipId
+    : undefined
+}
+
+/** Programs that know no drawings show the pixels. */
+function writeBlip(part: PartWriter, picture: Pictured): string {
+  const drawing = embedDrawing(part, picture)
+  const pixels = attributes({ 'r:embed': embed(part, picture) ?? '' })
+  if (drawing === undefined) return `<a:blip${pixels}/>`
+  return (
+    `<a:blip${pixels}><a:extLst><a:ext uri="{96DAC541-7B7A-43D3-8B79-37D633B846F1}">` +
+    `<asvg:svgBlip${declaredPrefixes('asvg')}${attributes({ 'r:embed': drawing })}/></a:ext></a:extLst></a:blip>`
+  )
+}
+
 function writePicture(part: PartWriter, node: PictureNode, names: Names): string {
   const { crop, rotation, flipH, flipV, widthPx = 240, heightPx = 150 } = node
   const cut = crop
@@ -288,7 +310,7 @@ function writePicture(part: PartWriter, node: PictureNode, names: Names): string
   return (
     `<a:graphic><a:graphicData uri="${names.picture}"><pic:pic xmlns:pic="${names.picture}">` +
     `<pic:nvPicPr>${tag('pic:cNvPr', { id: 0, name: node.name ?? 'Picture', descr: node.altText })}<pic:cNvPicPr/></pic:nvPicPr>` +
-    `<pic:blipFill>${tag('a:blip', { 'r:embed': embed(part, node) ?? '' })}${cut}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
+    `<pic:blipFill>${writeBlip(part, node)}${cut}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
     `<pic:spPr><a:xfrm${turned}><a:off x="0" y="0"/><a:ext cx="${emu(widthPx)}" cy="${emu(heightPx)}"/></a:xfrm>` +
     '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic>'
   )
@@ -353,5 +375,5 @@ function writeElement(
 ): string {
   const source = sourceOf(part, element, before)
   if (element.kind !== 'image') return writeShape(part, element, names.shape, source, numbers)
-  return writePictureElement(part, element, names.picture, () => embed(part, element), source, numbers)
+  return writePictureElement(part, element, names.picture, () => writeBlip(part, element), source, numbers)
 }

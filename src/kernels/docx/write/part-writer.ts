@@ -93,7 +93,10 @@ export interface SaveContext {
   isDirty(block: WordBlock): boolean
   /** Bytes that commands brought, by asset id, stored in the package when a part first needs them. */
   readonly media: {
+    /** Of a drawing, the part with its pixels. */
     partOf(assetId: string): string
+    /** The part of a drawing that has pixels, too. */
+    drawingOf(assetId: string): string | undefined
     partOfData(url: string): string
     /** The part of another program's file, and the kind of relationship that leads to it. */
     embeddingOf(assetId: string): { readonly path: string; readonly kind: 'package' | 'oleObject' }

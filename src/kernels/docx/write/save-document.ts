@@ -51,7 +51,11 @@ export interface MediaSource {
   readonly bytes: Uint8Array
   readonly mimeType: string
   readonly fileName?: string
+  readonly preview?: { readonly bytes: Uint8Array; readonly mimeType: string }
 }
+
+/** Drawings have pixels beside them in a document: many programs show nothing else. */
+const isDrawing = ({ mimeType, preview }: MediaSource) => mimeType === 'image/svg+xml' && preview !== undefined
 
 /** Writes one document again and again. Parts that say the same are copied as they were packed. */
 export class DocumentSaver {
@@ -329,7 +333,15 @@ export class DocumentSaver {
         return element && { element, source: found!.source }
       },
       media: {
-        partOf: (assetId) => this.storeMedia(editor, assetId, () => this.media(assetId)),
+        partOf: (assetId) =>
+          this.storeMedia(editor, assetId, () => {
+            const found = this.media(assetId)
+            return found && isDrawing(found) ? found.preview : found
+          }),
+        drawingOf: (assetId) => {
+          const found = this.media(assetId)
+          return found && isDrawing(found) ? this.storeMedia(editor, `drawing ${assetId}`, () => found) : undefined
+        },
         partOfData: (url) => this.storeMedia(editor, url, () => dataOf(url)),
         embeddingOf: (assetId) => this.storeEmbedding(editor, assetId),
       },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { finish } from '@/kernels/frame'
 import { assertOfficePackageIntegrity, OpenXmlPackage, PackageEditor, readZip } from '@/ooxml'
-import type { DocxCommand, WordComment, WordDocument } from '@/word/model'
+import { type DocxCommand, paragraphsOf, type PictureNode, type WordComment, type WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 import { auditReview } from './review-audit'
@@ -356,4 +356,29 @@ test('comments that two people write in their copies have names of their own', (
     return finish(kernel.saveInSteps()).commentIdentities[0]!.durableId
   })
   expect(names[0]).not.toBe(names[1])
+})
+
+test('a drawing is saved with its pixels, which other programs show, also after its size has changed', () => {
+  const kernel = openDocument(body('One'))
+  const preview = { bytes: Uint8Array.of(7), mimeType: 'image/png' }
+  kernel.registerMedia('logo', {
+    bytes: Uint8Array.of(1),
+    mimeType: 'image/svg+xml',
+    size: { width: 40, height: 20 },
+    preview,
+  })
+  run(kernel, { type: 'picture.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, assetId: 'logo' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  const picture = paragraphsOf(again.document)[0]!.children.find((node) => node.type === 'inlinePicture') as PictureNode
+  run(again, { type: 'picture.format', pictureId: picture.id, format: { widthPx: 80, heightPx: 40 } })
+  for (const file of [kernel.save(), again.save()]) {
+    const pack = new OpenXmlPackage(file)
+    const [, pixels, drawing] = /<a:blip r:embed="(\w+)">.*<asvg:svgBlip[^>]* r:embed="(\w+)"/.exec(
+      pack.load('word/document.xml')!,
+    )!
+    const pathOf = (wanted?: string) =>
+      pack.loadRelationships('word/document.xml').find(({ id }) => id === wanted)?.partPath
+    expect([pathOf(pixels), pathOf(drawing)]).toEqual(['word/media/image1.png', 'word/media/image1.svg'])
+  }
 })

@@ -297,12 +297,12 @@ export function writeShape(
   )
 }
 
-/** A picture among shapes. `embed` gives the relationship to its bytes. */
+/** A picture among shapes. `writeBlip` gives the markup that leads to its bytes. */
 export function writePictureElement(
   part: PartWriter,
   element: WordDrawingElement,
   namespace: string,
-  embed: () => string | undefined,
+  writeBlip: () => string,
   source?: ShapeSource,
   numbers?: ShapeNumbers,
 ): string {
@@ -312,7 +312,7 @@ export function writePictureElement(
   const isSame = fill && known && saysTheSame(members(element), members(known.value))
   const picture = isSame
     ? sourceText(known, fill)
-    : `<pic:blipFill>${tag('a:blip', { 'r:embed': embed() ?? '' })}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>`
+    : `<pic:blipFill>${writeBlip()}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>`
   const frame = local(known?.element, 'nvPicPr')
   const facts = names(part, element, known && frame && { ...known, element: frame }, 'pic:cNvPr', numbers)
   const locks = element.locked ? `<pic:cNvPicPr>${tag('a:picLocks', LOCKED)}</pic:cNvPicPr>` : '<pic:cNvPicPr/>'

@@ -49,7 +49,11 @@ function pixelsOf(length: string | null): number | undefined {
   return number === undefined ? undefined : Number(number) * PIXELS[unit]!
 }
 
-/** A drawing as pixels, for programs that show no drawings. */
+/** Pixels for each one of the page, so that drawings are sharp on paper, as long as no side gets more than the most. */
+const DENSITY = 3
+const MOST_PIXELS = 4096
+
+/** A drawing as pixels, for PDFs and programs that show no drawings. */
 export async function svgToPng(svg: Blob, size: { readonly width: number; readonly height: number }): Promise<Blob> {
   if (typeof document === 'undefined' || typeof Image === 'undefined') {
     const message = 'SVG registration requires a canvas to produce its PNG compatibility preview.'
@@ -59,8 +63,9 @@ export async function svgToPng(svg: Blob, size: { readonly width: number; readon
   image.src = await svgSource(svg)
   await image.decode()
   const canvas = document.createElement('canvas')
-  canvas.width = Math.ceil(size.width)
-  canvas.height = Math.ceil(size.height)
+  const density = Math.min(DENSITY, Math.max(1, MOST_PIXELS / Math.max(size.width, size.height)))
+  canvas.width = Math.ceil(size.width * density)
+  canvas.height = Math.ceil(size.height * density)
   const context = canvas.getContext('2d')
   if (!context) throw new WordEditorError('NotSupported', 'SVG preview canvas is unavailable.')
   context.drawImage(image, 0, 0, canvas.width, canvas.height)
