@@ -4,11 +4,13 @@ import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import { createDrawingFindSource } from './find'
 
-test('words are replaced at every depth of a group', () => {
+test('words are replaced at every depth of a group, and in the fields of an outline', () => {
   const box = { x: 0, y: 0, width: 100, height: 50, zIndex: 0, kind: 'shape', shapeType: 'rect' } as const
   const shape = (id: string, text: string, ...children: object[]) =>
     ({ ...box, id, text, children }) as unknown as VsdxElement
-  const inner = shape('b', 'Old and old', shape('c', 'An old one'))
+  const field = { id: 'top', x: 0, y: 0, width: 9, height: 9, text: 'Old field' }
+  const geometry = { width: 9, height: 9, paths: [], textSlots: [field] }
+  const inner = { ...shape('b', 'Old and old', shape('c', 'An old one')), geometry } as VsdxElement
   let element = shape('a', 'Old', inner, shape('d', 'New'))
   const run = (actions: readonly VsdxAction[]) => {
     for (const action of actions)
@@ -17,9 +19,12 @@ test('words are replaced at every depth of a group', () => {
   }
   const drawing = { session: {}, pages: { value: [{ id: 1, name: 'Page', elements: [element] }] }, run }
   const source = createDrawingFindSource(drawing as unknown as DrawingBinding, {} as DrawingSelection)
-  expect(source.replaceAll!('old', 'new')).toBe(4)
+  expect(source.replaceAll!('old', 'new')).toBe(5)
   expect(element).toMatchObject({
     text: 'new',
-    children: [{ text: 'new and new', children: [{ text: 'An new one' }] }, { text: 'New' }],
+    children: [
+      { text: 'new and new', geometry: { textSlots: [{ text: 'new field' }] }, children: [{ text: 'An new one' }] },
+      { text: 'New' },
+    ],
   })
 })

@@ -3,7 +3,8 @@ import type { EditorFindSource, FindMatch } from '@/ui/tools'
 import type { VsdxAction, VsdxElement } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
-import { changesWithin, memberOf, textChanges, textOf } from './element-text'
+import { changesWithin, memberOf } from './element-text'
+import { textAt, textChangesAt } from './typed-texts'
 
 export interface DrawingMatch extends FindMatch {
   readonly pageId: number
@@ -11,6 +12,8 @@ export interface DrawingMatch extends FindMatch {
   readonly elementId: string
   /** What says it inside of a group. */
   readonly memberId?: string
+  /** The field of its outline that says it. */
+  readonly slotId?: string
   readonly text: string
   readonly start: number
   readonly end: number
@@ -33,11 +36,14 @@ export function createDrawingFindSource(
     const found: DrawingMatch[] = []
     for (const { id: pageId, name: pageName, elements } of drawing.pages.value) {
       const visit = (element: VsdxElement, top: VsdxElement) => {
-        const text = textOf(element)
-        for (const [start, end] of hitsIn(text, query)) {
-          const id = [pageId, top.id, element.id, start].join(':')
-          const member = element !== top && { memberId: element.id }
-          found.push({ id, pageId, pageName, elementId: top.id, ...member, text, start, end })
+        const fields = element.kind === 'shape' ? (element.geometry?.textSlots ?? []) : []
+        for (const slotId of [undefined, ...fields.map(({ id }) => id)]) {
+          const text = textAt(element, slotId)
+          for (const [start, end] of hitsIn(text, query)) {
+            const id = [pageId, top.id, element.id, slotId, start].join(':')
+            const place = { ...(element !== top && { memberId: element.id }), ...(slotId !== undefined && { slotId }) }
+            found.push({ id, pageId, pageName, elementId: top.id, ...place, text, start, end })
+          }
         }
         if (element.kind === 'shape') element.children?.forEach((child) => visit(child, top))
       }
@@ -50,17 +56,17 @@ export function createDrawingFindSource(
   function replace(matches: readonly DrawingMatch[], by: string): number {
     const places = new Map<string, DrawingMatch[]>()
     for (const match of matches) {
-      const place = [match.pageId, match.elementId, match.memberId].join(':')
+      const place = [match.pageId, match.elementId, match.memberId, match.slotId].join(':')
       places.set(place, [...(places.get(place) ?? []), match])
     }
     const changed = new Map<string, VsdxElement>()
     const actions = Array.from(places.values(), (here): VsdxAction => {
-      const { pageId, elementId, memberId, text } = here[0]!
+      const { pageId, elementId, memberId, slotId, text } = here[0]!
       const place = `${pageId}:${elementId}`
       const known = drawing.pages.value.find(({ id }) => id === pageId)!.elements.find(({ id }) => id === elementId)!
       const element = changed.get(place) ?? known
       const next = here.reduceRight((rest, { start, end }) => rest.slice(0, start) + by + rest.slice(end), text)
-      const changes = changesWithin(element, memberId, textChanges(memberOf(element, memberId)!.member, next))
+      const changes = changesWithin(element, memberId, textChangesAt(memberOf(element, memberId)!.member, next, slotId))
       changed.set(place, { ...element, ...changes } as VsdxElement)
       return { type: 'element.update', pageId, elementId, changes }
     })

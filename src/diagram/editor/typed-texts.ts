@@ -38,7 +38,7 @@ export function seenTextIn(pages: readonly VsdxPage[], place: TypingPlace): stri
   return isHidden ? undefined : textIn(pages, place)
 }
 
-function changesTo(target: VsdxElement, text: string, slotId: string | undefined): VsdxElementChanges {
+export function textChangesAt(target: VsdxElement, text: string, slotId?: string): VsdxElementChanges {
   if (slotId === undefined) return textChanges(target, text)
   const { geometry } = target as Extract<VsdxElement, { kind: 'shape' }>
   const textSlots = geometry!.textSlots!.map((slot) => (slot.id === slotId ? { ...slot, text } : slot))
@@ -67,7 +67,7 @@ export function useDrawingTexts(
       const { pageId, elementId, memberId, slotId } = place
       const before = sharing()?.latestEdit
       const element = elementAt(drawing.pages.value, place)!
-      const changes = changesWithin(element, memberId, changesTo(memberOf(element, memberId)!.member, text, slotId))
+      const changes = changesWithin(element, memberId, textChangesAt(memberOf(element, memberId)!.member, text, slotId))
       if (!drawing.run([{ type: 'element.update', pageId, elementId, changes }], { continuesStep, isLate }))
         return undefined
       const latest = sharing()?.latestEdit

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { validateVsdxAction, type VsdxConnector, type VsdxElement } from '../../model'
 import { TEXT_BOX } from '../new-elements'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
+import { toldOutside } from './told-outside'
 
 test('the label of a line goes to other editors as a box over the line', () => {
   const line = {
@@ -70,6 +71,29 @@ test('words below a shape go to other editors as a box below it, those inside st
   const [drawn, words] = sent({ left: -20, right: -20, top: 60, bottom: -20 })
   expect(drawn).not.toHaveProperty('text')
   expect(words).toMatchObject({ text: 'Ann', x: 72, width: 96, y: 110, height: 20, fill: 'none' })
+})
+
+test('parts with colours and words of their own go to other editors as shapes', () => {
+  const cell = (x: number, text: string) => ({ id: text, x: x + 1, y: 1, width: 8, height: 8, text })
+  const geometry = {
+    width: 20,
+    height: 10,
+    paths: [
+      { d: 'M 0 0 H 10 V 10 H 0 Z', fill: '#ff0000' },
+      { d: 'M 10 0 H 20 V 10 H 10 Z', fill: '#00ff00', noLine: true },
+    ],
+    textSlots: [cell(0, 'Strengths'), cell(10, 'Threats')],
+  }
+  const box = { x: 100, y: 50, width: 200, height: 100, zIndex: 1 }
+  const matrix = { ...box, id: 'a', sourceShapeId: 1, kind: 'shape', shapeType: 'SWOT', stroke: '#000000', geometry }
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [] }
+  const sent = (more: object) => officeDrawingOf([{ ...matrix, ...more } as VsdxElement], page).elements
+  expect(sent({})).toMatchObject([
+    { text: 'Strengths', fill: '#ff0000', stroke: '#000000', x: 100, y: 50, width: 100, height: 100 },
+    { text: 'Threats', fill: '#00ff00', stroke: 'none', x: 200, y: 50, width: 100, height: 100 },
+  ])
+  expect(sent({ rotation: 180 })).toMatchObject([{ x: 200 }, { x: 100, rotation: 180 }])
+  expect(toldOutside([matrix as VsdxElement]).plainText).toBe('Strengths\nThreats')
 })
 
 test('a new text box has no colours that other editors don’t know', () => {

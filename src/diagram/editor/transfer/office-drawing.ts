@@ -26,6 +26,7 @@ import {
 } from '../../model'
 import { writtenScript } from '@/text/equations'
 import { vsdxTextBounds } from '../../render'
+import { paintedParts } from './painted-parts'
 import { withWoundHoles } from './wound-holes'
 
 /** Elements of a page as every editor of the suite takes them. */
@@ -182,7 +183,17 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
   const beside = wordsBeside(element)
   const { text: _text, textRuns: _runs, ...wordless } = own
   const members = (children ?? []).flatMap((child) => portable(child, children!))
-  return [beside.length > 0 ? wordless : own, ...members, ...beside]
+  const drawn = beside.length > 0 ? wordless : own
+  const parts = paintedParts(drawn)
+  if (!parts) return [drawn, ...members, ...beside]
+  // Lines hold on to the whole.
+  const { sourceShapeId } = element
+  const isHeld = among.some(
+    (one) => one.kind === 'connector' && [one.fromShapeId, one.toShapeId].includes(sourceShapeId),
+  )
+  const { geometry: _outline, fillGradient: _gradient, ...frame } = wordless
+  const held = isHeld ? [{ ...frame, shapeType: 'rect', fill: 'none', stroke: 'none' }] : []
+  return [...held, ...parts, ...members, ...beside]
 }
 
 /** Line ends that files give by number, as the shared drawing names them. */

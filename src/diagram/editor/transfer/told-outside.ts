@@ -24,9 +24,13 @@ function asRead(elements: readonly VsdxElement[]): readonly VsdxElement[] {
   return inReadingOrder(rows.map((cells) => ({ ...seenBoundsOf(cells)!, cells }))).flatMap(({ cells }) => cells)
 }
 
-/** What an element says, with the members of a group. */
-const wordsOf = (element: VsdxElement): readonly string[] =>
-  element.kind === 'image' ? [] : [element.text?.trim() || [], asRead(element.children ?? []).map(wordsOf)].flat(3)
+/** What an element says, with the fields of its outline and the members of a group. */
+function wordsOf(element: VsdxElement): readonly string[] {
+  if (element.kind === 'image') return []
+  const fields = (element.kind === 'shape' && element.geometry?.textSlots) || []
+  const own = [element, ...fields].flatMap(({ text }) => text?.trim() || [])
+  return [...own, ...asRead(element.children ?? []).flatMap(wordsOf)]
+}
 
 const labelOf = (element: VsdxElement): string =>
   wordsOf(element).join('\n') || element.name || element.altText || element.kind
