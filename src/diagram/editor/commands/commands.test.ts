@@ -18,6 +18,7 @@ import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { connectorBetween, connectorFromGesture } from './connectors'
 import { parseVsdxCsv } from './csv'
 import { changeShape, patchSelection, patchTextFormat, selectedLength } from './formats'
+import { applyShapeStyle, shapeStyles } from './shape-styles'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { uncoveringPlace } from './free-place'
 import { inRoomOf } from './layout-room'
@@ -503,6 +504,18 @@ test('a text box grows with larger letters, a shape that is seen stays as it was
   expect(step.changes).toEqual({ textFormat: { fontSizePt: 24 } })
 })
 
+test('a style colours words that stand on the shape, also later ones, and not those below it', () => {
+  const run = vi.fn()
+  const step = shape(0, 0)
+  const elements = ref([step, { ...step, id: 'icon', textMargins: { left: -24, right: -24, top: 62, bottom: -22 } }])
+  const editor = { page: ref(pageOf(elements.value)), isReadOnly: ref(false), selection: { elements }, run }
+  const [, , , , , strong] = shapeStyles(new Map())
+  applyShapeStyle(editor as unknown as DiagramEditor, strong!)
+  const [filled, icon] = run.mock.lastCall![0]
+  expect(filled.changes).toMatchObject({ fill: strong!.fill, textFormat: { color: strong!.text } })
+  expect(icon.changes).toEqual({ fill: strong!.fill, stroke: strong!.stroke })
+})
+
 test('lines hold on to the outline of a shape that becomes another one', () => {
   const paper = shape(0, 0)
   const held = { fromShapeId: paper.sourceShapeId, fromConnectionPosition: { x: 0.5, y: 1 } }
@@ -511,8 +524,11 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   const selection = { elements: ref([paper]) }
   const page = ref(pageOf([paper, line]))
   const editor = { page, isReadOnly: ref(false), selection, run } as unknown as DiagramEditor
+  // Of a group, nothing would be seen.
+  selection.elements.value = [shape(300, 0, 50, 90, { children: [paper], fill: 'none', stroke: 'none' }), paper]
   changeShape(editor, 'flowChartDocument', 'Document')
-  const [changed, moved] = run.mock.lastCall![0]
+  const [changed, moved, ...rest] = run.mock.lastCall![0]
+  expect(rest).toEqual([])
   const [top, , bottom] = changed.changes.connectionPoints
   expect(top).toEqual({ x: 0.5, y: 0 })
   expect(bottom.y).toBeCloseTo(0.83)

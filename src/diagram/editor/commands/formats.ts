@@ -219,14 +219,16 @@ function marginsAs(shape: VsdxShape, shapeType: string): VsdxElementChanges | un
   return isOwn ? { textMargins: presetTextMargins(shapeType) } : undefined
 }
 
+/** Another outline of a bare group would not be seen. */
+export const hasOutline = (element: VsdxElement): element is VsdxShape =>
+  element.kind === 'shape' && !isBareGroup(element)
+
 /** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
 export function changeShape(editor: DiagramEditor, shapeType: string, name: string): void {
   const outline = connectionPointsOf(parsePathData(presetOutline({ shapeType, width: 100, height: 100 })))
   const isMiddle = ({ x, y }: Point) => Math.abs(x - 0.5) < 0.001 || Math.abs(y - 0.5) < 0.001
   const placed = (point: Point) => (isMiddle(point) && outline[nearestSide(point)]) || point
-  const shapes = new Set(
-    editor.selection.elements.value.flatMap(({ kind, sourceShapeId }) => (kind === 'shape' ? sourceShapeId : [])),
-  )
+  const shapes = new Set(editor.selection.elements.value.filter(hasOutline).map(({ sourceShapeId }) => sourceShapeId))
   const lines = (editor.page.value?.elements ?? []).flatMap((line): VsdxAction[] => {
     if (line.kind !== 'connector') return []
     const { fromShapeId, toShapeId, fromConnectionPosition: from, toConnectionPosition: to } = line
@@ -238,7 +240,7 @@ export function changeShape(editor: DiagramEditor, shapeType: string, name: stri
     return isHeld ? [{ type: 'element.update', pageId: editor.page.value!.id, elementId: line.id, changes }] : []
   })
   const changesOf = (shape: VsdxElement): VsdxElementChanges | undefined =>
-    shape.kind === 'shape'
+    hasOutline(shape)
       ? {
           ...marginsAs(shape, shapeType),
           ...roomForWords(shape, shapeType, editor.page.value?.elements ?? []),

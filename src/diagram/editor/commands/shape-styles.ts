@@ -52,9 +52,12 @@ export const shapeStyleItem = ({ id, fill, stroke, text }: ShapeStyle, label: st
   },
 })
 
-/** Whether a part's words stand on what is painted of the element, not below it as names of people and devices do. */
+/**
+ * Whether a part's words stand on what is painted of the element, not below it as names of people and devices do; also
+ * those that it gets later.
+ */
 function areOnPaint(element: VsdxElement, part: VsdxElement): boolean {
-  const words = vsdxTextBounds(part)?.content
+  const words = vsdxTextBounds(part.kind === 'image' || part.text ? part : { ...part, text: 'A' })?.content
   if (!words) return true
   const [x, y] = [words.x + words.width / 2, words.y + words.height / 2]
   return withMembers([element]).some((one) => {
