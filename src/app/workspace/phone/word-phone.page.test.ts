@@ -27,9 +27,10 @@ const at = (blockId: string, offset: number): WordSelection => {
 const word = {
   applyTextFormat: vi.fn((change: object) => void (format = { ...format, ...change })),
   applyParagraphFormat: vi.fn((change: object) => void (format = { ...format, ...change })),
-  insertPicture: vi.fn(async (_file: File, { blockId, offset }: { blockId: string; offset: number }) => {
-    selection = at(blockId, offset + 1)
-  }),
+  insertPicture: vi.fn(async (_file: File, { blockId, offset }: { blockId: string; offset: number }) => ({
+    blockId,
+    offset: offset + 1,
+  })),
   focus: vi.fn(),
   setSelection: vi.fn<WordMobileApi['setSelection']>(),
   getSelection: () => selection,

@@ -11,12 +11,12 @@ export type SelectionFormat = Readonly<TextFormat & Pick<ParagraphFormat, 'listT
 export interface WordMobileApi {
   applyTextFormat(format: Partial<TextFormat>): unknown
   applyParagraphFormat(format: { readonly [Name in keyof ParagraphFormat]?: ParagraphFormat[Name] | null }): unknown
-  /** Resolves when the picture stands there, with the selection behind it. */
+  /** Resolves with the place behind the picture when it stands there. */
   insertPicture(
     file: File,
     position: WordPosition,
     options: { readonly fileName: string; readonly altText: string },
-  ): Promise<unknown>
+  ): Promise<WordPosition | undefined>
   focus(): void
   setSelection(selection: WordSelection & { readonly isCollapsed: boolean; readonly text: string }): void
   getSelection(): WordSelection | undefined
@@ -98,8 +98,8 @@ export async function insertPickedPictures(workspace: Workspace, event: Event): 
   try {
     if (!word || !point) throw new AppFailure('word.noPicturePoint')
     for (const picture of pictures) {
-      await word.insertPicture(picture, point, { fileName: picture.name, altText: picture.name })
-      point = word.getSelection()?.anchor ?? point
+      const names = { fileName: picture.name, altText: picture.name }
+      point = (await word.insertPicture(picture, point, names)) ?? point
     }
   } catch (error) {
     reportError(workspace, error)

@@ -79,6 +79,22 @@ function sizeWithin(
 
 const DEFAULT_SIZE = { width: 240, height: 150 }
 
+/** Puts a picture into the text, and gives the place behind it. The caret goes there unless it is to stay at its letters. */
+export function placePicture(
+  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+  picture: Omit<DocxCommand<'picture.insert'>, 'type'>,
+  isCaretKept: boolean,
+): WordPosition | undefined {
+  const { document, selection } = editor.snapshot.value
+  const result = editor.applyChange({ type: 'picture.insert', ...picture }, { source: 'user' })
+  const kept =
+    result &&
+    isCaretKept &&
+    survivingSelection(selection, document, editor.snapshot.value.document, { followsText: true })
+  if (kept) editor.applyChange({ type: 'selection.set', selection: kept }, { source: 'system' })
+  return result && (result.afterSelection?.focus ?? picture.at)
+}
+
 export function useDocxPictures(
   editor: Pick<
     DocxEditorController,
@@ -149,20 +165,13 @@ export function useDocxPictures(
         const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
         if (!isCurrent()) return
         // Large photos take a while: whoever writes on meanwhile keeps the caret.
-        const { document, selection } = editor.snapshot.value
         hasGoneOn ||= caret() !== known
         const { intrinsicWidthPx: width, intrinsicHeightPx: height } = asset
         const size = density !== 1 && width && height ? { widthPx: width / density, heightPx: height / density } : {}
-        const result = editor.applyChange(
-          { type: 'picture.insert', at: place, assetId: asset.id, format: { altText: '', ...size } },
-          { source: 'user' },
-        )
-        if (!result) return
-        place = result.afterSelection?.focus ?? place
-        if (hasGoneOn) {
-          const kept = survivingSelection(selection, document, editor.snapshot.value.document, { followsText: true })
-          if (kept) editor.applyChange({ type: 'selection.set', selection: kept }, { source: 'system' })
-        }
+        const picture = { at: place, assetId: asset.id, format: { altText: '', ...size } }
+        const behind = placePicture(editor, picture, hasGoneOn)
+        if (!behind) return
+        place = behind
         known = caret()
       }
       // Who chose a picture goes on with it; who pasted or dropped one goes on writing.
