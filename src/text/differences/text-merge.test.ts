@@ -31,6 +31,8 @@ test('a caret stays at its letter', () => {
   expect([3, 4, 9].map((place) => placeAfter(place, change))).toEqual([3, 4, 13])
   // It stands behind one's own words that come back.
   expect([2, 4, 9].map((place) => caretAfter(place, 'one three', 'one two three', true))).toEqual([2, 8, 13])
+  // Of two line ends that could be the one taken back, it's the one before the caret.
+  expect([4, 5].map((place) => caretAfter(place, 'one\n\ntwo', 'one\ntwo', true))).toEqual([3, 4])
 })
 
 test('letters beside a replaced word are left alone, also when something else changed behind them', () => {

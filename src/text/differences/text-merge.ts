@@ -119,10 +119,14 @@ const placeAfterOne = (place: number, { start, end, text }: TextChange) => {
 export const placeAfter = (place: number, changes: readonly TextChange[]): number =>
   changes.reduceRight(placeAfterOne, place)
 
-/** The caret stays at its letters. One's own words that come back just there (`isOwn`) go before it. */
+/**
+ * The caret stays at its letters. Of one's own words (`isOwn`), those that come back just there go before it, and those
+ * that went were the ones before it.
+ */
 export function caretAfter(place: number, before: string, after: string, isOwn: boolean): number {
   const added = after.length - before.length
-  const isHere = isOwn && added > 0 && after.startsWith(before.slice(0, place)) && after.endsWith(before.slice(place))
+  const start = Math.max(0, Math.min(place, place + added))
+  const isHere = isOwn && after.startsWith(before.slice(0, start)) && after.endsWith(before.slice(place))
   return isHere ? place + added : placeAfter(place, changesBetween(before, after))
 }
 
