@@ -152,6 +152,10 @@ function textsOf(element: PptxElement, backdrop: ParsedColor) {
   )
 }
 
+/** Connectors go where their shapes go. */
+const isHeldByShapes = (element: PptxElement) =>
+  element.type === 'shape' && [element.connector?.start, element.connector?.end].some((one) => one?.elementId)
+
 const EDGES = [
   ['left', 'left'],
   ['top', 'top'],
@@ -198,8 +202,9 @@ export function inspectSlideLayout(
   inspectBounds(deck, slideId, elements, options, report)
   inspectOverlaps(deck, elements, options, report)
   inspectTexts(deck, slide, visible, options, report, measure)
-  inspectEdges(slideId, elements, options, report)
-  inspectSpacing(slideId, elements, options, report)
+  const placed = elements.filter((element) => !isHeldByShapes(element))
+  inspectEdges(slideId, placed, options, report)
+  inspectSpacing(slideId, placed, options, report)
   return { slideId, slideIndex, issues }
 }
 

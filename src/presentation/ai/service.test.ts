@@ -245,6 +245,30 @@ test('the inspection suggests nothing that would be refused', async () => {
   expect(inspectSlideLayout(deck, 0).issues).toEqual([])
 })
 
+test('the inspection leaves lines alone that go where their shapes go', async () => {
+  const { read, write, slideId } = open()
+  const box = { type: 'addShape', slideId, shapeType: 'rect', y: 200, width: 100, height: 60 } as const
+  await write({ ...box, id: 'a', x: 100 }, { ...box, id: 'b', x: 300 }, { ...box, id: 'c', x: 500 })
+  await write({
+    type: 'addLine',
+    slideId,
+    x1: 200,
+    y1: 230,
+    x2: 300,
+    y2: 230,
+    startAnchor: { elementId: 'a', side: 'right' },
+    endAnchor: { elementId: 'b', side: 'left' },
+  })
+  const inspect = () =>
+    read('layout.inspectSlide', {
+      reference: slideId,
+      options: { includeKinds: ['misalignedEdge', 'unevenSpacing'] },
+    })
+  expect(await inspect()).toMatchObject({ issues: [] })
+  await write({ type: 'updateElementGeometry', slideId, elements: [{ elementId: 'b', x: 330 }] })
+  expect(await inspect()).toMatchObject({ issues: [{ kind: 'unevenSpacing', elementIds: ['a', 'b', 'c'] }] })
+})
+
 test('every command says what its fields mean, and hides what only the host may say', () => {
   const { ai } = open()
   const { commands } = ai.getCommandManifest()
