@@ -76,6 +76,8 @@ export interface DocumentFiles<
   markSaved(isSaved?: boolean): void
   exportFile(format?: string, options?: Options): Promise<Blob>
   saveFile(options?: SaveOptions): Promise<Blob>
+  /** What is on its way into the document, such as pictures that are being read: saving waits for it. */
+  saveAfter(coming: Promise<unknown>): void
   /** Gives the file to the workspace, or to the browser's downloads. */
   deliver(format: Format, intent: FileDeliveryIntent, fileName?: string): Promise<void>
   /** As `deliver`, for buttons and keys: people and host hear of failures. */
@@ -115,11 +117,19 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     return () => (session ? session.revision() === revision : before !== undefined && isSame(before, state()))
   }
 
+  const coming = new Set<Promise<unknown>>()
+  async function allHasCome() {
+    await Promise.allSettled(coming)
+    // Whoever has waited for it puts it into the document now.
+    await new Promise((resolve) => setTimeout(resolve))
+  }
+
   /** Changes made meanwhile keep the document unsaved. */
   async function saveBy(
     deliver: ((file: Blob, isCurrent: () => boolean) => unknown) | undefined,
     signal?: AbortSignal,
   ): Promise<Blob> {
+    while (coming.size > 0) await allHasCome()
     finishTyping(false)
     if (session) await session.prepare()
     const isCurrent = rememberContent()
@@ -171,6 +181,11 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     markSaved: (isSaved = true) => (saved.value = isSaved ? state() : undefined),
     exportFile,
     saveFile: ({ signal, deliver: take } = {}) => saveBy(take, signal),
+    saveAfter(work) {
+      coming.add(work)
+      const forget = () => void coming.delete(work)
+      work.then(forget, forget)
+    },
     deliver,
     deliverFromUi: (format, intent) =>
       run(

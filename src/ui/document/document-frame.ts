@@ -67,7 +67,15 @@ export interface DocumentFramePorts {
   readonly history: HistoryTarget
   readonly files: Pick<
     DocumentFiles<string, ExportOptions>,
-    'isDirty' | 'isExporting' | 'isSaving' | 'exportedPages' | 'cancelExport' | 'markSaved' | 'exportFile' | 'baseName'
+    | 'isDirty'
+    | 'isExporting'
+    | 'isSaving'
+    | 'exportedPages'
+    | 'cancelExport'
+    | 'markSaved'
+    | 'exportFile'
+    | 'saveAfter'
+    | 'baseName'
   > & { deliverFromUi(format: never, intent: FileDeliveryIntent): Promise<void> }
   /** Somebody wants a new document; the host hears of it unless the editor has more to do. */
   readonly requestNew?: () => unknown
@@ -102,7 +110,7 @@ export interface DocumentFramePorts {
   readonly isWrittenAtOnce?: boolean
 }
 
-/** Large photos take a while: says that they are being read until that is done. */
+/** Large photos take a while: says that they are being read until that is done, for which saving waits. */
 export type ReadingPictures = <T>(reading: Promise<T>) => Promise<T>
 
 /** Notices of what is lost, and of what still goes on, stay. */
@@ -190,6 +198,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   const readingPictures: ReadingPictures = async (reading) => {
     const text = t('readingPictures')
     const timer = setTimeout(() => tell(text, 'info'), MOMENT)
+    ports.files.saveAfter(reading)
     try {
       return await reading
     } finally {
