@@ -113,6 +113,9 @@ test('words stay whole in narrow columns, with less room beside them and then wi
   expect(narrow!.text).toBe(cell.text)
   expect(narrow!.padding!.left).toBeLessThan(4)
   expect(narrower!.text![0]!.runs[0]!.fontSize).toBeLessThan(12)
+  // Japanese lines break between any letters.
+  const name = { text: [{ runs: [{ text: '東西貿易株式会社', fontSize: 20 }] }] }
+  expect(withWholeWords([[name]], [60])[0]![0]).toBe(name)
 })
 
 test('new figures for a table are as large as those before, and keep their emphasis', () => {

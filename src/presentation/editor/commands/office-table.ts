@@ -11,7 +11,7 @@ import {
   sharedEmphasis,
 } from '@/graphics/payloads'
 import { widthEstimate } from '@/text/fonts'
-import { beginsRightToLeft } from '@/text/scripts'
+import { beginsRightToLeft, isSpacedLetter, splitGraphemes } from '@/text/scripts'
 import { pageFont } from '@/ui/canvas'
 import {
   type PptxCellBorder,
@@ -319,6 +319,13 @@ export const columnWidthsOf = ({ source, columnWidthsPx }: OfficeTablePayload): 
     ? columnWidthsPx?.map((width) => (width > 0 ? width + 2 * (USUAL_ROOM - SHEET_ROOM) : width))
     : columnWidthsPx
 
+/** What lines don't break: words, or the single letters of scripts without spaces between them. */
+const unbroken = (text: string): readonly string[] =>
+  text.split(/\s+/).flatMap((word) => {
+    const isUnspaced = [...word].some((letter) => /\p{L}/u.test(letter) && !isSpacedLetter(letter))
+    return isUnspaced ? splitGraphemes(word) : [word]
+  })
+
 /** How wide the longest word of each column is; the first row is bold in most looks of tables. */
 const wordWidths = (cells: CarriedCells, deckFont?: string): readonly number[] =>
   (cells[0] ?? []).map((_, column) =>
@@ -329,7 +336,7 @@ const wordWidths = (cells: CarriedCells, deckFont?: string): readonly number[] =
           ? []
           : cell.text.flatMap(({ runs }) =>
               runs.flatMap(({ text, fontFamily = deckFont, fontSize = 18, bold = row === 0 }) =>
-                text.split(/\s+/).map((word) => (widthEstimate(word, fontFamily, bold) * fontSize * 4) / 3),
+                unbroken(text).map((word) => (widthEstimate(word, fontFamily, bold) * fontSize * 4) / 3),
               ),
             ),
       ),
