@@ -50,6 +50,24 @@ test('whoever saves while typing in a shape of a diagram saves the words, and go
   await expect.poll(written).toBe('Plan ahead')
 })
 
+test('words typed in a shape of a diagram are kept at each pause, and steps back lead through them', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 200 }
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'process1', items: [{ text: 'Ask' }], ...box })
+  const stage = await openDeck(deck)
+  await stage.getByText('Ask').dblClick()
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  const written = () => stage.element().querySelector('.qrn-kit-pptx-part p')?.textContent
+  await userEvent.keyboard('{End} people')
+  await expect.poll(written).toBe('Ask people')
+  await userEvent.keyboard(' twice')
+  await expect.poll(written).toBe('Ask people twice')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => document.activeElement!.textContent).toBe('Ask people')
+  await userEvent.keyboard(' once{Escape}')
+  await expect.poll(written).toBe('Ask people once')
+})
+
 test('what is typed on a new diagram fills in its shapes and makes more, and leaves one that was chosen later alone', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 200 }
