@@ -187,7 +187,7 @@ export function photoNotes(file: Uint8Array): PhotoNotes | undefined {
 
 /** How a photo has to be turned or mirrored to be upright, by the numbers of its format, and where the file says so. */
 export function photoTurn(file: Uint8Array): { readonly turn: number; readonly value?: Uint8Array } {
-  const notes = foundNotes(file).camera
+  const notes = pictureTypeOf(file) === 'image/tiff' ? file : foundNotes(file).camera
   if (!notes || notes.length < 14) return { turn: 1 }
   const isLittle = notes[0] === 0x49
   const list = readList(notes, viewOf(notes).getUint32(4, isLittle), isLittle)

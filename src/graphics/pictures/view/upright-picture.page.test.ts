@@ -13,7 +13,7 @@ async function photo(orientation: number, type = 'image/jpeg'): Promise<Blob> {
   context.clearRect(0, 10, 20, 10)
   const plain = await canvas.convertToBlob({ type })
   const notes = [0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, orientation, 0, 0, 0, 0, 0, 0]
-  if (type === 'image/webp') {
+  if (type !== 'image/jpeg') {
     const pieces = withPhotoNotes(new Uint8Array(await plain.arrayBuffer()), { camera: new Uint8Array(notes) })
     return new Blob([...pieces] as BlobPart[], { type })
   }
@@ -52,13 +52,16 @@ async function look(picture: Blob) {
   return { width, height, red: [isRed(3, 3), isRed(right, 3), isRed(3, bottom), isRed(right, bottom)] }
 }
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])('a WebP photo with the turn %i is shown as browsers show a JPEG', async (turn) => {
-  const [jpeg, webp] = await Promise.all([photo(turn), photo(turn, 'image/webp')])
-  const expected = await look(jpeg)
-  expect(expected.red.filter(Boolean)).toHaveLength(1)
-  expect(await look(await shownUpright(webp))).toEqual(expected)
-  expect(await look(await uprightPicture(webp))).toEqual(expected)
-})
+test.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  'WebP and PNG photos with the turn %i are shown as browsers show a JPEG',
+  async (turn) => {
+    const [jpeg, webp, png] = await Promise.all([photo(turn), photo(turn, 'image/webp'), photo(turn, 'image/png')])
+    const expected = await look(jpeg)
+    expect(expected.red.filter(Boolean)).toHaveLength(1)
+    expect(await look(await shownUpright(webp))).toEqual(expected)
+    for (const picture of [webp, png]) expect(await look(await uprightPicture(picture))).toEqual(expected)
+  },
+)
 
 test.each([
   ['heic', new Blob([new Uint8Array([0, 0, 0, 24]), 'ftypheic'])],

@@ -41,6 +41,11 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
     const canvas = await turnedWebp(picture, head)
     return canvas ? canvas.convertToBlob(mayShineThrough(head) ? {} : photoFile) : picture
   }
+  if (type === 'image/png') {
+    // Its notes may stand behind the pixels.
+    const canvas = await turnedByNotes(new Uint8Array(await picture.arrayBuffer()), type)
+    return canvas ? canvas.convertToBlob() : picture
+  }
   return type === 'image/jpeg' && photoTurn(head).turn > 1 ? drawnPhoto(picture) : picture
 }
 
@@ -84,13 +89,17 @@ const turns: Readonly<Record<number, readonly [number, number, number, number, n
 /** Nothing for files that are upright, move, or are of another kind. */
 async function turnedWebp(picture: Blob, head: Uint8Array): Promise<OffscreenCanvas | undefined> {
   if (!isMarked(head, 0x08) || isMarked(head, 0x02)) return undefined
-  const file = new Uint8Array(await picture.arrayBuffer())
+  return turnedByNotes(new Uint8Array(await picture.arrayBuffer()), 'image/webp')
+}
+
+/** Nothing for an upright picture. Writes into the file. */
+async function turnedByNotes(file: Uint8Array<ArrayBuffer>, type: string): Promise<OffscreenCanvas | undefined> {
   const { turn, value } = photoTurn(file)
   const matrix = turns[turn]
   if (!matrix) return undefined
   // A browser that knows about turns must not turn it, too.
   value!.fill(0)
-  const image = await pictureBitmap(new Blob([file], { type: 'image/webp' }))
+  const image = await pictureBitmap(new Blob([file], { type }))
   const [width, height] = turn > 4 ? [image.height, image.width] : [image.width, image.height]
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')!

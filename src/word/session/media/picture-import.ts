@@ -1,5 +1,5 @@
 import { detectMetafileFormat, isMetafileFileName, isMetafileMimeType, parseMetafile } from '@/graphics/metafile'
-import { pictureTypeOf } from '@/graphics/pictures'
+import { photoTurn, pictureTypeOf } from '@/graphics/pictures'
 import { uprightPicture } from '@/graphics/pictures/view'
 import { WordEditorError } from '@/word/model'
 import { isTiff, sniffImageSize } from './image-size'
@@ -79,12 +79,17 @@ async function importTiff(data: Uint8Array<ArrayBuffer>, fileName: string): Prom
     .then((blob) => blob && bytesOf(blob))
     .catch(() => undefined)
   const size = (preview && sniffImageSize(preview)) ?? sniffImageSize(data)
+  const sides = size && { intrinsicWidthPx: size.width, intrinsicHeightPx: size.height }
+  // Other programs show a photo that is to be turned as it lies.
+  if (preview && photoTurn(data).turn > 1) {
+    return { data: preview, mimeType: 'image/png', fileName: renamed(fileName, '', 'png'), ...sides }
+  }
   return {
     data,
     mimeType: 'image/tiff',
     fileName,
     ...(preview && { previewData: preview, previewMimeType: 'image/png' }),
-    ...(size && { intrinsicWidthPx: size.width, intrinsicHeightPx: size.height }),
+    ...sides,
   }
 }
 
