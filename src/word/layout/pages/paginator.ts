@@ -13,7 +13,7 @@ import { layoutView } from './layout-view'
 import { PageAssembler, pageId } from './page-assembler'
 import { pageNumberStart } from './page-flow'
 import { factsOf, type FlowStep, type PageStart, rememberFacts } from './page-start'
-import { keepEqualPages, sameItems, samePiece, sameTable } from './same-page'
+import { keepEqualBlocks, keepEqualPages, sameItems, samePiece, sameTable } from './same-page'
 
 export interface AsyncPaginationOptions {
   readonly signal?: AbortSignal
@@ -98,7 +98,7 @@ export class WordPaginator {
       // The first pages take long to show, so layout and that are two tasks.
       if (slice > SLICE) await pause(signal)
       if (isDone) break
-      onProgress?.(job.assembler.pages.slice())
+      onProgress?.(keepEqualBlocks(job.assembler.pages, job.known?.pages ?? []))
       await pause(signal)
     }
     const pages = this.finish(job)

@@ -31,18 +31,29 @@ export function samePiece(a: WordBlock, b: WordBlock): boolean {
   return wholeLength(a) === wholeLength(b) && sameItems(a.rows, b.rows, sameRow)
 }
 
+/** The blocks of a page, with those of its earlier self in the place of their equals. */
+function equalBlocks(page: LayoutPage, old: LayoutPage): LayoutPage['blocks'] {
+  const blocks = page.blocks.map((piece, at) => {
+    const before = old.blocks[at]
+    return before && samePiece(piece, before) ? before : piece
+  })
+  return sameItems(blocks, old.blocks, () => false) ? old.blocks : blocks
+}
+
+/** The first pages of a run that goes on, with the blocks of an earlier run in the place of their equals. */
+export const keepEqualBlocks = (pages: readonly LayoutPage[], known: readonly LayoutPage[]): readonly LayoutPage[] =>
+  pages.map((page, index) => {
+    const old = known[index]
+    return !old || old === page ? page : { ...page, blocks: equalBlocks(page, old) }
+  })
+
 /** The pages, with those of an earlier run in the place of their equals, so that nothing unchanged is drawn again. */
 export function keepEqualPages(pages: readonly LayoutPage[], known: readonly LayoutPage[]): readonly LayoutPage[] {
   return pages.map((page, index) => {
     const old = known[index]
     if (!old || old === page) return page
-    const blocks = page.blocks.map((piece, at) => {
-      const before = old.blocks[at]
-      return before && samePiece(piece, before) ? before : piece
-    })
-    const hasSameBlocks = sameItems(blocks, old.blocks, () => false)
-    const kept = hasSameBlocks ? { ...page, blocks: old.blocks } : { ...page, blocks }
-    if (!hasSameBlocks || !sameFacts(kept, old)) return rememberFacts(kept, factsOf(page))
+    const kept = { ...page, blocks: equalBlocks(page, old) }
+    if (kept.blocks !== old.blocks || !sameFacts(kept, old)) return rememberFacts(kept, factsOf(page))
     return rememberFacts(old, factsOf(page))
   })
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import type { TableBlock, WordBlock } from '../records/block'
+import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
+import type { DrawingNode } from '../records/inline'
 import { createBlankDocument } from './default-styles'
 import type { WordTableStyle } from '../records/style'
 import { projectDocumentTableStyles, type TableProjection } from './table-projection'
@@ -61,4 +62,22 @@ it('keeps what it has nothing for, and its results', () => {
   expect(projectDocumentTableStyles(document)).toBe(document)
   const styled = { ...document, blocks: [table(1)] }
   expect(projectDocumentTableStyles(styled).blocks).toBe(projectDocumentTableStyles(styled).blocks)
+})
+
+it('leaves the other cells of a table the same objects when one of them changes', () => {
+  const before = table(3)
+  const [first, ...others] = before.rows
+  const cells = [{ id: 'c0', blocks: [createParagraph('p0', 'typed')] }]
+  const after = { ...before, rows: [{ ...first!, cells }, ...others] }
+  const tableStyles = [style]
+  const [old, next] = [before, after].map((one) => (project([one], tableStyles).blocks[0] as TableBlock).rows)
+  expect(next!.map((row, index) => row.cells[0] === old![index]!.cells[0])).toEqual([false, true, true])
+})
+
+it('reaches tables in text boxes', () => {
+  const element = { id: 'box', kind: 'shape', x: 0, y: 0, width: 90, height: 60, textBlocks: [table(1)] } as const
+  const drawing = { id: 'd', type: 'inlineDrawing', elements: [element] } as const
+  const [paragraph] = project([{ ...createParagraph('p'), children: [drawing] }]).blocks as [ParagraphBlock]
+  const [boxed] = (paragraph.children[0] as DrawingNode).elements[0]!.textBlocks as [TableBlock]
+  expect(boxed.rows[0]!.cells[0]!.blocks[0]).toMatchObject({ __layoutTableFontSizePt: 9 })
 })

@@ -1,5 +1,6 @@
 import type { ParagraphBlock, TableBlock, TableCell, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
+import { childrenOf, type InlineNode } from '../records/inline'
 import type { CssDeclarations, ParagraphFormat, TextFormat } from '../records/format'
 import type { WordTableStyle } from '../records/style'
 import { tableCellGrid } from '../structure'
@@ -39,12 +40,36 @@ export function projectDocumentTableStyles<Source extends Pick<WordDocument, 'bl
 /** What is unchanged keeps its identity, and results are kept as long as their sources live. */
 export function createTableStyleProjector(styles: readonly WordTableStyle[]): TableStyleProjector {
   const tables = new WeakMap<TableBlock, TableBlock>()
+  const paragraphs = new WeakMap<ParagraphBlock, ParagraphBlock>()
   const lists = new WeakMap<readonly WordBlock[], readonly WordBlock[]>()
-  const projectTable = (table: TableBlock) =>
-    remember(tables, table, () => projectTableStyle(styles, table, projectTable))
-  const projectBlocks = (blocks: readonly WordBlock[]) =>
-    remember(lists, blocks, () => mapKept(blocks, (block) => (block.type === 'table' ? projectTable(block) : block)))
+  const cells: KnownCells = new WeakMap()
+  const projectBlock = (block: WordBlock): WordBlock => {
+    if (block.type === 'table') return projectTable(block)
+    return block.type === 'paragraph' ? remember(paragraphs, block, () => projectBoxes(block, projectBlocks)) : block
+  }
+  const projectTable = (table: TableBlock): TableBlock =>
+    remember(tables, table, () => projectTableStyle(styles, table, projectBlock, cells))
+  const projectBlocks = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
+    remember(lists, blocks, () => mapKept(blocks, projectBlock))
   return { projectTable, projectBlocks }
+}
+
+/** Tables may stand in the text boxes of a paragraph, too. */
+function projectBoxes(paragraph: ParagraphBlock, projectBlocks: TableStyleProjector['projectBlocks']): ParagraphBlock {
+  const projectNode = (node: InlineNode): InlineNode => {
+    if (node.type === 'inlineDrawing') {
+      const elements = mapKept(node.elements, (element) => {
+        const textBlocks = element.textBlocks && projectBlocks(element.textBlocks)
+        return textBlocks === element.textBlocks ? element : { ...element, textBlocks }
+      })
+      return elements === node.elements ? node : { ...node, elements }
+    }
+    const before = childrenOf(node)
+    const children = before && mapKept(before, projectNode)
+    return children === before ? node : ({ ...node, children } as InlineNode)
+  }
+  const children = mapKept(paragraph.children, projectNode)
+  return children === paragraph.children ? paragraph : { ...paragraph, children }
 }
 
 function remember<Source extends object, Result>(known: WeakMap<Source, Result>, source: Source, make: () => Result) {
@@ -59,19 +84,32 @@ function mapKept<Item>(items: readonly Item[], map: (item: Item, index: number) 
   return mapped.every((item, i) => item === items[i]) ? items : mapped
 }
 
+/** Cells by what their style gives them: a letter in one leaves the others of its table the same objects. */
+type KnownCells = WeakMap<TableCell, { readonly key: string; readonly projected: TableCell }>
+
 function projectTableStyle(
   styles: readonly WordTableStyle[],
   table: TableBlock,
-  projectTable: (table: TableBlock) => TableBlock,
+  projectBlock: (block: WordBlock) => WordBlock,
+  known: KnownCells,
 ): TableBlock {
   const style = resolveTableStyle(styles, table.styleId)
   const regions = style ? cellRegions(styles, style, table) : new Map<TableCell, CellProjection>()
   const styleSize = pointSize(style?.cellCss?.['font-size'])
   const projectCell = (cell: TableCell): TableCell => {
-    const { fontSizePt = styleSize, margins } = regions.get(cell) ?? {}
+    const region = regions.get(cell)
+    const key = `${table.styleId} ${region ? JSON.stringify(region) : ''}`
+    const before = known.get(cell)
+    if (before?.key === key) return before.projected
+    const projected = projectNewCell(cell, region)
+    known.set(cell, { key, projected })
+    return projected
+  }
+  const projectNewCell = (cell: TableCell, region: CellProjection = {}): TableCell => {
+    const { fontSizePt = styleSize, margins } = region
     const hasOwn = fontSizePt !== undefined || style?.paragraphDefaults || style?.textDefaults
-    const blocks = mapKept(cell.blocks, (block) => {
-      if (block.type === 'table') return projectTable(block)
+    const blocks = mapKept(cell.blocks, (one) => {
+      const block = projectBlock(one)
       if (block.type !== 'paragraph' || !hasOwn) return block
       const projected: ParagraphBlock & TableProjection = {
         ...block,

@@ -10,7 +10,15 @@ export interface TableGridEntry {
   readonly columnEnd: number
 }
 
-export function tableCellGrid(table: TableBlock): TableGridEntry[] {
+const grids = new WeakMap<TableBlock, readonly TableGridEntry[]>()
+
+export function tableCellGrid(table: TableBlock): readonly TableGridEntry[] {
+  let grid = grids.get(table)
+  if (!grid) grids.set(table, (grid = makeGrid(table)))
+  return grid
+}
+
+function makeGrid(table: TableBlock): TableGridEntry[] {
   const entries: TableGridEntry[] = []
   /** For each column, the first row that no span from above covers. */
   const freeFrom: number[] = []
