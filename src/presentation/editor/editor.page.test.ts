@@ -126,6 +126,9 @@ test('a new table is typed in cell by cell, and leaves as a whole', async () => 
     [true, true],
     [false, false],
   ])
+  await page.getByRole('button', { name: /^Select row 2/ }).click({ modifiers: ['Shift'] })
+  await expect.poll(() => page.getByText('2 × 2 cells selected').query()).toBeTruthy()
+  await page.getByRole('button', { name: /^Select row 1/ }).click()
   // Wide enough for all buttons of the ribbon.
   await page.viewport(1900, 800)
   await page.getByRole('tab', { name: 'Home' }).click()
@@ -191,6 +194,29 @@ test('while one fills a table, no application hides it or puts a column where on
     await expect(take()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
   }
   await insert(0)
+})
+
+test('one goes on in the same text when an application writes a file, which gives it another name', async () => {
+  const { wrapper, text } = await open()
+  const run = (...commands: { readonly type: string }[]) =>
+    wrapper.vm.api!.executeCommands(commands, { baseRevision: wrapper.vm.getRevision() })
+  const box = { type: 'addTextBox', slideId: 'prices', id: 'box', text: 'Oak', x: 100, y: 100 }
+  await text.click()
+  await userEvent.keyboard('{Escape}')
+  await run({ type: 'createSlide', id: 'prices' } as never, box as never)
+  await page.getByRole('button', { name: /^Slide 3/ }).click()
+  await page.getByRole('application').getByText('Oak').last().click()
+  await userEvent.keyboard('{End} and')
+  await run({ type: 'package.file.add', path: 'docProps/note.xml', content: '<note/>' } as never)
+  await userEvent.keyboard(' ash')
+  const words = () =>
+    wrapper.vm
+      .getDocument()!
+      .slides.map(({ elements }) =>
+        elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText) : [])),
+      )
+  await expect.poll(() => words()[2]).toContain('Oak and ash')
+  expect(words()[0]).toContain('Harbour')
 })
 
 test('a look chosen for the next letters stays while an application changes the words before them', async () => {
@@ -1109,6 +1135,26 @@ test('a plain line that Tab made a point is plain again after Shift+Tab', async 
   await expect.poll(() => line().slice(0, 2)).toEqual([1, true])
   await userEvent.keyboard('{End}{Shift>}{Tab}{/Shift}')
   await expect.poll(line).toEqual([undefined, undefined, undefined, undefined])
+})
+
+test('Tab takes all chosen lines a level down, each from its own', async () => {
+  const deck = Deck.create()
+  const place = { x: 600, y: 400, width: 300, height: 90 }
+  deck.run({ type: 'addTextBox', slideId: '256', id: '256.9', text: 'Ferry\nIslands\nBoats', ...place })
+  const ranges = [{ paragraphIndex: 2 }]
+  deck.run({ type: 'updateParagraphStyle', slideId: '256', elementIds: ['256.9'], ranges, level: 1, bullet: true })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Boats').last().click()
+  await userEvent.keyboard('{End}{Shift>}{ArrowUp}{/Shift}{Tab}')
+  const lines = () => {
+    const box = wrapper.vm.getDocument()!.slides[0]!.elements.at(-1)!
+    return box.type === 'text' && box.paragraphs.map((one) => [paragraphText(one), one.level ?? 0])
+  }
+  await expect.poll(lines).toEqual([
+    ['Ferry', 0],
+    ['Islands', 1],
+    ['Boats', 2],
+  ])
 })
 
 test('the caret is never before a bullet: from the first word it goes to the line above, and Shift+End chooses the words', async () => {

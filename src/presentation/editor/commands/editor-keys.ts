@@ -162,10 +162,11 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     if (isPlain && event.key === 'ArrowDown') return typeInCellBeside(1)
     if (event.key !== 'Tab') return false
     if (place?.cell && table) return typeInNextCell(event.shiftKey ? -1 : 1)
-    // At the beginning of a line it goes down a level; elsewhere a tab is a letter.
-    const isAtStart = text.range.value?.from.offset === 0
+    // At the beginning of a line it goes down a level, as several lines do; elsewhere a tab is a letter.
+    const { from, to } = text.range.value ?? {}
+    const areSeveral = from?.paragraph !== to?.paragraph
     if (event.shiftKey) formats.stepLevel(-1)
-    else if (isAtStart && formats.hasLevels.value) formats.stepLevel(1)
+    else if (areSeveral || (from?.offset === 0 && formats.hasLevels.value)) formats.stepLevel(1)
     else text.insert('\t')
     return true
   }

@@ -89,6 +89,23 @@ function lettersBySize(paragraphs: readonly PptxParagraph[], within?: readonly S
   return bySize
 }
 
+/** How a line looks a level lower or higher in its list; nothing where it stays. `others` are those that don't go with it. */
+function steppedLine(
+  { level: old = 0, bullet, autoNumber }: PptxParagraph,
+  step: number,
+  others: readonly PptxParagraph[],
+): Partial<PptxParagraphStyle> | undefined {
+  const level = Math.min(8, Math.max(0, old + step))
+  // What goes below something else is a point of a list.
+  const isPoint = Boolean(bullet ?? autoNumber)
+  const isNew = step > 0 && !isPoint
+  if (level === old && !isNew) return undefined
+  // What goes back among plain lines is one of them.
+  const beside = others.filter((one) => (one.level ?? 0) === level)
+  const isPlain = step < 0 && isPoint && beside.length > 0 && beside.every((one) => !one.bullet && !one.autoNumber)
+  return { level, ...(isNew && { bullet: true }), ...(isPlain && { bullet: false }) }
+}
+
 const textsOf = (element: PptxElement): readonly PptxParagraph[] => {
   if (element.type === 'text') return element.paragraphs
   return element.type === 'table' ? element.rows.flatMap(({ cells }) => cells.flatMap(({ text }) => text)) : []
@@ -270,21 +287,30 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       ])
     },
     stepLevel(step) {
-      if (step > 0 && !formats.hasLevels.value) return
-      const { level: old = 0, bullet, autoNumber } = paragraph.value ?? {}
-      const level = Math.min(8, Math.max(0, old + step))
-      // What goes below something else is a point of a list.
-      const isPoint = Boolean(bullet ?? autoNumber)
-      const isNew = step > 0 && !isPoint
-      // What goes back among plain lines is one of them.
-      const others = paragraphs.value.filter((one) => one !== paragraph.value && (one.level ?? 0) === level)
-      const isPlain = step < 0 && isPoint && others.length > 0 && others.every((one) => !one.bullet && !one.autoNumber)
-      if (level !== old || isNew)
-        formats.styleParagraphs({
-          level,
-          ...(isNew && { bullet: true }),
-          ...(isPlain && { bullet: false }),
-        } satisfies Partial<PptxParagraphStyle>)
+      if (!formats.isPossible.value || (step > 0 && !formats.hasLevels.value)) return
+      editing.flush()
+      if (selection.table.value) {
+        const { value: first } = paragraph
+        const others = paragraphs.value.filter((one) => one !== first)
+        const fields = steppedLine(first ?? { runs: [] }, step, others)
+        return fields && formats.styleParagraphs(fields)
+      }
+      const { value: letters } = editing.range
+      const actions = selectedTexts().flatMap(([{ slideId, elementId }, lines]) => {
+        const every = lines.map(() => '')
+        const chosen = letters
+          ? rangesByParagraph(every, letters).map(({ paragraphIndex }) => paragraphIndex)
+          : [...every.keys()]
+        const others = lines.filter((_, index) => !chosen.includes(index))
+        return chosen.flatMap((paragraphIndex) => {
+          const fields = steppedLine(lines[paragraphIndex]!, step, others)
+          const ranges = [{ paragraphIndex }]
+          return fields
+            ? [{ type: 'updateParagraphStyle', slideId, elementIds: [elementId], ranges, ...fields } as EditorAction]
+            : []
+        })
+      })
+      if (actions.length > 0) runAndReturn([...actions, ...fitting()])
     },
     styleBox(fields) {
       const { value: first } = box
