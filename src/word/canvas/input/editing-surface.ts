@@ -95,6 +95,10 @@ function isWithinField(document: WordDocument, selection: WordSelection): boolea
   return isSamePosition(field.focus, focus) && !focus.isBehindControl && takesLines(document, selection)
 }
 
+/** Keys that go on in the text of a selected box, as letters do. */
+export const goesOnInBox = ({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
+  (key === 'End' || key === 'Enter') && !shiftKey && !ctrlKey && !metaKey && !altKey
+
 /** Turns keys and the browser's input events into edits of the model. The browser itself never edits the pages. */
 export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   const { props, emit, host, ranges, domSelection, navigation, write, select } = ports
@@ -346,6 +350,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     if (props.equationCaret && !isReadonly()) return takesMathKey(props.equationCaret.mathId, event)
     const { key, shiftKey, altKey } = event
     const isCommand = (event.ctrlKey || event.metaKey) && !altKey
+    if (selection.kind === 'object' && props.objectTakesText && goesOnInBox(event) && !isReadonly()) return false
     if (
       isTextSelection(selection)
         ? navigation.navigate(event, selection)

@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import { holdKey, holdKeys } from '@/ui/base'
 import { commandKeys, runCommand, whyNot } from '@/ui/commands'
+import { goesOnInBox } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 import { WORD_COMMANDS } from './index'
 import { insertCommands } from './insert'
@@ -28,7 +29,11 @@ export function createDocxKeyboard(editor: DocxEditorController): (event: Keyboa
     if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
     const target = event.target instanceof Element ? event.target : undefined
     const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
-    const isWritten = isLetter && !editor.readonlySurface.value && !editor.textRegion.value && target?.closest(PAGES)
+    const isWritten =
+      (isLetter || goesOnInBox(event)) &&
+      !editor.readonlySurface.value &&
+      !editor.textRegion.value &&
+      target?.closest(PAGES)
     if (isWritten && editor.canTypeIntoShape.value) {
       editor.editShapeText()
       holdKey(event)

@@ -53,6 +53,24 @@ test('one press puts the caret among the letters of a text box, and what is type
   await expect.poll(() => written().elements[0]!.text).toBe('At once Inside')
 })
 
+test('End and Enter go on in the text of a box that is only selected', async () => {
+  const editor = await openEditor(box)
+  const written = () => ((editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode).elements[0]!
+  await expect.element(inside()).toBeInTheDocument()
+  const frame = () => document.querySelector('[data-ui-drawing-element-id]')!
+  for (const [key, text] of [
+    ['{End}', 'InsideA'],
+    ['{Enter}', 'InsideA\nA'],
+  ] as const) {
+    await page.getByText('Body').first().click({ force: true })
+    await userEvent.click(frame(), { force: true, position: { x: 206, y: 50 } })
+    await expect.element(page.getByRole('tab', { name: 'Shape' })).toBeVisible()
+    await userEvent.keyboard(`${key}A`)
+    await expect.poll(() => written().text).toBe(text)
+  }
+  expect(paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Body\uFFFC')
+})
+
 test('a word is replaced by a double click whose second press began before the text was open', async () => {
   const editor = await openEditor(box)
   await inside().click({ force: true, position: { x: 20, y: 6 } })
@@ -200,6 +218,18 @@ test('after a box in a header was written in, the ribbon serves the text again',
   await expect.poll(() => page.getByRole('dialog').query()).toBeNull()
   await page.getByText('Ship', { exact: true }).click()
   await expect.element(page.getByRole('button', { name: 'Bold' })).toBeEnabled()
+})
+
+test('in a form, lines to fill in are typed where they stand in a text box', async () => {
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  const line = '<w:p><w:r><w:t>Inside</w:t></w:r></w:p>'
+  const filled = `<w:sdt><w:sdtPr><w:id w:val="7"/><w:text/></w:sdtPr><w:sdtContent>${line}</w:sdtContent></w:sdt>`
+  const editor = await openEditor({ body: box.replace(line, filled), settings })
+  await inside().click({ force: true })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Content controlInside')
+  await userEvent.keyboard('{End}!')
+  const drawn = () => ((editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode).elements[0]
+  await expect.poll(() => drawn()!.text).toBe('Inside!')
 })
 
 test('where only comments are allowed, neither a text box nor a header opens', async () => {
