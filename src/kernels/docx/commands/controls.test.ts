@@ -52,6 +52,22 @@ test('a new control gets another number than those that the document came with',
   expect(new Set(both).size).toBe(2)
 })
 
+test('whoever chooses the question of a list has chosen nothing', () => {
+  const list =
+    '<w:dropDownList><w:listItem w:value="Which?"/><w:listItem w:displayText="One" w:value="1"/></w:dropDownList>'
+  const content = '<w:sdtContent><w:r><w:t>Which?</w:t></w:r></w:sdtContent>'
+  const kernel = openDocument(body(`<w:p><w:sdt><w:sdtPr><w:showingPlcHdr/>${list}</w:sdtPr>${content}</w:sdt></w:p>`))
+  const isAsking = ['One', 'Which?'].map((text) => {
+    const { id } = kernel.document.contentControls[0]!
+    run(kernel, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
+    return [texts(kernel)[0], kernel.document.contentControls[0]!.importedShowingPlaceholder ?? false]
+  })
+  expect(isAsking).toEqual([
+    ['One', false],
+    ['Which?', true],
+  ])
+})
+
 test('an answer of two lines stays one paragraph in a protected form', () => {
   const field = '<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:p><w:r><w:t>?</w:t></w:r></w:p>'
   const kernel = openDocument(`${field}</w:sdtContent></w:sdt><w:p/>`)

@@ -208,6 +208,8 @@ function contentOf(
 const withoutGray = (format: ReturnType<typeof typingFormat>) =>
   format.color === PROMPT_COLOR ? patchTextFormat(format, { color: null }) : format
 
+const EMPTY = { kind: 'empty' } as const
+
 /** Lists of older forms are fields, which show one of their choices. */
 function chooseInField(edit: DocumentEdit, id: string, [value]: readonly ControlValue[]): boolean {
   const { node } = findInlineNode(edit.document, id) ?? {}
@@ -228,18 +230,20 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   edit.isTracked = false
   if (chooseInField(edit, id, values)) return
   const control = controlOf(edit, id)
-  const [first = { kind: 'empty' as const }, ...more] = values
   const placeholder = promptOf(control)
+  const [given = EMPTY, ...more] = values
+  // Many lists begin with their question: whoever chooses that has chosen nothing.
+  const isQuestion = control.type === 'dropDownList' && given.kind === 'text' && given.text === placeholder
+  const first = isQuestion ? EMPTY : given
   const asking = control.importedShowingPlaceholder && first.kind !== 'empty' ? control : undefined
   // More letters are typed behind them, and all are accepted or rejected together.
   const isWritten = isTracked && asking !== undefined && isTypedIn(control) && first.kind === 'text'
   if (control.inlineNodeId !== undefined) {
     const { node, paragraph } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')
     const like = { ...paragraph, children: node.children }
-    const lines = values.length > 0 ? values : [first]
     const children = inLines(
       edit,
-      lines.flatMap((value) => contentOf(edit, value, like, placeholder, asking)),
+      [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, asking)),
     )
     setInlineContent(edit, node.id, isWritten ? edit.asInsertedIn(paragraph.id, children) : children)
   } else if (control.rowIds?.length) repeatRows(edit, control, values, placeholder)

@@ -119,6 +119,14 @@ test('a paragraph that is cut with its end comes back as it was, and leaves its 
   expect(one!.blockIds).toEqual([ids(kernel)[1]])
 })
 
+test('one writes on behind a field that was pasted, not in it', () => {
+  const kernel = open(`<w:p>${text('Name: ')}${control(text('who?'))}</w:p>`, '')
+  const fragment = captureClipboardFragment(kernel.document, rangeIn(kernel, 0, 0, 10))!
+  const { selection } = paste(kernel, fragment, 1, 0).receipt
+  run(kernel, { type: 'text.insert', at: selection!.focus, text: '!' })
+  expect(shown(kernel)).toEqual(['Name: [who?: name]', 'Name: [who?: name]!', '0 0 2 0'])
+})
+
 test.each([
   ['accept', ['x', 'endb^said so^', '1 0 0 0']],
   ['reject', ['xb^said so^', 'end', '1 0 0 0']],

@@ -11,6 +11,7 @@ import {
   mapInlineNodes,
   type ParagraphBlock,
   paragraphsOf,
+  placeBehindControl,
   pointsText,
   type SectionBreakBlock,
   stableStringify,
@@ -94,6 +95,12 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
     isOwn,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
+  // One writes on behind a field that came along, not in it.
+  const { selection, document } = edit
+  const own = new Set(controls.map(({ id }) => id))
+  const contentControls = document.contentControls.filter(({ id }) => own.has(id))
+  const behind = selection && own.size > 0 && placeBehindControl({ ...document, contentControls }, selection.focus)
+  if (behind) edit.selection = { ...selection, anchor: behind, focus: behind }
 }
 
 /** Copied formulas as they count where they come to: in another cell, or in a table of their own. */

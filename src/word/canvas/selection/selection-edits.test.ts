@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, createParagraph, type TableBlock, type WordDocument } from '@/word/model'
-import { selectionDeleteCommands } from './selection-edits'
+import { selectionDeleteCommands, textDeleteCommands } from './selection-edits'
 
 /** A row of a form: a label, a list and a day that are filled in, a name that is still asked for. */
 function formRow(mode?: 'forms'): WordDocument {
@@ -39,4 +39,18 @@ test.each([
     one.type === 'text.delete' ? `${one.type} ${one.range.anchor.blockId}` : `${one.type} ${'id' in one && one.id}`,
   )
   expect(told).toEqual(expected)
+})
+
+test('a field that stays when its line is deleted asks for its text again', () => {
+  const [label, answer] = [createParagraph('label', 'Name: '), createParagraph('answer', 'Ada')]
+  const field = { id: 'in-name', type: 'inlineGroup', contentControlId: 'name', children: answer.children } as const
+  const document = {
+    ...createBlankDocument('Form'),
+    blocks: [{ ...label, children: [...label.children, field] }],
+    contentControls: [{ id: 'name', inlineNodeId: 'in-name', blockIds: ['label'], lock: 'sdtLocked' as const }],
+  }
+  const at = (offset: number) => ({ blockId: 'label', offset })
+  const types = (from: number) =>
+    textDeleteCommands(document, { anchor: at(from), focus: at(9) }).map(({ type }) => type)
+  expect([types(0), types(7)]).toEqual([['text.delete', 'contentControl.data.set', 'selection.set'], ['text.delete']])
 })

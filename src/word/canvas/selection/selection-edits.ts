@@ -8,8 +8,10 @@ import {
   formatsInRange,
   formTextAt,
   hasLockedContents,
+  inlineControlRange,
   inlineLength,
   isFormOnly,
+  isTypedIn,
   type ParagraphBlock,
   paragraphsOf,
   promptAt,
@@ -100,7 +102,28 @@ export function textDeleteCommands(document: WordDocument, range: TextRange): Do
     const isPart = lengthOf(asked.range) > lengthOf(range)
     return isPart ? [{ type: 'selection.set', selection: { kind: 'text', ...asked.range } }] : []
   }
-  return fieldEmptyingCommands(document, range) ?? [...textRemoval(document, range).commands]
+  return (
+    fieldEmptyingCommands(document, range) ?? [
+      ...textRemoval(document, range).commands,
+      ...askingAgain(document, range),
+    ]
+  )
+}
+
+/** Fields that can't be taken away stay when their line goes, and ask for their text again. */
+function askingAgain(document: WordDocument, { anchor, focus }: TextRange): DocxCommand[] {
+  if (document.trackChanges || isFormOnly(document) || anchor.blockId !== focus.blockId) return []
+  const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+  const staying = document.contentControls.filter((control) => {
+    const range = control.lock === 'sdtLocked' && isTypedIn(control) ? inlineControlRange(document, control) : undefined
+    return range?.anchor.blockId === anchor.blockId && from <= range.anchor.offset && range.focus.offset <= to
+  })
+  if (staying.length === 0) return []
+  const start = { blockId: anchor.blockId, offset: from }
+  return [
+    ...staying.map(({ id }) => ({ type: 'contentControl.data.set', id, values: [{ kind: 'empty' }] }) as const),
+    { type: 'selection.set', selection: { kind: 'text', anchor: start, focus: start } },
+  ]
 }
 
 /** Empties a paragraph of a cell. A field stays, and in a protected form all that can't be filled in. */
