@@ -13,10 +13,12 @@ import {
 } from '@/graphics/smartart'
 import { isEmptyFrame } from '@/graphics/shapes'
 import {
+  controlsOfLines,
   type DocxCommand,
   type DrawingNode,
   findInlineNode,
   isFormOnly,
+  isFormSign,
   isFormText,
   type ShapeNode,
   walkInlineNodes,
@@ -152,12 +154,12 @@ export function useDocxDrawings(
   function takesText(node: DrawingNode | ShapeNode): boolean {
     if (!editor.isTextProtected.value) return true
     if (!isFormOnly(editor.snapshot.value.document) || node.type !== 'inlineDrawing') return false
-    let hasFields = false
-    for (const { textBlocks = [] } of node.elements)
-      walkInlineNodes(textBlocks, (one) => {
-        hasFields ||= isFormText(one) || (one.type === 'inlineGroup' && one.contentControlId !== undefined)
-      })
-    return hasFields
+    const { contentControls } = editor.snapshot.value.document
+    return node.elements.some(({ textBlocks = [] }) => {
+      let hasFields = controlsOfLines([], textBlocks, contentControls).length > 0
+      walkInlineNodes(textBlocks, (one) => void (hasFields ||= isFormText(one) || isFormSign(one)))
+      return hasFields
+    })
   }
   const selectedIds = () => {
     const { selection } = editor.snapshot.value

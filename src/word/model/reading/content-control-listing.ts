@@ -295,7 +295,9 @@ export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelec
   const compare = (a: WordPosition, b: WordPosition) =>
     (places.get(a.blockId) ?? 0) - (places.get(b.blockId) ?? 0) || a.offset - b.offset
   const controls = document.contentControls.flatMap((control): TextRange[] => {
-    const isFilledIn = !holders.has(control.id) && !control.rowIds && !/content/i.test(control.lock ?? '')
+    // Contents lists and cover pages stand in controls, too.
+    const isFilledIn =
+      !holders.has(control.id) && !control.rowIds && !hasLockedContents(control) && control.type !== 'docPartObj'
     const range = isFilledIn && (inlineControlRange(document, control) ?? rangeOfBlocks(document, control))
     return range && places.has(range.anchor.blockId) ? [range] : []
   })

@@ -9,8 +9,13 @@ test('Tab goes through the fields of a form in the order of its text, and from t
   const control = (id: string, more: Partial<ContentControl> = {}): ContentControl => ({ id, blockIds: [id], ...more })
   const document = {
     ...createBlankDocument('Form'),
-    blocks: ['title', 'name', 'note', 'day'].map((id) => createParagraph(id, 'Text')),
-    contentControls: [control('day'), control('note', { lock: 'contentLocked' }), control('name')],
+    blocks: ['title', 'name', 'note', 'contents', 'day'].map((id) => createParagraph(id, 'Text')),
+    contentControls: [
+      control('day'),
+      control('note', { lock: 'contentLocked' }),
+      control('contents', { type: 'docPartObj' }),
+      control('name'),
+    ],
   }
   const from = (blockId: string, step: 1 | -1) => {
     const at = { blockId, offset: 1 }
@@ -19,7 +24,7 @@ test('Tab goes through the fields of a form in the order of its text, and from t
   expect(['title', 'name', 'day'].map((id) => from(id, 1))).toEqual(['name', 'day', 'name'])
   expect(['title', 'name', 'day'].map((id) => from(id, -1))).toEqual(['day', 'day', 'name'])
   const listed = inTextOrder(document, [control('header'), ...document.contentControls])
-  expect(listed.map(({ id }) => id)).toEqual(['name', 'note', 'day', 'header'])
+  expect(listed.map(({ id }) => id)).toEqual(['name', 'note', 'contents', 'day', 'header'])
 })
 
 test('Tab reaches the texts and boxes of older forms, and fields that touch each other', () => {
