@@ -13,6 +13,7 @@ import type { DeckSelection } from './deck-selection'
 import { type DeckLocator, type LocatorHighlight, showLocator } from './host/locator'
 import { createTextMeasurer } from './text/text-measuring'
 import { followCells } from './text/followed-cells'
+import { followNames } from './text/followed-names'
 import type { TextEditing } from './text/text-editing'
 import { type DeckTextPlace, type DeckTexts, textAround } from './text/typed-texts'
 
@@ -98,7 +99,9 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           ...sources,
           changeFile(mutation, facts) {
             finishTyping()
+            const follow = followNames(session.peekDocument(), options)
             sources.changeFile(mutation, facts)
+            follow(session.peekDocument())
           },
         },
         {
