@@ -1,13 +1,14 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, ref } from 'vue'
 import { UiIcon } from '@/ui/base'
 import '../base/tooltip/TooltipBubble.vue'
 import '../base/icons/all-drawings'
 import UiBooleanToggle from './UiBooleanToggle.vue'
 import UiIconButton from './UiIconButton.vue'
 import UiInput from './UiInput.vue'
+import UiSegmentedControl from './UiSegmentedControl.vue'
 import UiTextField from './UiTextField.vue'
 
 enableAutoUnmount(afterEach)
@@ -37,6 +38,24 @@ test('a check box toggles by Space and Enter, and only with the consent of its o
   await box.setProps({ disabled: true })
   input.dispatchEvent(new Event('change'))
   expect(box.emitted('change')).toHaveLength(2)
+})
+
+test('a choice that leads on to the next question decides only the one that was asked', async () => {
+  const answers = ref<readonly string[]>([])
+  const Questions = () =>
+    h(UiSegmentedControl, {
+      manual: true,
+      // The next question has no answer yet.
+      modelValue: '',
+      items: ['Mine', 'Theirs'].map((label) => ({ id: label, label })),
+      'onUpdate:modelValue': (id: string) => (answers.value = [...answers.value, id]),
+    })
+  const questions = mount(Questions, { attachTo: document.body })
+  await userEvent.click(questions.findAll('button')[1]!.element)
+  await userEvent.keyboard('{ArrowLeft}')
+  expect(answers.value).toEqual(['Theirs'])
+  await userEvent.keyboard('{Enter}')
+  expect(answers.value).toEqual(['Theirs', 'Mine'])
 })
 
 test('Enter on a check box accepts the dialog that it stands in', async () => {
