@@ -568,6 +568,30 @@ test('a new clause stays in its list, also if another one says the same', () => 
   expect(lists).toEqual(['1', '1', '1', '', '2', '2'])
 })
 
+test.each<[name: string, a: readonly string[], b: readonly string[], combined: readonly string[]]>([
+  [
+    'a clause',
+    ['one¶+', '{+mine+}', 'two'],
+    ['one¶+', '{+yours+}', 'two'],
+    ['one¶+A', '{+A:mine}¶+A', '{+A:yours}', 'two'],
+  ],
+  [
+    'two clauses',
+    ['one¶+', '{+mine+}¶+', '{+mine too+}', 'two'],
+    ['one¶+', '{+yours+}¶+', '{+yours too+}', 'two'],
+    ['one¶+A', '{+A:mine}¶+A', '{+A:mine too}¶+A', '{+A:yours}¶+A', '{+A:yours too}', 'two'],
+  ],
+  ['a picture or note', ['one{+*+}'], ['one{+*+}'], ['one{+A:?}{+A:?}']],
+])('two people without a name both keep what they added in one place: %s', (_, a, b, combined) => {
+  const copyOf = (lines: readonly string[], day: string): WordDocument =>
+    JSON.parse(JSON.stringify(documentOf(lines, 'A')), (key, value) => {
+      if (key === 'date') return day
+      return value?.text === '*' ? { id: `${day}*`, type: 'inlinePicture', assetId: day } : value
+    })
+  const { document } = combineDocuments(copyOf(a, '2026-01-02'), copyOf(b, '2026-01-03'))
+  expect(document.blocks.map(showBlock)).toEqual(combined)
+})
+
 test('a note comes over with the style of its text', () => {
   const reference: InlineNode = { id: 'ref', type: 'footnoteReference', footnoteId: '1' }
   const by = { author: 'A', date: '2026-01-01T00:00:00Z', type: 'revision', revisionId: 'r' } as const

@@ -3,6 +3,7 @@ import {
   inlineLength,
   type InlineNode,
   inlineText,
+  OBJECT_CHARACTER,
   type ParagraphBlock,
   type TextFormat,
   withDeletion,
@@ -235,15 +236,25 @@ function combinedChanges(
   const hasThere = new Set(
     known.filter((one) => !same.has(identityOf(one))).map((one) => placedIdentityOf(one, one.at)),
   )
+  /** Whether the revised text says the same in the same place. Two pictures or notes look alike, but aren't. */
+  const isSaidThere = (one: Addition, at: number): boolean =>
+    !authorshipOf(one)[1].includes(OBJECT_CHARACTER) && hasThere.has(placedIdentityOf(one, at))
+  const isThere = (one: Addition, at: number): boolean => {
+    if (has.has(identityOf(one))) return true
+    if (!isSaidThere(one, at)) return false
+    if (!('paragraph' in one)) return true
+    // Two people who have one name, or none, each made a paragraph for their own words.
+    const words = pending.additions.filter((other) => 'node' in other && other.at === one.at)
+    return words.length === 0 || words.some((other) => has.has(identityOf(other)) || isSaidThere(other, at))
+  }
   const additions: Placed[] = []
   const stretches: WovenChanges['stretches'][number][] = []
   let next = 0
   const addPending = (limit: number, placeOf: (at: number) => number) => {
     for (; next < pending.additions.length && pending.additions[next]!.at <= limit; next++) {
       const addition = pending.additions[next]!
-      if (has.has(identityOf(addition))) continue
       const at = placeOf(addition.at)
-      if (hasThere.has(placedIdentityOf(addition, at))) continue
+      if (isThere(addition, at)) continue
       if ('paragraph' in addition) additions.push({ at, ends: addition.paragraph })
       else {
         const { node, around } = addition

@@ -2,7 +2,9 @@ import {
   childrenOf,
   hasVisibleContent,
   type InlineNode,
+  inlineText,
   type MarkRevision,
+  OBJECT_CHARACTER,
   type ParagraphBlock,
   type RevisionNode,
   type TableRow,
@@ -13,7 +15,9 @@ import {
 import { contentBefore } from './pending-changes'
 import { textOf, type Token } from './tokens'
 
-type Change = Pick<MarkRevision, 'author' | 'date'>
+type Change = Pick<MarkRevision, 'author' | 'date'> & { readonly children?: readonly InlineNode[] }
+
+const holdsObject = ({ children = [] }: Change) => inlineText(children).includes(OBJECT_CHARACTER)
 
 const originOf = ({ author, date }: Change) => JSON.stringify([author, date])
 
@@ -191,6 +195,11 @@ export function findCommonChanges(
     for (const day of days) {
       const common = new CommonChanges(new Set(changes.filter(({ date = '' }) => date <= day)))
       if (texts.of(originals, common) !== texts.of(reviseds, common)) continue
+      // Pictures and notes look alike: those that each copy has by a change of its own are two.
+      const [added, here] = [theirs, ours].map(
+        (own) => new Set(own.filter((change) => common.has(change) && holdsObject(change)).map(originOf)),
+      )
+      if (added!.size > 0 && here!.size > 0 && [...added!].every((origin) => !here!.has(origin))) continue
       const later = new Set(theirs.flatMap((change) => (common.has(change) ? [] : originOf(change))))
       // What both have came with the document, and somebody has gone on with it since.
       if (!ours.some((change) => !common.has(change) && later.has(originOf(change)))) return common
