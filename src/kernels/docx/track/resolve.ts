@@ -221,6 +221,13 @@ function asWrittenBy({ revisionId: id, author, date }: RevisionNode, paragraph: 
   return isOpen ? { ...plain, markRevision: { id, type: 'insert', author, date } } : plain
 }
 
+/** A paragraph that was cut in two ends again as it did: with the look that its number has from there. */
+function withOwnEnd(paragraph: ParagraphBlock, last: ParagraphBlock): ParagraphBlock {
+  const { __paragraphMarkFormat: _, markFormatRevision: __, ...rest } = paragraph
+  const { __paragraphMarkFormat: look, markFormatRevision: change } = last
+  return { ...rest, ...(look && { __paragraphMarkFormat: look }), ...(change && { markFormatRevision: change }) }
+}
+
 /** The blocks of one list, with paragraphs joined whose mark goes. */
 function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonly WordBlock[] {
   const out: WordBlock[] = []
@@ -268,7 +275,11 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       const isOwn = hasSettledContent(open.children) || !hasSettledContent(next.children)
       next =
         isOwn && hasVisibleContent(open.children)
-          ? { ...open, children, ...(next.markRevision && { markRevision: next.markRevision }) }
+          ? {
+              ...(decision.accepts ? open : withOwnEnd(open, next)),
+              children,
+              ...(next.markRevision && { markRevision: next.markRevision }),
+            }
           : { ...next, children }
       open = undefined
     }

@@ -322,6 +322,16 @@ test("the look of a clause of one's own that is new is no change of its own", ()
   expect(kernel.document.revisions).toHaveLength(known.length)
 })
 
+test('a clause that was cut in two before it was made bold has the look of its own number again once that is rejected', () => {
+  const kernel = openDocument(body('abcdef'))
+  const tracked = (command: DocxCommand) => run(kernel, command, { intents: [{ tracked: true }] })
+  tracked({ type: 'text.insert', at: at(kernel, 0, 3), text: '\n' })
+  tracked({ type: 'text.format', range: range(kernel, 0, 0, 1, 3), format: { bold: true } })
+  run(kernel, { type: 'revision.reject' })
+  expect(texts(kernel)).toEqual(['abcdef'])
+  expect(kernel.document.blocks[0]).not.toHaveProperty('__paragraphMarkFormat')
+})
+
 test('a new clause that is joined to the one before it can be saved', () => {
   const kernel = openDocument(body('One', 'two'))
   const type = (command: DocxCommand, second: number) =>
