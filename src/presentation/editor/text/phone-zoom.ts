@@ -1,4 +1,4 @@
-import { nextTick, watch } from 'vue'
+import { nextTick, onScopeDispose, watch } from 'vue'
 import type { DeckBinding } from '../deck-binding'
 import type { StageView } from '../stage/stage-view'
 import type { TextEditing } from './text-editing'
@@ -6,21 +6,31 @@ import type { TextEditing } from './text-editing'
 /** Of letters on the screen, in pixels: nearer than that, only more of the slide leaves the screen. */
 const LEGIBLE = 18
 
+/** Between a press that ends typing in one text and the beginning in the next, in milliseconds. */
+const PRESS = 300
+
 /** Letters on a whole slide are too small to be typed on phones: the text that has the caret comes closer. */
 export function usePhoneZoom(deck: DeckBinding, view: StageView, text: TextEditing, isPhone: () => boolean): void {
   let wasFitted = false
+  let leaving: ReturnType<typeof setTimeout> | undefined
+  onScopeDispose(() => clearTimeout(leaving))
   watch(text.place, async (place, before) => {
     if (!isPhone()) return
     if (!place) {
-      if (wasFitted) view.fit()
-      wasFitted = false
+      // Whoever goes on in the next text finds its letters where they were pressed.
+      leaving = setTimeout(() => {
+        leaving = undefined
+        if (wasFitted) view.fit()
+      }, PRESS)
       return
     }
+    if (!before && leaving === undefined) wasFitted = view.isFitted.value
+    clearTimeout(leaving)
+    leaving = undefined
     const slide = deck.document.value?.slides.find(({ id }) => id === place.slideId)
     const element = slide?.elements.find(({ id }) => id === place.elementId)
     const { value: scroller } = view.scroller
     if (!element || !scroller) return
-    if (!before) wasFitted = view.isFitted.value
     // A column beside the cell stays in sight.
     const column = place.cell && element.type === 'table' ? element.colWidths[place.cell.column] : undefined
     const width = column === undefined ? element.width : 2 * column
