@@ -14,6 +14,7 @@ const gb18030 = Uint8Array.of(0xc3, 0xfb, 0xd7, 0xd6, 0xba, 0xcd, 0xb3, 0xc7, 0x
 test.each([
   ['comma', new File(['a,1\nb,2'], 'My data.csv'), 'My data', ['a', 1]],
   ['semicolon', new File(['a;1\nb;2'], 'x.csv'), 'x', ['a', 1]],
+  ['separator that the first line names', new File(['sep=|\r\na|1\r\nb, c; d|2'], 'x.csv'), 'x', ['a', 1]],
   ['tab', new File(['a\t1'], 'Q1/Q2.tsv'), 'Q1 Q2', ['a', 1]],
   ['UTF-16', new File([utf16('ä,1')], 'x.csv'), 'x', ['ä', 1]],
   ['GB 18030', new File([gb18030], 'x.csv'), 'x', ['名字和城市', 1]],

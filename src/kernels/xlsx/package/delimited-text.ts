@@ -21,6 +21,8 @@ export interface DelimitedOptions {
 }
 
 const ROWS_AT_ONCE = 500
+/** What many programs write first tells others which character parts the columns. It is no row. */
+const NAMED_DELIMITER = /^"?sep=(.)"?(?:\r\n?|\n|$)/i
 /** As files number it. */
 const A4 = 9
 /** Characters of "2026-01-05 08:30:00" and some room. */
@@ -47,8 +49,11 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   }
   /** For texts of several lines. */
   let wrapped: number | undefined
-  const content = text.startsWith('\ufeff') ? text.slice(1) : text
-  const delimiter = !options.delimiter || options.delimiter === 'auto' ? detectDelimiter(content) : options.delimiter
+  const whole = text.startsWith('\ufeff') ? text.slice(1) : text
+  const [line = '', named] = NAMED_DELIMITER.exec(whole) ?? []
+  const content = whole.slice(line.length)
+  const wanted = options.delimiter === 'auto' ? undefined : options.delimiter
+  const delimiter = named ?? (wanted || detectDelimiter(content))
   const written = inferTypes ? writtenRegion(readRecords(content, delimiter), delimiter, options.locale) : undefined
   if (written) {
     const ownLocale = regionalSettings(written.locale)
