@@ -79,9 +79,9 @@ function appendCategoryLabels(runs: Direction) {
     )
     const size = fontSizeOf(svg, axis?.textStyle)
     const isAcross = runs === 'across'
-    const [one, other] = centers
     const band = (isAcross ? plot.width : plot.height) / Math.max(1, categories.length)
-    const gap = one === undefined || other === undefined ? band : Math.abs(other - one)
+    // Places are rounded, which counts between two of thousands.
+    const gap = centers.length < 2 ? band : Math.abs(centers.at(-1)! - centers[0]!) / (centers.length - 1)
     const title = axis?.title ? 1.3 * fontSizeOf(svg, axis.titleStyle) : 0
     const lowest = (numberFact(svg, 'roomUnderAxis') ?? 1) + title
     const room = chartSize(svg).height - lowest - plot.y - plot.height - underAxis(size)

@@ -128,6 +128,7 @@ test.each([
   ['slant', 12, 100, { every: 1, isAngled: true }],
   ['stand upright between narrow columns', 20, 100, { every: 1, isAngled: true }],
   ['are left out only where slanting ones have no room', 36, 100, { every: 5, isAngled: false }],
+  ['don’t run into one another where there are thousands', 7000, 100, { every: 799, isAngled: false }],
 ])('names of months %s', (_, count, width, { every, isAngled }) => {
   const months = Array.from({ length: count }, (_, month) => `${(month % 12) + 1}/26`)
   const values = months.map((_, month) => month)
