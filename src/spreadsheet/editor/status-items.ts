@@ -2,7 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { computed, onScopeDispose, watch, type ComputedRef } from 'vue'
 import { formatCellValue } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
-import { plainCellValue } from '../session'
+import { cellAt, plainCellValue } from '../session'
 import type { GridSelection } from './grid/grid-selection'
 import type { WorkbookBinding } from './workbook-binding'
 
@@ -35,7 +35,7 @@ export function useStatusItems(
   t: Translate,
 ): ComputedRef<readonly StatusBarItem[]> {
   forgetRefusals(workbook, selection)
-  /** Written as the active cell is, if that is one of the numbers. */
+  /** Written as the active cell is, or the one below that as a heading, if it is one of the numbers. */
   const summary = computed((): StatusBarItem[] => {
     const { ranges, range } = selection.selection.value
     const { session, sheet, snapshot } = workbook
@@ -48,8 +48,12 @@ export function useStatusItems(
     if (populated < 2) return []
     const numbers = add((one) => one.numericCount)
     const sum = add((one) => one.sum)
-    const { value: cell } = selection.activeCell
-    const numberFormat = typeof plainCellValue(cell) === 'number' ? cell.style?.numberFormat : undefined
+    const { row, column } = selection.active.value
+    const isAlone = selection.range.value.end.row === row
+    const cell = (isAlone ? [row] : [row, row + 1])
+      .map((at) => cellAt(sheet.value.cells, at, column))
+      .find((one) => typeof plainCellValue(one) === 'number')
+    const numberFormat = cell?.style?.numberFormat
     const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
     const item = (id: 'average' | 'count' | 'sum', value: string) => ({ id, label: t(`status.${id}`, { value }) })
     // The sum of dates is beyond the calendar.

@@ -142,6 +142,19 @@ test('new charts stand below what is beside their cells, a second one below the 
   expect((second!.row - first!.row) * 28).toBeGreaterThan(first!.height)
 })
 
+test('a new chart beside a frozen heading comes into view below it, too', async () => {
+  const session = await open('A1')
+  session.apply({ actions: [{ type: 'sheet.freezePanes.set', sheet: 'sheet-1', rows: 1, columns: 0 }] })
+  const topOf = (address: string) => wrapper!.find(`[data-address="${address}"]`).element.getBoundingClientRect().top
+  wrapper!.vm.focusRange('A90')
+  await expect.poll(() => topOf('A90')).toBeGreaterThan(topOf('A1'))
+  wrapper!.vm.focusRange('C1')
+  await page.getByRole('tab', { name: 'Insert', exact: true }).click()
+  await page.getByRole('button', { name: 'Columns', exact: true }).first().click()
+  await inDialog('Insert chart').click()
+  await expect.poll(() => topOf('A2')).toBeGreaterThan(topOf('A1'))
+})
+
 test('cells with a list offer its entries, and say what they think of others', async () => {
   const session = await open('B2')
   const rule = (errorStyle: 'stop' | 'warning') => {
@@ -294,4 +307,5 @@ test('fewer decimals are taken from the numbers of a column that is chosen with 
   session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'C2', cell: { value: 2.625 } }] })
   await userEvent.click(page.getByRole('button', { name: 'Fewer decimal places' }))
   await expect.poll(() => wrapper!.find('[data-address="C2"]').text()).toBe('2.63')
+  await expect.element(page.getByText('Sum: 32.63')).toBeInTheDocument()
 })

@@ -191,8 +191,12 @@ export function useSelectedObjects(
     return cellAtPoint(view.geometry.value, right, bottom)
   }
   function reveal(anchor: ObjectAnchor) {
-    view.reveal(lastCell(anchor))
-    view.reveal({ row: anchor.row, column: anchor.column })
+    const last = lastCell(anchor)
+    view.reveal(last)
+    // What begins in frozen rows or columns goes on behind them.
+    const { frozenRows, frozenColumns } = sheet.value
+    const row = Math.min(last.row, Math.max(anchor.row, frozenRows))
+    view.reveal({ row, column: Math.min(last.column, Math.max(anchor.column, frozenColumns)) })
   }
 
   function membersOf(one: DrawingRecord): readonly PlacedDrawing[] {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { formatRangeAddress, parseRangeAddress } from '../../../session'
 import { sessionOf } from '../../../session/session.fixture'
-import { chartSources, guessChartHeaders, readChartFields } from './chart-fields'
+import { chartSources, guessChartHeaders, guessWrittenHeaders, readChartFields } from './chart-fields'
 
 const cells = { A1: 'Name', B1: 'Tea', C1: 'Sum', A2: 'Ann', B2: 1, C2: 3, A3: 'Bob', B3: 2, C3: 5 }
 
@@ -17,6 +17,18 @@ test.each([
   const sources = chartSources(sheet, selected.split(' ').map(parseRangeAddress), parseRangeAddress('A1:C3'))
   expect(sources.map(formatRangeAddress).join(' ')).toBe(taken)
   expect(guessChartHeaders(sheet, sources)).toEqual({ firstRowAsHeaders, firstColumnAsCategories })
+})
+
+test.each([
+  ['A1:A3,C1:C3', [true, true]],
+  ["'More tea'!$B$2:$B$3, 'More tea'!$C$2:$C$3", [false, false]],
+  ["'more tea'!A1:B3", [true, true]],
+  ['Lost!A1:B3', undefined],
+  ['A1:', undefined],
+])('%s is looked at for headings when it is typed', (source, headers) => {
+  const { workbook } = sessionOf(cells, {}, { 'More tea': cells }).getSnapshot()
+  const found = guessWrittenHeaders(workbook, workbook.worksheets[0]!, source)
+  expect(found && Object.values(found)).toEqual(headers)
 })
 
 test('months beside or over amounts name them', () => {

@@ -10,13 +10,15 @@ import {
   type ChartSeries,
   type ChartTrendline,
   formatRangeAddress,
+  parseRangeAddress,
   plainCellValue,
   type SpreadsheetAction,
+  type WorkbookState,
   type WorkbookTheme,
   type WorksheetState,
 } from '../../../session'
 import { lastUsedCell } from '../../grid/grid-selection'
-import { splitReferences } from '../../formula/tokens'
+import { readReferenceTarget, splitReferences } from '../../formula/tokens'
 import { isYearHeading } from '../../commands/headings'
 import { readRange } from '../data/data-range'
 
@@ -142,6 +144,22 @@ export function readChartSource(text: string): string | undefined {
     return area && sheet + formatRangeAddress(area)
   })
   return ranges.length && !ranges.includes(undefined) ? ranges.join(',') : undefined
+}
+
+/** As `guessChartHeaders`, of cells as they are written; those without a sheet are on the given one. */
+export function guessWrittenHeaders(
+  { worksheets }: Pick<WorkbookState, 'worksheets'>,
+  sheet: WorksheetState,
+  source: string,
+  kind?: string,
+) {
+  const targets = splitReferences(source).map(readReferenceTarget)
+  const [first, ...rest] = targets.flatMap((target) => (target ? parseRangeAddress(target.range) : []))
+  const name = targets[0]?.sheet?.toLowerCase()
+  const named = name === undefined ? sheet : worksheets.find((one) => one.name.toLowerCase() === name)
+  return first && named && rest.length === targets.length - 1
+    ? guessChartHeaders(named, [first, ...rest], kind)
+    : undefined
 }
 
 /** A new chart has the colours of the theme unless others were chosen. */
