@@ -39,6 +39,8 @@ function isMeant(part: Box, words: Box): boolean {
 
 /** Files of other editors hold no more in one outline. */
 const MOST_PATHS = 64
+/** Pixels. */
+const THINNEST = 8
 const NO_MARGINS = { left: 0, right: 0, top: 0, bottom: 0 }
 
 /**
@@ -71,7 +73,7 @@ export function paintedParts(shape: DrawingElement): DrawingElement[] | undefine
     const about = { x: shape.x + shape.width / 2, y: shape.y + shape.height / 2 }
     const middle = rotatePoint(centre, about, shape.rotation ?? 0)
     const box = { x: middle.x - width / 2, y: middle.y - height / 2, width, height }
-    return { ...plain, ...box, ...own, id: `${shape.id}-${name}` }
+    return { ...plain, textMargins: NO_MARGINS, ...box, ...own, id: `${shape.id}-${name}` }
   }
   const texts = words.map((slot) => ({
     box: { x: (slot.x - minX) * wide, y: (slot.y - minY) * high, width: slot.width * wide, height: slot.height * high },
@@ -80,13 +82,12 @@ export function paintedParts(shape: DrawingElement): DrawingElement[] | undefine
       textFormat,
       textAlignment: 'center',
       verticalAlignment: 'middle',
-      textMargins: NO_MARGINS,
     },
   })) satisfies readonly { box: Box; look: Partial<DrawingElement> }[]
   const drawn = parts.map(({ paint, paths }, index) => {
     const { left, top, right, bottom } = pathBounds(paths.flatMap(({ d }) => parsePathData(d)))!
-    // A box needs two sides.
-    const isFlat = Math.min(right - left, bottom - top) < 1
+    // Other editors make room for words in thin boxes.
+    const isFlat = Math.min(right - left, bottom - top) < THINNEST
     const whole = { x: 0, y: 0, width: shape.width, height: shape.height }
     const box = isFlat ? whole : { x: left, y: top, width: right - left, height: bottom - top }
     const own = texts.findIndex((one) => isMeant(box, one.box))
