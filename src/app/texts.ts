@@ -71,6 +71,10 @@ export const appTexts = {
     '这是转换后的副本，未包含原文件的全部内容：{losses}。原文件保持不变。',
   ],
   'open.someFailed': ['These files could not be opened: {names}', '以下文件无法打开：{names}'],
+  'open.someFailedOrLost': [
+    'These files could not be opened: {names}. Others are converted copies, without everything of the original: {losses}',
+    '以下文件无法打开：{names}。其他文件是转换后的副本，未包含原文件的全部内容：{losses}',
+  ],
   'open.isCopy': [
     '“{name}” is open in another window. This is a copy.',
     '“{name}”已在另一个窗口打开，这里是它的副本。',

@@ -89,7 +89,9 @@ export async function openFiles(
     for (const { error } of failures) reportError(workspace, error)
     if (files.length > 1) {
       const names = failures.map(({ name }) => name).join(', ')
-      workspace.state.message = { key: 'open.someFailed', parameters: { names } }
+      workspace.state.message = losses.length
+        ? { key: 'open.someFailedOrLost', parameters: { names, losses: losses.join('; ') } }
+        : { key: 'open.someFailed', parameters: { names } }
     }
   })
 }

@@ -740,6 +740,9 @@ test('a file of a known kind that a converter won’t take is refused, what it l
   )
   const losses = ['one', 'two'].map((name) => `${name}: 第一页之后的页面已省略 (2)`).join('; ')
   expect(workspace.state.message).toEqual({ key: 'open.losses', parameters: { losses } })
+  await openFiles(workspace, [new File(['two'], 'two'), new File([new Uint8Array(4097)], 'picture')])
+  const parameters = { names: 'picture', losses: 'two: 第一页之后的页面已省略 (2)' }
+  expect(workspace.state.message).toEqual({ key: 'open.someFailedOrLost', parameters })
 })
 
 test('pictures that were opened behind others are seen in the recent list, too', async () => {
