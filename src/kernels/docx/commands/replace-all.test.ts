@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { contentControlText, type DocxCommand } from '@/word/model'
+import { collectTextSpans, contentControlText, type DocxCommand, paragraphsOf } from '@/word/model'
 import { body, openDocument, run, texts } from '../document.fixture'
 
 const words = (text: string, looks = '') => `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
@@ -59,3 +59,20 @@ test.each(cases.flatMap(([name, ...one]) => [false, true].map((tracked) => [name
     expect([...texts(kernel), ...controls]).toEqual(expected)
   },
 )
+
+test('Latin words that come among Arabic ones have the size that their style gives Latin text', () => {
+  const kernel = openDocument({
+    body: line('<w:pPr><w:bidi/></w:pPr>', words('يوم الراديو يوم', '<w:rtl/>')),
+    styles:
+      '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/>' +
+      '<w:rPr><w:sz w:val="22"/><w:szCs w:val="30"/></w:rPr></w:style>',
+  })
+  run(kernel, { type: 'text.replaceAll', query: 'الراديو', replacement: 'اللاسلكي (R)' } as DocxCommand)
+  const [paragraph] = paragraphsOf(kernel.document)
+  expect(collectTextSpans(paragraph!.children).map(({ text, format }) => [text, format.rightToLeft])).toEqual([
+    ['يوم ', true],
+    ['اللاسلكي ', true],
+    ['(R)', undefined],
+    [' يوم', true],
+  ])
+})

@@ -104,6 +104,9 @@ export interface EditSettings {
   readonly readPart?: (path: string) => string | undefined
 }
 
+/** Latin words amid Arabic or Hebrew ones, with brackets round them. */
+const LATIN_WORDS = /([([{«]?\p{Script=Latin}(?:[^\p{Script=Arabic}\p{Script=Hebrew}]*[\p{Script=Latin}\d])?[)\]}»]?)/u
+
 /** Kinds of controls that other programs can't read with anything else than words in them. */
 const WORDS_ONLY: ReadonlySet<string | undefined> = new Set(['text', 'date', 'dropDownList', 'comboBox'])
 
@@ -419,6 +422,17 @@ export class DocumentEdit {
     return patchTextFormat(this.typingFormat(paragraph, offset), { rightToLeft: rightToLeft || null })
   }
 
+  /** Whether a text in the place of Arabic or Hebrew letters has Latin words, which their style gives another look. */
+  private hasTurnedWords(
+    paragraph: ParagraphBlock,
+    { from, to, text }: { readonly from: number; readonly to: number; readonly text: string },
+    { rightToLeft }: TextFormat = {},
+  ): boolean {
+    if (!rightToLeft || text.search(LATIN_WORDS) < 0) return false
+    if (paragraphText(paragraph).slice(from, to).search(LATIN_WORDS) >= 0) return false
+    return hasLooksForBothWays(resolveParagraphFormats(this.units.styles, paragraph).textFormat)
+  }
+
   /** Whether the numbers between Arabic or Hebrew letters look like Latin text in a paragraph, or in the last ones before it. */
   private hasLatinNumbers({ id }: ParagraphBlock): boolean {
     const position = this.blocks.positionOf(id) ?? 0
@@ -540,7 +554,7 @@ export class DocumentEdit {
     const texts = new Map<string, string>()
     for (const { from, to, text } of places) {
       const span = spans.find(({ start, end }) => start <= from && to <= end && from < end)
-      if (!span) {
+      if (!span || this.hasTurnedWords(paragraph, { from, to, text }, span.format)) {
         for (const one of places) {
           this.beginChange()
           this.replaceText(blockId, one.from, one.to, one.text)
@@ -573,11 +587,17 @@ export class DocumentEdit {
     const paragraph = this.paragraph(blockId)
     const span = collectTextSpans(paragraph.children, 0, [], true).find((one) => one.end > from && one.start < to)
     const isWithin = span !== undefined && span.start <= from && to <= span.end
-    if (isWithin && !this.isTracked) {
+    const isTurned = this.hasTurnedWords(paragraph, { from, to, text }, span?.format)
+    if (isWithin && !this.isTracked && !isTurned) {
       const changed = span.text.slice(0, from - span.start) + text + span.text.slice(to - span.start)
       this.setTexts(paragraph, new Map([[span.id, changed]]))
     } else {
-      const nodes = this.textNodes(text, span?.format ?? {})
+      const format = span?.format ?? {}
+      const pieces = isTurned ? text.split(LATIN_WORDS) : [text]
+      // Every other piece is what was split at.
+      const nodes = pieces.flatMap((piece, index) =>
+        this.textNodes(piece, index % 2 ? patchTextFormat(format, { rightToLeft: null }) : format),
+      )
       this.changed = blockId
       const inPlace =
         isWithin && text ? replaceTracked(paragraph.children, from, to, nodes, this.changeAuthor) : undefined
