@@ -11,6 +11,7 @@ import {
   isTrackingLocked,
   isTypedIn,
   mapInlineNodes,
+  mapParagraphs,
   stableStringify,
   type TextRange,
   type WordBlock,
@@ -179,8 +180,11 @@ function fillsTextBox(
     node.type === 'field'
       ? node.formField !== undefined
       : node.type === 'inlineGroup' && open.some(({ id }) => id === node.contentControlId)
-  const labels = (blocks: readonly WordBlock[]) =>
-    stableStringify(mapInlineNodes(blocks, (node) => (isOpen(node) ? ({ id: node.id } as InlineNode) : node)))
+  const lines = new Set(open.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
+  const labels = (blocks: readonly WordBlock[]) => {
+    const shown = mapInlineNodes(blocks, (node) => (isOpen(node) ? ({ id: node.id } as InlineNode) : node))
+    return stableStringify(mapParagraphs(shown, (line) => (lines.has(line.id) ? { ...line, children: [] } : line)))
+  }
   return labels(textBlocks) === labels(next)
 }
 
