@@ -63,7 +63,7 @@ import {
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
-import type { CellRange } from '../cell-range'
+import { type CellRange, withWholeCells } from '../cell-range'
 import { type DeckSelection, groupOf } from '../deck-selection'
 import { withEquation, writtenText } from '../text/equations'
 import {
@@ -152,7 +152,7 @@ interface Copied {
   readonly document?: PptxDocument
   /** The document's only slide has nothing but the copied elements. */
   readonly areElements?: boolean
-  readonly cells?: { readonly given: CarriedCells; readonly style: TableStyle }
+  readonly cells?: { readonly given: CarriedCells; readonly widths: readonly number[]; readonly style: TableStyle }
   /** Letters, and the text that they come from. */
   readonly letters?: { readonly elementId: string; readonly paragraphs: readonly PptxParagraph[] }
 }
@@ -487,14 +487,13 @@ export function useDeckClipboard(
       .filter(Boolean)
       .join('\n')
     const { value: table } = selection.table
-    const { value: cells } = selection.cells
-    if (table && cells) {
+    const { value: range } = selection.cells
+    if (table && range) {
+      const cells = withWholeCells(table, range)
       const part = selectedCells(table, cells)
-      copied = {
-        token,
-        session: new WeakRef(session),
-        cells: { given: part.rows.map((row) => row.cells), style: styleOfCells(table, cells) },
-      }
+      const given = part.rows.map((row) => row.cells)
+      const style = styleOfCells(table, cells)
+      copied = { token, session: new WeakRef(session), cells: { given, widths: part.colWidths, style } }
       return {
         plainText: textOf(part),
         html: wrapClipboardHtmlWithToken(elementHtml(part), token),
@@ -740,7 +739,7 @@ export function useDeckClipboard(
     const token = parsed?.token ?? readClipboardHtmlToken(html)
     if (token !== undefined && token === copied?.token && copied.session.deref() === deck.session.value) {
       if (copied.letters) return undefined
-      if (copied.cells) return pasteCells(copied.cells.given, { style: copied.cells.style })
+      if (copied.cells) return pasteCells(copied.cells.given, copied.cells)
       const slides = inPresentTheme(copied.document!, deck.session.value!)
       if (!copied.areElements) return pasteSlides(slides)
       const { elements: own, animations = [] } = slides[0]!
