@@ -1,7 +1,7 @@
 import { sampleChart } from '@/graphics/charts'
 import { newSmartArtItems } from '@/graphics/smartart'
 import type { Box } from '@/graphics/shapes'
-import { uprightPicture } from '@/graphics/pictures/view'
+import { picturePixels, uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { selectOnceAdded } from '@/ui/canvas'
 import { followGoingOn, type ReadingPictures, type TextsAtWork } from '@/ui/document'
@@ -100,7 +100,7 @@ export async function pictureSize(file: Blob, isWhole = false): Promise<{ width:
 
 /** A picture that came from outside, upright for every program. */
 export async function pictureDataUrl(file: Blob): Promise<string> {
-  const picture = await uprightPicture(file)
+  const picture = await picturePixels(await uprightPicture(file))
   return toDataUrl(new Uint8Array(await picture.arrayBuffer()), picture.type || 'image/png')
 }
 

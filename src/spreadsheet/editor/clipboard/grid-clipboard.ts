@@ -27,7 +27,7 @@ import {
   TEXT_OBJECTS_MIME_TYPE,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
-import { uprightPicture } from '@/graphics/pictures/view'
+import { picturePixels, uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { isEqual } from '@/schema'
 import { holdHands } from '@/ui/base'
@@ -1050,14 +1050,15 @@ export function useGridClipboard(
     const actions: SpreadsheetAction[] = []
     for (const [index, pasted] of (await convertMetafileImages(images)).entries()) {
       const image = await uprightPicture(pasted)
-      const data = toDataUrl(new Uint8Array(await image.arrayBuffer()), image.type)
+      const shown = await picturePixels(image)
+      const data = toDataUrl(new Uint8Array(await shown.arrayBuffer()), shown.type)
       if (!isCurrent()) return false
       const wanted = images.length > 1 ? `Pasted image ${index + 1}` : 'Pasted image'
       let name = wanted
       for (let number = 2; names.has(name.toLowerCase()); number++) name = `${wanted} ${number}`
       names.add(name.toLowerCase())
       const anchor = { row: row + index, column: column + 1 + index, ...(await pictureSize(image)) }
-      const contentType = image.type || 'image/png'
+      const contentType = shown.type || 'image/png'
       actions.push({
         type: 'drawing.image.add',
         sheet: sheet.value.id,

@@ -1,4 +1,4 @@
-import { uprightPicture } from '@/graphics/pictures/view'
+import { picturePixels, uprightPicture } from '@/graphics/pictures/view'
 import { selectOnceAdded } from '@/ui/canvas'
 import type { ReadingPictures } from '@/ui/document'
 import { type CellPosition, drawingAssets, type DrawingRecord, type SpreadsheetAction } from '../../session'
@@ -24,7 +24,8 @@ export interface PictureCommands {
   setOpacity(opacity: number): void
 }
 
-async function dataUrlOf(picture: Blob, name: string): Promise<string> {
+async function dataUrlOf(given: Blob, name: string): Promise<string> {
+  const picture = await picturePixels(given)
   const bytes = new Uint8Array(await picture.arrayBuffer())
   let text = ''
   // In pieces that fit into one call.
