@@ -44,6 +44,15 @@ it('lays sizes, margins and defaults of the style onto cells', () => {
   expect(projected.__layoutTableCellMargins).toMatchObject({ 'font-size': '9pt' })
 })
 
+it('says which cells have bold words, since they are wider', () => {
+  const headed = { ...style, regions: [{ type: 'firstRow', textCss: { 'font-weight': '700' } }], textDefaults: {} }
+  const [projected] = project([table(2, { styleOptions: { headerRow: true } })], [headed as WordTableStyle]).blocks
+  const formats = (projected as TableBlock).rows.map(
+    (row) => (row.cells[0]!.blocks[0] as TableProjection).__layoutTableTextFormat,
+  )
+  expect(formats).toEqual([{ bold: true }, {}])
+})
+
 it('reaches nested tables and leaves rows that say otherwise', () => {
   const outer = table(1)
   const [row] = outer.rows

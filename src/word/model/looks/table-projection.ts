@@ -106,15 +106,16 @@ function projectTableStyle(
     return projected
   }
   const projectNewCell = (cell: TableCell, region: CellProjection = {}): TableCell => {
-    const { fontSizePt = styleSize, margins } = region
-    const hasOwn = fontSizePt !== undefined || style?.paragraphDefaults || style?.textDefaults
+    const { fontSizePt = styleSize, margins, bold } = region
+    const textFormat = bold === undefined ? style?.textDefaults : { ...style?.textDefaults, bold }
+    const hasOwn = fontSizePt !== undefined || style?.paragraphDefaults || textFormat
     const blocks = mapKept(cell.blocks, (one) => {
       const block = projectBlock(one)
       if (block.type !== 'paragraph' || !hasOwn) return block
       const projected: ParagraphBlock & TableProjection = {
         ...block,
         __layoutTableFontSizePt: fontSizePt,
-        __layoutTableTextFormat: style?.textDefaults,
+        __layoutTableTextFormat: textFormat,
         __layoutTableParagraphFormat: style?.paragraphDefaults,
       }
       return projected
@@ -135,10 +136,12 @@ function projectTableStyle(
 
 interface CellProjection {
   readonly fontSizePt?: number
+  /** Bold words are wider. */
+  readonly bold?: boolean
   readonly margins?: CssDeclarations
 }
 
-/** What the regions of a style give to each cell, where any of them gives a size or padding. */
+/** What the regions of a style give to each cell, where any of them gives a size, a weight or padding. */
 function cellRegions(
   styles: readonly WordTableStyle[],
   style: WordTableStyle,
@@ -146,21 +149,27 @@ function cellRegions(
 ): ReadonlyMap<TableCell, CellProjection> {
   const found = new Map<TableCell, CellProjection>()
   const matters = [...(style.regions ?? []), ...(style.cornerRegions ?? [])].some(
-    ({ textCss, cellCss }) => textCss?.['font-size'] !== undefined || PADDING_SIDES.some((side) => cellCss?.[side]),
+    ({ textCss, cellCss }) =>
+      textCss?.['font-size'] !== undefined ||
+      textCss?.['font-weight'] !== undefined ||
+      PADDING_SIDES.some((side) => cellCss?.[side]),
   )
   if (!matters) return found
   const columnCount = Math.max(1, table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
   for (const { cell, rowIndex, columnStart, columnEnd } of tableCellGrid(table)) {
     let fontSizePt: number | undefined
+    let bold: boolean | undefined
     let margins: CssDeclarations | undefined
     const position = { columnStart, columnEnd, columnCount }
     for (const { textCss, cellCss } of conditionalRegionsForCell(styles, table, rowIndex, position)) {
       fontSizePt = pointSize(textCss?.['font-size']) ?? fontSizePt
+      const weight = textCss?.['font-weight']
+      if (weight !== undefined) bold = Number(weight) >= 600
       for (const side of PADDING_SIDES) {
         if (cellCss?.[side] !== undefined) margins = { ...margins, [side]: cellCss[side] }
       }
     }
-    found.set(cell, { fontSizePt, margins })
+    found.set(cell, { fontSizePt, margins, bold })
   }
   return found
 }
