@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, createParagraph, type TableBlock, type WordDocument } from '@/word/model'
-import { selectionDeleteCommands, textDeleteCommands } from './selection-edits'
+import { selectionDeleteCommands, textDeleteCommands, toggledInlineFormat } from './selection-edits'
 
 /** A row of a form: a label, a list and a day that are filled in, a name that is still asked for. */
 function formRow(mode?: 'forms'): WordDocument {
@@ -53,4 +53,15 @@ test('a field that stays when its line is deleted asks for its text again', () =
   const types = (from: number) =>
     textDeleteCommands(document, { anchor: at(from), focus: at(9) }).map(({ type }) => type)
   expect([types(0), types(7)]).toEqual([['text.delete', 'contentControl.data.set', 'selection.set'], ['text.delete']])
+})
+
+test('words that are bold by their style are no longer so after one Ctrl+B', () => {
+  const heading = { ...createParagraph('heading', 'Kilns'), styleId: 'Strong' }
+  const style = { id: 'Strong', name: 'Strong', type: 'paragraph', textFormat: { bold: true } } as const
+  const document = { ...createBlankDocument('x'), blocks: [heading, createParagraph('text', 'Ash')], styles: [style] }
+  const from = (blockId: string) => ({ anchor: { blockId, offset: 0 }, focus: { blockId: 'text', offset: 2 } })
+  const within = { anchor: { blockId: 'heading', offset: 1 }, focus: { blockId: 'heading', offset: 3 } }
+  expect(
+    [within, from('heading'), from('text')].map((range) => toggledInlineFormat(document, range, 'b').bold),
+  ).toEqual([false, true, true])
 })

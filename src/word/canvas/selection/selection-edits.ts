@@ -5,7 +5,6 @@ import {
   fieldAround,
   findInlineNode,
   findTable,
-  formatsInRange,
   formTextAt,
   hasLockedContents,
   inlineControlRange,
@@ -16,6 +15,7 @@ import {
   paragraphsOf,
   promptAt,
   promptOf,
+  selectionFormat,
   tableDeleteCommand,
   textRemoval,
   type TextFormat,
@@ -23,7 +23,6 @@ import {
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
-import { createDocumentRanges } from './document-ranges'
 
 /** The paragraphs in the selected cells of a table. */
 export function tableSelectionParagraphs(document: WordDocument, selection: WordSelection): ParagraphBlock[] {
@@ -161,18 +160,10 @@ export const areCellsLeft = (selection: WordSelection, deletion: readonly DocxCo
   selection.kind === 'table' &&
   deletion.every(({ type }) => type === 'text.delete' || type === 'contentControl.data.set')
 
-/** The format that Ctrl+B, Ctrl+I or Ctrl+U gives a range: the opposite of what all of it has. */
+/** The format that Ctrl+B, Ctrl+I or Ctrl+U gives a range: the opposite of what all of it shows, by its styles too. */
 export function toggledInlineFormat(document: WordDocument, range: TextRange, letter: 'b' | 'i' | 'u'): TextFormat {
-  const ranges = createDocumentRanges(() => document)
-  const [start, end] = [ranges.startOfRange(range), ranges.endOfRange(range)]
-  const formats = ranges.selectedParagraphIds(range).flatMap((id) => {
-    const paragraph = ranges.documentParagraphs()[ranges.blockOrder(id)]!
-    const from = id === start.blockId ? start.offset : 0
-    const to = id === end.blockId ? end.offset : inlineLength(paragraph.children)
-    return from < to ? formatsInRange(paragraph, from, to) : []
-  })
-  const isOn = (test: (format: TextFormat) => boolean) => formats.length > 0 && formats.every(test)
-  if (letter === 'b') return { bold: !isOn(({ bold }) => bold === true) }
-  if (letter === 'i') return { italic: !isOn(({ italic }) => italic === true) }
-  return { underline: isOn(({ underline }) => underline === 'single') ? 'none' : 'single' }
+  const { bold, italic, underline } = selectionFormat(document, range)
+  if (letter === 'b') return { bold: bold !== true }
+  if (letter === 'i') return { italic: italic !== true }
+  return { underline: underline === 'single' ? 'none' : 'single' }
 }
