@@ -75,4 +75,5 @@ test('Latin words that come among Arabic ones have the size that their style giv
     ['(R)', undefined],
     [' يوم', true],
   ])
+  expect(kernel.document.revisions).toEqual([])
 })

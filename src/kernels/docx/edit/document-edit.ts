@@ -600,7 +600,9 @@ export class DocumentEdit {
       )
       this.changed = blockId
       const inPlace =
-        isWithin && text ? replaceTracked(paragraph.children, from, to, nodes, this.changeAuthor) : undefined
+        isWithin && text && this.isTracked
+          ? replaceTracked(paragraph.children, from, to, nodes, this.changeAuthor)
+          : undefined
       if (inPlace) this.setContent(paragraph, inPlace)
       else {
         const [first, ...others] = lettersIn(paragraph, from, to)
