@@ -15,5 +15,13 @@ test('the other side follows the one that is typed, and an emptied one comes bac
   await expect.element(width).toHaveValue(1800)
   await userEvent.fill(height, '600')
   await expect.element(width).toHaveValue(900)
+  // What is typed stays until the field is left.
+  await userEvent.click(width)
+  await userEvent.keyboard('{End}0')
+  await expect.element(width).toHaveValue(9000)
+  await expect.element(height).toHaveValue(1200)
+  await userEvent.keyboard('{Backspace}{Backspace}{Tab}')
+  await expect.element(width).toHaveValue(90)
+  await expect.element(height).toHaveValue(60)
   wrapper.unmount()
 })
