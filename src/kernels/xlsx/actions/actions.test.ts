@@ -2340,3 +2340,18 @@ test('what would leave rows hidden, tables over each other or half an array is r
     expect(() => change(workbook, action)).toThrow(reason)
   expect(workbook.introduce().model).toEqual(before)
 })
+
+test('a filter shows the buttons of its table, which the file needs to know it', () => {
+  const workbook = workbookOf({ A1: 'a', A2: 1, A3: 2, C1: 'c', C2: 1 })
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:A3', options: { name: 'First' } },
+    { type: 'table.create', sheet, range: 'C1:C2', options: { name: 'Other' } },
+    { type: 'table.update', table: 'First', patch: { filterButtons: false } },
+    { type: 'table.update', table: 'Other', patch: { filterButtons: false } },
+    { type: 'filter.apply', sheet, range: 'A1:A3', column: 0, criteria: { values: ['1'] } },
+  )
+  const saved = OpenWorkbook.open(workbook.save(), CLOCK)
+  const { tables, hiddenRows } = saved.introduce().model.worksheets[0]!
+  expect([tables?.map(({ hidesFilter }) => hidesFilter === true), hiddenRows]).toEqual([[false, true], []])
+})

@@ -42,6 +42,12 @@ export const filterHandlers: ActionHandlers = {
     // A table has a filter of its own, so that another one over some of its rows would hide them for good.
     const other = isOfTable(name) ? undefined : sheet.tables.find((table) => intersection(table.area, area))
     if (other) throw new Error(`The range overlaps the table "${other.name}"`)
+    // The file would forget the filter of a table without buttons, but not the hidden rows.
+    if (sheet.tables.some((one) => one.hidesFilter && areaName(filteredArea(one)) === name)) {
+      sheet.tables = sheet.tables.map(({ hidesFilter, ...one }) =>
+        hidesFilter && areaName(filteredArea(one)) !== name ? { ...one, hidesFilter } : one,
+      )
+    }
     // Each table has a filter of its own, and all other cells have one.
     const others = known.filter(
       (filter) =>
