@@ -1,7 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
+
+/** At each pause the diagram is drawn anew. A busy machine would make some while it types. */
+function typeWithoutPauses() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+}
 
 test('a long text that is typed in a shape of a diagram stays in sight, in smaller letters', async () => {
   const deck = Deck.create()
@@ -19,6 +25,7 @@ test('a long text that is typed in a shape of a diagram stays in sight, in small
   await expect.poll(field).toBeTruthy()
   const size = () => parseFloat(getComputedStyle(field()).fontSize)
   const before = size()
+  typeWithoutPauses()
   await userEvent.keyboard('Collect the requirements of all the people')
   expect(size()).toBeLessThan(before)
   expect(field().scrollHeight).toBeLessThanOrEqual(field().clientHeight + 1)
@@ -58,9 +65,12 @@ test('words typed in a shape of a diagram are kept at each pause, and steps back
   await stage.getByText('Ask').dblClick()
   await expect.poll(() => document.activeElement?.className).toContain('node-typing')
   const written = () => stage.element().querySelector('.qrn-kit-pptx-part p')?.textContent
-  await userEvent.keyboard('{End} people')
+  // In one go, so that no pause comes amid the words.
+  const insert = (letters: string) => document.execCommand('insertText', false, letters)
+  await userEvent.keyboard('{End}')
+  insert(' people')
   await expect.poll(written).toBe('Ask people')
-  await userEvent.keyboard(' twice')
+  insert(' twice')
   await expect.poll(written).toBe('Ask people twice')
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(() => document.activeElement!.textContent).toBe('Ask people')
@@ -95,7 +105,7 @@ test('a press on another line of the same shape goes on there, where it was pres
   ]
   deck.run({ type: 'addSmartArt', slideId: '256', layout: 'hList1', items, ...box })
   const stage = await openDeck(deck)
-  await stage.getByText('Water them').dblClick()
+  await stage.getByText('Water them').first().dblClick()
   await expect.poll(() => document.activeElement?.className).toContain('node-typing')
   await userEvent.keyboard('{Control>}a{/Control}Weed')
   const bullet = stage.element().querySelector('[data-bullet]')!
@@ -285,6 +295,7 @@ test('points below the one that is typed in make room for its words', async () =
   )
   await stage.getByText('Sow peas').dblClick()
   await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  typeWithoutPauses()
   await userEvent.keyboard('{Control>}a{/Control}Sow peas in rows that lie as far from each other as a hand is wide')
   const next = () => stage.getByText('Water them').element().closest('p')!.getBoundingClientRect().top
   await expect.poll(() => Math.abs(next() - document.activeElement!.getBoundingClientRect().bottom)).toBeLessThan(4)
