@@ -270,6 +270,10 @@ export function dropLooseSlicers(context: ActionContext): void {
 
 /** Output and source of a pivot table move with their cells; it goes with all of its output. */
 function followPivot(table: PivotTableRecord, change: ReferenceChange, key: number): PivotTableRecord | undefined {
+  if (change.type === 'renameTable' || change.type === 'renameName') {
+    const isMeant = table.source.name?.toLowerCase() === change.from.toLowerCase() && change.from !== change.to
+    return isMeant ? { ...table, source: { ...table.source, name: change.to } } : table
+  }
   const output = table.outputRange ? parseArea(table.outputRange) : undefined
   const moved = output && followArea(output, change, key)
   if (output && !moved) return undefined

@@ -62,14 +62,15 @@ export const tableHandlers: ActionHandlers = {
   },
 
   *'table.update'({ table: reference, patch }, context) {
-    const { sheet, table } = findTable(context, reference)
-    const { name = table.name, headerRow = table.headerRows > 0, totalsRow = table.totalsRows > 0 } = patch
-    if (name !== table.name) {
-      checkName(context, name, table)
-      finish(
-        followChange(context, { type: 'renameTable', from: table.name, to: name }, -1, (row, column) => [row, column]),
-      )
+    const { sheet, table: before } = findTable(context, reference)
+    const { name = before.name, headerRow = before.headerRows > 0, totalsRow = before.totalsRows > 0 } = patch
+    if (name !== before.name) {
+      checkName(context, name, before)
+      const change = { type: 'renameTable', from: before.name, to: name } as const
+      finish(followChange(context, change, -1, (row, column) => [row, column]))
     }
+    // Its formulas may name it.
+    const { table } = findTable(context, before.id)
     let area = patch.range ? areaOf(patch.range) : table.area
     const isTotalsChanged = !patch.range && totalsRow !== table.totalsRows > 0
     if (isTotalsChanged) yield* changeTotalsRow(context, sheet.key, area, totalsRow)

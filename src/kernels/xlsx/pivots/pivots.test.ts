@@ -110,6 +110,19 @@ test('pivot tables of a copied sheet are of its own data', () => {
   expect(valuesOf(copied)).toMatchObject({ G5: 65, G15: 65 })
 })
 
+test('a pivot table and calculated columns know their table by its new name', () => {
+  const workbook = workbookOf({ ...cellsFrom(rows), E1: 'Twice' })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:E5', options: { name: 'Jan' } })
+  const range = { type: 'range.setCells', sheet, range: 'E2:E5', cells: [[{ formula: '=[@Amount]*2' }]] } as const
+  change(workbook, range, { ...create({ rowFields: ['Region'], valueFields: ['Amount'] }, 'G1'), sourceRange: 'A1:E5' })
+  change(workbook, { type: 'table.update', table: 'Jan', patch: { name: 'January' } })
+  const file = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
+  const parts = file.paths(/(?:table\d+|pivotCacheDefinition\d+)\.xml$/).map((path) => file.text(path)!)
+  expect(parts).toHaveLength(2)
+  for (const part of parts) expect(part).toMatch(/January/)
+  for (const part of parts) expect(part).not.toMatch(/\bJan\b/)
+})
+
 test('a pivot table isn’t cut where that would bring another item into formulas elsewhere', () => {
   const workbook = workbookOf({ ...cellsFrom(rows), G9: '=SUM(G2:G4)', I1: '=G9', L3: '=G3*2', M1: '=L3' })
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
