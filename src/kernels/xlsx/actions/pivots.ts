@@ -404,6 +404,14 @@ const isKnownColumn = ({ fields = [] }: PivotTableRecord, source: PivotSource, c
   source.position(column) !== undefined ||
   fields.some(({ sourceColumn, group }) => sourceColumn === column && group?.base !== undefined)
 
+/** A table without fields still has one cell. */
+const outputFrom = (top: number, left: number, { cells }: PivotLayout): Area => ({
+  top,
+  left,
+  bottom: top + Math.max(1, cells.length) - 1,
+  right: left + Math.max(1, cells[0]?.length ?? 0) - 1,
+})
+
 /**
  * Calculates a table over its source as it is now and writes it in place of `before`. With `isOther` the cells' looks
  * begin anew; else they stay where they are.
@@ -420,12 +428,7 @@ function build(
   const start = cellOf(table.destination.address)
   const filters = layout.pages.length ? layout.pages.length + 1 : 0
   const [top, left] = [Math.max(start.row, filters), start.column]
-  const output: Area = {
-    top,
-    left,
-    bottom: top + Math.max(1, layout.cells.length) - 1,
-    right: left + Math.max(1, layout.cells[0]?.length ?? 0) - 1,
-  }
+  const output = outputFrom(top, left, layout)
   if (output.bottom > LAST_ROW || output.right > LAST_COLUMN)
     throw new Error('The pivot table doesn’t fit on the sheet')
   const next: PivotTableRecord = {
@@ -514,7 +517,7 @@ function rebuild(
   const [from, output] = [before.outputRange, table.outputRange].map((text) => parseArea(text ?? ''))
   if (!old || !from || !output || from.top !== output.top || from.left !== output.left) return count
   const { top, left } = from
-  const area = { top, left, bottom: top + old.cells.length - 1, right: left + old.cells[0]!.length - 1 }
+  const area = outputFrom(top, left, old)
   const [rows, columns] = [output.bottom - area.bottom, output.right - area.right]
   if (!rows && !columns) return count
   followOutput(context, {
@@ -580,8 +583,7 @@ export function mendPivots(context: ActionContext, before: WorkbookContent): voi
       const { layout, cube } = pivot
       const [output, ...filters] = occupiedAreas(table)
       if (!output) continue
-      const { top, left } = output
-      const whole = { top, left, bottom: top + layout.cells.length - 1, right: left + layout.cells[0]!.length - 1 }
+      const whole = outputFrom(output.top, output.left, layout)
       if (!foreignIn(context.workbook, table, [whole, ...filters], occupiedAreas(table)))
         build(context, table, table, false, cube.source)
     }

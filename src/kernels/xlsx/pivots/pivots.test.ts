@@ -123,6 +123,18 @@ test('a pivot table and calculated columns know their table by its new name', ()
   for (const part of parts) expect(part).not.toMatch(/\bJan\b/)
 })
 
+test('a pivot table of which only filters are left is refreshed', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: [], valueFields: [], pageFields: [{ sourceColumn: 'Kind', items: [] }] }, 'F4'))
+  change(workbook, { type: 'cell.set', sheet, address: 'C2', cell: { value: 1 } })
+  change(
+    workbook,
+    { type: 'pivot.refresh', pivotTable: 'PivotTable1' },
+    { type: 'row.insert', sheet, index: 0, count: 1 },
+  )
+  expect(workbook.introduce().model.worksheets[0]!.pivotTables).toMatchObject([{ outputRange: 'F5' }])
+})
+
 test('a pivot table isn’t cut where that would bring another item into formulas elsewhere', () => {
   const workbook = workbookOf({ ...cellsFrom(rows), G9: '=SUM(G2:G4)', I1: '=G9', L3: '=G3*2', M1: '=L3' })
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
