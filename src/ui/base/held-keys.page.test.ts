@@ -88,6 +88,28 @@ test('what is pasted while something opens goes there, between the letters aroun
   field.remove()
 })
 
+test('what is copied and pasted while something works is pasted, not what was on the clipboard before', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  field.value = 'old'
+  const sheet = document.body.appendChild(document.createElement('div'))
+  sheet.tabIndex = 0
+  const pasted: string[] = []
+  sheet.addEventListener('copy', (event) => {
+    event.clipboardData!.setData('text/html', '<b>new</b>')
+    event.preventDefault()
+  })
+  sheet.addEventListener('paste', ({ clipboardData }) => pasted.push(clipboardData!.getData('text/html')))
+  field.select()
+  await userEvent.copy()
+  sheet.focus()
+  const release = holdKeys(600_000)
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await userEvent.paste()
+  release()
+  await vi.waitFor(() => expect(pasted).toEqual(['<b>new</b>']))
+  for (const one of [field, sheet]) one.remove()
+})
+
 test('held letters come before or after what an input method writes, never into it', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const release = holdKeys(60_000)

@@ -10,8 +10,12 @@ const STEPS = 20
 const REDRAWING = 20
 const LONGEST_REDRAWING = 500
 
+/** What a copy that waits, too, puts on the clipboard: the browser still pastes what was there before. */
+const COPIED = Symbol('copied')
+let copied: DataTransfer | undefined
+
 /** Keys, text that came without one, as from a list of symbols, what was pasted, and presses. */
-type Held = KeyboardEvent | string | DataTransfer | MouseEvent
+type Held = KeyboardEvent | string | DataTransfer | MouseEvent | typeof COPIED
 let held: Held[] = []
 let openings = 0
 /** Those of them whose keys wait for a moment only. */
@@ -66,22 +70,59 @@ function hold(event: KeyboardEvent): void {
   held.push(event)
 }
 
-/** Takes what is pasted away from the page, for `holdText`. */
-export function keepPasted(event: ClipboardEvent): DataTransfer | undefined {
-  const { clipboardData: data } = event
-  if (!data) return undefined
-  event.preventDefault()
-  event.stopImmediatePropagation()
-  // The event's own data is gone after it.
+/** An event's own data is gone after it. */
+function copyOf(data: DataTransfer): DataTransfer {
   const kept = new DataTransfer()
   for (const type of data.types) if (type !== 'Files') kept.setData(type, data.getData(type))
   for (const file of data.files) kept.items.add(file)
   return kept
 }
 
+/** Takes what is pasted away from the page, for `holdText`. */
+export function keepPasted(event: ClipboardEvent): DataTransfer | undefined {
+  const { clipboardData: data } = event
+  if (!data) return undefined
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  return copyOf(data)
+}
+
+const isCopy = (event: Held) =>
+  event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey) && /^[cx]$/i.test(event.key) && !event.altKey
+
 function holdPaste(event: ClipboardEvent): void {
   const kept = isRepeating ? undefined : keepPasted(event)
-  if (kept) held.push(kept)
+  if (kept) held.push(held.some(isCopy) ? COPIED : kept)
+}
+
+function copyAgain(command: 'copy' | 'cut'): void {
+  const { activeElement: field } = document
+  const {
+    value = '',
+    selectionStart = 0,
+    selectionEnd = 0,
+  } = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field : {}
+  copied = new DataTransfer()
+  copied.setData('text/plain', value.slice(selectionStart ?? 0, selectionEnd ?? 0) || String(getSelection()))
+  // What a page has put there can't be read again: its own words are noted on their way.
+  const note = (event: ClipboardEvent) => {
+    const { clipboardData: data, target } = event
+    const given = new DataTransfer()
+    data!.setData = (type, text) => {
+      copied = given
+      given.setData(type, text)
+      DataTransfer.prototype.setData.call(data, type, text)
+    }
+    // Where no letters are selected, as in a sheet, browsers tell the page, or whatever had some before.
+    if (!field || field.contains(target as Node) || !event.isTrusted) return
+    event.stopImmediatePropagation()
+    const own = new ClipboardEvent(command, { bubbles: true, cancelable: true, composed: true })
+    Object.defineProperty(own, 'clipboardData', { value: data })
+    if (!field.dispatchEvent(own)) event.preventDefault()
+  }
+  window.addEventListener(command, note, true)
+  document.execCommand(command)
+  window.removeEventListener(command, note, true)
 }
 
 /** As the browser raises it for the keys. */
@@ -195,6 +236,7 @@ async function repeat(event: Held): Promise<void> {
     const isLost = !takesLetters(activeElement) && activeElement?.closest('[data-ui-overlay]')
     return isLost ? undefined : insert(activeElement, event)
   }
+  if (event === COPIED) return copied && pasteInto(document.activeElement, copied)
   if (event instanceof DataTransfer) return pasteInto(document.activeElement, event)
   if (!document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))) return
   // As after a true key, what this one has changed is known before its letter comes, such as where the caret is.
@@ -208,6 +250,7 @@ async function repeat(event: Held): Promise<void> {
   // The browser itself copies and takes back after true keys only.
   const commands = { c: 'copy', x: 'cut', y: 'redo', z: event.shiftKey ? 'redo' : 'undo' }
   const command = (ctrlKey || metaKey) && !event.altKey && commands[data.toLowerCase() as keyof typeof commands]
+  if (command === 'copy' || command === 'cut') return copyAgain(command)
   if (command) return void document.execCommand(command)
   if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
   if (data === 'Backspace') edit(target, 'deleteContentBackward', 'delete')
