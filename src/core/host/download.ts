@@ -3,7 +3,9 @@ export const OBJECT_URL_LIFETIME = 60_000
 
 /** Hands a file to the browser's downloads. */
 export function downloadFile(blob: Blob, fileName: string): void {
-  const url = URL.createObjectURL(blob)
+  // Browsers give a name without an ending, such as "Makefile", that of the file's type.
+  const hasEnding = /[^.]\.[^.]+$/.test(fileName)
+  const url = URL.createObjectURL(hasEnding ? blob : blob.slice(0, blob.size, 'application/octet-stream'))
   const link = document.createElement('a')
   link.href = url
   link.download = fileName
