@@ -43,6 +43,8 @@ export type ReferenceChange =
   | { readonly type: 'move'; readonly source: SheetArea; readonly target: CellPlace }
   | { readonly type: 'renameSheet'; readonly from: string; readonly to: string }
   | { readonly type: 'deleteSheet'; readonly name: string }
+  /** A sheet's tab goes elsewhere. `order` has the names of all sheets as they stand then. */
+  | { readonly type: 'moveSheet'; readonly name: string; readonly order: readonly string[] }
   /** Structured references take the new names. */
   | {
       readonly type: 'renameTable'

@@ -1541,6 +1541,19 @@ describe('sheets', () => {
     ])
   })
 
+  test.each<[sheet: string, index: number, formula: string, sum: number]>([
+    ['Jan', 4, '=SUM(Feb:Mar!A1)', 6],
+    ['Mar', 1, '=SUM(Jan:Feb!A1)', 3],
+    ['Feb', 4, '=SUM(Jan:Mar!A1)', 5],
+    ['Apr', 2, '=SUM(Jan:Mar!A1)', 15],
+    ['Mar', 4, '=SUM(Jan:Mar!A1)', 15],
+  ])('several sheets are read at once after %s went to place %i: %s', (sheet, index, formula, sum) => {
+    const months = { Jan: { A1: 1 }, Feb: { A1: 2 }, Mar: { A1: 4 }, Apr: { A1: 8 } }
+    const workbook = workbookOf({ B1: '=SUM(Jan:Mar!A1)' }, months)
+    change(workbook, { type: 'sheet.reorder', sheet, index })
+    expect([cellsOf(workbook).B1, valuesOf(workbook).B1]).toEqual([formula, sum])
+  })
+
   test.each<[string, (sheet: string) => SpreadsheetAction, string, readonly string[]]>([
     [
       'a row inserted on one sheet after another',

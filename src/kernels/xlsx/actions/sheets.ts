@@ -115,8 +115,10 @@ export const sheetHandlers: ActionHandlers = {
   'sheet.reorder'({ sheet: reference, index }, context) {
     const sheet = context.sheet(reference)
     const others = context.workbook.content.sheets.filter(({ key }) => key !== sheet.key)
-    const place = Math.min(index, others.length)
-    context.workbook.change({ sheets: [...others.slice(0, place), sheet, ...others.slice(place)] })
+    const order = others.toSpliced(Math.min(index, others.length), 0, sheet).map(({ name }) => name)
+    finish(followChange(context, { type: 'moveSheet', name: sheet.name, order }, -1, (row, column) => [row, column]))
+    const { sheets } = context.workbook.content
+    context.workbook.change({ sheets: order.map((name) => sheets.find((one) => one.name === name)!) })
     context.affected.add(`sheet-${sheet.key}`)
     return 1
   },

@@ -331,9 +331,9 @@ export function adjustFormula(
     return written + cornersText(...movedCorners(token, next))
   }
   const replace = (token: Token, index: number): string | undefined => {
-    if (change.type === 'renameSheet' || change.type === 'deleteSheet') {
+    if (change.type === 'renameSheet' || change.type === 'deleteSheet' || change.type === 'moveSheet') {
       const renamed = renamedPrefix(text, token, change, names)
-      if (renamed !== undefined && change.type === 'deleteSheet') isChanged = true
+      if (renamed !== undefined && change.type !== 'renameSheet') isChanged = true
       return renamed === null ? '#REF!' : renamed
     }
     if (change.type === 'deleteLink') {
@@ -415,19 +415,28 @@ function leftPart(
   return left.length ? { ...part, firstColumn: left[0]!.name, lastColumn: left.at(-1)!.name } : undefined
 }
 
-/** Null when the token refers to a sheet that is gone. Several sheets end at the next one when their first or last goes. */
+/**
+ * Null when the token refers to a sheet that is gone. Several sheets end at the next one when their first or last goes, also
+ * when it goes beyond the other end.
+ */
 function renamedPrefix(
   text: string,
   token: Token,
-  change: Extract<ReferenceChange, { type: 'renameSheet' | 'deleteSheet' }>,
+  change: Extract<ReferenceChange, { type: 'renameSheet' | 'deleteSheet' | 'moveSheet' }>,
   names: WorkbookNames,
 ): string | undefined | null {
   const prefix = 'prefix' in token ? token.prefix : undefined
   if (!prefix || prefix.book !== undefined) return undefined
   const is = (name: string | undefined, other: string) => name?.toLowerCase() === other.toLowerCase()
-  if (change.type === 'deleteSheet') {
-    if (prefix.lastSheet === undefined) return is(prefix.sheet, change.name) ? null : undefined
+  if (change.type !== 'renameSheet') {
+    const isMoved = change.type === 'moveSheet'
+    if (prefix.lastSheet === undefined) return is(prefix.sheet, change.name) && !isMoved ? null : undefined
     const span = names.sheetSpan(prefix.sheet, prefix.lastSheet).map(({ name }) => name)
+    if (isMoved) {
+      const [from, to] = [span[0]!, span.at(-1)!].map((name) => change.order.indexOf(name))
+      // Two sheets that only changed places are both meant still.
+      if (from! <= to! || (span.length === 2 && from! === to! + 1)) return undefined
+    }
     const left = span.filter((name) => !is(name, change.name))
     if (left.length === span.length) return undefined
     if (left.length === 0) return null
