@@ -74,7 +74,10 @@ export const ACTION_TEXTS: Readonly<Record<string, Readonly<Partial<Record<Offer
     rewriteSlideText: ['Replace text of element', 'Write a whole text anew; it keeps the look of the old one.'],
     insertText: ['Insert text', 'Add text at a place of a paragraph.'],
     deleteText: ['Delete text', 'Remove stretches of text.'],
-    replaceText: ['Replace text', 'Find and replace in the whole deck, some slides or some elements.'],
+    replaceText: [
+      'Replace text',
+      'Find and replace in the texts and tables of the whole deck, some slides or some elements. Diagrams, charts and notes stay: findText tells where they say it.',
+    ],
     updateTextStyle: ['Format text', 'Font, size, colour and the like for all text of elements.'],
     updateTextRangeStyle: ['Format stretch of text', 'Font, size, colour and the like for parts of paragraphs.'],
     updateParagraphStyle: ['Format paragraphs', 'Alignment, spacing, indents, bullets and numbers.'],

@@ -15,7 +15,7 @@ import type { SlideCapture, SlideCaptureOptions } from '../render/capture'
 import type { TextMeasurement, TextMeasurer } from '../session/measuring'
 import { findText, type SearchOptions } from '../session/text-search'
 import { FINDING_KINDS, inspectDeckLayout, type InspectionOptions, inspectSlideLayout } from './inspection'
-import { defined, paragraphsOf, slideGeometry, slideSummary } from './summaries'
+import { defined, linesOf, slideGeometry, slideSummary } from './summaries'
 
 /** What `context.get` answers. */
 export interface PresentationAiContext {
@@ -173,7 +173,7 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         const next = (from as number) + (limit as number)
         const outline = slides.slice(from as number, next).map((slide, index) => {
           const texts = slide.elements.flatMap((element) => {
-            const text = paragraphsOf(element).map(({ runs }) => runs.map((run) => run.text).join(''))
+            const text = linesOf(element)
             return text.some(Boolean)
               ? [{ elementId: element.id, placeholderType: element.placeholder?.type, text }]
               : []
@@ -295,7 +295,7 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
     }),
     read('findText', {
       title: 'Find text',
-      description: 'Find text in shapes and tables.',
+      description: 'Find text in shapes, tables, diagrams, titles of charts and notes.',
       required: { query: { type: 'string', minLength: 1, maxLength: 512 } },
       optional: {
         matchCase: flag,
@@ -450,7 +450,7 @@ function find(deck: PptxDocument, command: AiCommandInput) {
     readonly slideIds?: readonly string[]
     readonly elementIds?: readonly string[]
   }
-  const hits = findText(deck, query, command as SearchOptions).filter(
+  const hits = findText(deck, query, { ...(command as SearchOptions), everywhere: true }).filter(
     (hit) => (!slideIds || slideIds.includes(hit.slideId)) && (!elementIds || elementIds.includes(hit.elementId)),
   )
   const from = editorFindOffset(command.from)
@@ -462,7 +462,8 @@ function find(deck: PptxDocument, command: AiCommandInput) {
     matchText: text.slice(start, end),
     location: locationOf(
       deck.slides.find(({ id }) => id === place.slideId)!,
-      [place.elementId],
+      // Notes belong to no element.
+      place.elementId ? [place.elementId] : [],
       text.slice(start, end),
     ),
     ...editorFindSnippet(text, start, end),

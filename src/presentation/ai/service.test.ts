@@ -156,6 +156,25 @@ test('an assistant adds to a slide in one step, reads it back and mends what the
   expect(session.peekDocument().slides[0]!.elements.some(({ id }) => id === 'a')).toBe(false)
 })
 
+test('assistants read and find what diagrams, charts and notes say', async () => {
+  const { read, write, slideId } = open()
+  await write(
+    { type: 'addSmartArt', slideId, id: 'steps', layout: 'process1', items: [{ text: 'Flood the pan' }] },
+    { type: 'addChart', slideId, id: 'rain', title: 'Rain on the pan', categories: ['May'], series: [{ values: [9] }] },
+    { type: 'updateSpeakerNotes', slideId, text: 'Show the pan.' },
+  )
+  const [slide] = (await read<{ slides: { texts: object[] }[] }>('document.get')).slides
+  expect(slide!.texts).toEqual(
+    expect.arrayContaining([
+      { elementId: 'steps', text: ['Flood the pan'] },
+      { elementId: 'rain', text: ['Rain on the pan'] },
+    ]),
+  )
+  expect(await read('findText', { query: 'pan' })).toMatchObject({
+    matches: [{ elementId: 'steps' }, { elementId: 'rain', part: 'chartTitle' }, { part: 'notes' }],
+  })
+})
+
 test('assistants read records, places and the files inside', async () => {
   const { read, write, slideId } = open({ resolveResource: () => ({ blob: new Blob(['GIF8']), fileName: 'a.gif' }) })
   await write({ type: 'addTextBox', slideId, id: 'a', text: 'One fine day', x: 1, y: 2 })

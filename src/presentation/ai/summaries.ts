@@ -6,6 +6,7 @@ import {
   type PptxElement,
   type PptxParagraph,
   type PptxSlide,
+  writtenNodes,
 } from '../model'
 
 const LONGEST = 160
@@ -17,13 +18,19 @@ export function paragraphsOf(element: PptxElement): readonly PptxParagraph[] {
   return element.rows.flatMap(({ cells }) => cells.flatMap(({ merged, text }) => (merged ? [] : text)))
 }
 
+/** What people read in an element, line by line: what diagrams and titles of charts say, too. */
+export function linesOf(element: PptxElement): readonly string[] {
+  if (element.type === 'diagram') return writtenNodes(element).map(({ text }) => text)
+  if (element.type === 'chart') return element.chart?.title ? [element.chart.title] : []
+  return paragraphsOf(element).map(paragraphText)
+}
+
 /** The record without members that are undefined. */
 export const defined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 
 function textSummary(element: PptxElement): string | undefined {
-  const text = paragraphsOf(element)
-    .map(paragraphText)
+  const text = linesOf(element)
     .filter(Boolean)
     .join(element.type === 'table' ? ' ' : '\n')
   return text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text || undefined

@@ -1,6 +1,6 @@
 import type { EditorAction } from './actions'
 import type { PptxDocument } from './deck'
-import type { PptxElement, PptxLockKind, PptxLockName, PptxTextElement } from './element'
+import type { PptxDiagramElement, PptxElement, PptxLockKind, PptxLockName, PptxTextElement } from './element'
 import type { PptxLayout, PptxSlide } from './slide'
 import type { PptxLinks, PptxParagraph, PptxTextBody } from './text'
 import type { PptxTheme } from './theme'
@@ -134,6 +134,12 @@ export const canChangeShapeType = (element: PptxElement): boolean =>
   RESHAPEABLE.has(element.type) && !isInheritedProjection(element) && !isConnector(element)
 
 export const paragraphText = ({ runs }: Pick<PptxParagraph, 'runs'>): string => runs.map(({ text }) => text).join('')
+
+/** The entries of a diagram in which something is written. */
+export const writtenNodes = ({ diagram }: PptxDiagramElement) =>
+  (diagram?.nodes ?? []).flatMap(({ id, text, type }) =>
+    text && (type === undefined || type === 'node' || type === 'asst') ? [{ id, text }] : [],
+  )
 
 /** Whether a click on the letters leads somewhere. They have an underline then, unless they say otherwise. */
 export const isLinked = ({ hyperlink, hyperlinkAction }: PptxLinks): boolean =>

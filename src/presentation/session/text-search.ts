@@ -1,5 +1,12 @@
 import { patternOfWords } from '@/text/search'
-import { isElementHidden, isExcludedFromSearch, paragraphText, type PptxDocument, type PptxParagraph } from '../model'
+import {
+  isElementHidden,
+  isExcludedFromSearch,
+  paragraphText,
+  type PptxDocument,
+  type PptxParagraph,
+  writtenNodes,
+} from '../model'
 
 export interface SearchOptions {
   readonly matchCase?: boolean
@@ -60,9 +67,8 @@ export function findText(deck: PptxDocument, query: string, options?: SearchOpti
         )
       } else if (!options?.everywhere) continue
       else if (element.type === 'diagram') {
-        for (const { id: nodeId, text, type } of element.diagram?.nodes ?? []) {
-          const isWritten = type === undefined || type === 'node' || type === 'asst'
-          if (nodeId !== undefined && text && isWritten) searchLines(text, { slideId, elementId, nodeId })
+        for (const { id: nodeId, text } of writtenNodes(element)) {
+          if (nodeId !== undefined) searchLines(text, { slideId, elementId, nodeId })
         }
       } else if (element.type === 'chart') {
         searchLines(element.chart?.title ?? '', { slideId, elementId, part: 'chartTitle' })
