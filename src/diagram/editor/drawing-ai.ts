@@ -120,7 +120,8 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
             const { pages, pageIds } = session.probe(actions)
             return pageIds.includes(place.pageId) ? seenTextIn([...pages, ...session.peekPages()], place) : undefined
           })
-          if (isTakenAway) throw personWritingConflict(aiError)
+          // However long they pause, a text with their caret stays.
+          if (isTakenAway) throw personWritingConflict(aiError, { isOpen: !editor.presence.texts.isTyping })
         },
         isPersonTyping: () => editor.presence.texts.isTyping,
         stencils: [...BUILT_IN_STENCILS, ...options.stencils()],

@@ -76,7 +76,9 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           actions.some((action) => isPutBehind(action, place))
             ? ''
             : textAround(session.planActionsOnDocument(session.peekDocument(), actions).document, place)
-        if (options.typedTexts.isTakenAway(textAfter)) throw personWritingConflict(aiError)
+        if (!options.typedTexts.isTakenAway(textAfter)) return
+        // However long they pause, a text with their caret stays.
+        throw personWritingConflict(aiError, { isOpen: !options.typedTexts.isTyping })
       }
       const api = createPresentationAi(
         {

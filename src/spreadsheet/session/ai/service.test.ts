@@ -124,6 +124,7 @@ test.each([
   ],
   ['it to merge cells', { type: 'range.merge', sheet: 'Sheet1', range: 'A4:C6' }],
   ['its sheet out of sight', { type: 'sheet.visibility.set', sheet: 'sheet-1', visibility: 'hidden' }],
+  ['its sheet by protecting it', { type: 'protection.sheet.set', sheet: 'Sheet1' }],
   ['the row below out of sight', { type: 'row.visibility.set', sheet: 'sheet-1', index: 5, count: 2, hidden: true }],
   ['what stands there', { type: 'range.clear', sheet: 'Sheet1', range: 'A1:C9', applyTo: 'contents' }],
   [

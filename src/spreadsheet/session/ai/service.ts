@@ -176,9 +176,10 @@ async function applyCommands(
         : action
     })
     // Between two entries the next one counts, too.
-    const typed = typedCell && (typedCell() ?? (session.isPersonWriting() ? { sheet: sheetId, ...next } : undefined))
+    const open = typedCell?.()
+    const typed = open ?? (typedCell && session.isPersonWriting() ? { sheet: sheetId, ...next } : undefined)
     if (typed && takesCell(actions, typed, (name) => session.view.getWorksheet(name), filledColumns?.()))
-      throw personWritingConflict(plainError)
+      throw personWritingConflict(plainError, { isOpen: open !== undefined })
     const tellMerges = notesOnMerges(commands, (sheet) => session.view.getWorksheet(sheet)?.cells)
     const result = session.apply(
       { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },

@@ -81,7 +81,7 @@ function writtenPlace(action: SpreadsheetAction): string | undefined {
 }
 
 /**
- * Whether actions delete or hide a cell, which those before them may have moved, write into it or clear it, make it part
+ * Whether actions delete, hide or protect a cell, which those before them may have moved, write into it or clear it, make it part
  * of a table's totals, or put others where somebody comes to next who goes on behind it, below, or in the next row. They may
  * name its sheet in several ways.
  */
@@ -110,6 +110,8 @@ export function takesCell(
     if (sheet?.id !== cell.sheet) continue
     if (action.type === 'sheet.delete') return true
     if (action.type === 'sheet.visibility.set' && action.visibility !== 'visible') return true
+    // What is being typed could no longer be entered.
+    if (action.type === 'protection.sheet.set') return true
     if (hidesLine(action, sheet, 'row', place.row, place.row + 1)) return true
     if (hidesLine(action, sheet, 'column', Math.min(first, place.column), Math.max(last, place.column + 1))) return true
     if (action.type === 'table.create' && action.options?.totalsRow && isBelow(action.range)) return true
