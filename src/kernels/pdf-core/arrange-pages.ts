@@ -1,7 +1,9 @@
 import { Destinations, treeEntries } from './destinations'
 import type { PdfFile } from './file'
 import { isDict, isName, latin1Bytes, PdfDict, PdfName, PdfRef, PdfString, type PdfValue } from './objects'
+import { pageContent } from './page-content'
 import { pageEntry, type PdfPage } from './pages'
+import { usedResources } from './used-resources'
 
 /** What the catalog says of pages that were put into another order; null for what is gone. */
 export interface ArrangedPages {
@@ -29,6 +31,8 @@ class Arrangement {
   private readonly root: PdfRef
   /** Numbers of the page objects that are in the new file. */
   private readonly kept = new Set<number>()
+  /** The lists of drawings that pages had which are gone. */
+  private readonly lost = new Set<PdfValue>()
   /** Copies of form fields on pages that are taken more than once, to be listed in their form. */
   private readonly copies: { ref: PdfRef; dict: PdfDict }[] = []
 
@@ -49,6 +53,9 @@ class Arrangement {
     for (const number of numbers) {
       const { ref } = this.pages[number - 1]!
       if (ref) this.kept.add(ref.number)
+    }
+    for (const page of this.pages) {
+      if (!page.ref || !this.kept.has(page.ref.number)) for (const list of this.drawingLists(page)) this.lost.add(list)
     }
     const taken = new Set<number>()
     const refs = numbers.map((number) => {
@@ -73,6 +80,14 @@ class Arrangement {
     return this.file.dict(this.file.catalog.raw(key))
   }
 
+  /** Where a page's drawings are listed: numbers of objects, or what is no object of its own. */
+  private drawingLists(page: PdfPage): PdfValue[] {
+    const resources = pageEntry(page, 'Resources')
+    const kinds = ['XObject', 'Pattern'].map((kind) => this.file.dict(resources)?.raw(kind) ?? null)
+    const lists = kinds.filter((list) => this.file.dict(list)?.entries.size)
+    return lists.length ? [resources, ...lists].map((list) => (list instanceof PdfRef ? list.number : list)) : []
+  }
+
   private takePage(number: number, isCopy: boolean): PdfRef {
     const { file } = this
     const page = this.pages[number - 1]!
@@ -81,6 +96,11 @@ class Arrangement {
     for (const key of this.pageKeys ?? new Set([...page.inherited.entries.keys(), ...page.dict.entries.keys()])) {
       const value = pageEntry(page, key)
       if (value !== null) dict.entries.set(key, value)
+    }
+    // A list that pages share would keep the pictures of those that are gone.
+    if (this.drawingLists(page).some((list) => this.lost.has(list))) {
+      const resources = file.dict(pageEntry(page, 'Resources'))!
+      dict.entries.set('Resources', usedResources(file, pageContent(file, page.dict), resources))
     }
     dict.entries.set('Parent', this.root)
     /** The page's own annotations, by the numbers that they had; and those of them that are new. */

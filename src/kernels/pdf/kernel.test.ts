@@ -12,7 +12,7 @@ import {
   PdfStream,
   textOf,
 } from '@/kernels/pdf-core'
-import { openPdf, pdfOf, samplePdf } from './document.fixture'
+import { openPdf, pdfOf, samplePdf, streamOf } from './document.fixture'
 import { PdfSource } from './source'
 
 const now = Date.UTC(2026, 0, 2)
@@ -410,6 +410,25 @@ describe('pages taken out', () => {
     expect(copy.ask('editingSnapshot').annotations).toEqual([])
     expect(new PdfFile(first.save()).catalog.has('Outlines')).toBe(false)
   })
+})
+
+it('pages taken out leave the pictures of the others behind, also where one list has all', () => {
+  const { ask, save } = openPdf(
+    pdfOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 200 100]/Resources<</XObject<</A 7 0 R/B 8 0 R>>>>>>',
+      '<</Type/Page/Parent 2 0 R/Contents 5 0 R>>',
+      '<</Type/Page/Parent 2 0 R/Contents 6 0 R>>',
+      streamOf('/A Do'),
+      streamOf('/B Do'),
+      streamOf('% First', '/Subtype/Form/BBox[0 0 9 9]'),
+      streamOf('% Second', '/Subtype/Form/BBox[0 0 9 9]'),
+    ]),
+  )
+  ask('extractPages', { pages: [2], now })
+  const text = Buffer.from(save()).toString('latin1')
+  expect(text).toContain('% Second')
+  expect(text).not.toContain('% First')
 })
 
 describe('redaction', () => {

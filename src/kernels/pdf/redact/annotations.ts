@@ -1,6 +1,9 @@
-import { type Box, type PdfFile, PdfRef, type PdfValue, readBox } from '@/kernels/pdf-core'
+import { KernelFailure } from '@/kernels/frame'
+import { type Box, latin1Bytes, PdfDict, type PdfFile, PdfRef, type PdfValue, readBox } from '@/kernels/pdf-core'
 import type { PdfSource } from '../source'
+import { ContentRedactor } from './content'
 import { meets } from './geometry'
+import { drawnLook } from './look'
 
 /** Removes annotations, links and form fields under the regions, with all that belongs to them. */
 export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<number, readonly Box[]>): void {
@@ -11,8 +14,10 @@ export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<numb
   const all = pages.flatMap((page) => file.list(page.dict.raw('Annots')))
   for (const [pageNumber, regions] of regionsOf) {
     for (const entry of file.list(pages[pageNumber - 1]!.dict.raw('Annots'))) {
-      const box = readBox(file, file.dict(entry)?.raw('Rect') ?? null)
-      if (!box || !regions.some((region) => meets(box, region))) continue
+      const annotation = file.dict(entry)
+      const box = readBox(file, annotation?.raw('Rect') ?? null)
+      if (!annotation || !box || !regions.some((region) => meets(box, region))) continue
+      if (isBeside(file, pageNumber, regions, annotation)) continue
       if (entry instanceof PdfRef) gone.add(entry.number)
       else goneWithin.add(entry)
     }
@@ -37,6 +42,20 @@ export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<numb
   }
   pruneForm(file, gone)
   for (const number of gone) file.remove(new PdfRef(number))
+}
+
+/** Written words are shorter than their box: where none of them lies under the regions, they stay. */
+function isBeside(file: PdfFile, pageNumber: number, regions: readonly Box[], annotation: PdfDict): boolean {
+  const drawn = file.name(annotation.raw('Subtype')) === 'FreeText' && drawnLook(file, annotation, 'Words')
+  if (!drawn) return false
+  const resources = PdfDict.of({ XObject: PdfDict.of({ Words: drawn.look }) })
+  try {
+    return !new ContentRedactor(file, pageNumber, regions).rewrite(latin1Bytes(drawn.content), resources).isChanged
+  } catch (error) {
+    // What can't be read may lie there.
+    if (error instanceof KernelFailure) return false
+    throw error
+  }
 }
 
 /** Fields without a place left go with their values. */

@@ -36,7 +36,7 @@ const spoken = ['ActualText', 'Alt', 'E']
 export interface RedactionFindings {
   /** Signs that were taken out, and pictures or drawings that still show something. */
   removed: number
-  /** The text under each region. */
+  /** The text under each region, line by line. */
   readonly texts: string[]
   /** Marked content that lost something, by its number on the page. */
   readonly marked: Set<number>
@@ -70,6 +70,8 @@ export class ContentRedactor {
     replaced: new Set(),
   }
   private readonly fonts: FontCache
+  /** How far the line that a region's text ended on is from the page's corner. */
+  private readonly lines: number[] = []
   private named = 0
 
   constructor(
@@ -96,6 +98,13 @@ export class ContentRedactor {
 
   newName(): string {
     return `Redacted${++this.named}`
+  }
+
+  /** Notes the text of a sign that a region covers, on a line so far from the page's corner. */
+  noteText(region: number, text: string, line: number, height: number): void {
+    const isNext = Math.abs(line - (this.lines[region] ?? line)) > height / 2
+    this.findings.texts[region] += (isNext ? '\n' : '') + text
+    this.lines[region] = line
   }
 
   /** @internal for the passes over the page's content */
@@ -313,6 +322,9 @@ class Pass {
       this.passUnreadable()
       return
     }
+    const [a, b, c, d, x, y] = combine(place.matrix, state.matrix)
+    const line = (a * y - b * x) / (Math.hypot(a, b) || 1)
+    const height = Math.hypot(c, d) * size
     const kept: (PdfString | number)[] = []
     let isHit = false
     const addGap = (gap: number) => {
@@ -340,7 +352,7 @@ class Pass {
         if (region >= 0) {
           flush(glyph.start)
           addGap(size ? (-step * 1000) / size : 0)
-          findings.texts[region] += glyph.text ?? ' '
+          this.owner.noteText(region, glyph.text ?? ' ', line, height)
           if (glyph.text?.trim() !== '') findings.removed++
           isHit = true
         } else if (run < 0) run = glyph.start

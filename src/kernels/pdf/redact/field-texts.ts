@@ -1,20 +1,9 @@
 import { KernelFailure } from '@/kernels/frame'
-import {
-  type Box,
-  isDict,
-  latin1Bytes,
-  matrixOf,
-  movedBox,
-  PdfDict,
-  type PdfFile,
-  PdfRef,
-  PdfStream,
-  readBox,
-} from '@/kernels/pdf-core'
-import { numbers } from '../drawing'
+import { type Box, isDict, latin1Bytes, PdfDict, type PdfFile, type PdfRef, readBox } from '@/kernels/pdf-core'
 import type { PdfSource } from '../source'
 import { ContentRedactor } from './content'
 import { isWithin, meets } from './geometry'
+import { drawnLook } from './look'
 
 /** Hidden, or not shown on screens. */
 const unseen = 2 | 32
@@ -46,20 +35,13 @@ export function fieldTexts({ file, pages }: PdfSource, pageNumber: number, regio
     const rect = readBox(file, widget?.raw('Rect') ?? null)
     if (!widget || !rect || file.name(widget.raw('Subtype')) !== 'Widget' || !isText(file, widget)) continue
     if (!regions.some((region) => meets(rect, region)) || regions.some((region) => isWithin(rect, region))) continue
-    const look = file.dict(widget.raw('AP'))?.raw('N') ?? null
-    const form = file.get(look)
-    const box = form instanceof PdfStream ? readBox(file, form.dict.raw('BBox')) : undefined
-    if (!(look instanceof PdfRef) || !(form instanceof PdfStream) || !box) continue
-    if (Number(file.get(widget.raw('F'))) & unseen || !isDict(file.get(form.dict.raw('Resources')))) continue
-    const [left, bottom, right, top] = movedBox(matrixOf(file, form.dict.raw('Matrix')), box)
-    const [across, up] = [(rect[2] - rect[0]) / (right! - left!), (rect[3] - rect[1]) / (top! - bottom!)]
-    if (!Number.isFinite(across) || !Number.isFinite(up)) continue
     const name = `VornhallField${Object.keys(drawings).length}`
-    const place = numbers(across, 0, 0, up, rect[0] - left! * across, rect[1] - bottom! * up)
-    const drawn = `q ${place} cm /${name} Do Q\n`
-    if (!isReadable(file, pageNumber, regions, drawn, { [name]: look })) continue
-    drawings[name] = look
-    content += drawn
+    const drawn = drawnLook(file, widget, name)
+    if (!drawn || Number(file.get(widget.raw('F'))) & unseen) continue
+    if (!isDict(file.get(file.dict(drawn.look)?.raw('Resources') ?? null))) continue
+    if (!isReadable(file, pageNumber, regions, drawn.content, { [name]: drawn.look })) continue
+    drawings[name] = drawn.look
+    content += drawn.content
   }
   return { content, drawings }
 }

@@ -1,3 +1,4 @@
+import { KernelFailure } from '@/kernels/frame'
 import {
   drawingNames,
   glyphDrawings,
@@ -18,6 +19,7 @@ import {
   readContent,
   textOf,
   textString,
+  usedResources,
 } from '@/kernels/pdf-core'
 import type { PdfSource } from '../source'
 
@@ -69,74 +71,22 @@ export function pruneResources(
     )
   for (const [index, page] of pages.entries()) {
     const resources = file.dict(pageEntry(page, 'Resources'))
-    if (!page.ref || !resources || !(isRewritten(index + 1) || lists(resources, 0))) continue
+    if (!resources || !(isRewritten(index + 1) || lists(resources, 0))) continue
+    if (!page.ref) throw new KernelFailure('NotSupported', `Page ${index + 1} can't be rewritten. Nothing was changed.`)
     const now = file.dict(page.ref)!
     const own = file.dict(now.raw('Resources')) ?? resources
-    file.set(page.ref, now.copy({ Resources: usedResources(file, pageContent(file, now), own, 0) }))
+    file.set(page.ref, now.copy({ Resources: usedResources(file, pageContent(file, now), own) }))
   }
-}
-
-/** Which resources an operator names, by its first or last operand. */
-const namedBy: Readonly<Record<string, string>> = {
-  Do: 'XObject',
-  Tf: 'Font',
-  gs: 'ExtGState',
-  sh: 'Shading',
-  scn: 'Pattern',
-  SCN: 'Pattern',
-  BDC: 'Properties',
-  DP: 'Properties',
-}
-
-/** What a content names, and what its drawings name that have no resources of their own. */
-function collectNames(
-  file: PdfFile,
-  content: Uint8Array,
-  resources: PdfDict,
-  names: ReadonlyMap<string, Set<string>>,
-  depth: number,
-): void {
-  const collect = (drawing: PdfValue) => {
-    if (drawing instanceof PdfStream && !drawing.dict.has('Resources') && depth < 24) {
-      collectNames(file, file.decode(drawing).data, resources, names, depth + 1)
-    }
+  // Pages that had their resources from the tree above them have their own now.
+  const visit = (value: PdfValue, depth: number) => {
+    const node = file.dict(value)
+    if (!node?.has('Kids') || depth > 100) return
+    const resources = file.dict(node.raw('Resources'))
+    if (value instanceof PdfRef && resources && lists(resources, 0))
+      file.set(value, node.copy({ Resources: undefined }))
+    for (const kid of file.list(node.raw('Kids'))) visit(kid, depth + 1)
   }
-  for (const { operator, operands } of readContent(content)) {
-    const kind = Object.hasOwn(namedBy, operator) ? namedBy[operator]! : ''
-    const name = operator === 'Tf' ? operands[0] : operands.at(-1)
-    const known = names.get(kind)
-    if (!known || !isName(name) || known.has(name.text)) continue
-    known.add(name.text)
-    const value = file.dict(resources.raw(kind))?.raw(name.text) ?? null
-    if (kind === 'XObject' && isName(file.dict(value)?.raw('Subtype') ?? null, 'Form')) collect(file.get(value))
-    else if (kind === 'Font' && !file.dict(value)?.has('Resources')) {
-      for (const drawing of glyphDrawings(file, value)?.entries.values() ?? []) collect(file.get(drawing))
-    }
-  }
-}
-
-/** Only what the content names. Forms within get private copies where they listed more. */
-function usedResources(file: PdfFile, content: Uint8Array, resources: PdfDict, depth: number): PdfDict {
-  const names = new Map(Object.values(namedBy).map((kind) => [kind, new Set<string>()]))
-  collectNames(file, content, resources, names, 0)
-  const changes: Record<string, PdfValue> = {}
-  for (const [kind, used] of names) {
-    const listed = file.dict(resources.raw(kind))
-    if (!listed) continue
-    const kept = new PdfDict()
-    for (const [name, value] of listed.entries) {
-      if (!used.has(name)) continue
-      const form = kind === 'XObject' && depth < 24 ? file.get(value) : null
-      const inner = form instanceof PdfStream ? file.dict(form.dict.raw('Resources')) : undefined
-      if (form instanceof PdfStream && inner && value instanceof PdfRef) {
-        const own = usedResources(file, file.decode(form).data, inner, depth + 1)
-        file.set(value, new PdfStream(form.dict.copy({ Resources: own }), form.data, form.key))
-      }
-      kept.entries.set(name, value)
-    }
-    changes[kind] = kept
-  }
-  return resources.copy(changes)
+  visit(file.catalog.raw('Pages'), 0)
 }
 
 /** Fonts made of drawings may hold whole words of a scan: drawings that no page uses any more are emptied. */
@@ -222,10 +172,14 @@ export function dropSourceAttachments(file: PdfFile): void {
 
 const square = '\u25a0'
 
-/** Replaces the whole text of a region where it stands in titles and descriptions. */
+/** Replaces the text of a region, and each line of it, where it stands in titles and descriptions. */
 export function hideInDescriptions(file: PdfFile, texts: readonly string[]): void {
   // Pages often have gaps where a title has blanks.
-  const words = texts.map((text) => text.replaceAll(/\s+/g, '')).filter((text) => text.length >= 4)
+  const words = texts
+    .flatMap((text) => [text, ...text.split('\n')])
+    .map((text) => text.replaceAll(/\s+/g, ''))
+    .filter((text) => text.length >= 4)
+    .toSorted((a, b) => b.length - a.length)
   if (!words.length) return
   const hide = (text: string, written: (character: string) => string) =>
     words.reduce((result, word) => {
@@ -255,6 +209,18 @@ export function hideInDescriptions(file: PdfFile, texts: readonly string[]): voi
     }
   }
   visit(file.dict(file.catalog.raw('Outlines'))?.raw('First') ?? null)
+  const parts: PdfValue[] = [file.catalog.raw('StructTreeRoot')]
+  while (parts.length) {
+    const part = parts.pop()!
+    if (part instanceof PdfRef) {
+      if (seen.has(part.number)) continue
+      seen.add(part.number)
+      change(part, spoken)
+    }
+    const found = file.get(part)
+    if (isList(found)) for (const one of found) parts.push(one)
+    else if (isDict(found)) parts.push(found.raw('K'))
+  }
   const metadata = file.catalog.raw('Metadata')
   const packet = file.get(metadata)
   if (!(metadata instanceof PdfRef) || !(packet instanceof PdfStream)) return

@@ -10,19 +10,30 @@ interface Parts {
   /** Objects from number 8 on. */
   readonly more?: readonly string[]
   readonly info?: string
+  /** The pages have their resources from the tree above them. */
+  readonly isInherited?: boolean
 }
 
 const secret = 'BT /F1 10 Tf 10 50 Td (Secret) Tj ET'
 const ownFont = '/Resources<</Font<</F1 7 0 R>>>>'
 
 /** Two pages that share their resources; on the first, the words stand 10 points from the left at half height. */
-const documentOf = ({ content = secret, resources = '', page = '', catalog = '', more = [], info }: Parts) =>
-  pdfOf(
+const documentOf = ({
+  content = secret,
+  resources = '',
+  page = '',
+  catalog = '',
+  more = [],
+  info,
+  isInherited = false,
+}: Parts) => {
+  const [above, own] = isInherited ? ['/Resources 6 0 R', ''] : ['', '/Resources 6 0 R']
+  return pdfOf(
     [
       `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
-      '<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 200 100]>>',
-      `<</Type/Page/Parent 2 0 R/Resources 6 0 R/Contents 5 0 R${page}>>`,
-      '<</Type/Page/Parent 2 0 R/Resources 6 0 R>>',
+      `<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 200 100]${above}>>`,
+      `<</Type/Page/Parent 2 0 R${own}/Contents 5 0 R${page}>>`,
+      `<</Type/Page/Parent 2 0 R${own}>>`,
       streamOf(content),
       `<</Font<</F1 7 0 R/F2 7 0 R/T 8 0 R>>${resources}>>`,
       '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>',
@@ -30,6 +41,7 @@ const documentOf = ({ content = secret, resources = '', page = '', catalog = '',
     ],
     info === undefined ? {} : { trailer: `/Info ${info}` },
   )
+}
 
 function redacted(parts: Parts) {
   const { ask, save } = openPdf(documentOf(parts))
@@ -58,6 +70,15 @@ describe('redacted words are gone from', () => {
       },
     ],
     [
+      'drawings that are listed once for all pages',
+      {
+        content: '/X Do',
+        resources: '/XObject<</X 8 0 R>>',
+        more: [streamOf(secret, `/Subtype/Form/BBox[0 0 200 100]${ownFont}`)],
+        isInherited: true,
+      },
+    ],
+    [
       'notes that are written into their page',
       { content: '', page: '/Annots[<</Subtype/FreeText/Rect[10 45 60 60]/Contents(Secret)>>]' },
     ],
@@ -75,6 +96,18 @@ describe('redacted words are gone from', () => {
         more: ['<</Title(The Secret)>>'],
         info: '8 0 R',
       },
+    ],
+    [
+      'titles, where other lines lie under the region, too',
+      {
+        content: 'BT /F1 10 Tf 10 50 Td (Secret) Tj 0 -8 Td (Below) Tj ET',
+        more: ['<</Title(The Secret)>>'],
+        info: '8 0 R',
+      },
+    ],
+    [
+      'descriptions of something else',
+      { catalog: '/StructTreeRoot 8 0 R', more: ['<</K 9 0 R>>', '<</S/Figure/Pg 3 0 R/Alt(Secret of the loft)>>'] },
     ],
     [
       'the structure',
@@ -113,6 +146,20 @@ it('leaves the lines of a field that aren’t marked, and nothing of the others'
   expect(all).toContain('Kept')
   expect(all).not.toContain('Secret')
   expect(all).not.toContain('/Widget')
+})
+
+it.each([
+  [10, false],
+  [110, true],
+])('keeps words that were written beside a region, though their box reaches into it (%i)', (left, isLeft) => {
+  const { all } = redacted({
+    page: '/Annots[8 0 R]',
+    more: [
+      '<</Subtype/FreeText/Rect[0 30 200 60]/Contents(Note)/AP<</N 9 0 R>>>>',
+      streamOf(`BT /F1 10 Tf ${left} 20 Td (Note) Tj ET`, `/Subtype/Form/BBox[0 0 200 30]${ownFont}`),
+    ],
+  })
+  expect(all.includes('/Contents (Note)')).toBe(isLeft)
 })
 
 it('covers regions where they are, whatever the page leaves open', () => {
