@@ -61,8 +61,8 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     '这些区域无法一起复制。仅复制了最后选定的区域。',
   ],
   'xlsx.grid.clipboardResults': [
-    'Formulas that read other sheets or names of their workbook were pasted as their results.',
-    '读取原工作簿中其他工作表或名称的公式已粘贴为结果。',
+    'Formulas that read other parts of their workbook were pasted as their results.',
+    '读取原工作簿中其他内容的公式已粘贴为结果。',
   ],
   'xlsx.grid.clipboardWriteFailed': [
     'The cells could not be copied. Press Ctrl+C to copy.',

@@ -417,6 +417,19 @@ test('a part of a web page comes with its pictures, and goes with them at one Ct
   await expect.poll(() => [...contents('K1', 'L1'), pictures()]).toEqual(['Tea', 5, 2])
 })
 
+test('a table from a web page leaves nothing of the links that were in its cells', async () => {
+  const set = { type: 'hyperlink.set', sheet: 'sheet-1', hyperlink: { target: 'https://old.test/' } } as const
+  session.apply({ actions: ['J1', 'K1'].map((address) => ({ ...set, address })) })
+  const clipboardData = new DataTransfer()
+  const html = '<table><tr><td>Rope</td><td><a href="https://new.test/">Mast</a></td></tr></table>'
+  clipboardData.setData('text/html', html)
+  await select('J1')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => contents('J1', 'K1')).toEqual(['Rope', 'Mast'])
+  const { J1, K1 } = session.getSnapshot().workbook.worksheets[0]!.cells
+  expect([J1, K1].map((cell) => cell!.hyperlink?.target)).toEqual([undefined, 'https://new.test/'])
+})
+
 test('words on a see-through shape of another editor are as strong as they were, in a font of their kind', async () => {
   const format = { color: '#000000', fontFamily: 'Aptos' }
   const box = { id: 'b', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 90, height: 30 }

@@ -846,7 +846,8 @@ export function useGridClipboard(
 
   /** Tables of documents and slides bring the room that their words have. */
   function pasteTable(table: OfficeTablePayload): Promise<boolean> {
-    const copied = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
+    const { cells: read, merges } = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
+    const copied = { cells: withoutOldLinks(read), merges }
     if (table.source === 'xlsx' || !table.columnWidthsPx) return pasteCells(copied.cells, copied.merges)
     const { widths, sizes } = columnsFor(table.columnWidthsPx)
     return pasteCells(withBreaksWithin(copied, widths), copied.merges, undefined, false, [], sizes)
@@ -856,7 +857,7 @@ export function useGridClipboard(
     const { cells, merges, range, sheetId, revision } = payload
     const isOwn = payload.workbookId === workbookId()
     if (cells && !isOwn) {
-      const others = cellsForOtherWorkbook(payload)
+      const others = cellsForOtherWorkbook(payload, selection.range.value.start)
       const matrix = others.cells as readonly (readonly CellInput[])[]
       if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true, payload.marks))) return false
       if (others.hasResults) notify('clipboardResults')
@@ -1181,7 +1182,7 @@ export function useGridClipboard(
     const fromHtml = readSpreadsheetHtmlTable(await withPictureSizes(read.html))
     if (!isCurrent()) return true
     if (fromHtml) {
-      const cells = typedPage(fromHtml.cells, snapshot.value.workbook.locale)
+      const cells = withoutOldLinks(typedPage(fromHtml.cells, snapshot.value.workbook.locale))
       const { start } = selection.range.value
       const pictures = pagePictureActions(fromHtml.pictures, cells, sheet.value, start)
       const areCells = cells.some((row) => row.some(({ value }) => value))
@@ -1465,6 +1466,10 @@ function valuesOfMergedTable(html: string, locale?: WorkbookState['locale']): Ce
     }),
   )
 }
+
+/** What comes with its own look takes the place of a link, too. */
+const withoutOldLinks = (cells: readonly (readonly CellInput[])[]): readonly (readonly CellInput[])[] =>
+  cells.map((row) => row.map((cell) => ({ hyperlink: null, ...cell })))
 
 const transposed = (matrix: readonly (readonly CellInput[])[]): CellInput[][] =>
   Array.from({ length: widthOf(matrix) }, (_, column) => matrix.map((row) => row[column] ?? {}))

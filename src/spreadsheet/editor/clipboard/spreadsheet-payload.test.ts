@@ -86,7 +86,53 @@ test('in another workbook, cells look as rules made them look', () => {
   const cells = [[{ value: 'late', style: { font: { bold: true } } }, {}]]
   const ruledStyles = { '0,0': { fill: '#FF0000' }, '0,1': { fill: '#FF0000' } }
   const payload = { version: 1, workbookId: 'a', sheetId: 'b', range: 'C3:D3', merges: [], cells, ruledStyles } as const
-  expect(cellsForOtherWorkbook(payload).cells).toEqual([
+  expect(cellsForOtherWorkbook(payload, { row: 0, column: 0 }).cells).toEqual([
     [{ value: 'late', style: { font: { bold: true }, fill: '#FF0000' } }, { style: { fill: '#FF0000' } }],
+  ])
+})
+
+test.each([
+  ['=B3*$B$2', 'A2', 6],
+  ['=B3*$B$2', 'F9', '=B3*$B$2'],
+  ['=B3*$B$3', 'A3', 6],
+  ['=B3*$B$3', 'B3', '=B3*$B$3'],
+  ['=SUM($B3:$C3)', 'B20', '=SUM($B3:$C3)'],
+  ['=B1*2', 'A1', 6],
+  ['=weeks()', 'F9', 6],
+])('%s of C3 pasted with B3 into another workbook from %s on is %s', (formula, at, expected) => {
+  const cells = [[{ value: 3 }, { formula, cachedValue: 6 }]]
+  const payload = {
+    version: 1,
+    workbookId: 'a',
+    sheetId: 'b',
+    range: 'B3:C3',
+    merges: [],
+    names: ['weeks'],
+    cells,
+  } as const
+  const [[, cell] = []] = cellsForOtherWorkbook(payload, parseRangeAddress(at).start).cells
+  expect(cell!.formula ?? cell!.value).toBe(expected)
+})
+
+test('cells that a formula filled keep their values in another workbook unless it comes along', () => {
+  const filling = (formula: string, formulaRange: string) => [
+    { formula, cachedValue: 1, formulaType: 'array', formulaRange, dynamicArray: true } as const,
+    { value: 2, formulaType: 'spill', formulaRange } as const,
+  ]
+  const cells = [filling('=weeks()', 'A1:B1'), filling('=SEQUENCE(1,2)', 'A2:B2'), filling('=A9', 'A3:B3').slice(1)]
+  const payload = {
+    version: 1,
+    workbookId: 'a',
+    sheetId: 'b',
+    range: 'A1:B3',
+    merges: [],
+    names: ['weeks'],
+    cells,
+  } as const
+  const pasted = cellsForOtherWorkbook(payload, { row: 0, column: 0 }).cells
+  expect(pasted.map((row) => row.map(({ formula, formulaType, value }) => formula ?? formulaType ?? value))).toEqual([
+    [1, 2],
+    ['=SEQUENCE(1,2)', 'spill'],
+    [2],
   ])
 })

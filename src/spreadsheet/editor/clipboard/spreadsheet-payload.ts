@@ -1,5 +1,6 @@
 import {
   type Axis,
+  type CellPosition,
   type CellRange,
   type CellRecord,
   type CellStyle,
@@ -13,7 +14,7 @@ import {
   type WorksheetState,
 } from '../../session'
 import { moveFormulaText } from '../formula/move-references'
-import { tokenizeFormula } from '../formula/tokens'
+import { coveredCells, tokenizeFormula } from '../formula/tokens'
 
 export const SPREADSHEET_MIME_TYPE = 'application/x-quarnel-spreadsheet+json'
 
@@ -201,10 +202,40 @@ function readsWorkbook(formula: string, names: ReadonlySet<string>): boolean {
   })
 }
 
+const WHOLE_SHEET = { rowCount: 1_048_576, columnCount: 16_384 }
+
 /**
- * The cells for another workbook, as they look. Formulas that would read its sheets and names instead become their results.
+ * Whether a formula that moves from one range to another of the same size would read pasted cells in the place of those
+ * that it read, or none at all. What "$" fixes doesn't move along.
  */
-export function cellsForOtherWorkbook({ cells: own = [], names = [], ruledStyles = {} }: SpreadsheetPayload): {
+function losesCells(formula: string, from: CellRange, to: CellRange): boolean {
+  const within = (reference: string, { start, end }: CellRange) => {
+    const { start: first, end: last } = coveredCells(reference, WHOLE_SHEET)
+    if (first.row > end.row || first.column > end.column || last.row < start.row || last.column < start.column)
+      return ''
+    const [top, left] = [Math.max(first.row, start.row), Math.max(first.column, start.column)]
+    const [bottom, right] = [Math.min(last.row, end.row), Math.min(last.column, end.column)]
+    return [top - start.row, left - start.column, bottom - start.row, right - start.column].join()
+  }
+  return tokenizeFormula(formula).some(({ kind, text }) => {
+    if (kind !== 'reference' || text.includes('!')) return false
+    const moved = moveFormulaText(`=${text}`, to.start.row - from.start.row, to.start.column - from.start.column).slice(
+      1,
+    )
+    if (moved.includes('#')) return true
+    const read = within(moved, to)
+    return read !== '' && read !== within(text, from)
+  })
+}
+
+/**
+ * The cells for another workbook, as they look, from the cell `at` on. Formulas that would read its sheets, names or
+ * cells instead become their results.
+ */
+export function cellsForOtherWorkbook(
+  { cells: own = [], names = [], ruledStyles = {}, range }: SpreadsheetPayload,
+  at: CellPosition,
+): {
   readonly cells: readonly (readonly CellRecord[])[]
   readonly hasResults: boolean
 } {
@@ -215,23 +246,25 @@ export function cellsForOtherWorkbook({ cells: own = [], names = [], ruledStyles
     }),
   )
   const known = new Set(names)
+  const from = parseRangeAddress(range)
+  const end = { row: at.row + own.length - 1, column: at.column + from.end.column - from.start.column }
   // Columns of tables have the same formula in thousands of rows.
   const read = new Map<string, boolean>()
   const isBound = ({ formula }: CellRecord) => {
     if (formula === undefined) return false
-    const found = read.get(formula) ?? readsWorkbook(formula, known)
+    const found = read.get(formula) ?? (readsWorkbook(formula, known) || losesCells(formula, from, { start: at, end }))
     read.set(formula, found)
     return found
   }
   const all = cells.flat()
-  if (!all.some(isBound)) return { cells, hasResults: false }
-  // What a formula filled stays when no formula is left to fill it.
-  const keepsFilled = all.some((cell) => cell.formula !== undefined && cell.dynamicArray && !isBound(cell))
+  // What a formula filled stays when that formula doesn't come along to fill it.
+  const filling = all.filter((cell) => cell.formula !== undefined && cell.dynamicArray && !isBound(cell))
+  const filled = new Set(filling.map(({ formulaRange }) => formulaRange))
   const resultOf = (cell: CellRecord): CellRecord => {
-    const isFilled = cell.formulaType === 'spill' && !keepsFilled
-    return isBound(cell) || isFilled ? withResult(cell) : cell
+    const isLeft = cell.formulaType === 'spill' && !filled.has(cell.formulaRange)
+    return isBound(cell) || isLeft ? withResult(cell) : cell
   }
-  return { cells: cells.map((row) => row.map(resultOf)), hasResults: true }
+  return { cells: cells.map((row) => row.map(resultOf)), hasResults: all.some(isBound) }
 }
 
 function withResult(cell: CellRecord): CellRecord {
