@@ -173,9 +173,11 @@ export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFram
     const advance = Math.max(item.width, 0.2 * height * item.str.length)
     const edges = edgesOfLine({ x: left, y: baseline, dx, dy }, advance, upwards)
     const current = isLineEnded ? undefined : blocks.at(-1)
+    // A small number below the line, as in H₂O, is part of it.
+    const lineHeight = Math.max(height, current?.spans.at(-1)?.fontSizePt ?? 0)
     const continues =
       current &&
-      Math.abs(edges.top - current.edges.top) <= Math.max(0.65 * height, 3) &&
+      Math.abs(edges.top - current.edges.top) <= Math.max(0.65 * lineHeight, 3) &&
       edges.left + height >= current.edges.left
     const space = continues && needsSpace(current.text, item.str, edges.left - current.edges.right, height) ? ' ' : ''
     const fontFamily = fontFamilies[item.fontName]?.fontFamily

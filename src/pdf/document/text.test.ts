@@ -20,6 +20,11 @@ describe('text of a page', () => {
     ['puts a space into a gap', [item('One', 0, 80), item('two', 36, 80)], ['One two']],
     ['leaves Chinese together', [item('中', 0, 80), item('文', 14, 80)], ['中文']],
     ['starts anew after a line', [item('A', 0, 80, 10, true), item('B', 20, 80)], ['A', 'B']],
+    [
+      'keeps small letters below a line in it',
+      [item('H', 0, 80), { ...item('2', 10, 78, 4), transform: [6, 0, 0, 6, 10, 78] }, item('O', 14, 80)],
+      ['H2O'],
+    ],
     ['starts anew on another height', [item('A', 0, 80), item('B', 20, 70)], ['A', 'B']],
   ])('%s', (_name, items, expected) => expect(texts(...items)).toEqual(expected))
 
