@@ -533,7 +533,9 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   const filtered = criteria(filtersOf(settings))
   const left = criteria(filtersOf({ ...settings, ...next }))
   const isOther = 'autoFilter' in next || 'otherFilters' in next
-  if (isOther && filtered && (left < filtered || !isWholeAxis(change))) yield* filterRows(context, sheet)
+  // Rows may have moved out of a filter's reach.
+  const isMoved = change.type === 'reorder' && change.axis === 'row' && change.sheet === key
+  if (filtered && (isMoved || (isOther && (left < filtered || !isWholeAxis(change))))) yield* filterRows(context, sheet)
 
   // Whoever moves cells takes their merges along.
   if (change.type === 'move') return

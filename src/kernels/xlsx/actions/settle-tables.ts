@@ -14,7 +14,7 @@ import {
 } from '../store'
 import { writeValue } from './cell-input'
 import type { ActionContext } from './context'
-import { setFilters } from './filters'
+import { filterRows, setFilters } from './filters'
 import { followChange, growWithTable } from './follow-change'
 import { withoutTotal } from './table-growth'
 
@@ -34,7 +34,7 @@ export function* settleTables(context: ActionContext, before: WorkbookContent): 
       yield* settleHeadings(context, key, table, known && old && strangeHeadings(old, known))
       settleTotals(context, key, table.id, old, known)
     }
-    settleFilters(context, context.workbook.sheet(key)!, old)
+    yield* settleFilters(context, context.workbook.sheet(key)!, old)
   }
 }
 
@@ -186,13 +186,16 @@ function totalNow(
 }
 
 /** A filter that lies over a table is the table's own. */
-function settleFilters(context: ActionContext, sheet: Sheet, old: Sheet | undefined): void {
+function* settleFilters(context: ActionContext, sheet: Sheet, old: Sheet | undefined): Steps<void> {
   const known = filtersOf(sheet.settings)
   const before = old ? filtersOf(old.settings) : []
   const settled = known.map((filter, index) => settledFilter(filter, sheet, old, before[index]))
   const next = settled.filter(({ range }, index) => settled.findIndex((one) => one.range === range) === index)
   if (next.length < known.length || next.some((filter, index) => filter !== known[index])) {
     setFilters(context, sheet, next)
+    // Rows that it no longer reaches come back.
+    const hides = known.some((filter, index) => settled[index] !== filter && Object.keys(filter.columns).length > 0)
+    if (hides) yield* filterRows(context, context.workbook.sheet(sheet.key)!)
   }
 }
 
