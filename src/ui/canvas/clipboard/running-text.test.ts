@@ -69,14 +69,21 @@ test('rows of a table keep apart, items whose mark stands far off don’t', () =
     lineOf(12, [0, 'Swarm '], [60, 'white and new in spring '], [200, 'left on May 12']),
   ]
   expect(runningText(rows)).toBe(
-    'Hive yellow with a blue lid sold in Osted\nSwarm white and new in spring left on May 12',
+    'Hive\tyellow with a blue lid\tsold in Osted\nSwarm\twhite and new in spring\tleft on May 12',
   )
+  const withGap = [...rows, lineOf(24, [0, 'Queen '], [200, 'asked for'])]
+  expect(runningText(withGap)).toMatch(/\nQueen\t\tasked for$/)
   const item = [lineOf(0, [0, '1. '], [40, 'Bring back what you have borrowed before']), lineOf(12, [40, 'the summer'])]
   expect(runningText(item)).toBe('1. Bring back what you have borrowed before the summer')
 })
 
-test('several paragraphs stay apart where lines would run on', () => {
+test('several paragraphs stay apart where lines would run on, and rows are a table', () => {
   const copy = new Map<string, string>()
   copyRunningText({ setData: (type: string, text: string) => void copy.set(type, text) } as DataTransfer, 'a < b\nc')
   expect(copy.get('text/html')).toBe('<p>a &lt; b</p><p>c</p>')
+  copyRunningText(
+    { setData: (type: string, text: string) => void copy.set(type, text) } as DataTransfer,
+    'a\n1\t2\n3\t',
+  )
+  expect(copy.get('text/html')).toBe('<p>a</p><table><tr><td>1</td><td>2</td></tr><tr><td>3</td><td></td></tr></table>')
 })

@@ -4,8 +4,14 @@ import { escapeHtml } from '@/ooxml'
 export interface CopiedLine {
   readonly text: string
   readonly box: { readonly left: number; readonly right: number; readonly top: number; readonly height: number }
-  /** Its parts stand far from one another, as in a row of a table. */
-  readonly hasColumns?: boolean
+  /** Parts that stand far from one another, as in a row of a table. */
+  readonly cells?: readonly Cell[]
+}
+
+interface Cell {
+  readonly text: string
+  readonly left: number
+  readonly right: number
 }
 
 /** In Latin letters. What is shorter may be a name in a list or a cell of a table. */
@@ -29,7 +35,37 @@ export function lineWith(line: CopiedLine | undefined, { text, box }: CopiedLine
   if (!line.text.trim()) return { text: words, box }
   const isFar = box.left - line.box.right > 1.5 * line.box.height && !IS_ITEM_MARK.test(line.text)
   const sides = { left: Math.min(line.box.left, box.left), right: Math.max(line.box.right, box.right) }
-  return { text: words, box: { ...line.box, ...sides }, hasColumns: line.hasColumns || isFar }
+  const own = { text, left: box.left, right: box.right }
+  const cells = line.cells ?? [{ text: line.text, left: line.box.left, right: line.box.right }]
+  const last = cells.at(-1)!
+  const longer = { text: last.text + text, left: Math.min(last.left, own.left), right: Math.max(last.right, own.right) }
+  const now = isFar ? [...cells, own] : line.cells && [...cells.slice(0, -1), longer]
+  return { text: words, box: { ...line.box, ...sides }, ...(now && { cells: now }) }
+}
+
+/** The texts of lines, where rows that follow one another have tabs between their columns. */
+function withColumns(lines: readonly CopiedLine[]): string[] {
+  const texts = lines.map(({ text }) => text)
+  for (let start = 0; start < lines.length; start++) {
+    let end = start
+    while (lines[end]?.cells) end++
+    if (end - start > 1) {
+      const rows = lines.slice(start, end).map(({ cells }) => cells!)
+      const columns: { left: number; right: number }[] = []
+      for (const { left, right } of rows.flat().toSorted((a, b) => a.left - b.left)) {
+        const last = columns.at(-1)
+        if (last && left < last.right) last.right = Math.max(last.right, right)
+        else columns.push({ left, right })
+      }
+      const textIn = (row: readonly Cell[], column: { left: number; right: number }) =>
+        row.filter(({ left }) => left >= column.left && left < column.right).map(({ text }) => text.trim())
+      for (const [index, row] of rows.entries()) {
+        texts[start + index] = columns.map((column) => textIn(row, column).join(' ')).join('\t')
+      }
+    }
+    start = Math.max(start, end - 1)
+  }
+  return texts
 }
 
 /** Whether the second line stands right below the first, in letters of its size. */
@@ -47,7 +83,7 @@ const standsApart = (before: CopiedLine | undefined, line: CopiedLine, next: Cop
 
 function isSameParagraph(line: CopiedLine, next: CopiedLine, end: number): boolean {
   const { box } = line
-  if (line.hasColumns || next.hasColumns) return false
+  if (line.cells || next.cells) return false
   if (lettersOf(line.text) < SHORTEST || BEGINS_ITEM.test(next.text) || LEADER.test(line.text)) return false
   if (next.box.left > box.left + 0.7 * box.height && !BEGINS_ITEM.test(line.text)) return false
   // A paragraph has ended where the next word would have found room.
@@ -67,16 +103,17 @@ function joined(text: string, next: string): string {
 export function runningText(lines: readonly CopiedLine[]): string {
   let text = ''
   let end = 0
+  const texts = withColumns(lines)
   for (const [index, line] of lines.entries()) {
     const last = lines[index - 1]
     if (!last || !followsClosely(last, line)) {
       const apart = lines.findIndex((one, at) => at > index && !followsClosely(lines[at - 1]!, one))
       end = Math.max(...lines.slice(index, apart < 0 ? undefined : apart).map(({ box }) => box.right))
-      text += (last ? '\n' : '') + line.text
+      text += (last ? '\n' : '') + texts[index]!
       continue
     }
     const runsOn = isSameParagraph(last, line, end) && !standsApart(lines[index - 2], last, line)
-    text = runsOn ? joined(text, line.text) : `${text}\n${line.text}`
+    text = runsOn ? joined(text, line.text) : `${text}\n${texts[index]!}`
   }
   return text
 }
@@ -84,6 +121,10 @@ export function runningText(lines: readonly CopiedLine[]): string {
 /** Gives such a text to others. Some take its lines together unless they are told that these are paragraphs. */
 export function copyRunningText(data: DataTransfer, text: string): void {
   data.setData('text/plain', text)
-  const paragraphs = text.split('\n').filter((line) => line.trim())
-  if (paragraphs.length > 1) data.setData('text/html', paragraphs.map((line) => `<p>${escapeHtml(line)}</p>`).join(''))
+  const lines = text.split('\n').filter((line) => line.trim())
+  if (lines.length < 2) return
+  const paragraph = (line: string) => `<p>${escapeHtml(line)}</p>`
+  const row = (line: string) => `<tr><td>${escapeHtml(line).split('\t').join('</td><td>')}</td></tr>`
+  const html = lines.map((line) => (line.includes('\t') ? row(line) : paragraph(line))).join('')
+  data.setData('text/html', html.replaceAll(/(?:<tr>.*?<\/tr>)+/gs, '<table>$&</table>'))
 }
