@@ -338,9 +338,15 @@ test('a selection that begins between the lines of a column keeps out of the oth
   await page.mouse.move(first.x + 30, (first.y + first.height + second.y) / 2)
   await page.mouse.move(second.x + second.width - 1, second.y + second.height / 2, { steps: 5 })
   await page.mouse.up()
-  await expect
-    .poll(() => page.evaluate(() => getSelection()!.toString().replace(/\s+/g, ' ')))
-    .toBe('First line Second line')
+  const selected = () => page.evaluate(() => getSelection()!.toString().replace(/\s+/g, ' '))
+  await expect.poll(selected).toBe('First line Second line')
+
+  // The other column has a line at this height.
+  await page.mouse.move(second.x - 2, second.y - 3)
+  await page.mouse.down()
+  await page.mouse.move(second.x + second.width - 1, second.y + second.height / 2, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(selected).toBe('Second line')
 })
 
 test("in a tablet's app PDFs are changed beside the ribbon, and fill the screen also when it is turned", async ({

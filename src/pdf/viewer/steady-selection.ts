@@ -108,7 +108,13 @@ function placeBeside(layer: Element, press: Point, pointer: Point): readonly [Te
   const pieces = piecesOn(layer)
   const across = ({ box }: Piece) => Math.max(0, box.left - x, x - box.right)
   const along = ({ box }: Piece) => Math.max(0, box.top - y, y - box.bottom)
-  const line = pieces.filter((piece) => along(piece) === 0)
+  // Between two lines of a column the press is theirs, though a line of another one may stand at that height.
+  const isBetweenLines = pieces.some((piece) => {
+    const reach = piece.box.height / 2
+    return along(piece) > 0 && along(piece) < reach && across(piece) < reach
+  })
+  const farthest = (piece: Piece) => (isBetweenLines ? 10 * piece.box.height : Infinity)
+  const line = pieces.filter((piece) => along(piece) === 0 && across(piece) < farthest(piece))
   const isAhead = line.length
     ? ({ box }: Piece) => (pointer.x < press.x ? box.right <= x : box.left >= x)
     : ({ box }: Piece) => (pointer.y < press.y ? box.bottom <= y : box.top >= y)
