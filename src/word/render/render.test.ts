@@ -243,7 +243,7 @@ test('fields show the page that they, or their targets, stand on', () => {
 
 test('beside an object that is wider than its column the other side has no room, not less than none', () => {
   const beside = [
-    { side: 'left', width: 300, top: 0, bottom: 40 },
+    { side: 'left', width: 300, top: 10, bottom: 40 },
     { side: 'right', width: 100, top: 20, bottom: 60 },
   ] as const
   const widths = exclusionStyles(beside, 288).map(({ width }) => Number.parseFloat(String(width)))

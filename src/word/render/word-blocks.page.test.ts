@@ -281,6 +281,36 @@ test.each([
   },
 )
 
+test('a picture wider than its column stands above a box further down, and the text of a later picture beside that', () => {
+  const place = (x: number, y: number) => ({
+    horizontalPosition: { relativeTo: 'column', offsetPx: x },
+    verticalPosition: { relativeTo: 'page', offsetPx: y },
+  })
+  const object = (id: string, widthPx: number, heightPx: number) =>
+    ({ id, type: 'inlinePicture', src: '', widthPx, heightPx }) as const
+  const band = { ...object('band', 600, 100), wrap: 'square', ...place(0, 20) } as const
+  const box = { ...object('box', 200, 100), wrap: 'square', ...place(0, 400) } as const
+  const photo = { ...object('photo', 200, 100), wrap: 'square', ...place(400, 380) } as const
+  const line = paragraph('line', 'line')
+  const last = paragraph('last', 'up and down '.repeat(60))
+  const blocks = [
+    { ...line, children: [band, box, ...line.children] },
+    { ...paragraph('wide', '', { spaceAfterPt: 0 }), children: [object('wide', 700, 190)] },
+    { ...last, children: [photo, ...last.children] },
+  ]
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
+  const { element } = mountBlocks(page!.blocks)
+  const { top, left } = element.getBoundingClientRect()
+  expect(element.querySelector('[data-word-node-id="wide"]')!.getBoundingClientRect().top - top).toBeLessThan(150)
+  const range = document.createRange()
+  range.selectNodeContents(element.querySelector('p:last-of-type .qrn-kit-docx-word-inline--text')!)
+  const beside = [...range.getClientRects()].filter((one) => one.top - top > 365 && one.bottom - top < 455)
+  expect(beside.length).toBeGreaterThan(2)
+  expect(Math.max(...beside.map(({ right }) => right - left))).toBeLessThanOrEqual(404)
+})
+
 test('text makes way for wide objects that stand at different heights of both sides', () => {
   const beside = [
     { side: 'right', width: 400, top: 0, bottom: 40 },

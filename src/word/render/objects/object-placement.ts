@@ -28,6 +28,16 @@ export interface ObjectColumn {
   readonly hasBothSides?: boolean
   /** Of the first line, where a list's marker begins it. */
   readonly markedLinePx?: number
+  readonly rightToLeft?: boolean
+}
+
+/**
+ * Browsers put what is wider than the text below everything that the text flows around. An object in a line takes no more
+ * than the text's width, and hangs over its end.
+ */
+export function hangingOver(width: number, { widthPx, leftPx, rightPx, rightToLeft }: ObjectColumn): Declarations {
+  const over = width - (widthPx - leftPx - rightPx)
+  return over > 0 ? { [rightToLeft ? 'margin-left' : 'margin-right']: px(-over) } : {}
 }
 
 const LEFT = `var(${wordProperties.contentLeft}, 96px)`

@@ -1,7 +1,7 @@
 import type { PictureNode } from '@/word/model'
 import { isInline, objectExtents } from '../../layout'
 import { type Declarations, px, PX_PER_PT } from '../declarations'
-import { type ObjectColumn, objectPlacement } from './object-placement'
+import { hangingOver, type ObjectColumn, objectPlacement } from './object-placement'
 
 export interface ObjectSize {
   readonly width: number
@@ -28,7 +28,7 @@ export function pictureFrameStyle(
   const turn = node.rotation ? `rotate(${node.rotation}deg)` : undefined
   if (!isInline(node)) return { ...objectPlacement(node, width, height, column), transform: turn }
   const raise = (node.__baselineOffsetPt ?? 0) * PX_PER_PT
-  if (!turn) return raise ? { 'vertical-align': px(raise) } : {}
+  if (!turn) return { ...hangingOver(width, column), 'vertical-align': raise ? px(raise) : undefined }
   // A picture on its side takes the room of its sides changed over, and stands on the line with the lower one.
   const { left, right, top, bottom } = objectExtents(node, 15, width, height)
   const margin = `${px(top)} ${px(right)} ${px(bottom)} ${px(left)}`

@@ -127,6 +127,14 @@ export const exclusionStyles = (
   )
 
 function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CSSProperties[] {
+  const filled = filledTop(exclusions, columnPx)
+  const below = filled > 0 ? exclusions.filter(({ bottom }) => bottom > filled) : []
+  if (below.length > 0) {
+    // As a part of theirs it would be as wide down to the lowest one, and keep out the floats of other paragraphs.
+    const [first, ...others] = exclusionFloats(below.map(loweredBy(filled)), columnPx)
+    const top: CSSProperties = { float: 'left', width: px(columnPx), height: px(filled) }
+    return first ? [top, { ...first, clear: 'left' }, ...others] : [top]
+  }
   const sides = (['left', 'right'] as const).map((side) => exclusions.filter((one) => one.side === side))
   if (sides.reduce((sum, own) => sum + widest(own), 0) > columnPx) return exclusionSteps(sides, columnPx)
   const starts = [...new Set(exclusions.map(({ from = 0 }) => from))]
@@ -153,6 +161,24 @@ function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CS
       : [float]
   })
 }
+
+/** How far down from its top objects fill the column. */
+const filledTop = (exclusions: readonly Exclusion[], columnPx: number): number =>
+  Math.max(
+    0,
+    ...exclusions
+      .filter(({ side, top, width }) => side !== 'middle' && top <= 0 && width >= columnPx)
+      .map(({ bottom }) => bottom),
+  )
+
+const loweredBy =
+  (y: number) =>
+  ({ top, bottom, from = 0, ...one }: Exclusion): Exclusion => ({
+    ...one,
+    top: Math.max(0, top - y),
+    bottom: bottom - y,
+    from: Math.max(0, from - y),
+  })
 
 const widest = (exclusions: readonly Exclusion[]): number => Math.max(0, ...exclusions.map(({ width }) => width))
 
