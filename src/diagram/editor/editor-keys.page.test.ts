@@ -51,6 +51,22 @@ test.each([
   session.dispose()
 })
 
+test('Ctrl+F amid a comment searches the drawing, but not behind a dialog', () => {
+  const find = vi.fn()
+  const editor = { find, session: ref({}) } as unknown as DiagramEditor
+  const { down } = createEditorKeys({ editor, finishTyping: () => {} } as EditorKeyPorts)
+  const aside = document.body.appendChild(document.createElement('div'))
+  const field = aside.appendChild(document.createElement('textarea'))
+  aside.addEventListener('keydown', down)
+  for (const role of ['dialog', 'complementary']) {
+    expect(find).not.toHaveBeenCalled()
+    aside.role = role
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
+  }
+  expect(find).toHaveBeenCalledOnce()
+  aside.remove()
+})
+
 test('letters that were typed into a member of a group just before it becomes bold stay', () => {
   const member: VsdxShape = { ...shape, id: 'shape-2', text: 'Upload' }
   const groupOf = (text: string): VsdxShape => ({ ...shape, children: [{ ...member, text }] })

@@ -37,9 +37,13 @@ const commandOf = commandKeys(DRAWING_COMMANDS)
 /** Nobody has to hear that there is nothing to undo. */
 const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
 /** The browser's own steps don't know of the text that the first letter replaced. */
-const isForText = (id: string) => id === 'edit.find' || id === 'file.print' || isStep(id) || id in textCommands
+const isForText = (id: string) => isStep(id) || id in textCommands
+/** Nobody who presses these keys amid a comment means the browser's own search, or its print of the page. */
+const isForDocument = (id: string) => id === 'edit.find' || id === 'file.print'
 const isMeantInField = (id: string, field: Element) =>
-  id === 'file.save' || (isForText(id) && field.closest('[data-editor-editing]') !== null)
+  id === 'file.save' ||
+  (isForDocument(id) && !field.closest('[role="dialog"]')) ||
+  (isForText(id) && field.closest('[data-editor-editing]') !== null)
 
 /** A button that does something and is done. */
 const isCommand = (target: Element) =>

@@ -753,6 +753,13 @@ test('undoing in the speaker notes goes through what was done, also on the slide
   await expect.poll(state).toEqual(['Harbour', 'Wave'])
 })
 
+test('Ctrl+F searches the presentation, also from its notes', async () => {
+  await open()
+  await page.getByRole('textbox', { name: 'Speaker notes' }).click()
+  await userEvent.keyboard('{Control>}f{/Control}')
+  await expect.element(page.getByRole('textbox', { name: 'Find' })).toHaveFocus()
+})
+
 test('what lies over a text keeps its order while one types in that', async () => {
   const deck = Deck.create()
   const slideId = '256'

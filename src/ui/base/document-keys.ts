@@ -1,5 +1,5 @@
-/** Keys that aren't for a text field alone, whoever types there: for saving, finding, showing and the list of commands. */
+/** Keys that aren't for a text field alone, whoever types there: to save, find, replace, print, show, and list commands. */
 export function isForDocument(event: KeyboardEvent): boolean {
   const letter = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : ''
-  return letter === 's' || letter === 'f' || (letter === 'p' && event.shiftKey) || event.key === 'F5'
+  return ['s', 'f', 'h', 'p'].includes(letter) || event.key === 'F5'
 }

@@ -35,10 +35,12 @@ const leavesKeyToText = (id: string) =>
 const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
 /** With these keys the browser does something useful when there is nothing to do here, such as loading the page anew. */
 const leavesKeyToBrowser = (id: string) => id === 'edit.link' || id in lookCommands || id in paragraphCommands
+/** Nobody who presses these keys amid notes or a comment means the browser's own search, or its print of the page. */
+const isForDocument = (id: string) => id === 'edit.find' || id === 'file.print'
 const isInNotes = (target: Element) => target.closest('.qrn-kit-pptx-notes textarea') !== null
 const isMeantInField = ({ deck }: PresentationEditor, id: string, field: Element) =>
   id === 'file.save' ||
-  (id in showCommands && !field.closest('[role="dialog"]')) ||
+  ((isForDocument(id) || id in showCommands) && !field.closest('[role="dialog"]')) ||
   // A shared presentation has no steps: the field has its own then.
   ((id === 'slides.new' || (isStep(id) && !deck.session.value?.coauthoring)) && isInNotes(field))
 
