@@ -53,6 +53,26 @@ test('a prompt is answered by keyboard alone, once its text is acceptable', asyn
   opener.remove()
 })
 
+test('what a double click asks is asked once, and its second press leaves the keyboard in the field', async () => {
+  const opener = document.body.appendChild(document.createElement('button'))
+  opener.textContent = 'Costs'
+  const answers: unknown[] = []
+  const ask = () => editorDialogs.prompt('Name', { title: 'Rename', value: 'Costs' })
+  opener.addEventListener('click', async () => answers.push(await ask()))
+  await userEvent.dblClick(opener)
+  await shown('Rename')
+  await focused(() => dialogs()[0]!.querySelector('input'))
+  await userEvent.click(document.querySelector('.qrn-kit-ui-dialog__overlay')!, { position: { x: 5, y: 5 } })
+  await userEvent.keyboard('Plan{Enter}')
+  await noneShown()
+  await vi.waitFor(() => expect(answers).toEqual([null, 'Plan']))
+  opener.click()
+  await shown('Rename')
+  await userEvent.keyboard('{Escape}')
+  await noneShown()
+  opener.remove()
+})
+
 test('a question asked by a command that is gone has the colours of the suite', async () => {
   const command = document.body.appendChild(document.createElement('button'))
   command.focus()

@@ -38,6 +38,8 @@ interface Request {
 }
 const waiting: Request[] = []
 let showing = false
+/** What is asked for: the second click of a double one may come before the dialog covers the page. */
+const asked = new Set<string>()
 
 function showNext() {
   if (showing) return
@@ -60,7 +62,11 @@ export function openEditorDialog<Kind extends DialogKind>(
   const answersText = kind === 'prompt' || kind === 'choice'
   const declined = (answersText ? null : false) as DialogAnswers[Kind]
   const { signal, locale, ...dialogProps } = options
-  if (typeof document === 'undefined' || signal?.aborted) return Promise.resolve(declined)
+  const { title = '', value = '' } = options as PromptOptions
+  const question = JSON.stringify([text, title, value])
+  const isAsked = kind === 'prompt' && asked.has(question)
+  if (typeof document === 'undefined' || signal?.aborted || isAsked) return Promise.resolve(declined)
+  if (kind === 'prompt') asked.add(question)
 
   const opener = document.activeElement
   // A command in a sheet goes with it: nothing is left then that has an editor's colours.
@@ -73,6 +79,7 @@ export function openEditorDialog<Kind extends DialogKind>(
     const settle = async (answer: DialogAnswers[Kind], failure?: { error: unknown }) => {
       if (settled) return
       settled = true
+      if (kind === 'prompt') asked.delete(question)
       signal?.removeEventListener('abort', abort)
       const position = waiting.indexOf(request)
       if (position >= 0) waiting.splice(position, 1)
