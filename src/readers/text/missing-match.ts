@@ -1,6 +1,6 @@
 import { findNext, findPrevious, getSearchQuery, type SearchQuery, setSearchQuery } from '@codemirror/search'
 import type { EditorState } from '@codemirror/state'
-import { type EditorView, ViewPlugin } from '@codemirror/view'
+import { EditorView, ViewPlugin } from '@codemirror/view'
 import { workInSlices } from '@/core/artifacts'
 
 /** Texts up to this length are searched before anybody notices, in UTF-16 units. */
@@ -11,10 +11,11 @@ const longestMatch = 1000
 
 /** What the search panel is asked for, by its button or Enter. */
 function askedFor(event: Event): string | undefined {
-  const { name } = event.target as HTMLInputElement
+  const { name, type } = event.target as HTMLInputElement
   if (!(event.target as Element).closest('.cm-search')) return undefined
-  if (!(event instanceof KeyboardEvent)) return /^(?:next|prev|select)$/.test(name) ? name : undefined
-  if (event.key !== 'Enter' || name !== 'search') return undefined
+  if (!(event instanceof KeyboardEvent)) return type === 'button' && name !== 'close' ? name : undefined
+  if (event.key !== 'Enter' || type !== 'text') return undefined
+  if (name === 'replace') return name
   return event.shiftKey ? 'prev' : 'next'
 }
 
@@ -65,13 +66,15 @@ function hasTooMany(state: EditorState, query: SearchQuery): boolean {
   return true
 }
 
-/** Whoever searches for what isn't there is told so: the code editor itself then does nothing. */
+/** Tells who searches for what isn't there, and how many matches were replaced: the code editor itself shows neither. */
 export const saysWhatIsMissing = ViewPlugin.define((view) => {
   const status = document.createElement('span')
   status.className = 'vornix-text-missing'
   status.role = 'status'
   /** In which state a long text is being searched. */
   let searched: unknown
+  /** What the panel was asked in. */
+  let before: EditorState | undefined
 
   const searchLongText = async (event: Event) => {
     const asked = askedFor(event)
@@ -79,6 +82,8 @@ export const saysWhatIsMissing = ViewPlugin.define((view) => {
     // Fast writers still hold the last letter, which the panel otherwise takes in once it is let go.
     event.target!.dispatchEvent(new Event('change'))
     const { state } = view
+    before = state
+    if (asked.startsWith('replace')) return
     const query = getSearchQuery(state)
     if (state.doc.length <= longestAtOnce || !query.valid) return
     event.preventDefault()
@@ -103,6 +108,10 @@ export const saysWhatIsMissing = ViewPlugin.define((view) => {
     const isThere = (from: number, to: number) => query.valid && !query.getCursor(state, from, to).next().done
     const { from, to } = state.selection.main
     view.dom.querySelector('.cm-search')!.append(status)
+    if (asked.startsWith('replace')) {
+      if (state === before && query.search !== '') status.textContent = state.phrase('No results')
+      return
+    }
     if (asked === 'select' && query.valid && hasTooMany(state, query))
       status.textContent = state.phrase('Too many to select')
     else status.textContent = query.search === '' || isThere(from, to) ? '' : state.phrase('No results')
@@ -113,9 +122,12 @@ export const saysWhatIsMissing = ViewPlugin.define((view) => {
     view.dom.addEventListener(type, tell, { signal: gone.signal })
   }
   return {
-    update({ transactions }) {
+    update({ docChanged, transactions }) {
       const isOther = transactions.some(({ effects }) => effects.some((effect) => effect.is(setSearchQuery)))
-      if (isOther) status.textContent = ''
+      if (isOther || docChanged) status.textContent = ''
+      const replacing = transactions.find((each) => each.isUserEvent('input.replace.all'))
+      const spoken = replacing?.effects.find((effect) => effect.is(EditorView.announce))
+      if (spoken) status.textContent = (spoken.value as string).replace(/\.$/, '')
     },
     destroy: () => gone.abort(),
   }

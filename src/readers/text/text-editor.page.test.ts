@@ -157,6 +157,20 @@ test('a line of millions of characters wraps without being drawn whole', async (
   expect(drawn).toBeLessThan(200_000)
 })
 
+test('whoever replaces is told how many there were, or that there was nothing', async () => {
+  const { wrapper, click, editor } = await open('lost, lost\nlost')
+  await click()
+  await userEvent.keyboard('{Control>}f{/Control}lost{Tab}')
+  const press = (name: string) => userEvent.click(wrapper.element.querySelector(`button[name=${name}]`)!)
+  const said = () => wrapper.element.querySelector('.vornix-text-missing')?.textContent
+  await press('replaceAll')
+  expect([editor.getText(), said()]).toEqual([', \n', '3 replaced'])
+  await press('replaceAll')
+  expect(said()).toBe('No results')
+  editor.undo()
+  expect(said()).toBe('')
+})
+
 test('a long text is searched while the page lives on, in both directions and around its ends', async () => {
   const { click, wrapper, status } = await open(`one\n${'a line\n'.repeat(300_000)}two`)
   // On a busy machine the search may be over before the keys' own answer comes.

@@ -82,7 +82,7 @@ export const textEditorTexts = /* @__PURE__ */ defineTexts({
   'text.phrase.replace all': ['Replace all', '全部替换'],
   'text.phrase.Replace': ['Replace', '替换'],
   'text.phrase.replace': ['Replace', '替换'],
-  'text.phrase.replaced $ matches': ['replaced $ matches', '已替换 $ 处'],
+  'text.phrase.replaced $ matches': ['$ replaced', '已替换 $ 处'],
   'text.phrase.replaced match on line $': ['replaced match on line $', '已替换第 $ 行的匹配项'],
   'text.phrase.Searching…': ['Searching…', '正在搜索…'],
   'text.phrase.to': ['to', '至'],
