@@ -4,7 +4,7 @@ import { scrollCaretIntoView } from './caret-geometry'
 
 test.each([
   ['a banner that fits', 300, 0],
-  ['one that is higher than the window', 900, 892],
+  ['the lines above it, of one that is higher than the window', 900, 762],
 ])('with the caret in the first line comes %s', (_, height, expected) => {
   const paragraph = (id: string, text: string) =>
     `<p class="qrn-kit-docx-word-paragraph" data-word-block-id="${id}" style="margin: 0"><span class="qrn-kit-docx-word-inline--text" data-word-inline-offset-start="0" data-word-inline-offset-end="${text.length}">${text}</span></p>`

@@ -315,8 +315,10 @@ export function scrollCaretIntoView(root: HTMLElement, host: Element, selection:
   const [dx, dy] = [shift(caret.left, caret.right, left, right), shift(caretTop, caret.bottom, top, bottom)]
   if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5) return false
   root.scrollLeft += dx
-  const next = root.scrollTop + dy
-  const above = isInFirst(host, focus) ? bottom - top - caret.height : Math.min(FIRST_MARGIN, root.clientHeight / 3)
+  const margin = Math.min(FIRST_MARGIN, root.clientHeight / 3)
+  // Whoever comes from far below, as by undoing a long paste, also sees the lines before the caret.
+  const next = root.scrollTop + dy - (-dy > 3 * caret.height ? margin : 0)
+  const above = isInFirst(host, focus) ? bottom - top - caret.height : margin
   // What stands above the first paragraph comes into view with it, if it fits.
   root.scrollTop = dy < 0 && next < above ? 0 : next
   return true
