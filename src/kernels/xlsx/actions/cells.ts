@@ -68,8 +68,10 @@ export const cellHandlers: ActionHandlers = {
         if (!source) {
           if (cell.style !== null && (cell.formula || (cell.value ?? '') !== '' || cell.richText?.length))
             inheritStyle(context, sheet, row, column)
+          const before = sheet.cells.value(row, column)
           writeCell(context, sheet, row, column, cell)
           if (isUnformatted(cell)) showResult(context, sheet, row, column)
+          if (options.sourceStart && !cell.style?.numberFormat) showDecimals(context, sheet, row, column, before)
           continue
         }
         const from = { row: source.row + ((row - target.top) % height), column: source.column + offset }
@@ -174,8 +176,8 @@ function showAllResults(context: ActionContext, sheet: Sheet, row: number, colum
 const MOST_GAPS = 100
 
 /**
- * A typed number shows its decimals below whole ones, whose format would round it. Where that has rounded the number before
- * it already, people want it so; and a word that is corrected to the number it was keeps the cell's look.
+ * A typed or pasted number shows its decimals below whole ones, whose format would round it. Where that has rounded the
+ * number before it already, people want it so; and a word that is corrected to the number it was keeps the cell's look.
  */
 function showDecimals(context: ActionContext, sheet: Sheet, row: number, column: number, before: Scalar): void {
   const { cells } = sheet

@@ -86,10 +86,15 @@ test.each([
   ['that is whole', '"£"#,##0', 40, 9, '"£"#,##0'],
   ['below pounds that are rounded already', '"£"#,##0', 40.2, 9.5, '"£"#,##0'],
   ['below whole thousands', '#,##0,', 4000, 9.5, '#,##0,'],
-] as const)('a typed number %s is seen as it was typed', (_, numberFormat, above, value, expected) => {
-  const workbook = workbookOf({ A1: 'Cost', A2: above })
-  const type = { type: 'cell.set', sheet, address: 'A3', cell: { value }, validateInput: true } as const
-  change(workbook, { type: 'range.format', sheet, range: 'A2:A3', style: { numberFormat } }, type)
-  const { model } = workbook.introduce()
-  expect(cellStyleAt(model, model.worksheets[0]!, 2, 0)?.numberFormat).toBe(expected)
+] as const)('a number %s is seen as it was typed or copied elsewhere', (_, numberFormat, above, value, expected) => {
+  const style = { font: { bold: true } }
+  for (const write of [
+    { type: 'cell.set', sheet, address: 'A3', cell: { value }, validateInput: true },
+    { type: 'range.setCells', sheet, range: 'A3', cells: [[{ value, style }]], options: { sourceStart: 'A1' } },
+  ] as const) {
+    const workbook = workbookOf({ A1: 'Cost', A2: above })
+    change(workbook, { type: 'range.format', sheet, range: 'A2:A3', style: { numberFormat } }, write)
+    const { model } = workbook.introduce()
+    expect(cellStyleAt(model, model.worksheets[0]!, 2, 0)?.numberFormat).toBe(expected)
+  }
 })
