@@ -275,6 +275,28 @@ test('arrows pass paragraphs that hold nothing but text boxes', async () => {
   await expect.poll(texts).toEqual(['one', '\uFFFC', 'xtwo'])
 })
 
+test('a line is shown as selected up to its end where a picture beside it hangs there', async () => {
+  const place = { wrap: 'square', horizontalPosition: { align: 'right' }, widthPx: 30, heightPx: 30 } as const
+  const line = createParagraph('p0', 'Title')
+  const children = [...line.children, { id: 'logo', type: 'inlinePicture', src: PIXEL, ...place } as const]
+  const { caret } = await mountCanvas([{ ...line, children }])
+  await caret('p0', 0, 6)
+  await expect.poll(() => getSelection()?.toString()).toBe('Title')
+})
+
+test('one writes on behind a text box with a picture beside its text', async () => {
+  const picture = { id: 'logo', type: 'inlinePicture', src: PIXEL, wrap: 'square', widthPx: 30, heightPx: 30 } as const
+  const inside = createParagraph('in', 'Title')
+  const textBlocks = [{ ...inside, children: [...inside.children, picture] }]
+  const shape = { id: 'shape', kind: 'shape', x: 0, y: 0, width: 300, height: 60, text: 'Title', textBlocks } as const
+  const place = { wrap: 'topBottom', widthPx: 300, heightPx: 60 } as const
+  const box = { id: 'box', type: 'inlineDrawing', elements: [shape], ...place } as const
+  const { caret, texts } = await mountCanvas([{ ...createParagraph('p0'), children: [box] }])
+  await caret('p0', 0)
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['\uFFFCx'])
+})
+
 test.each(['inline', 'inFrontText'] as const)(
   'a text box (%s) that somebody else selects is framed itself',
   async (wrap) => {

@@ -10,3 +10,9 @@ export function useBlockContent(): Component {
   if (!component) throw new Error('Cells and text boxes must be drawn inside WordBlocks.')
   return component
 }
+
+const DRAWN: InjectionKey<boolean> = Symbol('text that is only drawn')
+
+/** The text of a shape has an editor of its own. On the page nothing in it takes letters. */
+export const provideDrawnText = (): void => provide(DRAWN, true)
+export const isDrawnText = (): boolean => inject(DRAWN, false)

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { type ClipboardFragment, createParagraph, type InlineNode, type ParagraphBlock } from '@/word/model'
 import { wordAttributes, wordClasses } from '@/word/render'
-import { keptTogether, placesOfDrawings } from './drawing-places'
+import { keptOnPage, keptTogether, placesOfDrawings } from './drawing-places'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -32,4 +32,18 @@ test('a picture and a box that hang on different paragraphs are copied as they s
     { horizontalPosition: at(4), verticalPosition: at(10) },
     { horizontalPosition: at(104), verticalPosition: at(70) },
   ])
+})
+
+test.each([
+  ['off the page', 500, 150],
+  ['partly off the page', 210, 210],
+  ['on it', 40, 40],
+])('what would stand %s in a column further right is seen there', (_, offsetPx, expected) => {
+  const column = `<p ${wordAttributes.blockId}="there" style="position:absolute;left:320px;width:250px;height:20px"></p>`
+  document.body.innerHTML = page(column)
+  const place = { wrap: 'square', widthPx: 100, horizontalPosition: { relativeTo: 'column', offsetPx } } as const
+  const children = [{ id: 'a', type: 'inlineDrawing', elements: [], ...place } as const]
+  const copied = { version: 1, blocks: [{ ...createParagraph('p'), children }] } as const
+  const { blocks } = keptOnPage(document.body, copied, { blockId: 'there', offset: 0 })
+  expect((blocks[0] as ParagraphBlock).children).toMatchObject([{ horizontalPosition: { offsetPx: expected } }])
 })

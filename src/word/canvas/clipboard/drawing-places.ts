@@ -1,4 +1,5 @@
 import { type Box, type Point, selectionBounds } from '@/graphics/shapes'
+import { isPageRelative } from '@/word/layout'
 import {
   type ClipboardFragment,
   type InlineNode,
@@ -6,8 +7,10 @@ import {
   mapInlineNodes,
   type ObjectPlacement,
   type ObjectPosition,
+  type WordPosition,
 } from '@/word/model'
 import { pageScale, wordAttributes, wordClasses } from '@/word/render'
+import { fragmentOf } from '../mapping/dom-positions'
 
 /** Between what stood on different pages, in pixels. */
 const GAP = 24
@@ -65,6 +68,28 @@ export function keptTogether(canvas: Element | null, fragment: ClipboardFragment
       horizontalPosition: away(first.horizontalPosition, place.x - first.x) ?? node.horizontalPosition,
       verticalPosition: away(first.verticalPosition, place.y - first.y) ?? node.verticalPosition,
     }
+  })
+  return { ...fragment, blocks }
+}
+
+/** What would stand off the page in the column that it comes into, and be seen by nobody, stands at that column's end. */
+export function keptOnPage(
+  host: Element | undefined,
+  fragment: ClipboardFragment,
+  at: WordPosition,
+): ClipboardFragment {
+  const text = host && fragmentOf(host, at)
+  const page = text?.closest(`.${wordClasses.page}`)
+  if (!text || !page) return fragment
+  const [column, outer, scale] = [text.getBoundingClientRect(), page.getBoundingClientRect(), pageScale(text)]
+  const room = (outer.right - column.left) / scale
+  const blocks = mapInlineNodes(fragment.blocks, (node) => {
+    if (!isBesideText(node)) return node
+    const { horizontalPosition: position, widthPx = 0 } = node
+    if (position?.offsetPx === undefined || isPageRelative(position)) return node
+    if (position.offsetPx + widthPx / 2 <= room) return node
+    const offsetPx = Math.max(0, column.width / scale - widthPx)
+    return { ...node, horizontalPosition: { ...position, offsetPx } }
   })
   return { ...fragment, blocks }
 }

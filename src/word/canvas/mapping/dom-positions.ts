@@ -180,14 +180,23 @@ function fieldPoint(fragment: Element, offset: number): DomPoint | undefined {
   return undefined
 }
 
-function objectPoint(fragment: Element, offset: number): DomPoint | undefined {
+function objectPoint(fragment: Element, offset: number, isCaret: boolean): DomPoint | undefined {
   for (const object of atomicInlines(fragment)) {
     if (holdsAtomic(object)) continue
     const { start, end } = placeOf(object)
-    if (start <= offset && offset <= end) return beside(object, offset > start)
+    if (start > offset || offset > end) continue
+    const words = isCaret ? undefined : wordsDrawnBehind(fragment, object, start)
+    return words ? { node: words, offset: words.length } : beside(object, offset > start)
   }
   return undefined
 }
+
+/** Objects beside the text are drawn ahead of it: selected words end with their last letter, not with such an object. */
+const wordsDrawnBehind = (fragment: Element, object: Element, start: number): Text | undefined =>
+  [...countedTexts(fragment)].findLast((text) => {
+    const inline = text.length > 0 && inlineAround(fragment, text.parentElement!)
+    return inline && inline.end <= start && !isBefore(text, object, null)
+  })
 
 /**
  * Where a place stands in the element tree. Letters come before objects and fields at the same place. Only a caret can
@@ -203,7 +212,7 @@ export function positionToDomPoint(fragment: Element, wanted: number, isCaret = 
     anchorPoint(withMark(marks.fieldCaretAnchor), offset) ??
     fieldPoint(fragment, offset) ??
     anchorPoint(anchors, offset) ??
-    objectPoint(fragment, offset)
+    objectPoint(fragment, offset, isCaret)
   if (found) return found
   // Behind the break that keeps an empty line open, browsers give up what an input method composes.
   const [line] = ownElements(fragment, LAST_LINE)
