@@ -843,16 +843,20 @@ test('documents get windows of their own where the host has them', async () => {
   ])
 })
 
-test('a draft that is written after the snapshot of the same work belongs to it', async () => {
+test.each([
+  ['the same work', false],
+  ['earlier work', true],
+])('a draft that is written after the snapshot of %s has all of it', async (_, hasMore) => {
   const { workspace, openText } = setUp()
   workspace.state.phone = false
   const { tab, editor } = await openText('plan.txt', 'one')
   editor.change('two')
   const snapshot = { documentId: 'plan.txt', format: 'text', revision: editor.revision, blob: new Blob(['two']) }
   await recoveryStoreOf(workspace, tab.id)!.put({ ...snapshot, createdAt: new Date().toISOString() })
+  if (hasMore) editor.change('three')
   await saveDraftNow(workspace, tab)
-  const draftEtag = await contentTag(new Blob(['two']))
-  await vi.waitFor(async () => expect(await new RecoveryStore().get('plan.txt', 'text')).toMatchObject({ draftEtag }))
+  const noted = { draftEtag: await contentTag(new Blob([hasMore ? 'three' : 'two'])), isInDraft: true }
+  await vi.waitFor(async () => expect(await new RecoveryStore().get('plan.txt', 'text')).toMatchObject(noted))
   await new RecoveryStore().delete('plan.txt', 'text')
 })
 

@@ -18,6 +18,8 @@ export interface RecoveryRecord {
   readonly etag?: string
   /** Names what the document's host had kept of it on the way here. Whoever opens that has the document, too. */
   readonly draftEtag?: string
+  /** That has all of this work, and perhaps more. */
+  readonly isInDraft?: boolean
   readonly fileName?: string
   readonly mimeType?: string
   /** What connected applications did to get there, as the document's host keeps it. */
@@ -137,10 +139,13 @@ export class RecoveryStore {
   }
 
   /** Says what the document's host has kept since of the work that a snapshot holds. */
-  async noteDraft(snapshot: Pick<RecoveryRecord, 'documentId' | 'format' | 'revision'>, draftEtag: string) {
+  async noteDraft(
+    snapshot: Pick<RecoveryRecord, 'documentId' | 'format' | 'revision'>,
+    draft: Pick<RecoveryRecord, 'draftEtag' | 'isInDraft'>,
+  ) {
     await this.run('readwrite', async (store) => {
       const row = await answerOf<Row | undefined>(store.get(keyOf(snapshot.documentId, snapshot.format)))
-      if (row?.revision === snapshot.revision) await answerOf(store.put({ ...row, draftEtag }))
+      if (row?.revision === snapshot.revision) await answerOf(store.put({ ...row, ...draft }))
     })
   }
 

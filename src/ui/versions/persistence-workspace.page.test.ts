@@ -255,6 +255,11 @@ test.each([
     expect([await next.offered(), next.workspace.isRecoveryForeign.value]).toEqual(['changed', isForeign])
     await next.crash()
   }
+  await store.put({ ...record!, draftEtag: await contentTag(new Blob(['its draft'])), isInDraft: true })
+  const draft = await open('its draft')
+  expect(await draft.offered(), 'the draft has it all').toBeUndefined()
+  await draft.crash()
+  expect(await (await open('one file')).offered(), 'nor is it offered for another file then').toBeUndefined()
 })
 
 test('neither new work nor another window writes over what nobody decided on', async () => {

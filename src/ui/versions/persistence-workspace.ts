@@ -137,6 +137,10 @@ interface EarlySearch {
   found?: FoundWork
 }
 
+/** Whether a file has all of some kept work. Comments that wait to be sent are in no file. */
+const isInFile = ({ isInDraft, draftEtag, comments }: RecoveryRecord, content: string | undefined): boolean =>
+  isInDraft === true && draftEtag === content && !comments?.length
+
 let browserStore: RecoveryStore | undefined
 
 export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions): PersistenceWorkspace {
@@ -314,8 +318,19 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       return
     }
     content = found.content
-    const kept = found.kept.filter((place) => place !== chosen)
-    own = found.free ?? kept.pop()
+    const kept: Place[] = []
+    let { free } = found
+    for (const place of found.kept) {
+      if (place === chosen) continue
+      if (!isInFile(place.record!, content)) {
+        kept.push(place)
+        continue
+      }
+      store.delete(place.documentId, artifact.format).catch(options.onError)
+      if (free) place.release()
+      else free = place
+    }
+    own = free ?? kept.pop()
     recovery.setEnabled(own !== undefined)
     offered = kept.toSorted((one, other) => other.record!.createdAt.localeCompare(one.record!.createdAt))
     if (chosen?.record) offered = [chosen, ...offered]

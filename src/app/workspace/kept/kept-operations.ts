@@ -58,20 +58,25 @@ let store: RecoveryStore | undefined
 /** The last snapshots of open documents. */
 const snapshots = new Map<string, Pick<RecoveryRecord, 'documentId' | 'format' | 'revision'>>()
 
-/** The draft that a document had at a revision, if it was written since the document was opened. */
-function draftEtagUntil(workspace: Workspace, artifactId: string, revision: number): string | undefined {
+/** What a document's draft has of the work at a revision, if it was written since the document was opened. */
+function draftOf(
+  workspace: Workspace,
+  artifactId: string,
+  revision: number,
+): Pick<RecoveryRecord, 'draftEtag' | 'isInDraft'> | undefined {
   const tab = findTab(workspace, artifactId)
-  return tab && Number(tab.autosaveRevision) <= revision ? workOf(workspace, tab).draftEtag : undefined
+  const draftEtag = tab && workOf(workspace, tab).draftEtag
+  return draftEtag === undefined ? undefined : { draftEtag, isInDraft: Number(tab!.autosaveRevision) >= revision }
 }
 
 /**
- * A draft may be written after the snapshot of the same work. Whoever opens it has that work already: it must not look
- * like that of another file.
+ * A draft may be written after the last snapshot. Whoever opens it has that work already: nobody should be asked to go
+ * back to it.
  */
 export async function noteDraft(workspace: Workspace, artifactId: string): Promise<void> {
   const snapshot = snapshots.get(artifactId)
-  const draftEtag = snapshot && draftEtagUntil(workspace, artifactId, snapshot.revision)
-  if (draftEtag !== undefined) await store?.noteDraft(snapshot!, draftEtag)
+  const draft = snapshot && draftOf(workspace, artifactId, snapshot.revision)
+  if (draft) await store?.noteDraft(snapshot, draft)
 }
 
 export function recoveryStoreOf(workspace: Workspace, artifactId: string): RecoveryControllerOptions['store'] {
@@ -82,9 +87,8 @@ export function recoveryStoreOf(workspace: Workspace, artifactId: string): Recov
       else unfinished.delete(artifactId)
       const { documentId, format, revision } = record
       snapshots.set(artifactId, { documentId, format, revision })
-      const draftEtag = draftEtagUntil(workspace, artifactId, revision)
       const operations = operationsUntil(workspace, artifactId, revision)
-      return own.put({ ...record, operations, ...(draftEtag !== undefined && { draftEtag }) })
+      return own.put({ ...record, operations, ...draftOf(workspace, artifactId, revision) })
     },
     get: (documentId, format) => own.get(documentId, format),
     delete(documentId, format) {
