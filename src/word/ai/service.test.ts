@@ -110,7 +110,12 @@ test('pages are written from templates and forms filled by the names of their va
     bindings: { id: 'p1' },
     conditions: { paid: false },
   })
-  await write({ type: 'form.applyValues', tableKey: 'form', values: { name: 'Ann', city: 'Rome' } })
+  const filled = await write({
+    type: 'form.applyValues',
+    tableKey: 'form',
+    values: { name: 'Ann', city: 'Rome', age: 7 },
+  })
+  expect(filled.notes).toEqual(['The form has no cell for age. It shows name, city.'])
   expect(texts()).toEqual(['One', 'Dear p1', 'Name', 'Ann', 'Rome', ''])
   expect(controller.getDocument().sections[1]!.pageSize).toEqual({ width: 800, height: 600 })
 })
@@ -572,6 +577,17 @@ test('a drawing is captioned below the paragraph that it stands in', async () =>
     { type: 'caption.insert', target: 'box', label: 'Figure', text: 'A box' },
   )
   expect(texts()[2]).toBe('Figure 1 A box')
+})
+
+test('whoever reads or searches a text learns of what boxes say', async () => {
+  const { read, write } = await openForAi(['One', ''])
+  expect(await read({ type: 'document.text.get' })).not.toHaveProperty('hint')
+  const box = { kind: 'shape', x: 0, y: 0, width: 50, height: 50, text: 'Pupil falls ill' }
+  await write({ type: 'drawing.insert', at: at('p2', 0), drawing: { elements: [box] } })
+  for (const command of [{ type: 'document.text.get' }, { type: 'text.find', query: 'pupil' }]) {
+    expect((await read(command)).hint).toContain('include: ["drawings"]')
+  }
+  expect(await read({ type: 'text.find', query: 'teacher' })).not.toHaveProperty('hint')
 })
 
 test('a host runs commands itself, tries them first, and takes back the right to write', async () => {

@@ -10,6 +10,7 @@ import {
   type DocxCommand,
   filledRowsEnd,
   fillMisfit,
+  formFieldOf,
   findParagraph,
   firstFilledRow,
   inlineLength,
@@ -624,13 +625,8 @@ function applyValues(edit: DocumentEdit, { tableKey, values }: DocxCommand<'form
   if (!table) return notFound('Table', tableKey)
   edit.isTracked = false
   const draft = open(edit, table.id)
-  const fieldOf = ({ semanticField, clientKey }: TableCell): string | undefined => {
-    if (typeof semanticField === 'string') return semanticField
-    const { name, key, id } = (semanticField ?? {}) as Readonly<Record<string, unknown>>
-    return [name, key, id, clientKey].find((one) => typeof one === 'string') as string | undefined
-  }
   for (const place of draft.places) {
-    const field = fieldOf(place.cell)
+    const field = formFieldOf(place.cell)
     const value = field === undefined ? undefined : values[field]
     if (value !== undefined) setCellText(edit, place, value === null ? '' : String(value))
   }

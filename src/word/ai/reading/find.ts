@@ -7,6 +7,7 @@ import {
   resolveHeaderFooterVariant,
   type WordDocument,
 } from '@/word/model'
+import { drawings } from './context-fields'
 import { redacted, repeatsHiddenText, sensitiveBlockIds } from './sensitive-blocks'
 
 export const findScopes = ['body', 'header', 'footer', 'footnote', 'endnote'] as const
@@ -91,6 +92,14 @@ export function findForAi(document: WordDocument, { query, limit = 50, preview, 
     }
   }
   const truncated = total > matches.length
-  const hint = 'Narrow the query or raise `limit`; `total` counts every match in the document.'
-  return { total, truncated, scopes: [...searched], matches, ...(truncated && { hint }) }
+  const isInShape = () =>
+    drawings({ document, hidden: sensitiveBlockIds(document) }).some(({ elements }) =>
+      elements.some(({ text }) => typeof text === 'string' && text.search(expression) >= 0),
+    )
+  const hint = truncated
+    ? 'Narrow the query or raise `limit`; `total` counts every match in the document.'
+    : total === 0 && isInShape()
+      ? 'It stands in a shape or text box only: context.get with include: ["drawings"] gives their texts, drawing.element.update changes them.'
+      : undefined
+  return { total, truncated, scopes: [...searched], matches, ...(hint && { hint }) }
 }

@@ -13,6 +13,7 @@ import { invalid, refusal } from '../errors'
 import { resolveSection, sectionSummary, type SectionSelector } from '../sections'
 import { openFormat } from './blocks'
 import { readScope } from './context'
+import { drawings } from './context-fields'
 import { redacted, repeatsHiddenText, sensitiveBlockIds } from './sensitive-blocks'
 import { defined } from './table-layout'
 
@@ -141,6 +142,12 @@ export function readDocumentText(document: WordDocument, request: TextRequest, m
     bytes += size
   }
   const next = selected[index]
+  const holders = new Set(blocks.flatMap(({ blockId, text }) => (String(text).includes('\uFFFC') ? [blockId] : [])))
+  const hasShapeTexts =
+    holders.size > 0 &&
+    drawings({ document, hidden }).some(
+      ({ blockId, elements }) => holders.has(blockId) && elements.some(({ text }) => text),
+    )
   return {
     blocks,
     total: selected.length,
@@ -148,6 +155,9 @@ export function readDocumentText(document: WordDocument, request: TextRequest, m
     characters,
     truncated: next !== undefined,
     ...(next && { nextCursor: JSON.stringify({ scope, blockId: next.id }) }),
+    ...(hasShapeTexts && {
+      hint: 'Shapes and text boxes stand as "\uFFFC" here, and hold text of their own: context.get with include: ["drawings"] gives it, drawing.element.update changes it.',
+    }),
   }
 }
 

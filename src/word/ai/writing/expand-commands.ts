@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   findBlock,
   findParagraph,
+  formFieldOf,
   inlineLength,
   type InlineNode,
   locateBlock,
@@ -520,6 +521,18 @@ function placeComment({ document }: Expansion, command: CommentCommand): DocxCom
   return { scope: 'block', ...rest, range: rangeIn(blockId, 0, 0) } as unknown as DocxCommand
 }
 
+/** Values that no cell of a form shows go nowhere. */
+function noteMissingFields({ document, notes }: Expansion, command: DocxCommand<'form.applyValues'>): void {
+  const { tableKey, values } = command
+  const form = document.blocks.find((block) => block.type === 'table' && block.clientKey === tableKey)
+  if (form?.type !== 'table') return
+  const fields = new Set(form.rows.flatMap(({ cells }) => cells.flatMap((cell) => formFieldOf(cell) ?? [])))
+  const missing = Object.keys(values).filter((name) => !fields.has(name))
+  if (missing.length === 0) return
+  const found = fields.size > 0 ? `It shows ${[...fields].join(', ')}.` : 'No cell of it has a semanticField.'
+  notes.push(`The form has no cell for ${missing.join(', ')}. ${found}`)
+}
+
 /** Comments and notes say a text, or the same with formats. */
 function saying(command: Command): Command {
   const { type, text, body } = command
@@ -536,6 +549,9 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return updateSection(expansion.document, command).flatMap((one) => expandOne(expansion, one))
     case 'table.fill':
       return fillByCells(expansion.document, command)?.flatMap((one) => expandOne(expansion, one)) ?? [plain]
+    case 'form.applyValues':
+      noteMissingFields(expansion, plain as DocxCommand<'form.applyValues'>)
+      return [plain]
     case 'contentControl.data.set':
       return [fillControl(expansion.document, plain as DocxCommand<'contentControl.data.set'>)]
     case 'checkBox.update':

@@ -1,4 +1,4 @@
-import type { TableBlock, TableRow } from '../records/block'
+import type { TableBlock, TableCell, TableRow } from '../records/block'
 import { paragraphText } from '../text/text'
 import { paragraphsOf } from '../text/walk'
 
@@ -70,4 +70,11 @@ export function fillMisfit(table: TableBlock, fill: TableFill): string | undefin
     return `${found} Give a text for each cell, "" for an empty one; paragraph.setText changes a single cell.`
   }
   return undefined
+}
+
+/** The name of the value that a cell of a form shows. */
+export function formFieldOf({ semanticField, clientKey }: TableCell): string | undefined {
+  if (typeof semanticField === 'string') return semanticField
+  const { name, key, id } = (semanticField ?? {}) as Readonly<Record<string, unknown>>
+  return [name, key, id, clientKey].find((one) => typeof one === 'string') as string | undefined
 }
