@@ -60,9 +60,10 @@ export interface PresentationEditor {
   readonly cropping: Ref<string | undefined>
   /**
    * Puts the caret into the chosen shape of a diagram, whose text gives way to the letters, or between the letters where
-   * the pointer is. False without such a shape, or beside all letters.
+   * the pointer is. False without such a shape, or beside all letters. With `isOneMore` they only go into a shape of their
+   * own, behind one that was just left by Enter.
    */
-  readonly typeInDiagram: Ref<((letters?: string, at?: MouseEvent) => boolean) | undefined>
+  readonly typeInDiagram: Ref<((letters?: string, at?: MouseEvent, isOneMore?: boolean) => boolean) | undefined>
   /** Whether shows have notes and a clock here, and the slides elsewhere, wherever there is a place for them. */
   readonly usesPresenterView: Ref<boolean>
   /** From the current slide, or from the first one. */

@@ -404,6 +404,8 @@ export function useDeckClipboard(
   onRefused: (problem: Error) => void,
   /** Formats of the host's own. */
   adapters: readonly ClipboardAdapter[] = [],
+  /** Gives the words a point of their own behind the one that somebody has just finished. False: nobody has. */
+  goOnInDiagram: (words: string) => boolean = () => false,
 ): DeckClipboard {
   const registry = createClipboardRegistry(adapters)
   /** The look that was chosen in a menu whose paste the browser refused: people are told to press the keys instead. */
@@ -964,6 +966,8 @@ export function useDeckClipboard(
     }
     const own = pasteOwn(found, look)
     if (own !== undefined) return own
+    const words = found.plainText.trim()
+    if (words && !holdsObjects(found) && !holdsCells(found) && goOnInDiagram(words)) return true
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
     if (await registry.paste(found, context('paste', deck.document.value))) return true
