@@ -120,11 +120,15 @@ export function clearedImage(
     dict.entries.set('SMask', cleared)
   }
   const isPhoto = image.filter === 'DCTDecode' && image.components === 3 && !dict.has('Decode')
-  dict.entries.set('Filter', PdfName.of(isPhoto ? 'DCTDecode' : 'FlateDecode'))
-  return file.add(new PdfStream(dict, isPhoto ? jpeg(image, data) : deflate(data)))
+  // Beside light pixels, strong packing leaves more than a trace in the black ones.
+  for (const quality of isPhoto ? [92, 100] : []) {
+    const photo = new PdfStream(dict.copy({ Filter: PdfName.of('DCTDecode') }), jpeg(image, data, quality))
+    if (isCleared(file, photo, regions, matrix)) return file.add(photo)
+  }
+  return file.add(new PdfStream(dict.copy({ Filter: PdfName.of('FlateDecode') }), deflate(data)))
 }
 
-function jpeg({ width, height }: ImageSamples, data: Uint8Array): Uint8Array {
+function jpeg({ width, height }: ImageSamples, data: Uint8Array, quality: number): Uint8Array {
   const pixels = new Uint8Array(width * height * 4)
   for (let from = 0, to = 0; from < data.length; from += 3, to += 4) {
     pixels[to] = data[from]!
@@ -135,7 +139,7 @@ function jpeg({ width, height }: ImageSamples, data: Uint8Array): Uint8Array {
   const isPage = !('Buffer' in globalThis)
   if (isPage) Object.assign(globalThis, { Buffer: Uint8Array })
   try {
-    return new Uint8Array(encodeJpeg({ data: pixels, width, height }, 92).data)
+    return new Uint8Array(encodeJpeg({ data: pixels, width, height }, quality).data)
   } finally {
     if (isPage) Reflect.deleteProperty(globalThis, 'Buffer')
   }

@@ -1,3 +1,4 @@
+import { encode } from 'jpeg-js'
 import { describe, expect, it } from 'vitest'
 import { latin1, pageContent, PdfFile, PdfStream, readPages, writeValue } from '@/kernels/pdf-core'
 import { openPdf, pdfOf, streamOf } from '../document.fixture'
@@ -165,6 +166,18 @@ it.each([
 it('covers regions where they are, whatever the page leaves open', () => {
   const { content } = redacted({ content: 'Q q 0.5 0 0 0.5 0 0 cm q' })
   expect(content).toMatch(/^q\n +q 0\.5 0 0 0\.5 0 0 cm q\s+Q\s+Q\s+Q\s+q\n0 g/)
+})
+
+it('takes a part out of a photo, also where black comes to lie beside strong colours', () => {
+  const data = Uint8Array.from({ length: 40 * 40 * 4 }, (_, at) => (((at * 193) % 97) % 2) * 255)
+  const photo = latin1(encode({ data, width: 40, height: 40 }, 100).data)
+  const entries = '/Subtype/Image/Width 40/Height 40/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/DCTDecode'
+  const { content } = redacted({
+    content: '200 0 0 100 0 0 cm /X Do',
+    resources: '/XObject<</X 8 0 R>>',
+    more: [streamOf(photo, entries)],
+  })
+  expect(content).toContain('/Redacted1 Do')
 })
 
 it('refuses what it would leave in the file', () => {
