@@ -28,6 +28,7 @@ it.each([
   ['<a href="my file(1).pdf">l</a>', '[l](<my file(1).pdf>)'],
   ['<pre><code class="language-js">a```b\n</code></pre>', '````js\na```b\n````'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
+  ['<p>a</p><blockquote></blockquote><br class="Apple-interchange-newline">', 'a'],
   ['<table><tr><td>a<td><p>x</p><p><b>y</b></p><li>z</li><li>w</table>', '| a | x **y** z w |\n| --- | --- |'],
   [
     '<table><tr><td>a<ul><li>b</li></ul></table>',

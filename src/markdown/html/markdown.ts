@@ -199,11 +199,11 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
       return needsHtml(node) && !options.plainTables
         ? htmlTableToHtml(node, options)
         : htmlTableToPipeTable(node, options)
-    case 'blockquote':
-      return blocksToMarkdown(node, options)
-        .split('\n')
-        .map((line) => (line ? `> ${line}` : '>'))
-        .join('\n')
+    case 'blockquote': {
+      // A paragraph selected as a whole brings the beginning of what comes below it along.
+      const lines = blocksToMarkdown(node, options).split('\n')
+      return lines.some(Boolean) ? lines.map((line) => (line ? `> ${line}` : '>')).join('\n') : ''
+    }
     default: {
       if ([...node.childNodes].some(isBlock)) return blocksToMarkdown(node, options)
       const text = inlineText(node, options)

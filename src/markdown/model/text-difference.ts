@@ -12,7 +12,12 @@ export function smallestChange(before: string, after: string): { start: number; 
 
 /** Where a step leads: to the caret after it, or to what it changes, if that lies on other lines. */
 export function placeOfStep(before: string, after: string, caret: number): number {
-  const { start, insert } = smallestChange(before, after)
+  const change = smallestChange(before, after)
+  const { insert } = change
+  let { start, end } = change
+  // Among equal signs, such as line breaks, the step may as well have been made nearer to the caret.
+  const isAlike = () => before[end - 1] === before[start - 1] && after[start + insert.length - 1] === before[start - 1]
+  for (; start > caret && isAlike(); end--) start--
   const [from, to] = caret < start ? [caret, start] : [start + insert.length, caret]
   return after.slice(from, to).includes('\n') ? start : caret
 }

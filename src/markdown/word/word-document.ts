@@ -797,7 +797,10 @@ export class MarkdownWordDocument {
     const block = this.document.blocks.find(({ sourceType }) => sourceType === 'markdown:frontmatter')
     const inner = block?.type === 'table' ? block.rows[0]?.cells[1]?.blocks[0] : block
     if (!inner) return undefined
-    const place = this.endOf(inner.id)
+    const end = this.endOf(inner.id)
+    // What is typed belongs to the words between quotation marks.
+    const isQuoted = inner.type === 'paragraph' && inner !== block && /^(["']).*\1$/.test(paragraphText(inner))
+    const place = { ...end, offset: end.offset - Number(isQuoted) }
     this.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
     return inner.id
   }

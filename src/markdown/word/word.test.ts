@@ -520,6 +520,17 @@ async function openToType(source: string) {
   }
 }
 
+it.each([
+  ['---\ntitle: "a b"\n---\n', '---\ntitle: "a b x"\n---\n'],
+  ['---\ntitle: a\n---\n', '---\ntitle: a x\n---\n'],
+])('who goes to the front matter writes on in its first value: %j', async (before, after) => {
+  const { document, type, source } = await openToType(before)
+  document.focusFrontMatter()
+  type(' x')
+  expect(source()).toBe(after)
+  document.close()
+})
+
 it.each<[string, (table: TableBlock) => DocxCommand, string]>([
   [
     'a cell',
@@ -1373,6 +1384,20 @@ it('a file that ends with a line break goes on doing so when somebody left the s
   expect(source).toBe('one\n\n two\n')
   document.step('undo')
   expect(source).toBe('one two\n')
+  document.close()
+})
+
+it('the blank line in which somebody left the source still parts what is around it', async () => {
+  let source = 'a\n\n> b\n\n# c\n'
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    caret: source.indexOf('\n# c'),
+    onView() {},
+    onEdit: ({ start, end, text }) => (source = source.slice(0, start) + text + source.slice(end)),
+  })
+  document.write([{ type: 'paragraph.delete', blockIds: [document.placeAt(source.indexOf('b'))!.blockId] }])
+  expect(source).toBe('a\n\n# c\n')
   document.close()
 })
 

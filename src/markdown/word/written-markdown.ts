@@ -210,9 +210,9 @@ export class WrittenMarkdown {
       const gaps = this.gapsOf(first, end + 1, (id) => !ids.has(id))
       const lost = gaps.filter((gap) => !heldIn(gap) || !written.some((entry) => entry.gap.includes(heldIn(gap))))
       const previous = written.at(-1) ?? old[first - 1]
-      // The line break that ends the file stands before an empty last line.
-      const isEnd = !next.text && !rest[1] && !!previous && !lost.some(heldIn)
-      rest[0] = { ...next, gap: isEnd ? next.gap : this.gapBetween(previous, next.block, lost, !next.text) }
+      // An empty line may stand amid the line breaks between two blocks, or behind that which ends the file.
+      const isLine = !next.text && !!previous && !lost.some(heldIn)
+      rest[0] = { ...next, gap: isLine ? next.gap : this.gapBetween(previous, next.block, lost, !next.text) }
     }
     const kept = old.slice(0, first)
     const start = this.head.length + lengthOf(kept)
