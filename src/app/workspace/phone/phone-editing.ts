@@ -119,6 +119,14 @@ export async function openFind(workspace: Workspace): Promise<void> {
   reportError(workspace, new AppFailure('phone.noFind'))
 }
 
+/** What was searched for stays marked no longer than the search is seen. */
+export function clearFind(surface: Element | null): void {
+  const field = surface?.querySelector<HTMLInputElement>('input.qrn-kit-ui-search-box__input')
+  if (!field?.value) return
+  field.value = ''
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
 /** Shows the editor's commands as a sheet above the toolbar: those that insert, or those for what is selected. */
 export async function openMobileRibbon(workspace: Workspace, purpose: 'format' | 'insert'): Promise<void> {
   const tab = activeTab(workspace)
