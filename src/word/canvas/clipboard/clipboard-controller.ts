@@ -80,7 +80,8 @@ import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
 
-export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
+export interface ClipboardControllerPorts
+  extends Pick<CanvasPorts, 'props' | 'emit'>, Partial<Pick<CanvasPorts, 'host'>> {
   readonly chosenParagraph?: ChosenParagraph
   /** Whether somebody chose the whole document by this range. */
   readonly isAll?: (range: TextRange) => boolean
@@ -226,7 +227,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const gone = range ? giveWay(range, at, fragment) : { commands: [], at }
     const given = isHeld
       ? { ...fragment, blocks: fragment.blocks.slice(0, -1) }
-      : besideOriginals(props.document!, keptOnPage(ports.host(), fragment, gone.at), gone.at)
+      : besideOriginals(props.document!, keptOnPage(ports.host?.(), fragment, gone.at), gone.at)
     // Objects alone have no text that they could become.
     if (text.trim() === '') choice.value = undefined
     else {

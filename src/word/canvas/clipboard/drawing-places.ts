@@ -85,7 +85,8 @@ export function keptOnPage(
   const room = (outer.right - column.left) / scale
   const blocks = mapInlineNodes(fragment.blocks, (node) => {
     if (!isBesideText(node)) return node
-    const { horizontalPosition: position, widthPx = 0 } = node
+    const { horizontalPosition: position } = node
+    const widthPx = 'widthPx' in node ? (node.widthPx ?? 0) : 0
     if (position?.offsetPx === undefined || isPageRelative(position)) return node
     if (position.offsetPx + widthPx / 2 <= room) return node
     const offsetPx = Math.max(0, column.width / scale - widthPx)
