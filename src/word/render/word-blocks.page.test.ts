@@ -311,6 +311,16 @@ test('a picture wider than its column stands above a box further down, and the t
   expect(Math.max(...beside.map(({ right }) => right - left))).toBeLessThanOrEqual(404)
 })
 
+test('a table below a box keeps clear of it, whatever space there is before the table', () => {
+  const beside = [{ side: 'left', width: 600, top: 0, bottom: 50 }]
+  const rows = [{ id: 'row', cells: [{ id: 'cell', blocks: [paragraph('in', 'cell')] }] }]
+  const table = { id: 'table', type: 'table', rows, __layoutPageExclusions: beside } as unknown as WordBlock
+  const { element } = mountBlocks([paragraph('above', 'above', { spaceAfterPt: 30 }), table])
+  const [above, below] = [element.querySelector('p')!, element.querySelector('table')!]
+  const distance = below.getBoundingClientRect().top - above.getBoundingClientRect().bottom
+  expect(Math.abs(distance - 90)).toBeLessThan(4)
+})
+
 test('text makes way for wide objects that stand at different heights of both sides', () => {
   const beside = [
     { side: 'right', width: 400, top: 0, bottom: 40 },
