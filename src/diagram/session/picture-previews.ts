@@ -1,4 +1,5 @@
 import { sharedAssets } from '@/core/collaboration'
+import { drawingPixels } from '@/graphics/pictures/view'
 import { encodeBase64 } from '@/ooxml'
 import type { VsdxElement, VsdxPage } from '../model'
 
@@ -28,19 +29,13 @@ export async function preparePictures(pages: readonly VsdxPage[]): Promise<void>
   )
 }
 
-async function drawPng(src: string): Promise<string | undefined> {
-  const image = new Image()
-  image.src = sharedAssets.displaySrc(src)
-  await image.decode()
-  const { naturalWidth: width = 0, naturalHeight: height = 0 } = image
-  // Twice as fine as on the screen, so that it stays sharp on paper.
-  const scale = Math.min(2, LONGEST_SIDE / Math.max(width, height, 1))
-  const canvas = document.createElement('canvas')
-  canvas.width = Math.max(1, Math.round((width || 300) * scale))
-  canvas.height = Math.max(1, Math.round((height || 150) * scale))
-  canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height)
-  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
-  return blob ? encodeBase64(new Uint8Array(await blob.arrayBuffer())) : undefined
+async function drawPng(src: string): Promise<string> {
+  const png = await drawingPixels(sharedAssets.displaySrc(src), ({ width, height }) => {
+    // Twice as fine as on the screen, so that it stays sharp on paper.
+    const scale = Math.min(2, LONGEST_SIDE / Math.max(width, height, 1))
+    return { width: (width || 300) * scale, height: (height || 150) * scale }
+  })
+  return encodeBase64(new Uint8Array(await png.arrayBuffer()))
 }
 
 /** The previews that these pages need, by the address of their picture. */

@@ -1,3 +1,4 @@
+export { drawingPixels } from './drawing-pixels'
 export { pictureBitmap } from './picture-bitmap'
 export { picturePixels } from './picture-pixels'
 export { svgSource } from './svg-source'

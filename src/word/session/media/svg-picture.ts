@@ -1,5 +1,5 @@
 import { parseXmlString } from '@/ooxml'
-import { svgSource } from '@/graphics/pictures/view'
+import { drawingPixels, svgSource } from '@/graphics/pictures/view'
 import { WordEditorError } from '@/word/model'
 
 const SVG = 'http://www.w3.org/2000/svg'
@@ -59,17 +59,6 @@ export async function svgToPng(svg: Blob, size: { readonly width: number; readon
     const message = 'SVG registration requires a canvas to produce its PNG compatibility preview.'
     throw new WordEditorError('NotSupported', message)
   }
-  const image = new Image()
-  image.src = await svgSource(svg)
-  await image.decode()
-  const canvas = document.createElement('canvas')
   const density = Math.min(DENSITY, Math.max(1, MOST_PIXELS / Math.max(size.width, size.height)))
-  canvas.width = Math.ceil(size.width * density)
-  canvas.height = Math.ceil(size.height * density)
-  const context = canvas.getContext('2d')
-  if (!context) throw new WordEditorError('NotSupported', 'SVG preview canvas is unavailable.')
-  context.drawImage(image, 0, 0, canvas.width, canvas.height)
-  const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
-  if (!png) throw new Error('SVG preview encoding failed.')
-  return png
+  return drawingPixels(await svgSource(svg), () => ({ width: size.width * density, height: size.height * density }))
 }
