@@ -158,6 +158,8 @@ function holdPress(event: MouseEvent): void {
   const isPress = event.type === 'pointerdown'
   if (isPress) for (const [end, from] of works) if (performance.now() - from > PATIENCE) end()
   const isPressed = dragged !== undefined || held.some((before) => before instanceof MouseEvent)
+  // What ends the work is pressed at once, whatever waits.
+  if (giveUp && (event.target as Element).closest?.('[aria-keyshortcuts="Escape"]')) return
   // The press that began the work may still end.
   const isEarly = works.size > 0 && isPress
   const isFollowing = isPressed || isEarly || (openings === over && held.length > 0 && !isMove(event))
