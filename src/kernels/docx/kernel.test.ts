@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { OpenXmlPackage } from '@/ooxml'
 import type { DocxCommand, WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from './document.fixture'
 import { readEnvelope, writeEnvelope } from './exports'
@@ -276,6 +277,9 @@ test('facts without a place in the format come back, and people by their ids', (
     ],
     { actor: 'ann-id', date, intents: [{ tracked: false }, { tracked: false }, { tracked: true }] },
   )
+  // A change is known by the time of its first part only.
+  const later = { actor: 'ann-id', date: date.replace('05.000', '09.000'), intents: [{ tracked: true }] }
+  run(kernel, [{ type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 4 }, text: '?' }], later)
   const again = new WordKernel()
   const saved = kernel.save()
   again.open(saved)
@@ -285,4 +289,13 @@ test('facts without a place in the format come back, and people by their ids', (
   expect(restored).toMatchObject({ changed: true, identities })
   again.open(restored.bytes)
   expect([again.document.comments[0]!.author, again.document.revisions[0]!.author]).toEqual(['ann-id', 'ann-id'])
+  // What is copied from then on has the name again, too.
+  again.operations.openModelPackage!({ model: { ...again.document, authorIdentities: identities } })
+  run(again, [{ type: 'text.insert', at: { blockId: ids(again)[2]!, offset: 0 }, text: 'And ' }], { intents: [] })
+  const authorsIn = (bytes: Uint8Array) => {
+    const file = new OpenXmlPackage(bytes)
+    const found = ['document', 'comments'].flatMap((part) => file.load(`word/${part}.xml`)!.match(/author="[^"]*"/g))
+    return [...new Set(found)]
+  }
+  expect([restored.bytes, again.save()].map(authorsIn)).toEqual([['author="ann-id"'], ['author="Ann"']])
 })

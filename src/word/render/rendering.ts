@@ -38,6 +38,8 @@ export interface WordRendering {
   /** What a screen reader says before the text of a comment. */
   commentLabel: string
   revisions: readonly WordRevision[]
+  /** Comments and changes bear ids of people, which have their names here. */
+  authorIdentities: WordDocument['authorIdentities']
 
   readonly: boolean
   /** Only what is filled in may be changed. */
@@ -123,10 +125,10 @@ export const showDocument = (rendering: WordRendering, document: RenderedDocumen
   void Object.assign(rendering, documentPart(document))
 
 function documentPart(document: RenderedDocument) {
-  const { styles, tableStyles, themeFonts, contentControls, comments = [], revisions = [] } = document
+  const { styles, tableStyles, themeFonts, contentControls, comments = [], revisions = [], authorIdentities } = document
   const settings = drawnSettings(document)
   const isForm = isFormOnly(document)
-  return { styles, tableStyles, settings, themeFonts, contentControls, comments, revisions, isForm }
+  return { styles, tableStyles, settings, themeFonts, contentControls, comments, revisions, authorIdentities, isForm }
 }
 
 export const provideWordRendering = (rendering: WordRendering): void => provide(KEY, rendering)

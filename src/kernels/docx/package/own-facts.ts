@@ -247,23 +247,77 @@ export interface RestoredAuthors {
   readonly bytes: Uint8Array
 }
 
-/** Puts the ids of known people in the place of their names, where name and time still are what they were. */
-export function restoreAuthorIdentity(bytes: Uint8Array): RestoredAuthors {
-  const file = new OpenXmlPackage(bytes)
-  const { authors = {}, identities = [] } = readFacts(file) ?? {}
-  if (Object.keys(authors).length === 0) return { changed: false, identities, bytes }
-  const editor = new PackageEditor(file, undefined)
+type Rename = (author: string, date: string | undefined) => string | undefined
+
+/** Gives each comment and change in a part's text the author that `rename` finds for it. */
+const renameAuthors = (text: string, rename: Rename) =>
+  text.replace(/<[^<>]*\s(?:[\w.-]+:)?author="([^"]*)"[^<>]*>/g, (tag, written: string) => {
+    const date = /\s(?:[\w.-]+:)?date="([^"]*)"/.exec(tag)?.[1]
+    const author = rename(decodeXmlEntities(written), date)
+    return author === undefined ? tag : tag.replace(`author="${written}"`, () => `author="${attributeText(author)}"`)
+  })
+
+/** People by a name that is theirs alone, and the only one they have had: it tells who they are without a date. */
+function ownersOfNames({ identities = [] }: OwnFacts): Map<string, string> {
+  const all = identities.flatMap(({ names }) => names.map(({ name }) => name))
+  const isOwn = (name: string) => all.indexOf(name) === all.lastIndexOf(name)
+  return new Map(
+    identities.flatMap(({ actorId, names: [first, ...others] }) =>
+      first && others.length === 0 && isOwn(first.name) ? [[first.name, actorId]] : [],
+    ),
+  )
+}
+
+const PARTS = /^word\/[^/]*\.xml$/i
+
+function renameIn(editor: PackageEditor, rename: Rename, except?: string): boolean {
   let changed = false
-  for (const path of editor.paths(/^word\/[^/]*\.xml$/i)) {
-    const text = editor.text(path)
-    const next = text?.replace(/<[^<>]*\s(?:[\w.-]+:)?author="([^"]*)"[^<>]*>/g, (tag, name: string) => {
-      const date = /\s(?:[\w.-]+:)?date="([^"]*)"/.exec(tag)?.[1]
-      const actorId = authors[stampKey(decodeXmlEntities(name), date)]
-      return actorId === undefined ? tag : tag.replace(`author="${name}"`, () => `author="${attributeText(actorId)}"`)
-    })
-    if (next === undefined || next === text) continue
+  for (const path of editor.paths(PARTS)) {
+    const text = path === except ? undefined : editor.text(path)
+    const next = text && renameAuthors(text, rename)
+    if (!next || next === text) continue
     editor.write(path, next)
     changed = true
   }
+  return changed
+}
+
+/** Puts the ids of known people in the place of their names, where these still are what they were. */
+export function restoreAuthorIdentity(bytes: Uint8Array): RestoredAuthors {
+  const file = new OpenXmlPackage(bytes)
+  const facts = readFacts(file)
+  const { authors, identities = [] } = facts ?? {}
+  if (!facts || !authors) return { changed: false, identities, bytes }
+  const owners = ownersOfNames(facts)
+  const editor = new PackageEditor(file, undefined)
+  const changed = renameIn(editor, (name, date) => authors[stampKey(name, date)] ?? owners.get(name))
   return { changed, identities, bytes: changed ? editor.finish() : bytes }
+}
+
+/**
+ * Gives what is copied from such a file the people's names back, which other programs show. Nothing for a file without
+ * ids.
+ */
+export class AuthorNames {
+  private constructor(private readonly rename: Rename) {}
+
+  static of(file: OpenXmlPackage): AuthorNames | undefined {
+    const facts = readFacts(file)
+    if (!facts?.authors) return undefined
+    const names = new Map(Array.from(ownersOfNames(facts), ([name, actorId]) => [actorId, name]))
+    for (const [stamp, actorId] of Object.entries(facts.authors)) {
+      const [name, date] = stamp.split('\n')
+      names.set(stampKey(actorId, date), name!)
+    }
+    return new AuthorNames((actorId, date) => names.get(stampKey(actorId, date)) ?? names.get(actorId))
+  }
+
+  inText(text: string): string {
+    return renameAuthors(text, this.rename)
+  }
+
+  /** True when there was one to give back. */
+  inParts(editor: PackageEditor, except?: string): boolean {
+    return renameIn(editor, this.rename, except)
+  }
 }

@@ -30,7 +30,10 @@ class Piece {
 
 /** Compressed pieces of the main part, kept from save to save. */
 export class PieceCache {
-  private pieces = new Map<string, DeflatedPiece>();
+  private pieces = new Map<string, DeflatedPiece>()
+
+  /** `finish` puts the last hand to each text. */
+  constructor(private readonly finish: (text: string) => string) {}
 
   /** The pieces for these texts; those that aren't asked for are forgotten. */
   *compress(pieces: readonly Piece[]): Steps<DeflatedPiece[]> {
@@ -39,7 +42,7 @@ export class PieceCache {
     for (const { key, texts } of pieces) {
       let piece = next.get(key) ?? this.pieces.get(key)
       if (!piece) {
-        piece = deflatePiece(encoder.encode(texts.join('')))
+        piece = deflatePiece(encoder.encode(this.finish(texts.join(''))))
         yield
       }
       next.set(key, piece)

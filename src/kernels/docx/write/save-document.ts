@@ -18,7 +18,7 @@ import type { SavedCommentIdentity } from '@/word/session/model'
 import { embeddedChunks } from '../convert/chunk'
 import { noteMarks } from '../edit/note-marks'
 import { ListSheet } from '../lists/labels'
-import { collectFacts, factsPart, writeFacts } from '../package/own-facts'
+import { AuthorNames, collectFacts, factsPart, writeFacts } from '../package/own-facts'
 import type { ReadDocument } from '../read/document'
 import { childOf } from '../xml/element'
 import { BlockWriter } from './block-writer'
@@ -59,7 +59,9 @@ const isDrawing = ({ mimeType, preview }: MediaSource) => mimeType === 'image/sv
 
 /** Writes one document again and again. Parts that say the same are copied as they were packed. */
 export class DocumentSaver {
-  private readonly pieces = new PieceCache()
+  /** Of people whose ids the file holds in their place. */
+  private readonly authorNames: AuthorNames | undefined
+  private readonly pieces: PieceCache
   private readonly footnotes: Numbers
   private readonly endnotes: Numbers
   private readonly comments: Numbers
@@ -69,6 +71,8 @@ export class DocumentSaver {
     private readonly read: ReadDocument,
     private readonly media: (assetId: string) => MediaSource | undefined,
   ) {
+    this.authorNames = AuthorNames.of(file)
+    this.pieces = new PieceCache((text) => this.authorNames?.inText(text) ?? text)
     const { document, context } = read
     const numbers = (prefix: string, records: readonly { readonly id: string }[], taken: readonly string[] = []) =>
       new Numbers(prefix, ['0', ...taken, ...records.map(({ id }) => id.slice(prefix.length))])
@@ -92,7 +96,9 @@ export class DocumentSaver {
     report?.('serialize', 0, total, 'blocks')
     if (isSameDocument(current, original)) {
       report?.('serialize', total, total, 'blocks')
-      return writeZip(this.file.entries.values())
+      const copy = new PackageEditor(this.file, undefined)
+      const isRenamed = this.authorNames?.inParts(copy) ?? false
+      return isRenamed ? (copy.finish() as Uint8Array<ArrayBuffer>) : writeZip(this.file.entries.values())
     }
     const document = { ...current, blocks: withWholeRanges(current.blocks, original.blocks) }
     const editor = new PackageEditor(this.file, undefined)
@@ -101,7 +107,8 @@ export class DocumentSaver {
     const main = new PartWriter(save, mainPath, body.part.source, body.part.relationships)
 
     const lostLinks = new Map<string, Iterable<string>>()
-    if (needsBody(document, original)) {
+    const isBodyWritten = needsBody(document, original)
+    if (isBodyWritten) {
       const written = yield* writeBody(main, this.read, document)
       editor.write(mainPath, yield* this.pieces.compress(written.pieces))
       lostLinks.set(mainPath, written.lostLinks)
@@ -143,6 +150,7 @@ export class DocumentSaver {
     writeDocumentProperties(save, document, original, latest)
     writeBoundValues(save, document, original)
     if (document.citationLibrary !== original.citationLibrary) writeCitationLibrary(save, document.citationLibrary)
+    this.authorNames?.inParts(editor, isBodyWritten ? mainPath : undefined)
     this.writeOwnFacts(document, save)
     dropChunks(editor, mainPath, document, original)
     dropSignatures(editor)
