@@ -162,6 +162,8 @@ export function changeRange(
   from: number,
   to: number,
   change: (node: InlineNode, around: Around) => readonly InlineNode[],
+  /** What is changed as one where the range holds all of it. */
+  isOne: (node: InlineNode) => boolean = () => false,
   around: Around = [],
 ): InlineNode[] {
   // Text isn't cut for nothing.
@@ -186,8 +188,13 @@ export function changeRange(
       }
     } else {
       const children = childrenOf(node)
-      if (!children || isDeletion(node)) out.push(...(isDeletion(node) ? [node] : change(node, around)))
-      else out.push(withChildren(node, changeRange(children, from - start, to - start, change, [...around, node])))
+      const isWhole = !children || (from <= start && end <= to && isOne(node))
+      if (isDeletion(node)) out.push(node)
+      else if (isWhole) out.push(...change(node, around))
+      else {
+        const inner = changeRange(children, from - start, to - start, change, isOne, [...around, node])
+        out.push(withChildren(node, inner))
+      }
     }
     start = end
   }

@@ -149,9 +149,14 @@ export function deleteTracked(
   goes: ControlGoes = () => false,
 ): InlineNode[] {
   const withoutOwn = removeOwnInsertions(strikeControls(nodes, from, to, by, goes), from, to, by)
-  const marked = changeRange(withoutOwn.nodes, from, withoutOwn.to, (node) => [revisionNode(by, 'delete', [node])])
+  const strike = (node: InlineNode) => [revisionNode(by, 'delete', [node])]
+  const marked = changeRange(withoutOwn.nodes, from, withoutOwn.to, strike, isWholeField)
   return joinDeletions(marked, by)
 }
+
+/** A field goes with its code, which would bring its text back. Those of forms stay to be filled in again. */
+const isWholeField = (node: InlineNode): boolean =>
+  node.type === 'field' && !node.formField && !node.children.some((child) => child.type === 'revision')
 
 /** A mark that a content control comes or goes with its text. */
 export const isControlRange = ({ sourceType }: InlineNode): boolean => sourceType === 'controlRange'

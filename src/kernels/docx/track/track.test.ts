@@ -25,6 +25,10 @@ const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId
 
 const table = `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc>${body('cell')}</w:tc></w:tr></w:tbl>`
 
+const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+const code = '<w:r><w:instrText xml:space="preserve"> REF _Ref1 \\r \\h </w:instrText></w:r>'
+const reference = `<w:p><w:r><w:t xml:space="preserve">see </w:t></w:r>${mark('begin')}${code}${mark('separate')}<w:r><w:t>8.2</w:t></w:r>${mark('end')}<w:r><w:t>!</w:t></w:r></w:p>`
+
 const newTable = { id: '', type: 'table' } as const
 const cellOf = (text: string) => ({ id: '', type: 'tableCell' as const, blocks: [createParagraph('', text)] })
 
@@ -47,6 +51,7 @@ const changes: [name: string, make: Make, accepted: string[], from?: string][] =
     (k) => ({ type: 'document.blocks.move', blockIds: [ids(k)[2]!], afterBlockId: ids(k)[0]! }),
     ['One two', 'four', 'three'],
   ],
+  ['a deleted reference', (k) => ({ type: 'text.delete', range: range(k, 0, 1, 0, 7) }), ['s!'], reference],
   [
     'a format',
     (k) => ({ type: 'text.format', range: range(k, 0, 0, 0, 3), format: { bold: true } }),
@@ -154,6 +159,12 @@ test.each<
     }
     expect(texts(kernel)).toEqual(left)
   }
+})
+
+test('a deleted reference goes with its code', () => {
+  const kernel = openDocument(reference)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 0, 7) }, { intents: [{ tracked: true }] })
+  expect(documentXml(kernel).replace(/<w:del .*<\/w:del>/s, '')).not.toMatch(/fldChar|nstrText/)
 })
 
 test('a rejected caption leaves the paragraph above as it was', () => {
