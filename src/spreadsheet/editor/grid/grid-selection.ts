@@ -25,6 +25,7 @@ import { type AxisLayout, type GridGeometry, sizeOf, stepFrom } from '../../sess
 import type { EarlierCells, WorkbookBinding } from '../workbook-binding'
 import { dimensionRange, wholeDimensionIntervals } from './headers/dimension-ranges'
 import type { GridView } from './grid-view'
+import { nextOpenCell } from './open-cells'
 
 export interface GridSelection {
   readonly selection: ComputedRef<WorkbookSelection>
@@ -257,16 +258,20 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const following = course && followingRecord(course, end.row)
       // What was a table's last row may stand elsewhere by now.
       const inTable = following ? { ...from, row: following.row - 1 } : from
-      const newRow = key === 'Tab' && !backwards ? nextTableRow(inTable) : undefined
+      const isShown = (cell: CellPosition) => sizeOf(rows, cell.row) > 0 && sizeOf(columns, cell.column) > 0
+      const open =
+        key === 'Tab' ? nextOpenCell(snapshot.value.workbook, sheet.value, { row, column }, step, isShown) : undefined
+      const newRow = key === 'Tab' && !backwards && !open ? nextTableRow(inTable) : undefined
       if (newRow) leaveCourse()
       const next =
         key === 'Tab'
-          ? (newRow ?? { row, column: stepFrom(columns, from.column, step) })
+          ? (open ?? newRow ?? { row, column: stepFrom(columns, from.column, step) })
           : { row: following?.row ?? stepFrom(rows, from.row, step), column: backwards ? column : first }
       if (course && following && key === 'Enter') course = { ...course, row: following.before }
       const last = Math.max(filled?.last ?? column, column)
-      tabbed =
-        key === 'Tab' || (filled && !backwards) ? { column: Math.min(first, next.column), last, at: next } : undefined
+      // A row of open cells may lead to the next one.
+      const begin = open && open.row !== row ? open.column : Math.min(first, next.column)
+      tabbed = key === 'Tab' || (filled && !backwards) ? { column: begin, last, at: next } : undefined
       moveTo(next)
       stepped = next
       entering = { time: performance.now(), hidden: view.filteredOutRows.value }

@@ -84,6 +84,24 @@ test('a click begins a row for Tab and Enter, also on the cell where Tab led', a
   expect(session.getSelection().range).toBe('C4')
 })
 
+test('on a protected sheet Tab leads to the cells that can be written in', async () => {
+  await begin('A9')
+  const options = { sheet: sheet().id }
+  session.apply({
+    actions: [
+      { type: 'protection.range.set', ...options, range: 'A8:B9', locked: false },
+      { type: 'protection.range.set', ...options, range: 'E8:E9', locked: false },
+      { type: 'protection.sheet.set', ...options, options: {} },
+    ],
+  })
+  const visited: string[] = []
+  for (const keys of ['{Tab}', '{Tab}', '{Tab}', '{Tab}', '{Shift>}{Tab}{/Shift}', '{Enter}']) {
+    await userEvent.keyboard(keys)
+    visited.push(session.getSnapshot().selection.range)
+  }
+  expect(visited).toEqual(['B9', 'E9', 'A8', 'B8', 'A8', 'A9'])
+})
+
 test("Tab and Enter in selected cells skip those that aren't seen", async () => {
   await begin('B2:D6')
   const id = sheet().id
