@@ -17,7 +17,8 @@ import {
   type TotalsFunction,
   type WorksheetState,
 } from '../../session'
-import { isInRange, lastUsedCell, withColumnsBeside, type GridSelection } from '../grid/grid-selection'
+import { type GridSelection } from '../grid/grid-selection'
+import { isInRange, lastUsedCell, withColumnsBeside } from '../grid/sheet-areas'
 import { tokenizeFormula } from '../formula/tokens'
 import type { FilterArea } from '../panels/filter-state'
 import type { WorkbookBinding } from '../workbook-binding'

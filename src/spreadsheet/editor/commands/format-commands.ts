@@ -17,7 +17,8 @@ import {
   type SpreadsheetActionOf,
   type VerticalAlignment,
 } from '../../session'
-import { type GridSelection, lastUsedCell } from '../grid/grid-selection'
+import { type GridSelection } from '../grid/grid-selection'
+import { lastUsedCell } from '../grid/sheet-areas'
 import { withoutFillActions } from '../panels/format-cells'
 import type { WorkbookBinding } from '../workbook-binding'
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { cellFromText, editableText, parseCellInput } from './cell-input'
-import { followFormula, moveFormulaText } from './move-references'
+import { followFormula, followNames, moveFormulaText } from './move-references'
 import {
   cycleReferenceAnchoring,
   formulaArgumentTip,
@@ -211,5 +211,21 @@ test.each([
     },
     { from: 'one', to: 'one', sheets },
   )
+  expect([followed.text, followed.at(caret)]).toEqual(at(expected))
+})
+
+test.each([
+  ['=SUM(|Two!B1:B3)*10+two!B1+B2', "=SUM(|'People & hours'!B1:B3)*10+'People & hours'!B1+B2"],
+  ['="Two!A1"&Sales[|Sum]+Sales', '="Two!A1"&Year[|Sum]+Sales'],
+  ['Two!A1|', 'Two!A1|'],
+])('%s, while others rename what it names', (typed, expected) => {
+  const workbook = (sheet: string, table: string) => ({
+    worksheets: [
+      { id: 'one', name: 'One', tables: [{ id: 'table', name: table }] },
+      { id: 'two', name: sheet, tables: [] },
+    ],
+  })
+  const [text, caret] = at(typed)
+  const followed = followNames(workbook('Two', 'Sales'), workbook('People & hours', 'Year'))!(text)
   expect([followed.text, followed.at(caret)]).toEqual(at(expected))
 })

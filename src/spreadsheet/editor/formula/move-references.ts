@@ -72,7 +72,7 @@ export function followFormula(
     readonly rows?: number
   },
 ): FollowedFormula {
-  const changes: { readonly start: number; readonly end: number; readonly text: string }[] = []
+  const changes: TextChange[] = []
   for (const { kind, text, start, end } of formula.startsWith('=') ? tokenizeFormula(formula) : []) {
     if (kind !== 'reference') continue
     const { sheet, range } = splitReference(text)
@@ -88,9 +88,60 @@ export function followFormula(
     const next = prefix + (moved ? moveFormulaText(`=${moved}`, rows, 0).slice(1) : '#REF!')
     if (next !== text) changes.push({ start, end, text: next })
   }
-  const next = changes.reduceRight((text, one) => text.slice(0, one.start) + one.text + text.slice(one.end), formula)
+  return withChanges(formula, changes)
+}
+
+/** The same once sheets or tables have got other names; nothing when none has. */
+export function followNames(before: NamedSheets, now: NamedSheets): ((formula: string) => FollowedFormula) | undefined {
+  const tablesOf = ({ worksheets }: NamedSheets) => worksheets.flatMap(({ tables }) => tables)
+  const [sheets, tables] = [renamed(before.worksheets, now.worksheets), renamed(tablesOf(before), tablesOf(now))]
+  if (sheets.size + tables.size === 0) return undefined
+  return (formula) => {
+    const changes: TextChange[] = []
+    const tokens = formula.startsWith('=') ? tokenizeFormula(formula) : []
+    tokens.forEach(({ kind, text, start, end }, index) => {
+      if (kind === 'name' && tokens[index + 1]?.text === '[') {
+        const name = tables.get(text.toLowerCase())
+        if (name !== undefined) changes.push({ start, end, text: name })
+      }
+      const { sheet } = kind === 'reference' ? splitReference(text) : {}
+      const name = sheet === undefined ? undefined : sheets.get(sheet.toLowerCase())
+      if (name === undefined) return
+      changes.push({ start, end: start + text.lastIndexOf('!') + 1, text: sheetPrefixText(name) })
+    })
+    return withChanges(formula, changes)
+  }
+}
+
+interface Named {
+  readonly id: string
+  readonly name: string
+}
+
+interface NamedSheets {
+  readonly worksheets: readonly (Named & { readonly tables: readonly Named[] })[]
+}
+
+/** The new names by the old ones, in small letters. */
+function renamed(before: readonly Named[], now: readonly Named[]): ReadonlyMap<string, string> {
+  const names = new Map(now.map(({ id, name }) => [id, name]))
+  return new Map(
+    before.flatMap(({ id, name }) => {
+      const next = names.get(id)
+      return next === undefined || next === name ? [] : [[name.toLowerCase(), next]]
+    }),
+  )
+}
+
+interface TextChange {
+  readonly start: number
+  readonly end: number
+  readonly text: string
+}
+
+function withChanges(formula: string, changes: readonly TextChange[]): FollowedFormula {
   return {
-    text: next,
+    text: changes.reduceRight((text, one) => text.slice(0, one.start) + one.text + text.slice(one.end), formula),
     at: (place) =>
       changes.reduce((moved, one) => {
         if (place <= one.start) return moved

@@ -1,7 +1,8 @@
 import { formatRangeAddress, rangeOf, type CellPosition } from '../../session'
 import type { FormatCommands } from '../commands/format-commands'
 import type { CellEditing } from './typing/cell-editing'
-import { type GridSelection, isInRange } from './grid-selection'
+import { type GridSelection } from './grid-selection'
+import { isInRange } from './sheet-areas'
 import type { GridView } from './grid-view'
 import { dragOverSheet } from './pointer-drag'
 

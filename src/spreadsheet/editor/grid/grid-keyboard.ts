@@ -7,7 +7,7 @@ import { insertCommands } from '../commands/insert'
 import { lookCommands } from '../commands/look'
 import type { WorkbookEditor } from '../editor-context'
 import { arrowStep } from './typing/cell-editing'
-import { findDataEdge } from './grid-selection'
+import { findDataEdge } from './sheet-areas'
 import { stepFrom } from '../../session/render'
 import { countOf } from './headers/dimension-ranges'
 

@@ -46,7 +46,7 @@ import {
 } from '../../session/render'
 import type { EarlierCells, WorkbookBinding } from '../workbook-binding'
 import { useConditionalVisuals } from './conditional-visuals'
-import { lastFilledRow, lastUsedCell } from './grid-selection'
+import { lastFilledRow, lastUsedCell } from './sheet-areas'
 
 const ROW_OVERSCAN = 6
 const COLUMN_OVERSCAN = 2

@@ -5,7 +5,7 @@ import {
   type WorkbookState,
   type WorksheetState,
 } from '../../session'
-import { isInRange, lastUsedCell } from './grid-selection'
+import { isInRange, lastUsedCell } from './sheet-areas'
 
 /**
  * The next cell of a protected sheet that can be written in, row by row and from the end to the beginning again. Nothing

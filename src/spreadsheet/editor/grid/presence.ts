@@ -1,6 +1,6 @@
 import { presenceColor } from '@/ui/tools'
 import { type CellRange, parseRangeAddress, type WorkbookState, type WorksheetState } from '../../session'
-import { expandForMerges } from './grid-selection'
+import { expandForMerges } from './sheet-areas'
 
 /** Somebody who works on the same workbook, as the host reports it. */
 export interface GridParticipant {

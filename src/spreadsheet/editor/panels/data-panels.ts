@@ -1,7 +1,8 @@
 import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { filtersOf, parseRangeAddress, type WorksheetState } from '../../session'
 import { filterAreas } from '../commands/data-commands'
-import { type GridSelection, isInRange } from '../grid/grid-selection'
+import { type GridSelection } from '../grid/grid-selection'
+import { isInRange } from '../grid/sheet-areas'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { FilterArea } from './filter-state'
 

@@ -15,7 +15,7 @@ import {
 } from '../../session'
 import { withoutTotals } from '../commands/data-commands'
 import { parseCellInput } from '../formula/cell-input'
-import { withColumnsBeside } from '../grid/grid-selection'
+import { withColumnsBeside } from '../grid/sheet-areas'
 import type { WorkbookBinding } from '../workbook-binding'
 import { useFollowedCells } from './followed-cells'
 import { collectFilterOptions, type ColumnValue, dateText, type FilterOption, optionKey } from './filter-options'

@@ -2,7 +2,7 @@ import { formatCellAddress, parseRangeAddress, type SpreadsheetAction } from '..
 import { charactersFor, neededWidth, seenCells } from '../../../session/render'
 import { filterAreas } from '../../commands/data-commands'
 import type { MakeActions, WorkbookBinding } from '../../workbook-binding'
-import { lastUsedCell } from '../grid-selection'
+import { lastUsedCell } from '../sheet-areas'
 import type { DimensionInterval } from './dimension-ranges'
 
 /** Pixels that a filter's button and a rule's icon take. */

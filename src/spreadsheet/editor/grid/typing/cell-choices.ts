@@ -10,7 +10,8 @@ import {
   type WorksheetState,
 } from '../../../session'
 import type { WorkbookBinding } from '../../workbook-binding'
-import { type GridSelection, isInRange } from '../grid-selection'
+import { type GridSelection } from '../grid-selection'
+import { isInRange } from '../sheet-areas'
 import { cellForTyping, typedContent } from './cell-entries'
 
 /** The rule for input into the active cell, and the entries that it offers. */

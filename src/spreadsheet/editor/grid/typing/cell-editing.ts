@@ -41,9 +41,16 @@ import {
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type CellEntries, cellForTyping, type CellPlace, followCell, mergedEntry, typedContent } from './cell-entries'
 import { ruleAt } from './cell-choices'
-import { findDataEdge, followedSelection, type GridSelection, isInRange } from '../grid-selection'
+import { followedSelection, type GridSelection } from '../grid-selection'
+import { findDataEdge, isInRange } from '../sheet-areas'
 import type { GridView } from '../grid-view'
-import { followFormula, movableFormula, sortedBy } from '../../formula/move-references'
+import {
+  type FollowedFormula,
+  followFormula,
+  followNames,
+  movableFormula,
+  sortedBy,
+} from '../../formula/move-references'
 
 /** A cell's text can be typed in the cell or in the formula bar. */
 export type EditingPlace = 'cell' | 'bar'
@@ -375,18 +382,32 @@ export function useCellEditing(
   function followReferences(follow: FollowCells, to: string, rows: number) {
     const where = { from: homeId.value, to, rows, sheets: snapshot.value.workbook.worksheets }
     original = followFormula(original, follow, where).text
-    const { text: next, at } = followFormula(text.value, follow, where)
+    writeFollowed(followFormula(text.value, follow, where), (one) =>
+      followCell(follow, { sheet: sheet.value.id, ...one }),
+    )
+  }
+
+  /** Takes over what others have changed in the text, which leaves the caret and a reference that is being pointed. */
+  function writeFollowed(
+    { text: next, at }: FollowedFormula,
+    cellNow: (cell: CellPosition) => CellPosition | undefined = (one) => one,
+  ) {
     if (next === text.value) return
     const { value: pointing } = pointed
     const input = inputs.get(place.value)
     setText(next, at(input?.selectionStart ?? caret.value), at(input?.selectionEnd ?? caret.value))
     if (!pointing) return
-    const [target, anchor] = [pointing.cell, pointing.anchor].map((one) =>
-      followCell(follow, { sheet: sheet.value.id, ...one }),
-    )
+    const [target, anchor] = [pointing.cell, pointing.anchor].map(cellNow)
     const stretch = { start: at(pointing.start), end: at(pointing.end) }
     pointed.value = target && anchor ? { ...stretch, cell: target, anchor } : undefined
   }
+
+  workbook.onChange((before) => {
+    const follow = cell.value && followNames(before, snapshot.value.workbook)
+    if (!follow) return
+    original = follow(original).text
+    writeFollowed(follow(text.value))
+  })
 
   function start(position = selection.active.value, initial?: string, where: EditingPlace = 'cell'): boolean {
     const address = formatCellAddress(position)

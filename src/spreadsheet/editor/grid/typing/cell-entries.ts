@@ -17,7 +17,7 @@ import {
 } from '../../../session'
 import { cellFromText, editableText, parseCellInput } from '../../formula/cell-input'
 import { isAmongCodes } from '../../formula/codes'
-import { followFormula, sortedBy } from '../../formula/move-references'
+import { followFormula, followNames, sortedBy } from '../../formula/move-references'
 import type { WorkbookBinding } from '../../workbook-binding'
 
 export interface CellPlace {
@@ -123,6 +123,14 @@ export function useCellEntries(
         const rows = sortedBy(follow, { sheetId: from.sheet, range: formatCellAddress(from) })
         return followFormula(text, follow, { from: from.sheet, to: to.sheet, sheets, rows }).text
       },
+    )
+  })
+  workbook.onChange((before) => {
+    const follow = followNames(before, workbook.snapshot.value.workbook)
+    if (!follow) return
+    typed.relocate(
+      (one) => one,
+      (text) => follow(text).text,
     )
   })
   return Object.assign(typed, { tellLost })

@@ -1,7 +1,7 @@
 import type { CellPosition } from '../../../session'
 import type { Box } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
-import { expandForMerges } from '../grid-selection'
+import { expandForMerges } from '../sheet-areas'
 import type { GridView } from '../grid-view'
 
 /** Where a cell with what is merged to it lies on the canvas, headers and frozen panes included; nothing when hidden. */

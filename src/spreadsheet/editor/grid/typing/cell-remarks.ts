@@ -9,7 +9,7 @@ import {
   type WorkbookState,
   type WorksheetState,
 } from '../../../session'
-import { isInRange } from '../grid-selection'
+import { isInRange } from '../sheet-areas'
 
 type Remark = readonly [text: TextIn<'xlsx.grid'>, values?: Record<string, string>]
 

@@ -17,7 +17,7 @@ import {
   type WorkbookTheme,
   type WorksheetState,
 } from '../../../session'
-import { lastUsedCell } from '../../grid/grid-selection'
+import { lastUsedCell } from '../../grid/sheet-areas'
 import { readReferenceTarget, splitReferences } from '../../formula/tokens'
 import { isYearHeading } from '../../commands/headings'
 import { readRange } from '../data/data-range'
