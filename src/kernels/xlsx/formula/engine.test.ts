@@ -81,6 +81,27 @@ test.each([
   expect(workbook.formulas.get(other!).kind).toBe(second.includes('INDEX') ? 'dynamic' : 'plain')
 })
 
+test.each([
+  ['=SUM(IFERROR(A1:A3,0))', 7, 'dynamic'],
+  ['=LET(x,A1:A3,SUM(x*2))', 14, 'dynamic'],
+  ['=LET(x,A1:A3,SUM(x))', 7, 'plain'],
+  ['=SUM(INDEX(A1:A3,0)*2)', 14, 'dynamic'],
+  ['=SUM(INDEX(A1:A3,2)*2)', 4, 'plain'],
+  ['=SUM(IFERROR(A2,0))', 2, 'plain'],
+])('typed, %s takes all values, and is saved so that other programs do', (formula, expected, kind) => {
+  const { engine, get } = sheetOf({ A1: 1, A2: 2, A3: 4, C9: formula })
+  expect([get('C9'), engine.read(formula, { sheet: 1, row: 8, column: 2 }).kind]).toEqual([expected, kind])
+})
+
+test('a formula of a file that takes one value of several does so beside IFERROR, too', () => {
+  const { workbook, engine, get } = sheetOf({ A1: 1, A2: 2, A3: 4 })
+  const source = 'SUM(IFERROR(A1:A3,0))'
+  workbook.edit(1).cells.setFormula(1, 3, workbook.formulas.add({ source, row: 1, column: 3, kind: 'plain' }))
+  workbook.dirty.add(1, 1, 3)
+  engine.calculate()
+  expect(get('D2')).toBe(2)
+})
+
 describe('calculation', () => {
   it('follows changes through chains and ranges, whatever the order', () => {
     const { set, get, engine } = sheetOf({ A1: 1, A3: '=A2*2', A2: '=A1+1', B1: '=SUM(A:A)', C1: '=SUM(A1:A2,B1)' })

@@ -177,7 +177,7 @@ export class Engine implements FormulaEngine {
       const arrays = written(false)
       const compiled = Compiler.compile(parseFormula(arrays, place.row, place.column), names, FUNCTIONS, true)
       checkArguments(compiled.expression)
-      const asked = !compiled.isMany && mayGiveCells(compiled.expression) ? arrays : undefined
+      const asked = !compiled.isMany && compiled.mayBeMany ? arrays : undefined
       const isMany = compiled.isMany || (asked !== undefined && this.givesSeveral(asked, place, place))
       if (isMany) return { source: arrays, kind: 'dynamic' }
       return { source: written(true), kind: 'plain', asked }
@@ -189,8 +189,8 @@ export class Engine implements FormulaEngine {
   }
 
   private givesSeveral(source: string, base: CellPlace, place: CellPlace): boolean {
-    const value = this.evaluate(source, base, place)
-    return Array.isArray(value) && value.flat().length > 1
+    const { value, hasMany } = this.calculator(source, base)(place)
+    return hasMany || (value instanceof Matrix && value.rows * value.columns > 1)
   }
 
   text(number: number, row: number, column: number): string {
@@ -483,6 +483,14 @@ export class Engine implements FormulaEngine {
   }
 
   prepare(source: string, base: CellPlace): (place: CellPlace) => FormulaResult {
+    const calculate = this.calculator(source, base)
+    return (place) => {
+      const { value } = calculate(place)
+      return value instanceof Matrix ? rowsOf(value) : value
+    }
+  }
+
+  private calculator(source: string, base: CellPlace) {
     const { shapes } = this
     const key = `${base.row},${base.column} ${source}`
     let shape = this.conditions.get(key)
@@ -491,14 +499,14 @@ export class Engine implements FormulaEngine {
       if (this.conditions.size > 10_000) this.conditions.clear()
       this.conditions.set(key, shape)
     }
-    if (!shape) return () => null
+    if (!shape) return () => ({ value: null, hasMany: false })
     const { run } = shape.compiled
     const e = new Evaluation(this.workbook, this.formulaText)
     e.wraps = true
-    return (place) => {
+    return (place: CellPlace) => {
       e.enter(place.sheet, place.row, place.column)
-      const value = settled(() => e.read(run(e)))
-      return value instanceof Matrix ? rowsOf(value) : (value as Scalar)
+      const value = settled(() => e.read(run(e))) as Scalar | Matrix
+      return { value, hasMany: e.hasMany }
     }
   }
 
@@ -606,14 +614,6 @@ function translated(source: string, rows: number, columns: number, stays?: (pref
 
 const rowsOf = (matrix: Matrix): Scalar[][] =>
   Array.from({ length: matrix.rows }, (_, row) => matrix.values.slice(row * matrix.columns, (row + 1) * matrix.columns))
-
-/** Whether only the calculation tells how many cells a formula gives. */
-const mayGiveCells = (expression: Expression) =>
-  ['name', 'invoke', 'range'].includes(expression.type) ||
-  (expression.type === 'call' &&
-    ['XLOOKUP', 'INDEX', 'OFFSET', 'INDIRECT', 'IF', 'IFS', 'IFERROR', 'IFNA', 'CHOOSE', 'SWITCH', 'LET'].includes(
-      expression.name,
-    ))
 
 /** Refuses a typed call that has too few or too many arguments. */
 function checkArguments(expression: Expression): void {

@@ -37,6 +37,8 @@ export interface CompiledFormula {
   readonly singles: ReadonlySet<number>
   /** Whether the result, or a value on the way to it, may be several. */
   readonly isMany: boolean
+  /** Whether only the calculation tells that; see `Evaluation.hasMany`. */
+  readonly mayBeMany: boolean
 }
 
 /** Turns expressions into code. One compiler serves one formula. */
@@ -45,6 +47,7 @@ export class Compiler {
   private asksPlace = false
   private isForeign = false
   private isMany = false
+  private mayBeMany = false
   private readonly singles = new Set<number>()
   /** The names that LET and LAMBDA give, in the order of `Evaluation.frame`. */
   private scope: readonly string[] = []
@@ -64,8 +67,8 @@ export class Compiler {
   ): CompiledFormula {
     const compiler = new Compiler(names, functions, arrays)
     const run = compiler.last(expression)
-    const { isVolatile, asksPlace, isForeign, isMany, singles } = compiler
-    return { expression, run, isVolatile, asksPlace, isForeign, isMany, singles }
+    const { isVolatile, asksPlace, isForeign, isMany, mayBeMany, singles } = compiler
+    return { expression, run, isVolatile, asksPlace, isForeign, isMany, mayBeMany, singles }
   }
 
   /** The outermost step: it rounds what only rounding left, and gives a single value where one is wanted. */
@@ -108,7 +111,10 @@ export class Compiler {
     return (e) => {
       const value = code(e)
       if (typeof value !== 'object' || value === null) return value
-      return arrays ? e.read(value) : e.single(value)
+      if (!arrays) return e.single(value)
+      const read = e.read(value)
+      if (read instanceof Matrix && read.rows * read.columns > 1) e.hasMany = true
+      return read
     }
   }
 
@@ -117,6 +123,7 @@ export class Compiler {
     const isCells = expression.type === 'area' || expression.type === 'table'
     if (!isCells) {
       if (expression.type === 'array' || expression.type === 'spill' || expression.type === 'range') this.isMany = true
+      if (mayGiveCells(expression)) this.mayBeMany = true
       return
     }
     const isMany =
@@ -468,6 +475,25 @@ function codeOfSource(source: string, names: WorkbookNames, functions: FunctionT
     return () => NAME_ERROR // A text of the file that nobody can read.
   }
 }
+
+/** Functions that give cells, or one of their arguments. */
+const GIVE_CELLS = new Set([
+  'XLOOKUP',
+  'INDEX',
+  'OFFSET',
+  'INDIRECT',
+  'IF',
+  'IFS',
+  'IFERROR',
+  'IFNA',
+  'CHOOSE',
+  'SWITCH',
+  'LET',
+])
+
+const mayGiveCells = (expression: Expression) =>
+  ['name', 'invoke', 'range'].includes(expression.type) ||
+  (expression.type === 'call' && GIVE_CELLS.has(expression.name))
 
 const isPlainResult = ({ type }: Expression) =>
   type === 'constant' ||

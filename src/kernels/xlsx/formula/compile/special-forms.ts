@@ -100,12 +100,9 @@ const rescue =
   (isCaught: (error: CellError) => boolean): SpecialForm =>
   (compiler, list) => {
     if (list.length !== 2) return wrong
-    const [code, otherwise] = [compiler.any(list[0]!), compiler.any(list[1]!)]
+    const [code, otherwise] = [compiler.value(list[0]!), compiler.value(list[1]!)]
     return (e) => {
-      const value = guarded(() => {
-        const result = code(e)
-        return result instanceof Reference ? e.read(result) : result
-      })
+      const value = guarded(() => code(e))
       if (value instanceof CellError) return isCaught(value) ? otherwise(e) : value
       if (!(value instanceof Matrix)) return value
       const hasFailures = value.values.some((one) => one instanceof CellError && isCaught(one))

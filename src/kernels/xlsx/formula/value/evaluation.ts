@@ -95,6 +95,8 @@ export class Evaluation {
   frame: readonly Value[] = []
   /** Whether references that leave the sheet come back at its other end, as those of names and rules do. */
   wraps = false
+  /** Whether several values stood where a formula of old takes one, since the last cell was entered. */
+  hasMany = false
   readonly coercion: Coercion
   /** What functions have learned about columns, such as where each value stands, by sheet and column. */
   private readonly learned = new Map<number, Map<string, unknown>>()
@@ -119,6 +121,7 @@ export class Evaluation {
     this.row = row
     this.column = column
     this.frame = []
+    this.hasMany = false
     this.steps = 0
     this.calls = 0
     this.drawn = 0
