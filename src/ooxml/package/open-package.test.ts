@@ -46,7 +46,7 @@ describe('reading a package', () => {
 
   it('finds parts as office programs do', () => {
     expect(file.load('/XL/workbook.xml')).toBe('<workbook/>')
-    expect(file.get('xl/vbaProject.bin')?.name).toBe('xl\\vbaProject.bin')
+    expect(file.get('xl/vbaProject.bin')?.name).toBe('xl/vbaProject.bin')
     expect(file.load('none')).toBeUndefined()
     expect(['xl/workbook.xml', 'a.xml', 'a.png'].map((path) => file.contentType(path))).toEqual([
       macroEnabled,
@@ -61,7 +61,7 @@ describe('reading a package', () => {
     expect(file.loadRelationships('xl/none.xml')).toEqual([])
     expect(file.loadRelationships('xl/workbook.xml').map((one) => [one.id, one.kind, one.partPath])).toEqual([
       ['r1', 'hyperlink', undefined],
-      ['r2', 'vbaProject', 'xl\\vbaProject.bin'],
+      ['r2', 'vbaProject', 'xl/vbaProject.bin'],
       ['r3', 'theme', undefined],
     ])
   })

@@ -146,9 +146,9 @@ function* elementsOf(entry: ZipEntry, namespace: string, ...names: readonly stri
   }
 }
 
-/** Some programs store names with a leading slash, or with backslashes. */
+/** Some programs store names with a leading slash. */
 function keyOf(name: string): string {
-  return opcPartKeyLenient(name.replaceAll('\\', '/')).replace(/^\/+/, '')
+  return opcPartKeyLenient(name).replace(/^\/+/, '')
 }
 
 /** Opens the archive of an office package, and says so where the file is an encrypted or older document instead. */

@@ -149,6 +149,12 @@ export interface NewZipEntryOptions {
   readonly modified?: Date
 }
 
+/** A name as headers hold it, with the flag that tells how it is written. */
+export function encodedName(name: string): Pick<ZipEntryHeader, 'nameBytes' | 'flags'> {
+  const nameBytes = new TextEncoder().encode(name)
+  return { nameBytes, flags: nameBytes.length === name.length ? 0 : UTF8_NAME }
+}
+
 /**
  * A new entry with this content, which must not be changed any more. Pieces that were deflated before are put together
  * as they are.
@@ -158,11 +164,9 @@ export function createZipEntry(
   content: Uint8Array | readonly DeflatedPiece[],
   { modified = new Date(2000, 0, 1) }: NewZipEntryOptions = {},
 ): ZipEntry {
-  const nameBytes = new TextEncoder().encode(name)
   const data = content instanceof Uint8Array ? content : joinDeflatedPieces(content)
   return new ZipEntry(name, data instanceof Uint8Array ? data.length : data.size, data, {
-    nameBytes,
-    flags: nameBytes.length === name.length ? 0 : UTF8_NAME,
+    ...encodedName(name),
     madeBy: 20,
     dosTime: dosTimeFromDate(modified),
     internalAttributes: 0,

@@ -1,6 +1,6 @@
 import { DEFLATED, MOST_EXPANSION } from './deflate'
 import { LOCAL_HEADER, readDirectory, viewOf, type ZipRecord, type ZipSource } from './directory'
-import { type ArchivedData, ZipEntry } from './entry'
+import { type ArchivedData, encodedName, ZipEntry } from './entry'
 import { ZipError } from './error'
 import { recoverRecords } from './recovery'
 
@@ -55,8 +55,11 @@ function collectEntries(
     if (records.push(record) > limits.entries) {
       throw new ZipError('limit', `The archive holds more than ${limits.entries} entries`)
     }
-    const name = decodeName(record.header.nameBytes)
-    checkRecord(record, name)
+    const written = decodeName(record.header.nameBytes)
+    // Some tools write folders with backslashes. What is saved has the usual names.
+    const name = written.replaceAll('\\', '/')
+    const header = name === written ? record.header : { ...record.header, ...encodedName(name) }
+    checkRecord(record, written)
     if (record.size > limits.entryBytes) {
       throw new ZipError('limit', `"${name}" would unpack to more than ${inMegabytes(limits.entryBytes)}`)
     }
@@ -65,7 +68,7 @@ function collectEntries(
       throw new ZipError('limit', `The archive would unpack to more than ${inMegabytes(limits.totalBytes)}`)
     }
     if (entries.has(name) && !isForgiving) throw new ZipError('damaged', `The archive holds "${name}" twice`)
-    entries.set(name, new ZipEntry(name, record.size, () => locateData(source, record, name), record.header))
+    entries.set(name, new ZipEntry(name, record.size, () => locateData(source, record, name), header))
   }
   refuseOverlaps(records)
   return entries

@@ -50,6 +50,13 @@ describe('reading', () => {
     expect([...entries.get('empty.xml')!.pieces()].flatMap((piece) => [...piece])).toEqual([])
   })
 
+  it('gives files the usual names whose folders were written with backslashes', () => {
+    const written = writeZip([createZipEntry('word\\document.xml', encode('<a/>'))])
+    const entries = readZip(written)
+    expect([...entries.keys()]).toEqual(['word/document.xml'])
+    expect(decode(readZip(writeZip(entries.values())).get('word/document.xml')!.bytes())).toBe('<a/>')
+  })
+
   it('gives large content in pieces', () => {
     const entry = readZip(sample()).get('b/rows.xml')!
     const pieces = [...entry.pieces()]

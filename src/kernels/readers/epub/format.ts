@@ -89,7 +89,7 @@ function readEntries(bytes: Uint8Array, { maxExpandedBytes, maxEntries }: Requir
     return new Map(
       [...found.values()]
         .filter(({ isDirectory }) => !isDirectory)
-        .map((entry) => [entry.name.replaceAll('\\', '/').replace(/^\/+/, ''), entry]),
+        .map((entry) => [entry.name.replace(/^\/+/, ''), entry]),
     )
   } catch (cause) {
     if (!(cause instanceof ZipError)) throw cause

@@ -33,7 +33,7 @@ const largePage = 2 ** 17
 const deflated = 8
 const tagEnd = 0x3e
 
-const normalized = (name: string) => name.replaceAll('\\', '/').replace(/^\/+/, '')
+const normalized = (name: string) => name.replace(/^\/+/, '')
 
 /** The files of a document. Those laid over them count only while pages are drawn. */
 export class OfdPackage {
