@@ -176,7 +176,7 @@ export class Engine implements FormulaEngine {
       // Where several values are asked for on the way, the formula keeps them, and "@" must be written.
       const arrays = written(false)
       const compiled = Compiler.compile(parseFormula(arrays, place.row, place.column), names, FUNCTIONS, true)
-      checkArguments(compiled.expression)
+      checkParts(compiled.expression)
       const asked = !compiled.isMany && compiled.mayBeMany ? arrays : undefined
       const isMany = compiled.isMany || (asked !== undefined && this.givesSeveral(asked, place, place))
       if (isMany) return { source: arrays, kind: 'dynamic' }
@@ -615,9 +615,11 @@ function translated(source: string, rows: number, columns: number, stays?: (pref
 const rowsOf = (matrix: Matrix): Scalar[][] =>
   Array.from({ length: matrix.rows }, (_, row) => matrix.values.slice(row * matrix.columns, (row + 1) * matrix.columns))
 
-/** Refuses a typed call that has too few or too many arguments. */
-function checkArguments(expression: Expression): void {
+/** Refuses a typed call that has too few or too many arguments, and a column of no table. */
+function checkParts(expression: Expression): void {
   walkExpression(expression, (one) => {
+    if (one.type === 'table' && one.part.table === undefined)
+      throw new SyntaxFault('Outside a table, a column needs the name of its table', one.at)
     if (one.type !== 'call' || !Object.hasOwn(FUNCTIONS, one.name)) return
     const { required, parameters, repeated } = FUNCTIONS[one.name]!
     const count = one.arguments.length

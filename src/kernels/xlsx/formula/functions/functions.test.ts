@@ -165,6 +165,8 @@ it.each<[string, Scalar | (Scalar | string)[]]>([
   ['=PERCENTILE(B2:B6,0.25)', 2],
   ['=ROUND(STDEV(B2:B6),4)', 2.6833],
   ['=SUBTOTAL(9,B1:B6)', 16.5],
+  ['=AGGREGATE(14,6,B2:B6/(C2:C6="fruit"),2)', 3],
+  ['=AGGREGATE(12,4,B2:B6/D2:D6)', '#DIV/0!'],
   ['=SUM(0.1,0.2,0.3)', 0.6],
   ['=SUM(0.1,0.3,-0.4)', 0],
   ['=COUNTA(C1:C6)+COUNTBLANK(C1:C6)', 6],

@@ -245,9 +245,10 @@ interface SummaryOptions {
 /** The values of cells that aren't filtered away and hold no summary of their own. */
 function summarized(e: Evaluation, values: readonly Value[], options: SummaryOptions): Scalar[] {
   const found: Scalar[] = []
+  const counts = (value: Scalar) => !options.skipsErrors || !(value instanceof CellError)
   for (const value of values) {
     if (!(value instanceof Reference)) {
-      found.push(...e.table(value).values)
+      for (const one of e.table(value).values) if (counts(one)) found.push(one)
       continue
     }
     for (const area of value.areas) {
@@ -257,7 +258,7 @@ function summarized(e: Evaluation, values: readonly Value[], options: SummaryOpt
         if (format.filtered || (options.skipsHidden && format.hidden)) return
         const formula = options.skipsSummaries ? cells.formula(row, column) : 0
         if (formula > 0 && /\b(?:SUBTOTAL|AGGREGATE)\(/i.test(e.workbook.formulas.get(formula).source)) return
-        if (!options.skipsErrors || !(one instanceof CellError)) found.push(one)
+        if (counts(one)) found.push(one)
       })
     }
   }
@@ -279,13 +280,11 @@ function aggregate(e: Evaluation, index: number, option: number, list: Value, ..
     skipsErrors: [2, 3, 6, 7].includes(choice),
     skipsSummaries: choice <= 3,
   }
-  if (kind <= 12) {
-    if (kind === 12) return medianOf(summarized(e, [list, ...rest], options).filter((one) => typeof one === 'number'))
-    return summarize(kind, summarized(e, [list, ...rest], options))
-  }
-  const values = summarized(e, [list], options)
+  if (kind < 12) return summarize(kind, summarized(e, [list, ...rest], options))
+  const values = summarized(e, kind === 12 ? [list, ...rest] : [list], options)
   for (const value of values) if (value instanceof CellError) throw value
   const numbers = values.filter((value) => typeof value === 'number')
+  if (kind === 12) return medianOf(numbers)
   const k = e.number(rest[0] ?? 1)
   const table = new Matrix(numbers.length, 1, numbers)
   switch (kind) {
