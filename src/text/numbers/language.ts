@@ -49,7 +49,8 @@ function isSupported(tag: string): boolean {
 
 function readLanguage(tag: string): Language {
   const locale = isSupported(tag) ? tag : 'en-US'
-  const parts = new Intl.NumberFormat(locale, { useGrouping: true }).formatToParts(1234567.8)
+  // Cells hold the digits of files, whatever others a region may write with; these go with separators of their own.
+  const parts = new Intl.NumberFormat(locale, { numberingSystem: 'latn' }).formatToParts(1234567.8)
   const names = (options: Intl.DateTimeFormatOptions, dates: readonly Date[]) => {
     const format = new Intl.DateTimeFormat(locale, { ...options, calendar: 'gregory', timeZone: 'UTC' })
     return dates.map((date) => format.format(date))
@@ -86,7 +87,8 @@ function systemCode(locale: string, options: Intl.DateTimeFormatOptions): string
   const parts = format.formatToParts(Date.UTC(2023, 8, 3, 4, 5, 6))
   return parts
     .map(({ type, value }) => {
-      if (type === 'literal') return value.replace(/[^\s]/gu, '\\$&').replace(/\s/gu, ' ')
+      // Invisible marks keep a date in order among Arabic letters, and turn it round without them.
+      if (type === 'literal') return value.replace(MARKS, '').replace(/[^\s]/gu, '\\$&').replace(/\s/gu, ' ')
       if (type === 'dayPeriod') return 'AM/PM'
       if (type === 'month' && !/^\d/.test(value)) return 'mmmm'
       const code = CODES[type]
@@ -94,6 +96,8 @@ function systemCode(locale: string, options: Intl.DateTimeFormatOptions): string
     })
     .join('')
 }
+
+const MARKS = /[\u200e\u200f\u061c]/g
 
 const CODES: Readonly<Partial<Record<Intl.DateTimeFormatPartTypes, string>>> = {
   weekday: 'dddd',

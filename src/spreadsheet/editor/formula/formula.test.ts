@@ -162,6 +162,15 @@ describe('typed text', () => {
     expect(parseCellInput(typed, { locale }).formula?.replaceAll(/;(?=[2"T])/g, ',')).toBe(formula)
   })
 
+  test.each(['ar-EG', 'ar-SA', 'fa-IR'])('in %s, numbers in usual digits have the separators of those', (locale) => {
+    const typed = ['1234.5', '12.5%', '15/3/2027', '١٢٫٥'].map(
+      (text) => parseCellInput(text, { locale: { locale } }).value,
+    )
+    expect(typed).toEqual([1234.5, 0.125, 46461, 12.5])
+    const date = editableText({ value: 46461, style: { numberFormat: 'm/d/yyyy' } }, { locale })
+    expect(date.replace(/\d/g, '')).toBe('//')
+  })
+
   test('is shown as the region writes it, and means the same again', () => {
     const locale = { locale: 'de-DE' }
     const [date, share] = [{ style: { numberFormat: 'm/d/yyyy' } }, { style: { numberFormat: '0.0%' } }]
