@@ -74,18 +74,23 @@ export function everydayShare(bytes: Uint8Array, text: string, encoding: string)
 
 /**
  * Codes of the letters that make up more than half of every text, for alphabets that share their codes with Western
- * letters. Capitals stand so far from them.
+ * letters. Capitals stand so far from them, where there are any.
  */
-const otherAlphabets: Readonly<Record<string, { readonly frequent: readonly number[]; readonly toCapital: number }>> = {
-  // оеаинтсрвл
-  'windows-1251': { frequent: [0xee, 0xe5, 0xe0, 0xe8, 0xed, 0xf2, 0xf1, 0xf0, 0xe2, 0xeb], toCapital: -0x20 },
-  'koi8-r': { frequent: [0xcf, 0xc5, 0xc1, 0xc9, 0xce, 0xd4, 0xd3, 0xd2, 0xd7, 0xcc], toCapital: 0x20 },
-  // αοιετσνηυρ
-  'windows-1253': { frequent: [0xe1, 0xef, 0xe9, 0xe5, 0xf4, 0xf3, 0xed, 0xe7, 0xf5, 0xf1], toCapital: -0x20 },
-}
+const otherAlphabets: Readonly<Record<string, { readonly frequent: readonly number[]; readonly toCapital?: number }>> =
+  {
+    // оеаинтсрвл
+    'windows-1251': { frequent: [0xee, 0xe5, 0xe0, 0xe8, 0xed, 0xf2, 0xf1, 0xf0, 0xe2, 0xeb], toCapital: -0x20 },
+    'koi8-r': { frequent: [0xcf, 0xc5, 0xc1, 0xc9, 0xce, 0xd4, 0xd3, 0xd2, 0xd7, 0xcc], toCapital: 0x20 },
+    // αοιετσνηυρ
+    'windows-1253': { frequent: [0xe1, 0xef, 0xe9, 0xe5, 0xf4, 0xf3, 0xed, 0xe7, 0xf5, 0xf1], toCapital: -0x20 },
+    // יוהלארתבמש
+    'windows-1255': { frequent: [0xe9, 0xe5, 0xe4, 0xec, 0xe0, 0xf8, 0xfa, 0xe1, 0xee, 0xf9] },
+    // المينورتبة
+    'windows-1256': { frequent: [0xc7, 0xe1, 0xe3, 0xed, 0xe4, 0xe6, 0xd1, 0xca, 0xc8, 0xc9] },
+  }
 
 /**
- * The encoding of a text of single bytes that is Cyrillic or Greek rather than Western. All use the same codes, but
+ * The encoding of a text of single bytes that is Cyrillic, Greek, Hebrew or Arabic rather than Western. All use the same codes, but
  * Western words have few letters beyond ASCII, which stand among others, while those words have nothing else.
  */
 export function otherAlphabet(bytes: Uint8Array): string | undefined {
@@ -108,7 +113,7 @@ export function otherAlphabet(bytes: Uint8Array): string | undefined {
   let best: { readonly encoding: string; readonly share: number } | undefined
   for (const [encoding, { frequent, toCapital }] of Object.entries(otherAlphabets)) {
     const small = frequent.reduce((sum, code) => sum + counts[code]!, 0)
-    const capital = frequent.reduce((sum, code) => sum + counts[code + toCapital]!, 0)
+    const capital = toCapital ? frequent.reduce((sum, code) => sum + counts[code + toCapital]!, 0) : 0
     if (small + capital <= letters / 3) continue
     // One alphabet's capitals have the codes of another's small letters, and there are more small ones.
     const share = small + capital / 2
