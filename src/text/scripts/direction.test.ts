@@ -13,6 +13,8 @@ const shown = (text: string, isRightToLeft: boolean) => {
 it.each([
   ['Only Latin, 7.', true, ['Only Latin, 7.']],
   ['الرصيف (Quay 7)؛ عام 2020.', true, ['<الرصيف (>', 'Quay 7', '<)؛ عام 2020.>']],
+  ['من Komebi 2 (Plus) جديد', true, ['<من >', 'Komebi 2 (Plus)', '< جديد>']],
+  ['من Komebi (جديد)', true, ['<من >', 'Komebi', '< (جديد)>']],
   ['Ask أحمد علي, please.', false, ['Ask ', '<أحمد علي>', ', please.']],
   ['שלום!', false, ['<שלום>', '!']],
   ['שלום!', true, ['<שלום!>']],

@@ -49,6 +49,25 @@ export interface DirectedStretch {
   readonly isRightToLeft: boolean
 }
 
+/** The way of a letter; nothing for digits and marks. */
+const wayOf = (character: string): boolean | undefined =>
+  RIGHT_TO_LEFT.test(character) ? true : LETTER.test(character) ? false : undefined
+
+/** The ways of brackets that belong together, by their places: a name keeps its own unless the line goes on in them. */
+function bracketWays(text: string, isRightToLeft: boolean): ReadonlyMap<number, boolean> {
+  const ways = new Map<number, boolean>()
+  for (let end = 0; end < text.length; end++) {
+    const start = openingBracket(text.slice(0, end), text[end]!)
+    if (start === undefined) continue
+    const inside = Array.from(text.slice(start, end), wayOf)
+    const before = Array.from(text.slice(0, start), wayOf).findLast((way) => way !== undefined) ?? isRightToLeft
+    if (!inside.includes(!isRightToLeft) && !inside.includes(isRightToLeft)) continue
+    const way = inside.includes(isRightToLeft) ? isRightToLeft : before
+    for (const at of [start, end]) ways.set(at, way)
+  }
+  return ways
+}
+
 /**
  * The ways in which a paragraph's text runs. Digits go with the letters before them; marks and spaces between two ways go
  * the paragraph's own.
@@ -60,19 +79,15 @@ export function directedStretches(text: string, isRightToLeft: boolean): readonl
     if (stretches.at(-1)?.isRightToLeft === way) stretches.pop()
     stretches.push({ end, isRightToLeft: way })
   }
-  /** Up to where the ways are known, and the way there. */
-  let [known, last, offset] = [0, isRightToLeft, 0]
+  const brackets = bracketWays(text, isRightToLeft)
+  /** Up to where the ways are known, and the way there; that of the last letter. */
+  let [known, last, letters, offset] = [0, isRightToLeft, isRightToLeft, 0]
   for (const character of text) {
     const end = offset + character.length
-    const way = RIGHT_TO_LEFT.test(character)
-      ? true
-      : LETTER.test(character)
-        ? false
-        : DIGIT.test(character)
-          ? last
-          : character === '\t'
-            ? isRightToLeft
-            : undefined
+    const own = wayOf(character)
+    letters = own ?? letters
+    const way =
+      own ?? brackets.get(offset) ?? (DIGIT.test(character) ? letters : character === '\t' ? isRightToLeft : undefined)
     if (way !== undefined) {
       if (known < offset) add(offset, way === last ? way : isRightToLeft)
       add(end, way)
