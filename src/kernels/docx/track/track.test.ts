@@ -735,6 +735,16 @@ test('Latin letters behind Arabic ones are in their own size, also within one tr
   expect(kernel.document.revisions).toHaveLength(1)
 })
 
+test('Arabic words that are struck or made bold are from right to left in the record, too', () => {
+  const kernel = openDocument('<w:p><w:pPr><w:bidi/></w:pPr><w:r><w:t>يوم جديد هنا</w:t></w:r></w:p>')
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 0, 0, 3), format: { bold: true } }, tracked)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 8, 0, 12) }, tracked)
+  const xml = documentXml(kernel)
+  expect(xml).toMatch(/<w:rPrChange [^>]*><w:rPr><w:rtl\/><\/w:rPr>/)
+  expect(xml).toMatch(/<w:rPr><w:rtl\/><\/w:rPr><w:delText/)
+})
+
 test('a new clause is one change with the end that it brings, until somebody else writes there', () => {
   const kernel = openDocument(body('One.', 'Two.'))
   const tracked = { intents: [{ tracked: true }] }

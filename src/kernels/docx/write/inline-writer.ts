@@ -2,6 +2,7 @@ import { attributeText, escapeXml10Text } from '@/ooxml'
 import { exportMathAstOmml } from '@/text/equations'
 import { directedStretches, firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
+  childrenOf,
   collectTextSpans,
   type CommentAnchorNode,
   type FieldNode,
@@ -29,6 +30,8 @@ interface Around {
   readonly isDeleted?: boolean
   /** The pending change of format that the runs record. */
   readonly formatChange?: RevisionNode
+  /** The letters run from right to left by themselves, and did before that change. */
+  readonly isTurned?: boolean
 }
 
 /** Whether its text is written as deleted. What was moved away stands as ordinary text in its change. */
@@ -83,19 +86,26 @@ function putIntoLatin({ text }: TextNode, source: InlineNode | undefined): reado
   return [start, text.length - kept]
 }
 
+/** Whether any text has such letters, also what was deleted. */
+const holdsRightToLeft = (nodes: readonly InlineNode[]): boolean =>
+  nodes.some((node) =>
+    node.type === 'text' ? RIGHT_TO_LEFT.test(node.text) : holdsRightToLeft(childrenOf(node) ?? []),
+  )
+
 /**
  * Pages order a paragraph's letters by themselves. In files, runs say where spaces and marks go along from right to left;
  * a full stop would stand on the wrong side without. Runs that say so themselves stay as they are.
  */
 function directionsOf(nodes: readonly InlineNode[], wayOf: () => ParagraphWay): Directions | undefined {
-  const text = inlineText(nodes)
-  if (!RIGHT_TO_LEFT.test(text)) return undefined
+  if (!holdsRightToLeft(nodes)) return undefined
   const { isRightToLeft, hasTwoLooks } = wayOf()
-  const stretches = directedStretches(text, isRightToLeft)
+  const stretches = directedStretches(inlineText(nodes), isRightToLeft)
   const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
   return (node, source) => {
-    const start = starts.get(node.id)
-    if (start === undefined || node.text === '' || node.format.rightToLeft !== undefined) return undefined
+    if (node.text === '' || node.format.rightToLeft !== undefined) return undefined
+    // Deleted text has no place among the rest; it may be brought back elsewhere.
+    const start = starts.get(node.id) ?? 0
+    const ways = starts.has(node.id) ? stretches : directedStretches(node.text, isRightToLeft)
     let from = 0
     const pieces: TextNode[] = []
     const add = (to: number, format: TextFormat) => {
@@ -107,7 +117,7 @@ function directionsOf(nodes: readonly InlineNode[], wayOf: () => ParagraphWay): 
     const number = hasTwoLooks && firstLetter(node.text) === undefined ? /\d(?:.*\d)?/s.exec(node.text) : null
     const [first, last] = number ? [number.index, number.index + number[0].length] : putIntoLatin(node, source)
     const [outside, inside] = number ? [turned, node.format] : [node.format, turned]
-    for (const { end, isRightToLeft: turns } of stretches) {
+    for (const { end, isRightToLeft: turns } of ways) {
       const to = Math.min(end - start, node.text.length)
       if (turns) {
         add(Math.min(to, first), outside)
@@ -191,7 +201,8 @@ export class InlineWriter {
     switch (node.type) {
       case 'text':
         for (const one of this.directions?.(node, source?.node) ?? [node]) {
-          this.content(this.text(one, isDeleted), one.format, source, around)
+          const isTurned = one.format.rightToLeft === true && node.format.rightToLeft === undefined
+          this.content(this.text(one, isDeleted), one.format, source, { ...around, isTurned })
         }
         return
       case 'tab': {
@@ -252,14 +263,9 @@ export class InlineWriter {
   }
 
   /** Content of a run, with the properties that its format and the run that it was read from give it. */
-  private content(
-    xml: string,
-    format: TextFormat | undefined,
-    source: SourceNode | undefined,
-    { formatChange }: Around,
-  ): void {
+  private content(xml: string, format: TextFormat | undefined, source: SourceNode | undefined, around: Around): void {
     const run = source?.run
-    const properties = this.properties(format, run, formatChange)
+    const properties = this.properties(format, run, around)
     const startTag = run?.startTag ?? '<w:r>'
     const key = `${run?.key ?? ''} ${properties}`
     if (this.openRun !== key) {
@@ -273,19 +279,19 @@ export class InlineWriter {
   private properties(
     format: TextFormat | undefined,
     run: SourceRun | undefined,
-    change: RevisionNode | undefined,
+    { formatChange: change, isTurned }: Around,
   ): string {
     if (format === undefined && !run) return change ? '' : this.lastProperties
     const value = format ?? run?.format ?? NO_FORMAT
     const source = run?.properties && { element: run.properties, source: run.source, value: run.format }
-    const record = change ? this.previousFormat(change) : ''
+    const record = change ? this.previousFormat(change, isTurned) : ''
     const inner = writeProperties(textRules, value, source, record)
     return inner === '' ? '' : `<w:rPr>${inner}</w:rPr>`
   }
 
-  private previousFormat(change: RevisionNode): string {
+  private previousFormat(change: RevisionNode, isTurned = false): string {
     const before = change.previousChildren?.map(formatOf).find((format) => format !== undefined) ?? NO_FORMAT
-    const inner = writeProperties(textRules, before, undefined)
+    const inner = writeProperties(textRules, isTurned ? { rightToLeft: true, ...before } : before, undefined)
     return `${this.part.change('w:rPrChange', change)}><w:rPr>${inner}</w:rPr></w:rPrChange>`
   }
 
