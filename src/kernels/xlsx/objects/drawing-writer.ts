@@ -25,6 +25,7 @@ import {
   type SlicerRecord,
 } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
+import { beginsRightToLeft } from '@/text/scripts'
 import { sideText } from '../package/damaged-part'
 import { sourceElement } from '../package/write/source-element'
 import { descendantsOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
@@ -646,12 +647,12 @@ function textXml({ text = '', style = {}, anchor }: DrawingRecord): string {
   const format = ` sz="${Math.round(fontSize * 100)}"${bold ? ' b="1"' : ''}`
   const font = fontFamily ? `<a:latin typeface="${escapeXml10Attribute(fontFamily)}"/>` : ''
   const look = `<a:solidFill>${writeDrawingColor(textColor)}</a:solidFill>${font}`
-  const side = `<a:pPr algn="${SIDES[textAlign]}"/>`
+  const side = (line: string) => `<a:pPr algn="${SIDES[textAlign]}"${beginsRightToLeft(line) ? ' rtl="1"' : ''}/>`
   const lines = text
     .split('\n')
     .map((line) =>
       line
-        ? `<a:p>${side}<a:r><a:rPr${format}>${look}</a:rPr><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`
+        ? `<a:p>${side(line)}<a:r><a:rPr${format}>${look}</a:rPr><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`
         : '<a:p/>',
     )
   const { beside, above } = roomAroundWords(anchor)

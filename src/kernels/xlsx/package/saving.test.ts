@@ -292,6 +292,13 @@ test('results that had no room fill their cells once they have it, also after op
   expect(valuesOf(workbook)).toEqual({ A1: 1, A2: 2, A3: 3, B1: 6 })
 })
 
+test('Arabic lines of a shape run from right to left', () => {
+  const workbook = reopen(workbookOf({}))
+  change(workbook, { type: 'drawing.shape.add', sheet, options: { text: 'Hot!\nساخن (Hot)!' } })
+  const drawing = new TextDecoder().decode(readZip(workbook.save()).get('xl/drawings/drawing1.xml')!.bytes())
+  expect(drawing.match(/<a:pPr[^>]*>/g)).toEqual(['<a:pPr algn="ctr"/>', '<a:pPr algn="ctr" rtl="1"/>'])
+})
+
 test('a sheet tells how deep its rows and columns are grouped, for the buttons of other programs', () => {
   const workbook = reopen(workbookOf(cells))
   const format = () =>
