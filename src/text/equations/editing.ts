@@ -159,7 +159,7 @@ export function keptMathCaret(before: MathAst, after: MathAst, { slot, at }: Mat
 
 /** The slots that a typed operator opens. */
 const OPENED: ReadonlySet<string> = new Set(['denominator', 'superArgument', 'subArgument'])
-const BY_OPERATOR: ReadonlySet<string> = new Set(['fraction', 'superscript', 'subscript'])
+const BY_OPERATOR: ReadonlySet<string> = new Set(['fraction', 'superscript', 'subscript', 'subSuperscript', 'nary'])
 
 const kindAt = (root: MathAst, slot: readonly number[]): string | undefined => {
   const container = containerAt(root, slot)
@@ -178,21 +178,43 @@ function behindOpened(root: MathAst, caret: MathCaret): MathCaret | undefined {
   return isAtEnd && (isByOperator || isArgument(root, caret)) ? moveMathCaret(root, caret, 1) : undefined
 }
 
-/** As people read it, sin x + 1 is the sum of both: what a function is of ends there, unless a bracket is open. */
-function behindArgument(root: MathAst, caret: MathCaret): MathCaret {
-  const isOpen = openBracket(signsOf(mathSlotContent(root, caret))) >= 0
-  const next = isArgument(root, caret) && !isOpen ? behindOpened(root, caret) : undefined
-  return next ? behindArgument(root, next) : caret
+const isWithinBracket = (root: MathAst, caret: MathCaret) =>
+  openBracket(signsOf(splitContent(mathSlotContent(root, caret), caret.at)[0])) >= 0
+
+/**
+ * As people read it, sin x + 1 and a^2 + 1 are sums: what was opened ends there, unless a bracket is open. The limits of a
+ * sum go on, as in i=1.
+ */
+function behindTerm(root: MathAst, caret: MathCaret, endsSums = true): MathCaret {
+  const isOfSum = surroundingsOf(root, caret.slot)?.structure.kind === 'nary'
+  const isTerm = !isOfSum || (endsSums && kindAt(root, caret.slot) === 'base')
+  if (!isTerm || isWithinBracket(root, caret)) return caret
+  const length = countUnits(mathSlotContent(root, caret))
+  const isSummed = isOfSum && length > 0 && caret.at === length
+  const next = isSummed ? moveMathCaret(root, caret, 1) : behindOpened(root, caret)
+  return next ? behindTerm(root, next, endsSums) : caret
 }
 
-/** Text at the caret. The bracket that closes a whole denominator or script ends it. */
+/** What one pair of round brackets holds as a whole: they only said how far it goes. */
+function withoutBrackets(nodes: readonly MathNode[]): readonly MathNode[] {
+  const signs = signsOf(nodes)
+  const isWhole = signs[0] === '(' && signs.at(-1) === ')' && openBracket(signs.slice(0, -1)) === 0
+  return isWhole && signs.length > 2 ? splitContent(splitContent(nodes, 1)[1], signs.length - 2)[0] : nodes
+}
+
+/** Text at the caret. The bracket that closes a whole denominator, script or limit ends it, and goes. */
 export function insertMathText(root: MathAst, caret: MathCaret, text: string): MathEdit {
   const isClosing = /^[)\]]$/.test(text)
-  const place = /^[-+−±=≠≈<>≤≥]$/.test(text) ? behindArgument(root, caret) : caret
+  const place = /^[-+−±=≠≈<>≤≥]$/.test(text) ? behindTerm(root, caret) : caret
   const edit = insertSigns(root, isClosing ? closingCaret(root, caret) : place, text)
-  const signs = isClosing ? signsOf(mathSlotContent(edit.root, edit.caret)) : []
-  const isClosed = openBracket(signs.slice(0, -1)) === 0
-  return isClosed ? { ...edit, caret: behindOpened(edit.root, edit.caret) ?? edit.caret } : edit
+  const content = mathSlotContent(edit.root, edit.caret)
+  const isClosed = isClosing && openBracket(signsOf(content).slice(0, -1)) === 0
+  const behind = isClosed ? behindOpened(edit.root, edit.caret) : undefined
+  if (!behind) return edit
+  const { slot } = edit.caret
+  return isArgument(edit.root, edit.caret)
+    ? { ...edit, caret: behind }
+    : { root: normalizeMathAst(withContent(edit.root, slot, withoutBrackets(content))), caret: behind }
 }
 
 function insertSigns(root: MathAst, { slot, at }: MathCaret, text: string): MathEdit {
@@ -362,10 +384,15 @@ const OPERATORS = {
 export type MathOperatorKey = keyof typeof OPERATORS
 export const isMathOperatorKey = (text: string): text is MathOperatorKey => Object.hasOwn(OPERATORS, text)
 
-/** Where the operand of an operator begins: a structure, or the last number or name with what stands in brackets. */
-function operandStart(nodes: readonly MathNode[]): number {
+/**
+ * Where the operand of an operator begins: a structure, or the last number or name with what stands in brackets. Scripts go
+ * with a name alone, as in 2x^2.
+ */
+function operandStart(nodes: readonly MathNode[], isScript: boolean): number {
   const signs = signsOf(nodes)
   let start = signs.length
+  const name = isScript && nodes.at(-1)?.kind === 'run' ? /[\p{L}\p{M}]+$/u.exec(signs.join(''))?.[0] : undefined
+  if (name) return start - [...name].length
   if (nodes.length && nodes.at(-1)!.kind !== 'run') return start - 1
   while (start > 0) {
     const sign = signs[start - 1]!
@@ -380,14 +407,61 @@ function operandStart(nodes: readonly MathNode[]): number {
   return start
 }
 
+const LIMITS = { _: 'subArgument', '^': 'superArgument' } as const
+/** In the order in which structures hold them. */
+const SCRIPT_SLOTS: readonly string[] = ['base', 'subArgument', 'superArgument']
+const SUM_SLOTS: readonly string[] = ['subArgument', 'superArgument', 'base']
+
+/**
+ * The other script of what has one already, as in x_i^2, and the limits of a sum, which are typed behind its sign. Nothing
+ * where the caret isn't at such a place.
+ */
+function openLimit(root: MathAst, caret: MathCaret, kind: 'subArgument' | 'superArgument'): MathEdit | undefined {
+  const { slot, at } = caret
+  const content = mathSlotContent(root, caret)
+  const before = splitContent(content, at)[0].at(-1)
+  const outside = surroundingsOf(root, slot)
+  const isScript = (node?: MathNode) => node?.kind === 'subscript' || node?.kind === 'superscript'
+  const isAtEnd = at === countUnits(content) && !isWithinBracket(root, caret)
+  const isOfSum = outside?.structure.kind === 'nary' && (kindAt(root, slot) === 'base' ? at === 0 : at > 0)
+  const isOfScript = isScript(outside?.structure) && kindAt(root, slot) !== 'base' && at > 0
+  const place =
+    outside && isAtEnd && (isOfSum || isOfScript)
+      ? { container: outside.container, index: outside.index, node: outside.structure }
+      : isScript(before)
+        ? { container: slot, index: content.indexOf(before!), node: before! }
+        : undefined
+  if (!place) return undefined
+  const { container, index, node } = place
+  const known = node.children.findIndex((child) => child.kind === kind)
+  if (known >= 0 && countUnits(node.children[known]!.children) > 0) return undefined
+  const order = node.kind === 'nary' ? SUM_SLOTS : SCRIPT_SLOTS
+  const children = [...node.children.filter((child) => child.kind !== kind), slotNode(kind)].toSorted(
+    (a, b) => order.indexOf(a.kind) - order.indexOf(b.kind),
+  )
+  const next = { ...node, kind: node.kind === 'nary' ? node.kind : ('subSuperscript' as const), children }
+  const siblings = mathSlotContent(root, { slot: container }).with(index, next)
+  const inner = children.findIndex((child) => child.kind === kind)
+  return {
+    root: normalizeMathAst(withContent(root, container, siblings)),
+    caret: { slot: [...container, index, inner], at: 0 },
+  }
+}
+
 /** Makes a fraction or a script of the operand before the caret, which may be a structure. */
-export function applyMathOperatorKey(root: MathAst, caret: MathCaret, key: MathOperatorKey): MathEdit {
+export function applyMathOperatorKey(root: MathAst, given: MathCaret, key: MathOperatorKey): MathEdit {
+  const named = buildUpName(root, given)
+  if (named) return applyMathOperatorKey(named.root, named.caret, key)
+  const limit = key === '/' ? undefined : openLimit(root, given, LIMITS[key])
+  if (limit) return limit
+  const caret = key === '/' ? behindTerm(root, given, false) : given
   const [kind, first, second] = OPERATORS[key]
   const { slot, at } = caret
   const [before] = splitContent(mathSlotContent(root, caret), at)
-  const start = operandStart(before)
+  const start = operandStart(before, key !== '/')
   if (start === at) return { root, caret }
-  const [, operand] = splitContent(before, start)
+  const [, whole] = splitContent(before, start)
+  const operand = key === '/' ? withoutBrackets(whole) : whole
   const node = createMathNode(kind, [slotNode(first, operand), slotNode(second)])
   const edit = put(root, { slot, at: start }, [node], at - start)
   return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, start), 1], at: 0 } }
@@ -403,6 +477,16 @@ function indexAt(root: MathAst, slot: readonly number[], at: number): number {
   })
 }
 
+/** The brackets of "\sqrt(x+1)" only say how far the root goes. */
+function withoutRootBrackets(node: MathNode): MathNode {
+  const [base] = node.children.filter(({ kind }) => kind === 'base')
+  const [only, ...others] = base?.children ?? []
+  const isGroup = only?.kind === 'delimiter' && only.props?.beginChar === '(' && only.children.length === 1
+  if (node.kind !== 'radical' || !isGroup || others.length > 0) return node
+  const content = only.children[0]!.children
+  return { ...node, children: node.children.map((one) => (one === base ? { ...one, children: content } : one)) }
+}
+
 /** Turns what was typed before the caret, such as "\sqrt(x)", into what it means. Nothing when it means only itself. */
 function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefined {
   const { slot, at } = caret
@@ -414,7 +498,28 @@ function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefined {
   const [only, ...others] = normalizeMathAst(built).children
   if (errors.length || !only || (!others.length && textOf(only) === text)) return undefined
   const length = [...text].length
-  return put(root, { slot, at: at - length }, [only, ...others], length)
+  const shown = [only, ...others].map(withoutRootBrackets)
+  return intoSum(put(root, { slot, at: at - length }, shown, length))
+}
+
+/** A name such as \sum before the caret becomes what it means. */
+function buildUpName(root: MathAst, caret: MathCaret): MathEdit | undefined {
+  const [before] = splitContent(mathSlotContent(root, caret), caret.at)
+  const [name] = /\\\p{L}+$/u.exec((before.at(-1) && textOf(before.at(-1)!)) ?? '') ?? []
+  const { root: built, errors } = parseMathLinear({ text: name ?? '', syntax: 'unicodeMath' })
+  const [only] = normalizeMathAst(built).children
+  if (!name || errors.length || !only) return undefined
+  const { slot, at } = caret
+  return intoSum(put(root, { slot, at: at - name.length }, [only], name.length))
+}
+
+/** Behind the sign of a sum people go on with its limits, or with what it sums up. */
+function intoSum(edit: MathEdit): MathEdit {
+  const { slot, at } = edit.caret
+  const sign = splitContent(mathSlotContent(edit.root, edit.caret), at)[0].at(-1)
+  const base = sign?.kind === 'nary' ? sign.children.findIndex(({ kind }) => kind === 'base') : -1
+  if (!sign || base < 0 || countUnits(sign.children[base]!.children) > 0) return edit
+  return { ...edit, caret: { slot: [...slot, indexAt(edit.root, slot, at - 1), base], at: 0 } }
 }
 
 const FUNCTION = new RegExp(`(?:arc)?(?:${functionCommands.join('|')})$`)
