@@ -91,6 +91,8 @@ test('files that only call themselves photos are refused', async () => {
     const picture = new Blob(content, { type: 'image/jpeg' })
     await expect(uprightPicture(picture)).rejects.toMatchObject({ code: 'damagedPicture' })
   }
+  const cutOff = (await photo(1, 'image/png')).slice(0, 36, 'image/png')
+  await expect(uprightPicture(cutOff)).rejects.toMatchObject({ code: 'damagedPicture' })
   const scan = new Blob([Uint8Array.of(0xd7, 0xcd, 0xc6, 0x9a, 0, 0)], { type: 'image/png' })
   expect(await uprightPicture(scan)).toBe(scan)
 })

@@ -35,7 +35,8 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
   if (type === 'image/tiff') return decoders.tiff?.(picture) ?? picture
   // Outside of a page nothing can be drawn.
   if (typeof OffscreenCanvas === 'undefined') return picture
-  if (!type && PHOTO.test(picture.type) && !(await canBeShown(picture, head)))
+  const isShown = type ? loads(picture, type) : !PHOTO.test(picture.type) || canBeShown(picture, head)
+  if (!(await isShown))
     throw Object.assign(new Error('The picture is damaged.'), { code: 'damagedPicture' })
   if (type === 'image/webp') {
     const canvas = await turnedWebp(picture, head)
@@ -50,6 +51,17 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
 }
 
 const PHOTO = /^image\/(?:png|jpeg|gif|webp|bmp)$/
+
+/** Whether a browser shows a photo, as far as its beginning tells: the pixels aren't read for that. */
+function loads(picture: Blob, type: string): Promise<boolean> {
+  const address = URL.createObjectURL(picture.type === type ? picture : new Blob([picture], { type }))
+  return new Promise<boolean>((resolve) => {
+    const image = new Image()
+    image.onload = () => resolve(image.naturalWidth > 0)
+    image.onerror = () => resolve(false)
+    image.src = address
+  }).finally(() => URL.revokeObjectURL(address))
+}
 
 /** Of a file whose first bytes are of another kind than it says. */
 async function canBeShown(picture: Blob, head: Uint8Array): Promise<boolean> {
