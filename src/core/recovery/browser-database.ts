@@ -21,9 +21,13 @@ export class UpgradeFailure extends Error {
   }
 }
 
+/** Until a browser gives its database, in milliseconds. With a damaged profile it may never answer. */
+const LONGEST_OPENING = 10_000
+
 /**
  * One database of this browser, opened with its first use. Browsers close connections by themselves, when storage is
- * cleared or its process ends: work that meets a dead connection is done once more on a new one.
+ * cleared or its process ends: work that meets a dead connection is done once more on a new one. Where the browser doesn't
+ * answer, work fails after a while, and from then on at once until the answer comes.
  */
 export class BrowserDatabase {
   private opening: Promise<IDBDatabase> | undefined
@@ -66,9 +70,14 @@ export class BrowserDatabase {
 
   private connect(): Promise<IDBDatabase> {
     const { name, version, upgrade, factory = indexedDB } = this.layout
-    const opening = new Promise<IDBDatabase>((resolve, reject) => {
+    let isLate = false
+    let opening = new Promise<IDBDatabase>((resolve, reject) => {
       const request = factory.open(name, version)
       let isBlocked = false
+      const timer = setTimeout(() => {
+        isLate = !isBlocked
+        reject(new DOMException('The browser does not open its database.', 'TimeoutError'))
+      }, LONGEST_OPENING)
       request.onupgradeneeded = () => {
         try {
           upgrade(request.result, request.transaction!)
@@ -81,10 +90,15 @@ export class BrowserDatabase {
         isBlocked = true
         reject(new UpgradeFailure(true))
       }
-      request.onerror = () => reject(request.error ?? new Error('IndexedDB open failed'))
+      request.onerror = () => {
+        clearTimeout(timer)
+        reject(request.error ?? new Error('IndexedDB open failed'))
+        this.forget(opening)
+      }
       request.onsuccess = () => {
+        clearTimeout(timer)
         const database = request.result
-        if (isBlocked) return database.close()
+        if (isBlocked || (isLate && this.opening !== opening)) return database.close()
         // Another tab brings a newer layout.
         database.onversionchange = () => {
           database.close()
@@ -92,9 +106,10 @@ export class BrowserDatabase {
         }
         database.onclose = () => this.forget(opening)
         resolve(database)
+        if (isLate) this.opening = opening = Promise.resolve(database)
       }
     })
-    opening.catch(() => this.forget(opening))
+    opening.catch(() => isLate || this.forget(opening))
     return opening
   }
 }

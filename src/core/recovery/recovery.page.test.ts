@@ -211,6 +211,24 @@ test('a connection that the browser closed is opened again', async () => {
   vi.restoreAllMocks()
 })
 
+test('a browser that never opens its database holds nobody up, and is used once it does', async () => {
+  await store.put(record('a', 1, 'first'))
+  const database = await new Promise<IDBDatabase>((resolve) => {
+    const opening = indexedDB.open(databaseName)
+    opening.onsuccess = () => resolve(opening.result)
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const request = { result: database } as IDBOpenDBRequest
+  const late = new RecoveryStore({ indexedDB: { open: () => request } as unknown as IDBFactory })
+  const waiting = late.get('a', 'docx')
+  vi.advanceTimersByTime(10_000)
+  await expect(waiting).rejects.toMatchObject({ code: 'store-failed' })
+  await expect(late.get('a', 'docx')).rejects.toMatchObject({ code: 'store-failed' })
+  request.onsuccess!(new Event('success'))
+  expect(await (await late.get('a', 'docx'))?.blob.text()).toBe('first')
+  await late.close()
+})
+
 test('a broken record is reported once, then gone', async () => {
   await store.put({ ...record('a', 1, ''), revision: -1 })
   await expect(store.get('a', 'docx')).rejects.toMatchObject({ code: 'corrupt-record' })
