@@ -88,9 +88,26 @@ test.each([
   ['=SUM(INDEX(A1:A3,0)*2)', 14, 'dynamic'],
   ['=SUM(INDEX(A1:A3,2)*2)', 4, 'plain'],
   ['=SUM(IFERROR(A2,0))', 2, 'plain'],
+  ['=SUM(LARGE(A1:A3,ROW(A1:A2)))', 6, 'dynamic'],
+  ['=SUM(LARGE(A1:A3,ROW(A2)))', 2, 'plain'],
 ])('typed, %s takes all values, and is saved so that other programs do', (formula, expected, kind) => {
   const { engine, get } = sheetOf({ A1: 1, A2: 2, A3: 4, C9: formula })
   expect([get('C9'), engine.read(formula, { sheet: 1, row: 8, column: 2 }).kind]).toEqual([expected, kind])
+})
+
+test('a formula of a file that takes one value of a name says so, and goes on doing so when it is edited', () => {
+  const { workbook, engine, get, set } = sheetOf({ A1: 1, A2: 2, A3: 4, B1: 3 })
+  const names = [
+    { name: 'Price', source: 'Sheet1!$A$1:$A$3' },
+    { name: 'Rate', source: 'Sheet1!$B$1' },
+  ]
+  workbook.change({ names })
+  const number = workbook.formulas.add({ source: 'Price*Rate+SUM(Price)', row: 1, column: 3, kind: 'plain' })
+  const text = engine.text(number, 1, 3)
+  expect(text).toBe('=@Price*Rate+SUM(Price)')
+  set('D2', `${text}*2`)
+  engine.calculate()
+  expect([get('D2'), get('D3')]).toEqual([20, null])
 })
 
 test('a formula of a file that takes one value of several does so beside IFERROR, too', () => {

@@ -123,16 +123,22 @@ export class Compiler {
     const isCells = expression.type === 'area' || expression.type === 'table'
     if (!isCells) {
       if (expression.type === 'array' || expression.type === 'spill' || expression.type === 'range') this.isMany = true
-      if (mayGiveCells(expression)) this.mayBeMany = true
+      if (mayGiveSeveral(expression)) this.mayBeMany = true
+      if (!this.arrays && expression.type === 'name' && this.namesSeveral(expression)) this.singles.add(expression.at)
       return
     }
-    const isMany =
-      expression.type === 'table'
-        ? !expression.part.rows.includes('thisRow') || expression.part.lastColumn !== undefined
-        : !isSingleArea(expression)
-    if (!isMany) return
+    if (!isSeveralCells(expression)) return
     this.isMany = true
     if (!this.arrays) this.singles.add(expression.at)
+  }
+
+  /** Whether a name stands for several cells, on whichever sheet. */
+  private namesSeveral({ name, span }: ExpressionOf<'name'>): boolean {
+    if (span?.book !== undefined || (!span && this.slotOf(name) >= 0)) return false
+    return this.names.workbook.content.names.some((one) => {
+      const expression = one.name.toLowerCase() === name.toLowerCase() ? expressionOf(one.source) : undefined
+      return expression !== undefined && isSeveralCells(expression)
+    })
   }
 
   /** Code that may give references, arrays and functions. */
@@ -476,8 +482,10 @@ function codeOfSource(source: string, names: WorkbookNames, functions: FunctionT
   }
 }
 
-/** Functions that give cells, or one of their arguments. */
-const GIVE_CELLS = new Set([
+/** Functions that give cells or one of their arguments, or a number for each cell. */
+const GIVE_SEVERAL = new Set([
+  'ROW',
+  'COLUMN',
   'XLOOKUP',
   'INDEX',
   'OFFSET',
@@ -491,9 +499,9 @@ const GIVE_CELLS = new Set([
   'LET',
 ])
 
-const mayGiveCells = (expression: Expression) =>
+const mayGiveSeveral = (expression: Expression) =>
   ['name', 'invoke', 'range'].includes(expression.type) ||
-  (expression.type === 'call' && GIVE_CELLS.has(expression.name))
+  (expression.type === 'call' && expression.arguments.length > 0 && GIVE_SEVERAL.has(expression.name))
 
 const isPlainResult = ({ type }: Expression) =>
   type === 'constant' ||
@@ -503,6 +511,12 @@ const isPlainResult = ({ type }: Expression) =>
   type === 'plus' ||
   type === 'percent' ||
   type === 'single'
+
+function isSeveralCells(expression: Expression): boolean {
+  if (expression.type === 'area') return !isSingleArea(expression)
+  if (expression.type !== 'table') return false
+  return !expression.part.rows.includes('thisRow') || expression.part.lastColumn !== undefined
+}
 
 function isSingleArea({ area, span }: ExpressionOf<'area'>): boolean {
   return (
