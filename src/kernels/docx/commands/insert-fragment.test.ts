@@ -596,6 +596,37 @@ test('a section of another document that comes twice is numbered on as a whole, 
   expect(markers).toEqual(['1', '1.1', '2', '2.1'])
 })
 
+test.each([
+  ['none', ['1', '1.1', '2', '2.1']],
+  ['one', []],
+])('headings of another document are numbered as there, where this one has none yet: it has %s', (own, expected) => {
+  const style = (level: number, numbers: string) =>
+    `<w:style w:type="paragraph" w:styleId="Heading${level}"><w:name w:val="heading ${level}"/><w:pPr>${numbers}</w:pPr></w:style>`
+  const styles = (numbers: string) => style(1, numbers) + style(2, numbers)
+  const heading = (level: number) => `<w:p><w:pPr><w:pStyle w:val="Heading${level}"/></w:pPr>${text('Head')}</w:p>`
+  const levels = ['%1', '%1.%2'].map(
+    (label, level) =>
+      `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="Heading${level + 1}"/><w:lvlText w:val="${label}"/></w:lvl>`,
+  )
+  const there = openDocument({
+    body: body(heading(1), heading(2)),
+    styles: styles('<w:numPr><w:numId w:val="1"/></w:numPr>'),
+    numbering: `<w:abstractNum w:abstractNumId="0">${levels.join('')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+  })
+  const copied = captureClipboardFragment(there.document, {
+    anchor: { blockId: ids(there)[0]!, offset: 0 },
+    focus: { blockId: ids(there)[1]!, offset: 4 },
+  })!
+  const fragment = { ...copied, ...looksOfBlocks(there.document, copied.blocks) }
+  const here = openDocument({ body: body(own === 'one' ? heading(2) : 'Words', '', ''), styles: styles('') })
+  paste(here, fragment, 1, 0)
+  paste(here, fragment, ids(here).length - 1, 0)
+  const again = new WordKernel()
+  again.open(here.save())
+  for (const { document } of [here, again])
+    expect(paragraphsOf(document).flatMap(({ numbering }) => numbering?.marker ?? [])).toEqual(expected)
+})
+
 test('text of another document looks as it does there, and words in the middle of a text like it', () => {
   const titled = (look: string) => {
     const style = (id: string, name: string, properties: string) =>
@@ -607,8 +638,9 @@ test('text of another document looks as it does there, and words in the middle o
   }
   const there = titled('<w:pPr><w:spacing w:before="400"/></w:pPr><w:rPr><w:sz w:val="48"/></w:rPr>')
   const blue = '<w:shd w:val="clear" w:color="auto" w:fill="4F81BD"/>'
+  const line = '<w:pBdr><w:left w:val="single" w:sz="4" w:space="4" w:color="4F81BD"/></w:pBdr>'
   const here = titled(
-    `<w:pPr>${blue}<w:jc w:val="center"/></w:pPr><w:rPr><w:b/><w:color w:val="FF0000"/>${blue}</w:rPr>`,
+    `<w:pPr>${line}${blue}<w:jc w:val="center"/></w:pPr><w:rPr><w:b/><w:color w:val="FF0000"/>${blue}</w:rPr>`,
   )
   const copied = captureClipboardFragment(there.document, rangeIn(there, 0, 0, 5))!
   const fragment = { ...copied, ...looksOfBlocks(there.document, copied.blocks) }
@@ -631,8 +663,11 @@ test('text of another document looks as it does there, and words in the middle o
   // Lists that speak of automatic spacing, be it to have none, are closed up by other programs.
   expect(paragraphsOf(here.document)[2]!.format).not.toHaveProperty('autoSpaceBefore')
   const again = new WordKernel()
-  again.open(here.save())
+  const saved = here.save()
+  again.open(saved)
   expect(looks(again, 2)).toEqual(looks(here, 2))
+  // Other programs draw each line of the style that the paragraph doesn't speak of.
+  expect(new TextDecoder().decode(readZip(saved).get('word/document.xml')!.bytes())).toContain('<w:left w:val="none"/>')
   const before = looks(here, 1)
   paste(here, fragment, 1, 2)
   expect([texts(here)[1], looks(here, 1)]).toEqual(['woTitlerds', [...before, before.at(-1), before.at(-1)]])

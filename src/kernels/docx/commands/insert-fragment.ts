@@ -33,7 +33,7 @@ import { withDiagramDrawing } from './diagrams'
 import { insertPiece } from './insert-blocks'
 import { asOwnTable, insertCells, movedBetween } from './insert-cells'
 import { keepLinkStyle } from './links'
-import { withListsAnew, withPastedLists } from './lists'
+import { numberUnusedStyles, withListsAnew, withPastedLists } from './lists'
 
 const nothing = {
   styles: [],
@@ -68,6 +68,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   const isNew = edit.blocks.length === 1 && isEmptyInlines(edit.paragraph(at.blockId).children)
   const section = keepsSections ? sectionAt(edit, at.blockId) : undefined
   const rules = { pasted, keepsSections, keepsTableStyles, joining, ...(section && { section }) } as const
+  if (!isOwn) numberUnusedStyles(edit, fragment, joining)
   const content = new ImportedContent(edit, source, rules).blocks
   const controls = edit.get('contentControls').filter((control) => !known.has(control))
   const drawn = mapInlineNodes(content, (node) =>

@@ -1,6 +1,8 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  adoptedList,
   builtInNumberingDefinition,
+  type ClipboardFragment,
   type DocxCommand,
   type FormatRun,
   formatRuns,
@@ -106,6 +108,35 @@ function linkStyles(edit: DocumentEdit, list: ListDefinition, before: readonly N
     return { ...rest, paragraphFormat: format, listId: list.id, listLevel: level }
   })
   if (next.some((style, index) => style !== edit.get('styles')[index])) edit.set('styles', next)
+}
+
+/**
+ * Headings of another document bring their numbers along to one that has none of their styles in use yet: these styles are
+ * bound to the list then. `joining` are the blocks whose words come into a text that stands here.
+ */
+export function numberUnusedStyles(
+  edit: DocumentEdit,
+  { blocks, styles: there = [], numberingDefinitions = [] }: ClipboardFragment,
+  joining: ReadonlySet<string>,
+): void {
+  const coming = new Set(
+    paragraphsOf({ blocks }).flatMap(({ id, listId, styleId = 'Normal' }) =>
+      listId !== undefined || joining.has(id) ? [] : [styleId],
+    ),
+  )
+  const lists = numberingDefinitions.filter((list) =>
+    there.some(({ id, listId }) => listId === list.id && coming.has(id)),
+  )
+  if (lists.length === 0) return
+  const used = new Set(paragraphsOf(edit.document).map(({ styleId = 'Normal' }) => styleId))
+  for (const list of lists) {
+    const here = edit.get('styles').filter(({ id }) => list.levels.some(({ style }) => style === id))
+    if (here.length === 0 || here.some(({ id, listId }) => listId !== undefined || used.has(id))) continue
+    const added = adoptedList(definitionsOf(edit), list, new Map())
+    edit.set('numberingDefinitions', [...definitionsOf(edit), added])
+    edit.affected.add(`numbering:${added.id}`)
+    linkStyles(edit, added)
+  }
 }
 
 /** A paragraph that is in the list of its style, and in none of its own. */

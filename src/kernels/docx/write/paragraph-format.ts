@@ -31,11 +31,16 @@ const switches: readonly [key: keyof ParagraphFormat & string, name: string][] =
   ['contextualSpacing', 'w:contextualSpacing'],
 ]
 
+const BORDER_SIDES = ['top', 'left', 'bottom', 'right', 'between'] as const
+
+/** A side that isn't named has the line of the paragraph's style. */
+const NO_BORDERS = `<w:pBdr>${BORDER_SIDES.map((side) => valueTag(`w:${side}`, 'none')).join('')}</w:pBdr>`
+
 function writeBorders({ format, __paragraphBorders }: ParagraphProperties): string {
   const preset = format.borderPreset
   const borders = __paragraphBorders ?? (preset && presetParagraphBorders(preset))
-  if (!borders) return preset === 'none' ? '<w:pBdr><w:top w:val="none"/><w:bottom w:val="none"/></w:pBdr>' : ''
-  const written = (['top', 'left', 'bottom', 'right', 'between'] as const).flatMap((side) => {
+  if (!borders) return preset === 'none' ? NO_BORDERS : ''
+  const written = BORDER_SIDES.flatMap((side) => {
     const border = borders.find((one) => one.side === side)
     if (!border) return []
     return [
