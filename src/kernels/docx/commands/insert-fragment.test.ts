@@ -150,7 +150,9 @@ test('a wide page that is cut with the text around it is wide where it comes to'
     body: body('first', 'before') + section(900, 1200) + body('wide') + section(1200, 900) + body('after', 'last'),
     section: '<w:sectPr><w:pgSz w:w="900" w:h="1200"/></w:sectPr>',
   })
-  const widths = () => kernel.document.sections.map(({ pageSize }) => Math.round(Number(pageSize!.width) * 15))
+  const widthsIn = ({ document }: WordKernel) =>
+    document.sections.map(({ pageSize }) => Math.round(Number(pageSize!.width) * 15))
+  const widths = () => widthsIn(kernel)
   const order = () =>
     kernel.document.blocks.map((block) => (block.type === 'sectionBreak' ? '|' : blockPlainText(block)))
   const start = order()
@@ -170,6 +172,9 @@ test('a wide page that is cut with the text around it is wide where it comes to'
     [1200, 900, 1200, 900],
   ])
   kernel.save()
+  const other = openDocument({ body: body('own'), section: '<w:sectPr><w:pgSz w:w="700" w:h="900"/></w:sectPr>' })
+  paste(other, { ...piece, styles: [] }, 0, 0)
+  expect(widthsIn(other)).toEqual([1200, 900, 700])
 })
 
 test('a page with columns stays one page in a new document, with its border but without its watermark', () => {

@@ -64,8 +64,6 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   // Cells that come into a table look like it, and text without styles like this document.
   const isInTable = part !== undefined && part !== 'table' && edit.cellAround(at.blockId) !== undefined
   const keepsTableStyles = isOwn || isInTable || source.styles.length === 0
-  // A new document gets the pages of the one that comes into it, but for their headers.
-  const isNew = edit.blocks.length === 1 && isEmptyInlines(edit.paragraph(at.blockId).children)
   const section = keepsSections ? sectionAt(edit, at.blockId) : undefined
   const rules = { pasted, keepsSections, keepsTableStyles, joining, ...(section && { section }) } as const
   if (!isOwn) numberUnusedStyles(edit, fragment, joining)
@@ -92,7 +90,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
     edit,
     blocks.filter((block) => block.type === 'sectionBreak'),
     blocks[0]?.id,
-    isOwn || isNew ? fragment.section : undefined,
+    fragment.section,
     isOwn,
   )
   for (const id of listsIn(blocks)) closeList(edit, id)
