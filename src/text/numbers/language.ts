@@ -3,6 +3,8 @@ export interface Language {
   readonly tag: string
   readonly decimal: string
   readonly group: string
+  /** Before the last three, digits stand in twos, as in 12,34,567. */
+  readonly groupsInTwos: boolean
   readonly months: readonly string[]
   readonly shortMonths: readonly string[]
   /** Sunday first. */
@@ -62,6 +64,7 @@ function readLanguage(tag: string): Language {
     tag: locale,
     decimal: parts.find((part) => part.type === 'decimal')?.value ?? '.',
     group: parts.find((part) => part.type === 'group')?.value ?? ',',
+    groupsInTwos: parts[0]?.value === '12',
     months: longMonths,
     // English has one set of short names in spreadsheets, whatever the region makes of "September".
     shortMonths: locale.startsWith('en')

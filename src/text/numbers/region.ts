@@ -5,6 +5,8 @@ export interface Region {
   readonly decimalSeparator: string
   /** A blank stands for any kind of blank. */
   readonly groupSeparator: string
+  /** Before the last three, digits stand in twos, as in 12,34,567. */
+  readonly groupsInTwos: boolean
   /** Of a date in digits that begins with no year. */
   readonly dayComesFirst: boolean
   /** Long and short names in lower case and without points, January first. */
@@ -25,11 +27,12 @@ export function regionOf(tag = 'en-US'): Region {
 
 const plainName = (name: string) => name.toLowerCase().replace(/\.$/, '')
 
-function readRegion({ tag, decimal, group, months, shortMonths, shortDate }: Language): Region {
+function readRegion({ tag, decimal, group, groupsInTwos, months, shortMonths, shortDate }: Language): Region {
   const startsWithYear = shortDate.startsWith('y')
   return {
     decimalSeparator: decimal,
     groupSeparator: /\s/.test(group) ? ' ' : group,
+    groupsInTwos,
     dayComesFirst: startsWithYear ? !/^(?:zh|ja|ko|en)/.test(tag) : shortDate.startsWith('d'),
     monthNames: months.map((month, index) => [plainName(month), plainName(shortMonths[index]!)]),
   }

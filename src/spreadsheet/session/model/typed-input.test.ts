@@ -88,6 +88,8 @@ test.each<[string, string, number | [number, number, number], string?]>([
   ['en-GB', '3/4/2026', [2026, 4, 3], 'm/d/yyyy'],
   ['en-GB', '24/12/2026', [2026, 12, 24], 'm/d/yyyy'],
   ['zh-CN', '2026/3/4', [2026, 3, 4], 'm/d/yyyy'],
+  ['en-IN', '₹12,34,567.50', 1234567.5, '"₹"#,##0.00'],
+  ['hi-IN', '1,00,000', 100_000, '#,##0'],
 ])('in %s "%s" is read as people there write it', (tag, text, expected, numberFormat) => {
   const region = regionOf(tag)
   const value = typeof expected === 'number' ? expected : serialFromDate(...expected)

@@ -17,7 +17,7 @@ export interface RecognizedInput {
   readonly numberFormat?: string
 }
 
-export type NumberInputOptions = Partial<Pick<Region, 'decimalSeparator' | 'groupSeparator'>>
+export type NumberInputOptions = Partial<Pick<Region, 'decimalSeparator' | 'groupSeparator' | 'groupsInTwos'>>
 
 const [SIGN_BEFORE, SIGN_BEHIND] = [new RegExp(`^(${MONEY_SIGN})\\s*`), new RegExp(`\\s*(${MONEY_SIGN})$`)]
 const DOLLARS = '$#,##0_);[Red]\\($#,##0\\)'
@@ -28,7 +28,7 @@ export const hundredth = (percentage: number): number => Number((percentage / 10
 
 export function recognizeNumberInput(
   text: string,
-  { decimalSeparator = '.', groupSeparator = ',' }: NumberInputOptions = {},
+  { decimalSeparator = '.', groupSeparator = ',', groupsInTwos = false }: NumberInputOptions = {},
 ): RecognizedInput | undefined {
   let sign = 1
   let rest = text
@@ -73,7 +73,10 @@ export function recognizeNumberInput(
     mark.replace(/[^\w\s]/g, '\\$&').replace(/\s/g, '\\s'),
   )
   const isGrouped = (whole: string) => /\D/.test(whole)
-  const digits = new RegExp(`^(\\d{1,3}(?:${group}\\d{3})+|\\d+)?(?:${point}(\\d*))?(e[+-]?\\d+)?$`, 'i').exec(rest)
+  const inTwos = groupsInTwos ? `|\\d{1,2}(?:${group}\\d{2})+${group}\\d{3}` : ''
+  const digits = new RegExp(`^(\\d{1,3}(?:${group}\\d{3})+${inTwos}|\\d+)?(?:${point}(\\d*))?(e[+-]?\\d+)?$`, 'i').exec(
+    rest,
+  )
   if (!digits || !(digits[1] || digits[2])) return undefined
   const [, whole = '', decimals = '', exponent = ''] = digits
   // "12-" may be the beginning of anything.
