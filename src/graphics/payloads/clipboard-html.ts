@@ -47,6 +47,8 @@ export interface CopiedParagraph {
   readonly number?: number | undefined
   /** How its list counts, as pages of the web say it, if not in digits. */
   readonly numerals?: ListNumerals | undefined
+  /** Numbers and bullets stand on the right, where a list has room for them only if it begins with such an item. */
+  readonly isRightToLeft?: boolean | undefined
 }
 
 /** Letters or Roman numbers, small or large. */
@@ -59,7 +61,7 @@ export function withLists(paragraphs: readonly CopiedParagraph[]): string {
   const close = (depth: number) => {
     while (open.length > depth) html += `</${open.pop()!.list}>`
   }
-  for (const { html: own, list, level: given = 0, number = 1, numerals } of paragraphs) {
+  for (const { html: own, list, level: given = 0, number = 1, numerals, isRightToLeft } of paragraphs) {
     const level = Math.min(8, given)
     const isSame = open[level]?.list === list && open[level]?.numerals === numerals
     close(!list ? 0 : isSame ? level + 1 : level)
@@ -68,7 +70,7 @@ export function withLists(paragraphs: readonly CopiedParagraph[]): string {
       const type = isOwn && numerals ? ` type="${numerals}"` : ''
       const start = isOwn && list === 'ol' && number > 1 ? ` start="${number}"` : ''
       open.push({ list, numerals: isOwn ? numerals : undefined })
-      html += `<${list}${type}${start}>`
+      html += `<${list}${type}${start}${isRightToLeft ? ' dir="rtl"' : ''}>`
     }
     html += own
   }

@@ -228,4 +228,5 @@ test('lists go on with their numbers behind a text between them', () => {
   expect(withLists([item(1), { ...item(2, 1), numerals: 'a' }, { ...item(3, 1), numerals: 'a' }, item(2)])).toBe(
     '<ol><li>1</li><ol type="a" start="2"><li>2</li><li>3</li></ol><li>2</li></ol>',
   )
+  expect(withLists([{ ...item(1), isRightToLeft: true }, item(2)])).toBe('<ol dir="rtl"><li>1</li><li>2</li></ol>')
 })

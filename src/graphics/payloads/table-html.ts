@@ -69,6 +69,7 @@ function cellHtml(cell: OfficeTableCell): string {
               ? `<li${dirOf(isRightToLeft)}>${spansOf(runs)}</li>`
               : `<p${dirOf(isRightToLeft)}>${spansOf(runs) || '<br>'}</p>`,
             list: item && (item.isNumbered ? 'ol' : 'ul'),
+            isRightToLeft,
             level: item?.level,
           })),
         )

@@ -52,6 +52,7 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
       return {
         html: `<${tag}${rtl ? ' dir="rtl"' : ''}${style}>${runs.map((run) => runHtml(run, ground)).join('') || '<br>'}</${tag}>`,
         list,
+        isRightToLeft: rtl,
         level,
         number: autoNumberStart,
         numerals: NUMERALS[/^(?:alpha|roman)[LU]c/.exec(autoNumber ?? '')?.[0] ?? ''],

@@ -349,6 +349,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       html: tag === 'p' && block.styleId === 'Quote' ? `<blockquote>${html}</blockquote>` : html,
       ...(isItem && {
         list: listType === 'bullet' ? 'ul' : 'ol',
+        isRightToLeft,
         level: listLevel,
         ...(listType !== 'bullet' && countOf(block.numbering)),
       }),
