@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
 import VsdxEditor from '../VsdxEditor.vue'
 
@@ -110,6 +110,19 @@ test('"Connector" stays chosen when it is pressed again for the next line', asyn
   await button('Connector').click()
   await button('Connector').click()
   await expect.element(button('Connector')).toHaveAttribute('aria-pressed', 'true')
+})
+
+test('words of an input method name what is selected also while lines are drawn', async () => {
+  const { wrapper, elements } = await open()
+  await button('Connector').click()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  wrapper.get<HTMLElement>('.qrn-kit-vsdx-viewer__viewport').element.focus()
+  await cdp().send('Input.imeSetComposition', { text: 'つぎ', selectionStart: 2, selectionEnd: 2 })
+  await cdp().send('Input.insertText', { text: '次' })
+  await expect.poll(() => document.activeElement?.getAttribute('aria-label')).toBe('Text of the shape')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => elements()[0]).toMatchObject({ text: '次' })
 })
 
 test('pages are renamed in place, found again after a search for shapes, and keep their last one', async () => {
