@@ -708,6 +708,9 @@ describe('while a person writes at the end of a paragraph', () => {
     const failure = { code: 'RevisionConflict', details: { reason: 'PersonIsWriting' } }
     await expect(write(command)).rejects.toMatchObject(failure)
     expect(texts()).toEqual(['One', 'Two words', 'Three'])
+    // Nor does one where a colleague writes.
+    const shared = await openForAi(['One', 'Two words', 'Three'], { othersWrite: () => [at('p2', 9)] })
+    await expect(shared.write(command)).rejects.toMatchObject(failure)
   })
 
   test.each<[string, any, string[]]>([

@@ -71,6 +71,8 @@ export interface DocxAiAdapterOptions {
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
   /** Where a person is writing now. */
   readonly personWrites?: () => WordPosition | undefined
+  /** Likewise the others in a shared document. */
+  readonly othersWrite?: () => readonly WordPosition[]
   /**
    * What a state of the document says where a person has a text open beside the body, such as a note. Nothing while there
    * is none.
@@ -210,6 +212,7 @@ export class DocxAiAdapter {
             identities: this.identities,
             maxInsertedTextLength,
             personWrites: () => options.personWrites?.(),
+            othersWrite: () => options.othersWrite?.() ?? [],
             personHolds: (document) => options.personHolds?.(document),
             onTransaction: (transaction) => this.transactions.set(commands[0]!, transaction),
             renewLists: async (before, written) => {

@@ -19,10 +19,10 @@ export function createExposedEditor(
   editor: DocxEditorController,
   {
     settings,
-    coauthoring: { connectCollaboration, joinCollaboration },
+    coauthoring: { connectCollaboration, joinCollaboration, placesOfWriting },
   }: {
     readonly settings: HostSettings
-    readonly coauthoring: Pick<DocxCoauthoring, 'connectCollaboration' | 'joinCollaboration'>
+    readonly coauthoring: Pick<DocxCoauthoring, 'connectCollaboration' | 'joinCollaboration' | 'placesOfWriting'>
   },
 ) {
   const { controller, snapshot, props, emit } = editor
@@ -68,6 +68,7 @@ export function createExposedEditor(
           isComposing || performance.now() - lastWritten < PERSON_WRITING_PAUSE
             ? controller.getSnapshot().selection?.focus
             : undefined,
+        othersWrite: placesOfWriting,
         personHolds: editor.openText,
         numberLists: (listIds, made) =>
           Promise.race([

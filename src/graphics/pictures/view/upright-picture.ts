@@ -36,8 +36,7 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
   // Outside of a page nothing can be drawn.
   if (typeof OffscreenCanvas === 'undefined') return picture
   const isShown = type ? loads(picture, type) : !PHOTO.test(picture.type) || canBeShown(picture, head)
-  if (!(await isShown))
-    throw Object.assign(new Error('The picture is damaged.'), { code: 'damagedPicture' })
+  if (!(await isShown)) throw Object.assign(new Error('The picture is damaged.'), { code: 'damagedPicture' })
   if (type === 'image/webp') {
     const canvas = await turnedWebp(picture, head)
     return canvas ? canvas.convertToBlob(mayShineThrough(head) ? {} : photoFile) : picture

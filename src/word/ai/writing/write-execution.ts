@@ -35,6 +35,8 @@ export interface WritePorts {
   readonly renewLists: (before: WordDocument, commands: readonly AiCommandInput[]) => Promise<readonly string[]>
   /** Where a person is writing now. */
   readonly personWrites: () => WordPosition | undefined
+  /** Likewise the others in a shared document. */
+  readonly othersWrite: () => readonly WordPosition[]
   /** What a state of the document says where a person has a text open beside the body. */
   readonly personHolds: (document: WordDocument) => unknown
   /** UTF-16 units that one call may bring. */
@@ -213,9 +215,10 @@ export async function executeWrites(
   }
   const place = isDryRun ? undefined : ports.personWrites()
   const held = isDryRun ? undefined : ports.personHolds(before)
-  if (place || held) {
+  const places = isDryRun ? [] : [...(place ? [place] : []), ...ports.othersWrite()]
+  if (places.length > 0 || held) {
     const planned = planDocument(controller, actions, origins, transaction)
-    if (place && !canWriteOn(place, before, planned)) throw personWritingConflict(wordAiError)
+    if (places.some((one) => !canWriteOn(one, before, planned))) throw personWritingConflict(wordAiError)
     if (held && !isEqual(held, ports.personHolds(planned))) throw personWritingConflict(wordAiError, { isOpen: true })
   }
   let done

@@ -11,7 +11,7 @@ import type {
   DocxJoinOptions,
   DocxSessionBinding,
 } from '@/word/collaboration'
-import { WordEditorError } from '@/word/model'
+import { WordEditorError, type WordPosition } from '@/word/model'
 import type { LeaseRollback, RemoteTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { useDocxPresenceStatus } from './presence-status'
@@ -34,6 +34,8 @@ export interface DocxCoauthoring {
   readonly statusItems: ComputedRef<readonly StatusBarItem[]>
   /** Where somebody is at work; nothing when unknown. */
   placeOf(participantId: string): string | undefined
+  /** Where others have just written. */
+  placesOfWriting(): readonly WordPosition[]
 }
 
 const key: InjectionKey<ComputedRef<readonly PresenceEntry[]>> = Symbol('DocxPresence')
@@ -231,5 +233,9 @@ export function useDocxCoauthoring(
       const caret = presence.carets.value.find((one) => one.peer === peer)
       return caret?.range.focus.blockId ?? peer?.heldBlockIds[0]
     },
+    placesOfWriting: () =>
+      presence.carets.value.flatMap(({ peer, range: { focus } }) =>
+        peer.heldBlockIds.includes(focus.blockId) ? [focus] : [],
+      ),
   }
 }
