@@ -111,14 +111,16 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
   )
 }
 
+/** Whether nothing is left of the words in a node. */
+const isStruck = (node: InlineNode): boolean =>
+  isDeletion(node) || (inlineNodeLength(node) === 0 && (childrenOf(node) ?? []).some(isStruck))
+
 /** Whether struck words stand before the first that are left. */
 function beginsStruck({ children }: { readonly children: Nodes }): boolean {
   const first = children.findIndex((child) => inlineNodeLength(child) > 0)
   const left = children[first]
-  return (
-    children.slice(0, first).some(isDeletion) ||
-    ((left?.type === 'commentAnchor' || left?.type === 'hyperlink') && beginsStruck(left))
-  )
+  const isAround = left?.type === 'commentAnchor' || left?.type === 'hyperlink' || left?.type === 'revision'
+  return children.slice(0, first).some(isStruck) || (isAround && beginsStruck(left))
 }
 
 /** Text of another look than the letters beside it stays a piece of its own. */
@@ -229,15 +231,23 @@ function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeA
 /** Neighbouring deletions by one person within an hour are one. */
 function joinDeletions(nodes: Nodes, by: ChangeAuthor): InlineNode[] {
   const out: InlineNode[] = []
-  for (const node of nodes) {
+  for (const one of nodes) {
+    const node = 'children' in one && !isDeletion(one) ? withJoinedDeletions(one, by) : one
     const last = out.at(-1)
     if (last && grows(last, by, 'delete') && grows(node, by, 'delete') && !last.move) {
       out[out.length - 1] = { ...last, children: [...last.children, ...node.children] }
-    } else if ('children' in node && !isDeletion(node)) {
-      out.push({ ...node, children: joinDeletions(node.children, by) } as InlineNode)
     } else out.push(node)
   }
   return out
+}
+
+/** A field that was struck piece by piece goes whole, like one that is struck at once. */
+function withJoinedDeletions(node: InlineNode & { readonly children: Nodes }, by: ChangeAuthor): InlineNode {
+  const children = joinDeletions(node.children, by)
+  const [only, ...others] = children
+  return node.type === 'field' && !node.formField && only && others.length === 0 && isOwn(only, by, 'delete')
+    ? { ...only, children: [{ ...node, children: only.children }] }
+    : ({ ...node, children } as InlineNode)
 }
 
 /**

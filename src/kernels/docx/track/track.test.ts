@@ -12,6 +12,7 @@ import {
   moveDraggedText,
   type ParagraphBlock,
   paragraphsOf,
+  selectionText,
   type TableBlock,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
@@ -161,10 +162,25 @@ test.each<
   }
 })
 
-test('a deleted reference goes with its code', () => {
+test.each([
+  ['at once', [[1, 7]]],
+  [
+    'letter by letter',
+    [
+      [6, 7],
+      [5, 6],
+      [4, 5],
+    ],
+  ],
+])('a reference that is deleted %s goes with its code', (_way, ranges) => {
   const kernel = openDocument(reference)
-  run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 0, 7) }, { intents: [{ tracked: true }] })
+  for (const [from, to] of ranges) {
+    run(kernel, { type: 'text.delete', range: range(kernel, 0, from!, 0, to!) }, { intents: [{ tracked: true }] })
+  }
   expect(documentXml(kernel).replace(/<w:del .*<\/w:del>/s, '')).not.toMatch(/fldChar|nstrText/)
+  expect(kernel.document.revisions).toHaveLength(1)
+  run(kernel, { type: 'revision.reject' })
+  expect(texts(kernel)).toEqual(['see 8.2!'])
 })
 
 test('a rejected caption leaves the paragraph above as it was', () => {
@@ -228,6 +244,23 @@ test('words in the place of others follow them, also where they begin what someb
   ])
   run(kernel, { type: 'revision.accept' })
   expect(texts(kernel)).toEqual(['a170 guestsb'])
+})
+
+test.each([
+  ['within the insertion', 5, 'two', 14, '2 three'],
+  ['that goes on behind it', 9, 'three', 15, '2b'],
+])("a comment on somebody else's insertion is about what takes the place of its first word, %s", (...one) => {
+  const [, from, word, to, about] = one
+  const written = openDocument(body('ab'))
+  const by = (actor: string) => ({ actor, intents: [{ tracked: true }] })
+  run(written, { type: 'text.insert', at: at(written, 0, 1), text: 'one two three' }, by('Ann'))
+  run(written, { type: 'comment.add', range: range(written, 0, from, 0, to), text: 'Why?' })
+  const kernel = saved(written)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, from, 0, from + word.length) }, by('Bob'))
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, from), text: '2' }, by('Bob'))
+  run(kernel, { type: 'revision.accept' })
+  const [place] = collectCommentAnchors(kernel.document.blocks).values()
+  expect(selectionText(kernel.document, place!.range)).toBe(about)
 })
 
 test('what was moved away is saved as ordinary text, which other programs read in a move', () => {
