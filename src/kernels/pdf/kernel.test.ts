@@ -12,6 +12,7 @@ import {
   PdfStream,
   textOf,
 } from '@/kernels/pdf-core'
+import { openFont } from '../../text/fonts/pdf/pdf.fixture'
 import { openPdf, pdfOf, samplePdf, streamOf } from './document.fixture'
 import { PdfSource } from './source'
 
@@ -294,6 +295,26 @@ describe('forms', () => {
     const [first, second, third] = [...latin1(look.data).matchAll(/ ([\d.]+) Tm/g)].map(([, y]) => Number(y))
     expect(first! - second!).toBeCloseTo(expected, 1)
     expect(second! - third!).toBeCloseTo(expected, 1)
+  })
+
+  it('lines of a field begin where they were typed, also in a font that is far higher than its letters', () => {
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+      '<</Type/Annot/Subtype/Widget/FT/Tx/Ff 4096/T(plan)/DA(/Helv 10 Tf 0 g)/Rect[10 10 180 70]>>',
+    ])
+    const { ask, save } = openPdf(bytes)
+    const form = [Buffer.from(openFont('noto-sans-arabic', ['arabic', 'latin'])).toString('base64')]
+    ask('edit', { edits: { fields: [{ name: 'plan', value: 'Peas\nفول' }] }, now, fonts: { form } })
+    const { file, pages } = new PdfSource(save(), '')
+    const widget = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
+    const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream
+    const places = [...latin1(look.data).matchAll(/1 0 0 1 ([\d.]+) ([\d.]+) Tm/g)].map((at) => at.slice(1).map(Number))
+    const [[left, top], [right, below]] = places as [[number, number], [number, number]]
+    expect(left).toBeLessThan(5)
+    expect(right).toBeGreaterThan(120)
+    expect(top - below).toBeCloseTo(11.5, 1)
   })
 
   it('shows what was chosen further down in a long list', () => {

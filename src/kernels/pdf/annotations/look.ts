@@ -4,7 +4,7 @@ import { appearanceStream, colorParts, number, numbers, type Rotation } from '..
 import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
 import { drawnCharacters, startsFromRight } from '../text/joining'
-import { lineHeight, lineStep, lineWidth, wrapText } from '../text/lines'
+import { lineStep, lineWidth, wrapText } from '../text/lines'
 
 export const defaultColors = {
   Text: '#FFD54F',
@@ -114,7 +114,7 @@ function freeText(
   const firstHeight = firstLine - font.descent
   const fits = (size: number) => {
     const { length } = wrapText(font, contents, size, inner)
-    return firstHeight * size + (length - 1) * lineHeight(font, size) <= frame.height - padding * 2
+    return firstHeight * size + (length - 1) * lineStep(font, size, 0) <= frame.height - padding * 2
   }
   let size = letters
   while (size > letters / 2 && !fits(size)) size -= 0.5

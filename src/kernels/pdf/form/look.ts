@@ -99,9 +99,9 @@ export function drawTextWidget(
   const padding = frame.border + 2
   const inner = { width: Math.max(1, frame.width - padding * 2), height: Math.max(1, frame.height - padding * 2) }
   const stated = Number(inherited(file, node, 'Q')) || 0
-  const align = stated === 0 && startsFromRight(shown) ? 2 : stated
+  const alignOf = (paragraph: string) => (stated === 0 && startsFromRight(paragraph) ? 2 : stated)
   let background = ''
-  const draw = (text: string, size: number, x: number, y: number, width: number) => {
+  const draw = (text: string, size: number, x: number, y: number, width: number, align = alignOf(shown)) => {
     const signs = drawnCharacters(text, font.has)
     assertShown(font, signs)
     const free = width - lineWidth(font, signs, size)
@@ -138,15 +138,19 @@ export function drawTextWidget(
     }
   } else if (field.flags & FLAG.multiline && field.type === 'text') {
     const fits = (trial: number) =>
-      wrapText(font, shown, trial, inner.width).length * lineHeight(font, trial) <= inner.height
+      wrapText(font, shown, trial, inner.width).length * lineStep(font, trial, 0) <= inner.height
     if (!size || (size > largestText && !fits(size))) {
       for (size = largestText; size > smallestText && !fits(size);) size -= 0.5
     }
-    const lines = wrapText(font, shown, size, inner.width)
+    // Each paragraph begins on its own side.
+    const lines = shown.split(/\r\n?|\n/).flatMap((paragraph) => {
+      const align = alignOf(paragraph)
+      return wrapText(font, paragraph, size, inner.width).map((line) => ({ line, align }))
+    })
     const step = lineStep(font, size, inner.height / lines.length)
     let y = frame.height - padding - (step - lineHeight(font, size)) / 2 - font.ascent * size
-    for (const line of lines) {
-      text += draw(line, size, padding, y, inner.width)
+    for (const { line, align } of lines) {
+      text += draw(line, size, padding, y, inner.width, align)
       y -= step
     }
   } else {

@@ -45,6 +45,9 @@ const usualLine = 1.15
 export const lineHeight = ({ ascent, descent }: Pick<TextFont, 'ascent' | 'descent'>, size: number): number =>
   (ascent - descent) * size
 
-/** From one line to the next where each has this much room. */
+/**
+ * From one line to the next where each has this much room. Some fonts are far higher than their letters, which would reach
+ * out of a field that they filled while they were typed.
+ */
 export const lineStep = (font: Pick<TextFont, 'ascent' | 'descent'>, size: number, room: number): number =>
-  Math.max(lineHeight(font, size), Math.min(usualLine * size, room))
+  Math.min(usualLine * size, Math.max(lineHeight(font, size), room))
