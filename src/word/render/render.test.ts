@@ -108,6 +108,17 @@ test('a change of style says its name, not the id that a file gave it, nor forma
   expect(describeParagraphFormatChange(before, { format: {}, styleId: 'a3' }, translate, styles)).toBe('Clause')
 })
 
+test.each<[ParagraphFormat, ParagraphFormat, string]>([
+  [{ alignment: 'center' }, {}, 'align.justify'],
+  [{ alignment: 'justify' }, { spaceAfterPt: 6 }, 'paragraph'],
+  [{ keepWithNext: false }, {}, 'keepWithNext'],
+])('what a paragraph no longer says itself is as its style has it: %j %j', (before, after, said) => {
+  const paragraphFormat = { alignment: 'justify', spaceAfterPt: 6, keepWithNext: true }
+  const styles = [{ id: 'Normal', name: 'Normal', type: 'paragraph', paragraphFormat }] as readonly WordStyle[]
+  const text = describeParagraphFormatChange({ format: before }, { format: after }, String, styles)
+  expect(text.replaceAll('docx.trackChanges.format.', '')).toBe(said)
+})
+
 test('formats that take turns in the cells of a row are said once each', () => {
   const propertyRevision = { id: 'centred', author: 'Ada', previous: {} }
   const blocks = ['a', 'b', 'c'].map((id) => {

@@ -53,7 +53,10 @@ function sheetOf(styles: readonly WordStyle[]): StyleSheet {
 }
 
 /** The paragraph's style; "Normal" when it has none, or none that is a paragraph style of `styles`. */
-export function paragraphStyleId(paragraph: ParagraphBlock, styles?: readonly WordStyle[]): string {
+export function paragraphStyleId(
+  paragraph: Pick<ParagraphBlock, 'styleId' | 'format'>,
+  styles?: readonly WordStyle[],
+): string {
   const id = paragraph.styleId ?? (paragraph.format.styleId as string | undefined)
   if (!styles) return id ?? 'Normal'
   const { byId, normalId } = sheetOf(styles)

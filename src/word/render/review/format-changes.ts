@@ -6,6 +6,8 @@ import {
   isDeletion,
   type ParagraphBlock,
   type ParagraphFormat,
+  paragraphStyleId,
+  resolveStyle,
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
@@ -97,6 +99,9 @@ export function describeParagraphFormatChange(
   const t = (key: TextIn<'docx.trackChanges.format'>, value?: string | number) =>
     translate(`${KEY}${key}`, value === undefined ? {} : { value })
   const [before, after] = [previous.format, paragraph.format]
+  const [styledBefore, styledAfter] = [previous, paragraph].map(
+    (one): ParagraphFormat => resolveStyle(styles, paragraphStyleId(one, styles))?.paragraphFormat ?? {},
+  )
   const parts: string[] = []
   const { styleId } = paragraph
   const isRestyled = previous.styleId !== styleId
@@ -105,19 +110,20 @@ export function describeParagraphFormatChange(
   if (isRestyled) {
     parts.push(t('paragraphStyle', styleId === undefined ? t('defaultStyle') : styleName(styleId, styles)))
   }
-  const alignment = after.alignment ?? 'left'
-  if (isSaid('alignment') && (before.alignment ?? 'left') !== alignment)
+  const alignment = after.alignment ?? styledAfter!.alignment ?? 'left'
+  if (isSaid('alignment') && (before.alignment ?? styledBefore!.alignment ?? 'left') !== alignment)
     parts.push(t(`align.${alignment as TextIn<'docx.trackChanges.format.align'>}`))
   const isInOtherList = before.listType !== after.listType
   const isOnOtherLevel = !isInOtherList && !!after.listType && (before.listLevel ?? 0) !== (after.listLevel ?? 0)
   for (const [key, name, absent] of NUMBERS) {
     // A list brings its indents along.
     if ((isInOtherList || isOnOtherLevel) && (key === 'leftIndentPt' || key === 'firstLineIndentPt')) continue
-    const value = after[key] ?? absent
-    if (isSaid(key) && (before[key] ?? absent) !== value) parts.push(t(name, value))
+    const value = after[key] ?? styledAfter![key] ?? absent
+    if (isSaid(key) && (before[key] ?? styledBefore![key] ?? absent) !== value) parts.push(t(name, value))
   }
   for (const key of ['keepWithNext', 'keepLinesTogether', 'pageBreakBefore'] as const) {
-    if (isSaid(key) && !!before[key] !== !!after[key]) parts.push(after[key] ? t(key) : t('not', t(key)))
+    const isSet = !!(after[key] ?? styledAfter![key])
+    if (isSaid(key) && !!(before[key] ?? styledBefore![key]) !== isSet) parts.push(isSet ? t(key) : t('not', t(key)))
   }
   if (isInOtherList) {
     const { listType } = after
