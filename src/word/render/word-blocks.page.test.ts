@@ -433,6 +433,20 @@ test('paragraphs whose letters are moved towards each other keep their distance'
   expect(element.getBoundingClientRect().height).toBeCloseTo(planned, 0)
 })
 
+test.each(['markup', 'final'])(
+  'digits keep their distance from kana behind deleted words, in the view "%s"',
+  (view) => {
+    const text = (id: string, words: string) => ({ id, type: 'text' as const, text: words, format: {} })
+    const deleted = [text('o', '電源')]
+    const children: InlineNode[] = [
+      { id: 'r', type: 'revision', revisionId: 'r', changeType: 'delete', children: deleted },
+      text('t', 'は100V'),
+    ]
+    const { element } = mountBlocks([{ ...paragraph('a', ''), children }], { revisionsView: view })
+    expect(boxOf(element, '100').left - boxOf(element, 'は').right).toBeGreaterThan(1)
+  },
+)
+
 test('the number of a note is small also where its run has a size of its own', () => {
   const notes = [undefined, { fontSizePt: 20, superscript: true }].map((format, index) => ({
     id: `note ${index}`,

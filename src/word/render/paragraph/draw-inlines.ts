@@ -274,7 +274,8 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     ? []
     : drawInlines(nodes, offset, {
         ...context,
-        ...(isDeleted && { length: 0 }),
+        // Places are those of the text that stays.
+        ...(isDeleted && { length: 0, gaps: undefined, punctuation: undefined }),
         ...(isStruck && { struck: cssText(line) }),
       })
   if (!isMarked) return rendering.marksChangedLines ? h('span', anchor, children) : children

@@ -1,4 +1,4 @@
-import { childrenOf, type InlineNode, inlineNodeLength, isDeletion } from '@/word/model'
+import { childrenOf, type InlineNode, type ParagraphBlock, inlineNodeLength, isDeletion } from '@/word/model'
 import { type LayoutPiece, sourceOf } from '../../layout'
 
 /** Length in the lines of pages that show deleted text. */
@@ -30,4 +30,27 @@ export function modelOffset(piece: LayoutPiece, view: string): number {
   }
   walk(source.children, false)
   return own
+}
+
+/** The place in a piece's own text of a letter that pages show there; nothing for a deleted one. */
+export function ownPlace(piece: LayoutPiece<ParagraphBlock>, place: number, view: string): number | undefined {
+  if (view !== 'markup') return place
+  let [shown, own] = [0, 0]
+  const find = (nodes: readonly InlineNode[], isDeleted: boolean): number | 'deleted' | undefined => {
+    for (const node of nodes) {
+      const children = childrenOf(node)
+      if (children) {
+        const found = find(children, isDeleted || isDeletion(node))
+        if (found !== undefined) return found
+        continue
+      }
+      const length = shownLength(node)
+      if (place < shown + length) return isDeleted ? 'deleted' : own + place - shown
+      shown += length
+      if (!isDeleted) own += length
+    }
+    return undefined
+  }
+  const found = find(piece.children, false)
+  return found === 'deleted' ? undefined : (found ?? own + place - shown)
 }
