@@ -6,8 +6,7 @@ import { useTextEdit } from './use-text-edit'
 
 afterEach(() => void vi.useRealTimers())
 
-test('a text is part of the notebook soon, also while it is typed, and whole at the end', async () => {
-  vi.useFakeTimers()
+function startTyping() {
   const notebook = shallowRef(createNotebook('Meters'))
   const page = shallowRef(notebook.value.pages[0])
   const commitPage = (change: (draft: PageDraft) => void) => {
@@ -17,15 +16,19 @@ test('a text is part of the notebook soon, also while it is typed, and whole at 
     notebook.value = { ...notebook.value, pages: [draft] }
     return true
   }
+  const scope = effectScope()
+  const texts = scope.run(() => useTextEdit({ notebook, page, commitPage } as unknown as OpenNotebook, () => {}))!
+  return { ...texts, page, scope }
+}
+
+test('a text is part of the notebook soon, also while it is typed, and whole at the end', async () => {
+  vi.useFakeTimers()
+  const { edit, open, settle, type: typeText, page, scope } = startTyping()
   const written = () =>
     page.value!.layers.flatMap(({ elements }) => elements.map((element) => 'text' in element && element.text))
-  const scope = effectScope()
-  const { edit, open, settle } = scope.run(() =>
-    useTextEdit({ notebook, page, commitPage } as unknown as OpenNotebook, () => {}),
-  )!
   open({ x: 20, y: 20 }, undefined, '#000000')
   const type = async (text: string) => {
-    edit.value = { ...edit.value!, text }
+    typeText(text)
     await nextTick()
   }
   await type('Gas')
@@ -40,5 +43,23 @@ test('a text is part of the notebook soon, also while it is typed, and whole at 
   await type('Gas 4711')
   settle()
   expect([written(), edit.value]).toEqual([['Gas 4711'], undefined])
+  scope.stop()
+})
+
+test.each([
+  ['in the middle', { x: 100, y: 100 }, 'Consolidation', { x: 100, y: 100 }],
+  [
+    'beside the right edge',
+    { x: 570, y: 100 },
+    'Consolidation',
+    { x: expect.toSatisfy((x) => x > 400 && x < 530), y: 100 },
+  ],
+  ['at the foot', { x: 100, y: 830 }, '1\n2\n3', { x: 100, y: 841.89 - 3 * 16 * 1.35 }],
+])('a text that is begun %s of a sheet is all on it', (_, point, text, place) => {
+  const { open, type, settle, page, scope } = startTyping()
+  open(point, undefined, '#000000')
+  type(text)
+  settle()
+  expect(page.value!.layers[0]!.elements).toMatchObject([{ text, ...place }])
   scope.stop()
 })

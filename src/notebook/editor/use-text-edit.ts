@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { isInfiniteBoard, newNotebookId, type NotebookPage, type Point, type TextElement } from '../model'
-import { breakLines, letterAt } from '../render'
+import { breakLines, letterAt, textSize } from '../render'
 import { addToPage, changeElements } from './page-commands'
 import type { OpenNotebook } from './use-notebook'
 
@@ -11,11 +11,16 @@ interface TextEdit extends Pick<TextElement, 'id' | 'x' | 'y' | 'text' | 'size' 
   readonly room: number
   /** Before which letter typing begins. */
   readonly caret: number
+  /** Where a new text was begun. */
+  readonly start?: Point
 }
 
 /** Until a typed text becomes part of the notebook, which is kept for a crash, in milliseconds. */
 const PAUSE = 1000
 const LONGEST_WAIT = 10_000
+
+/** Beside the edge a few letters still stand next to each other. */
+const roomAt = (page: NotebookPage, x: number, size: number) => Math.max(page.width - x - size, size * 3)
 
 /** The text that is being typed on the page. It becomes part of the notebook in each pause, and when typing ends. */
 export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
@@ -27,9 +32,28 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     if (!page) return
     const { x, y } = point
     const text = element ?? { id: newNotebookId(), x, y, text: '', size: 16, color }
-    // Beside the edge a few letters still stand next to each other.
-    const room = isInfiniteBoard(page) ? Infinity : Math.max(page.width - text.x - text.size, text.size * 3)
-    edit.value = { ...text, pageId: page.id, isNew: !element, room, caret: letterAt(text, point) }
+    const room = isInfiniteBoard(page) ? Infinity : roomAt(page, text.x, text.size)
+    const begun = element ? {} : { start: { x, y } }
+    edit.value = { ...text, ...begun, pageId: page.id, isNew: !element, room, caret: letterAt(text, point) }
+  }
+
+  /** Beside an edge of the sheet a new text moves away from it as it grows: what lies beyond isn't seen. */
+  function type(text: string) {
+    const { value: before } = edit
+    if (!before) return
+    const typed = { ...before, text }
+    edit.value = typed
+    const page = pageOf(typed)
+    const { start, size } = typed
+    if (!start || !page || isInfiniteBoard(page)) return
+    const sizeIn = (room: number) => textSize({ ...typed, text: breakLines(typed, room) })
+    const usual = roomAt(page, start.x, size)
+    const longestWord = sizeIn(usual).width
+    const room = longestWord > usual ? longestWord + size / 2 : usual
+    const { width, height } = sizeIn(room)
+    const within = (place: number, length: number, end: number) => Math.max(0, Math.min(place, end - length))
+    const place = { x: within(start.x, width, page.width), y: within(start.y, height, page.height) }
+    edit.value = { ...typed, ...place, room }
   }
 
   const pageOf = ({ pageId }: TextEdit) => notebook.notebook.value?.pages.find(({ id }) => id === pageId)
@@ -38,7 +62,7 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
 
   /** Writes the text into its page; one that was emptied goes away. */
   function write(typed: TextEdit) {
-    const { pageId: _page, isNew, room, caret: _caret, ...fields } = typed
+    const { pageId: _page, isNew, room, caret: _caret, start: _start, ...fields } = typed
     const page = pageOf(typed)
     const hasText = fields.text.trim() !== ''
     if (!page || (isNew && !hasText)) return
@@ -54,7 +78,9 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
       if (isNew) addToPage(draft, { ...fields, text, kind: 'text' })
       else {
         changeElements(draft, [fields.id], (element) =>
-          hasText && element.kind === 'text' ? { ...element, text, color: fields.color } : undefined,
+          hasText && element.kind === 'text'
+            ? { ...element, text, x: fields.x, y: fields.y, color: fields.color }
+            : undefined,
         )
       }
     }, page)
@@ -118,6 +144,7 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
   return {
     edit,
     open,
+    type,
     settle,
     keep,
     changeAge: () => changeAge,

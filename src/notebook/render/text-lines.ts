@@ -29,6 +29,14 @@ export function breakLines(text: TypedText, room: number): string {
     .join('\n')
 }
 
+/** The room that the text takes as it is drawn, in page points. */
+export function textSize(text: TypedText): { readonly width: number; readonly height: number } {
+  const widthOf = ruler(text)
+  const lines = text.text.split('\n')
+  const width = lines.reduce((widest, line) => Math.max(widest, widthOf(line)), 0)
+  return { width, height: lines.length * text.size * LINE_HEIGHT }
+}
+
 /** Before which letter somebody points. */
 export function letterAt(text: TypedText, { x, y }: Point): number {
   const lines = text.text.split('\n')
