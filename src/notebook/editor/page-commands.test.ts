@@ -67,12 +67,16 @@ test('work that comes back leaves what was written since the notebook was opened
   expect(pages.map(elementIdsOf)).toEqual([['old', 'kept', 'new'], [], ['beside']])
 })
 
-test.each<[string, [x: number, y: number, width: number, height: number], { x: number; y: number; width: number }]>([
-  ['stays where it fits', [40, 50, 100, 100], { x: 40, y: 50, width: 100 }],
-  ['comes from elsewhere', [-900, 50, 100, 100], { x: 36, y: 50, width: 100 }],
-  ['gets smaller where it has no room', [10, 4000, 1200, 600], { x: 36, y: 36, width: 528 }],
-])('what a board holds %s on a sheet', (_, place, expected) => {
-  const page = draftPage({ ...createNotebookPage(), infinite: true })
+test.each<[string, boolean, [x: number, y: number, width: number, height: number], object]>([
+  ['a board holds stays where it fits', true, [40, 50, 100, 100], { x: 40, y: 50, width: 100 }],
+  ['a board holds comes from elsewhere', true, [-900, 50, 100, 100], { x: 36, y: 50, width: 100 }],
+  ['a board holds gets smaller where it has no room', true, [10, 4000, 1200, 600], { x: 36, y: 36, width: 528 }],
+  ['a larger sheet holds stays where it fits', false, [40, 50, 100, 100], { x: 40, y: 50, width: 100 }],
+  ['a larger sheet holds low comes up', false, [40, 700, 100, 100], { x: 40, y: 36, width: 100 }],
+  ['fills a larger sheet gets smaller', false, [36, 36, 400, 792], { y: 36, width: expect.closeTo((400 * 528) / 792) }],
+  ['runs off a larger sheet goes on doing so', false, [-50, 40, 100, 100], { x: -50, y: 40, width: 100 }],
+])('what %s on a sheet', (_, infinite, place, expected) => {
+  const page = draftPage({ ...createNotebookPage(), infinite })
   page.layers[0]!.elements = [picture('a', ...place)]
   makeSheet(page, 600, 600)
   expect(page.layers[0]!.elements[0]).toMatchObject(expected)

@@ -96,24 +96,32 @@ export function keepOnSheet(page: PageDraft): void {
 /** Left free beside what comes from a board, where there is room. */
 const MARGIN = 36
 
-/** Makes the page a sheet of that size. What a board holds moves onto it where it lies elsewhere, smaller if it must. */
+/** Makes the page a sheet of that size. What showed before and lies beyond its edges moves onto it, smaller if it must. */
 export function makeSheet(page: PageDraft, width: number, height: number): void {
-  const written = isInfiniteBoard(page) && elementsBounds(page.layers.flatMap(({ elements }) => elements))
+  const content = elementsBounds(page.layers.flatMap(({ elements }) => elements))
+  const written = content && (isInfiniteBoard(page) ? content : partOnSheet(page, content))
   Object.assign(page, { infinite: false, width, height })
   if (!written) return
   const isLarge = written.width > width || written.height > height
   const scale = isLarge ? Math.min((width - 2 * MARGIN) / written.width, (height - 2 * MARGIN) / written.height) : 1
-  const content = { ...written, width: written.width * scale, height: written.height * scale }
+  const placed = { ...written, width: written.width * scale, height: written.height * scale }
   if (isLarge) shrinkContent(page, written, scale)
   const within = (start: number, size: number, room: number) =>
     !isLarge && start >= 0 && start + size <= room ? 0 : Math.max(0, Math.min(MARGIN, (room - size) / 2)) - start
-  const [dx, dy] = [within(content.x, content.width, width), within(content.y, content.height, height)]
+  const [dx, dy] = [within(placed.x, placed.width, width), within(placed.y, placed.height, height)]
   if (!dx && !dy) return
   const move = <Item extends Point>(item: Item): Item => ({ ...item, x: item.x + dx, y: item.y + dy })
   for (const layer of page.layers) layer.elements = layer.elements.map((element) => translateElement(element, dx, dy))
   if (page.background) page.background = move(page.background)
   if (page.tapes) page.tapes = page.tapes.map(move)
   if (page.scenes) page.scenes = page.scenes.map(move)
+}
+
+/** Ink may run off a sheet. */
+function partOnSheet({ width, height }: PageDraft, box: Box): Box | undefined {
+  const [left, top] = [Math.max(0, box.x), Math.max(0, box.y)]
+  const part = { width: Math.min(width, box.x + box.width) - left, height: Math.min(height, box.y + box.height) - top }
+  return part.width > 0 && part.height > 0 ? { x: left, y: top, ...part } : undefined
 }
 
 /** All that lies on the page, ink and its width too, as in a smaller picture of it. */
