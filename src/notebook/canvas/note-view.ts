@@ -400,8 +400,16 @@ export function useNoteView(options: ViewOptions) {
     const viewport = options.viewport()!
     const measure = () => {
       const { clientWidth: width, clientHeight: height } = viewport
-      if (width === size.value.width && height === size.value.height) return
+      const { value: before } = size
+      if (width === before.width && height === before.height) return
+      const { width: across, height: down } = paper.value
       size.value = { width, height }
+      // Once the device is turned, the middle of a board is still there. A keyboard only covers its foot.
+      if (isBoard.value && width && before.width && width !== before.width && height !== before.height) {
+        const { x, y } = origin.value
+        const half = 2 * settings.zoom
+        origin.value = { x: x + (across - paper.value.width) / half, y: y + (down - paper.value.height) / half }
+      }
       options.settled()
     }
     observer = new ResizeObserver(measure)
