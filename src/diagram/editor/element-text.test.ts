@@ -63,6 +63,7 @@ test.each([
   ['Pages 2', ['Pages ', '2*']],
   ['Page 2b', ['Page ', '2*', 'b']],
   ['Page 7', ['Page 7']],
+  ['Archive 2032', ['Archive 2032']],
 ])('typed as "%s", a text keeps its page number as long as that stands there', (text, expected) => {
   const textRuns = [{ text: 'Page ' }, { text: '2', pageField: 'number' }]
   const footer = { id: 'a', kind: 'shape', text: 'Page 2', textRuns } as unknown as VsdxElement

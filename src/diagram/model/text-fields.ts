@@ -35,19 +35,25 @@ export function withRuns<T extends VsdxElement>(
 /** Runs that read as the text. Fields that were typed into are words like others, and stay as they were typed. */
 export function withWords(runs: readonly VsdxTextRun[], text: string): readonly VsdxTextRun[] {
   const written: VsdxTextRun[] = []
+  const add = (plain: VsdxTextRun) => {
+    const last = written.at(-1)
+    const isSame = last && vsdxDeepEqual({ ...last, text: '' }, { ...plain, text: '' })
+    if (isSame) written.splice(-1, 1, { ...last, text: last.text + plain.text })
+    else written.push(plain)
+  }
+  const isAnew = isTypedAnew(runs, text)
   for (const run of replaceRunsText(runs, text) as VsdxTextRun[]) {
     const { pageField, dataField, ...plain } = run
     if (!pageField && !dataField) {
       written.push(run)
       continue
     }
-    const field = runs.find((one) => one.pageField === pageField && vsdxDeepEqual(one.dataField, dataField))?.text
+    const field = isAnew
+      ? undefined
+      : runs.find((one) => one.pageField === pageField && vsdxDeepEqual(one.dataField, dataField))?.text
     const start = field ? run.text.indexOf(field) : -1
     if (start < 0) {
-      const last = written.at(-1)
-      const isSame = last && vsdxDeepEqual({ ...last, text: '' }, { ...plain, text: '' })
-      if (isSame) written.splice(-1, 1, { ...last, text: last.text + plain.text })
-      else written.push(plain)
+      add(plain)
       continue
     }
     const [before, after] = [run.text.slice(0, start), run.text.slice(start + field!.length)]
@@ -60,6 +66,26 @@ export function withWords(runs: readonly VsdxTextRun[], text: string): readonly 
   }
   return written
 }
+
+/** Whether no word of the text is left: a field's letters that the new one has, too, are there by chance. */
+function isTypedAnew(runs: readonly VsdxTextRun[], text: string): boolean {
+  if (!runs.some(isField) || runs.every(isField)) return false
+  const before = runs.map((run) => run.text).join('')
+  const most = Math.min(before.length, text.length)
+  let head = 0
+  while (head < most && before[head] === text[head]) head++
+  let tail = 0
+  while (tail < most - head && before.at(-1 - tail) === text.at(-1 - tail)) tail++
+  if (text.length === head + tail) return false
+  let start = 0
+  return runs.every((run) => {
+    const from = start
+    start += run.text.length
+    return isField(run) || !run.text || (from >= head && start <= before.length - tail)
+  })
+}
+
+const isField = ({ pageField, dataField }: VsdxTextRun) => pageField !== undefined || dataField !== undefined
 
 /** What the fields of a page's texts say. */
 export type PageFields = Readonly<Record<VsdxPageField, string>>
