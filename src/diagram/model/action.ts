@@ -91,7 +91,8 @@ interface Unsetting {
 }
 
 interface ActionMembers {
-  'element.add': OnPage & { readonly element: VsdxElement }
+  /** `copyOf` is where it was copied from in this drawing, for what the file knows of that beyond its record. */
+  'element.add': OnPage & { readonly element: VsdxElement; readonly copyOf?: OnElement }
   'element.update': OnElement & Unsetting & { readonly changes: VsdxElementChanges }
   'elements.update': OnPage & { readonly elements: readonly VsdxElement[] }
   'elements.delete': OnElements
@@ -560,7 +561,7 @@ export const VSDX_ALIGNMENTS = oneOf(
 
 /** An action of each type. One without its fields here doesn't compile. */
 export const VSDX_ACTION_FIELDS: { readonly [T in VsdxActionType]: Field<VsdxActionOf<T>> } = {
-  'element.add': record({ type: oneOf('element.add'), ...onPage, element }),
+  'element.add': recordField('', { type: oneOf('element.add'), ...onPage, element }, { copyOf: record(onElement) }),
   'element.update': recordField('', { type: oneOf('element.update'), ...onElement, changes }, { unset }),
   'elements.update': record({ type: oneOf('elements.update'), ...onPage, elements: list(element) }),
   'elements.delete': record({ type: oneOf('elements.delete'), ...onElements }),

@@ -80,7 +80,7 @@ export function shapeFromPreset(
   const zIndex = page.elements.length
   const members = preset.members?.map((member) => shiftElement(member, left, top))
   const [only] = members ?? []
-  if (only?.kind === 'image' && members!.length === 1) return { ...only, ...identity, name, zIndex }
+  if (only && only.kind !== 'shape' && members!.length === 1) return { ...only, ...identity, name, zIndex }
   return {
     ...identity,
     kind: 'shape',

@@ -389,6 +389,18 @@ test('a device that is placed has data, and room for its name, though that is as
   expect(stencil.shapes).toMatchObject([{ width: 192, textMargins: { left: 0, right: 0 }, shapeData }])
 })
 
+test('the connector that drawings have among their masters is placed as one', () => {
+  const ends = 'BeginX=0 BeginY=1 EndX=1 EndY=0 PinX=0.5 PinY=0.5 Width=1 Height=-1 LocPinX=0.5 LocPinY=-0.5 ObjType=2'
+  const bend = outline('MoveTo X=0 Y=0', 'LineTo X=0 Y=-1', 'LineTo X=1 Y=-1')
+  const drawing = new TestDrawing(drawingFile({ shapes: [], master: shape({ id: 5, cells: ends, content: bend }) }))
+  const { stencil } = drawing.kernel.request<{ stencil: VsdxStencil }>({ op: 'documentStencil' })
+  const identity = { id: 'new', sourceShapeId: -1 }
+  const element = shapeFromPreset(stencil.shapes[0]!, drawing.page, identity, { x: 148, y: 148 })
+  expect(element).toMatchObject({ kind: 'connector', x: 100, y: 100, width: 96, height: 96 })
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  expect(drawing.reopened().page.elements).toMatchObject([{ kind: 'connector', x: 100, y: 100 }])
+})
+
 test('where it is narrow, a line runs through the room around a device, not through its picture', () => {
   const drawing = open()
   const { id: pageId } = drawing.page
@@ -1095,6 +1107,7 @@ test('stencils come back with their shapes', () => {
         height: 48,
         fill: '#ffcc00',
         stroke: '#000000',
+        textFormat: { fontSizePt: 6, bold: true },
       },
       {
         id: 'b',
@@ -1126,6 +1139,8 @@ test('stencils come back with their shapes', () => {
     { id: 'a', label: 'Box', shapeType: 'rect', defaultText: 'Text', width: 96, height: 48, fill: '#ffcc00' },
     { id: 'b', label: 'Flag', width: 96, height: 96, connectionPoints: [{ x: 0.5, y: 0 }], verticalAlignment: 'top' },
   ])
+  expect(read.shapes[0]!.textFormat).toMatchObject({ fontSizePt: 6, bold: true })
+  expect(read.shapes[1]!.textFormat).toBeUndefined()
   expect(read.shapes[1]!.shapeData).toEqual(stencil.shapes[1]!.shapeData)
   expect(read.shapes[1]!.geometry!.paths.map(({ fill }) => fill)).toEqual(['#ff0000', expect.any(String)])
 })
@@ -1187,6 +1202,42 @@ test('another program’s file leaves with the object that showed it', () => {
   expect(isThere()).toBe(true)
   drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['shape-1'] })
   expect(isThere()).toBe(false)
+})
+
+test('what is cut goes on elsewhere with all that the file has of it: the object in it, its layer, its formulas', () => {
+  const content = '<ForeignData ForeignType="Object"><Rel r:id="rId9"/></ForeignData>'
+  const links =
+    '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId9" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/oleObject" Target="../embeddings/budget.bin"/></Relationships>'
+  const step = box(2, 'LayerMember=4 QuickStyleFillColor=100')
+  const file = readZip(drawingFile({ shapes: [shape({ id: 1, cells: BOX, content }), step] }))
+  const layer = tag('Row', { IX: 4 }, cells('Name=Steps Visible=1'))
+  const list = textOf(writeZip([...file.values()]), 'visio/pages/pages.xml')
+  const parts = {
+    'visio/pages/_rels/page1.xml.rels': links,
+    'visio/embeddings/budget.bin': 'Ann 98000',
+    'visio/pages/pages.xml': list.replace('</PageSheet>', `<Section N="Layer">${layer}</Section></PageSheet>`),
+  }
+  const others = [...file.values()].filter(({ name }) => !(name in parts))
+  const added = Object.entries(parts).map(([path, text]) => createZipEntry(path, new TextEncoder().encode(text)))
+  const drawing = new TestDrawing(writeZip([...others, ...added]))
+  const elements = drawing.page.elements
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-2', changes: { text: 'Sow' } })
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['shape-1', 'shape-2'] })
+  drawing.apply({ type: 'page.add', page: { id: 7, name: 'Two', width: 960, height: 960, elements: [] } })
+  drawing.apply(
+    ...elements.map((element, i) => ({
+      type: 'element.add' as const,
+      pageId: 7,
+      element: { ...element, id: `pasted-${i}`, sourceShapeId: -20 - i },
+      copyOf: { pageId: 0, elementId: element.id },
+    })),
+  )
+  const saved = drawing.kernel.save()
+  expect(readZip(saved).has('visio/embeddings/budget.bin')).toBe(true)
+  const page = textOf(saved, 'visio/pages/page2.xml')
+  expect(page).toContain('ForeignType="Object"')
+  expect(page).toMatch(/N="LayerMember" V="0".*N="QuickStyleFillColor" V="100"/s)
+  expect(textOf(saved, 'visio/pages/pages.xml').split('Name="Two"')[1]).toMatch(/<Row IX="0"><Cell N="Name" V="Steps"/)
 })
 
 test('a part that stands unnamed in the package doesn’t hinder saving', () => {
@@ -2216,6 +2267,28 @@ test('lines with labels at their ends are connectors, in groups too, and follow 
   const [boxCopy, lineCopy] = copy.kind === 'shape' ? copy.children! : []
   expect(lineCopy).toMatchObject({ kind: 'connector', fromShapeId: boxCopy!.sourceShapeId })
   expect(lineCopy).not.toHaveProperty('toShapeId')
+})
+
+test.each([
+  ['image/emf', 'ForeignType="EnhMetaFile"'],
+  ['image/jpeg', 'ForeignType="Bitmap" CompressionType="JPEG"'],
+])('the file says what kind of picture %s is', (mediaType, attributes) => {
+  const src = `data:${mediaType};base64,AQAAAA==`
+  const drawing = open()
+  const image = {
+    id: 'a',
+    sourceShapeId: -1,
+    kind: 'image',
+    zIndex: 0,
+    x: 0,
+    y: 0,
+    width: 96,
+    height: 48,
+    src,
+  } as const
+  drawing.apply({ type: 'image.insert', pageId: 0, image })
+  expect(pageText(drawing)).toContain(`<ForeignData ${attributes}>`)
+  expect(drawing.reopened().page.elements).toMatchObject([{ kind: 'image', src }])
 })
 
 test('stencils keep shapes that are pictures, or have pictures and texts among their outlines', () => {

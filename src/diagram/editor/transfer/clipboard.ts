@@ -177,6 +177,7 @@ export function useDrawingClipboard(
   /** What was copied here last, and where that is at home. */
   let own: string | undefined
   let home: Home | undefined
+  let source: { readonly session: unknown; readonly pageId: number } | undefined
   /** What made way for others when it was pasted, by its ids, as long as it stands there. */
   const strays = new Map<string, Home & { readonly at: Point }>()
 
@@ -189,6 +190,7 @@ export function useDrawingClipboard(
     const elements = withPortablePictures(withContents(page.elements, editor.selection.elements.value))
     const payload = JSON.stringify(elements)
     own = payload
+    source = { session: editor.session.value, pageId: page.id }
     const [first] = elements
     const stray = strays.get(first!.id)
     home = stray?.at.x === first!.x && stray.at.y === first!.y ? stray : { pageId: page.id, way: { x: 0, y: 0 } }
@@ -281,6 +283,8 @@ export function useDrawingClipboard(
     growsPage = false,
     /** Makes room for them. */
     before: readonly VsdxAction[] = [],
+    /** The page of this drawing that they were copied from. */
+    fromPage?: number,
   ): readonly string[] {
     const { value: page } = editor.page
     if (!page || editor.isReadOnly.value) return []
@@ -310,10 +314,12 @@ export function useDrawingClipboard(
     const { id: pageId } = page
     const gone = new Set(room?.actions.flatMap((one) => (one.type === 'elements.move' ? one.elementIds : [])))
     const present = page.elements.filter(({ id }) => !gone.has(id))
+    const sources = new Map(copies.map(({ id }, i) => [id, elements[i]!.id]))
     const additions = copiesBeneathShapes(present, copies).map((element): VsdxAction => ({
       type: 'element.add',
       pageId,
       element,
+      ...(fromPage !== undefined && { copyOf: { pageId: fromPage, elementId: sources.get(element.id)! } }),
     }))
     const laneId = room && copies[elements.indexOf(lane!)]!.id
     const done = editor.run([
@@ -345,13 +351,14 @@ export function useDrawingClipboard(
     drawing?: string,
   ): readonly string[] {
     const { value: page } = editor.page
+    const fromPage = payload === own && source?.session === editor.session.value ? source?.pageId : undefined
     const [only, another] = copied
     const [chosen, more] = editor.selection.elements.value
     const row =
       page && !at && !another && !more ? placeForRow(page, only!, chosen, editor.view.autoSizePage.value) : undefined
     if (row) {
       const { x, y, width, actions } = row
-      return place([{ ...only!, width }], { x, y, isCorner: true }, 0, false, actions)
+      return place([{ ...only!, width }], { x, y, isCorner: true }, 0, false, actions, fromPage)
     }
     // Another copy of what is here stands beside it.
     const isHere = page?.elements.some(({ id }) => id === copied[0]!.id)
@@ -359,7 +366,7 @@ export function useDrawingClipboard(
     const elements = from ? copied.map((one) => shiftElement(one, -from.way.x, -from.way.y)) : copied
     const step = freeStep(elements)
     const bounds = step === 0 && seenBoundsOf(elements)
-    if (at || !bounds || !page) return place(elements, at, step)
+    if (at || !bounds || !page) return place(elements, at, step, false, [], fromPage)
     const { x, y, isTooLarge = false } = wayOntoPage(bounds, page, drawing)
     const there = { ...bounds, x: bounds.x + x, y: bounds.y + y }
     const canGrow = editor.view.autoSizePage.value
@@ -370,7 +377,8 @@ export function useDrawingClipboard(
     const free = isBack || isTooLarge || isAmongLanes ? there : uncoveringPlace(moved, there, page)
     const isBeyond = free.y + bounds.height > page.height && free.y > there.y
     const corner = isBeyond && !canGrow ? there : free
-    const ids = place(elements, { x: corner.x, y: corner.y, isCorner: true }, step, (isTooLarge || isBeyond) && canGrow)
+    const growsPage = (isTooLarge || isBeyond) && canGrow
+    const ids = place(elements, { x: corner.x, y: corner.y, isCorner: true }, step, growsPage, [], fromPage)
     const way = { x: corner.x - bounds.x, y: corner.y - bounds.y }
     const created = new Set(way.x || way.y ? ids : [])
     for (const one of editor.page.value?.elements ?? [])

@@ -135,9 +135,12 @@ type Handlers = {
 }
 
 const handlers: Handlers = {
-  'element.add': (draft, { pageId, element }, context) => addElement(draft, pageId, element, context),
-  'image.insert': (draft, { pageId, image }, context) => addElement(draft, pageId, image, context),
-  'text-box.insert': (draft, { pageId, textBox }, context) => addElement(draft, pageId, textBox, context),
+  'element.add'(draft, { pageId, element, copyOf }, context) {
+    const { id } = addElement(draft, pageId, element, context)
+    if (copyOf) draft.copies.set(`${pageId}/${id}`, `${copyOf.pageId}/${copyOf.elementId}`)
+  },
+  'image.insert': (draft, { pageId, image }, context) => void addElement(draft, pageId, image, context),
+  'text-box.insert': (draft, { pageId, textBox }, context) => void addElement(draft, pageId, textBox, context),
 
   'element.update'(draft, { pageId, elementId, changes, unset = [] }, context) {
     const page = draft.page(pageId)
@@ -317,7 +320,7 @@ function addElement(
   pageId: number,
   given: VsdxElement,
   { file, masterLook, plainText }: ApplyContext,
-): void {
+): VsdxElement {
   const page = draft.page(pageId)
   if ((!given.id || given.sourceShapeId === undefined) && draft.isCarried) {
     throw new KernelFailure('InvalidAction', 'The action carries no identity.')
@@ -336,6 +339,7 @@ function addElement(
   draft.noteNumbers(element)
   noteSource(draft, file, pageId, element)
   page.add(element)
+  return element
 }
 
 /** Letters without a size, for instance of a new shape or from a web page, look as the file has them where they say nothing. */

@@ -15,6 +15,8 @@ import {
   presetMembers,
   rotationAbout,
   roundLength,
+  seenBoundsOf,
+  shiftElement,
   transformPath,
 } from '@/diagram/model'
 import type { Steps } from '@/kernels/frame'
@@ -68,15 +70,15 @@ function presetOf(drawing: DrawingFile, master: MasterEntry, isOwn: boolean): Sh
     width,
     height,
     geometry: foldedGeometry(element),
-    members: isMoreThanOutlines(element) ? (shape ? presetMembers(shape) : [element]) : undefined,
+    members: !shape ? [inItsBox(element)] : isMoreThanOutlines(shape) ? presetMembers(shape) : undefined,
     semanticRole: shape?.semanticRole,
     connectionPoints: shape?.connectionPoints,
     shapeData: shape?.shapeData,
     textMargins: shape && labelMargins(shape),
     textRotation: shape?.textRotation,
     verticalAlignment: shape?.verticalAlignment,
-    // Names of new devices look like those of the others in the drawing.
-    textFormat: isOwn ? shape?.textFormat : undefined,
+    // Names of new devices look like those of the others in the drawing, or as their stencil says.
+    textFormat: isOwn || master.shapes[0]?.sheet.sections.has('Character') ? shape?.textFormat : undefined,
     fill: shape?.fill,
     stroke: element.stroke,
     strokeWidth: element.strokeWidth,
@@ -91,6 +93,12 @@ function labelMargins({ width, text, textMargins, textRotation }: VsdxShape): Vs
   const { left = 0, right = 0 } = textMargins ?? {}
   if (text || textRotation || left + right < width * 0.9) return textMargins
   return { ...textMargins, left: roundLength((left - right) / 2), right: roundLength((right - left) / 2) }
+}
+
+/** Lines are read from where they begin. */
+function inItsBox(element: VsdxElement): VsdxElement {
+  const { x, y } = seenBoundsOf([element])!
+  return shiftElement(element, -x, -y)
 }
 
 /** Pictures, and texts of members. */

@@ -59,6 +59,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       verticalAlignment: preset.verticalAlignment,
       ...(members ? { fill: 'none', stroke: 'none' } : { fill, stroke, strokeWidth }),
       text: defaultText || undefined,
+      textFormat: preset.textFormat,
       sourceStencilId: preset.sourceStencilId,
       sourceMasterId: preset.sourceMasterId,
       sourceMasterGuid: preset.sourceMasterGuid,

@@ -120,7 +120,7 @@ export class DrawingWriter {
       const scale = source ? scaleOf(source.entry.sheet) : 1
       entry.write(page, read?.page, scale)
       const hasShapes = !read || isLinked || page.elements !== read.page.elements || page.height !== read.page.height
-      if (hasShapes) yield* this.writeShapes(editor, media, pages, page, read, partPath, entry, scale)
+      if (hasShapes) yield* this.writeShapes(editor, media, pages, page, read, partPath, entry, entries, scale)
       written.push(entry.piece)
     }
     for (const { page, entry } of this.read) {
@@ -145,6 +145,7 @@ export class DrawingWriter {
     read: ReadPage | undefined,
     partPath: string,
     entry: PageEntryWriter,
+    entries: ReadonlyMap<number, EditableElement>,
     scale: number,
   ): Generator<void, void> {
     const writer = new PageWriter(page, read && this.inThemeOf(page, read), read ? editor.text(partPath) : undefined, {
@@ -156,6 +157,7 @@ export class DrawingWriter {
       picture: (image) => media.relate(partPath, image),
       relationOf: (source, id) => this.relationOf(editor, partPath, source, id),
       hiddenLayer: () => entry.hiddenLayer(layersNamedBy(read)),
+      layersLike: (other, members) => entry.layersLike(entries.get(other.page.id), members, layersNamedBy(read)),
       masterOf: (id) => this.masterOf(id),
       paints: this.drawing.paints,
       sourceOf: (elementId) => this.sourceOf(page.id, elementId),

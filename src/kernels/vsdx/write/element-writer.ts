@@ -308,7 +308,7 @@ function writeImage(
   piece.drop(piece.child('ForeignData'))
   const data = tag(
     'ForeignData',
-    { ForeignType: 'Bitmap', CompressionType: type },
+    type.endsWith('MetaFile') ? { ForeignType: type } : { ForeignType: 'Bitmap', CompressionType: type },
     tag('Rel', {
       'xmlns:r': officeNamespace('r'),
       'r:id': relationshipId,

@@ -23,6 +23,15 @@ export const PICTURE_EXTENSIONS: Readonly<Record<string, string>> = {
   'image/tiff': 'tiff',
 }
 
+const PICTURE_TYPES: Readonly<Record<string, string>> = {
+  'image/jpeg': 'JPEG',
+  'image/gif': 'GIF',
+  'image/emf': 'EnhMetaFile',
+  'image/x-emf': 'EnhMetaFile',
+  'image/wmf': 'MetaFile',
+  'image/x-wmf': 'MetaFile',
+}
+
 const IMAGE = 'image'
 
 /** Puts pictures into the package, equal ones once. */
@@ -42,7 +51,7 @@ export class MediaWriter {
     const data = this.dataOf(src)
     if (!data) return { relationshipId: this.editor.relate(pagePart, IMAGE, src, true), type: 'PNG' }
     const relationshipId = this.relateTo(pagePart, this.partOf(src, data))
-    const type = { 'image/jpeg': 'JPEG', 'image/gif': 'GIF' }[data.mediaType] ?? 'PNG'
+    const type = PICTURE_TYPES[data.mediaType] ?? 'PNG'
     if (data.mediaType !== 'image/svg+xml') return { relationshipId, type }
     const png = this.bytes.fallbacks?.[src]
     if (!png) return { relationshipId, type }

@@ -6,6 +6,8 @@ import { cellTag, SheetEditor } from './sheet-editor'
 
 const RELATIONSHIPS = officeNamespace('r')
 
+const layerCell = (row: EditableElement, name: string) => row.child('Cell', 'N', name)?.attributes.V
+
 /** A page's entry in the list of pages, with its sheet. */
 export class PageEntryWriter {
   readonly editor: SheetEditor
@@ -68,15 +70,35 @@ export class PageEntryWriter {
     }
   }
 
+  /** The layers of this page that are called like those of another one, which its shapes name as `members`. */
+  layersLike(other: EditableElement | undefined, members: string, named: ReadonlySet<string>): string {
+    const others = other?.child('PageSheet')?.child('Section', 'N', 'Layer')?.all('Row') ?? []
+    const numbers = members.split(';').flatMap((number) => {
+      const row = others.find((one) => one.attributes.IX === number.trim())
+      if (!row) return []
+      const section = this.editor.ensureSection('Layer')
+      const known = section.all('Row').find((one) => layerCell(one, 'Name') === layerCell(row, 'Name'))
+      if (known) return known.attributes.IX ?? '0'
+      const index = this.freeLayer(section, named)
+      section.insert(row.copy().set('IX', index))
+      return index
+    })
+    return numbers.join(';')
+  }
+
+  private freeLayer(section: EditableElement, named: ReadonlySet<string>): string {
+    let index = Math.max(-1, ...section.all('Row').map((row) => Number(row.attributes.IX))) + 1
+    while (named.has(String(index))) index++
+    return String(index)
+  }
+
   /** The number of the layer whose shapes aren't shown; made when it is first needed. Shapes may name layers that no list has. */
   hiddenLayer(named: ReadonlySet<string>): string {
     const section = this.editor.ensureSection('Layer')
     const rows = section.all('Row')
-    const value = (row: EditableElement, name: string) => row.child('Cell', 'N', name)?.attributes.V
-    const known = rows.find((row) => value(row, 'Name') === 'Hidden' && value(row, 'Visible') === '0')
+    const known = rows.find((row) => layerCell(row, 'Name') === 'Hidden' && layerCell(row, 'Visible') === '0')
     if (known) return known.attributes.IX ?? '0'
-    let index = Math.max(-1, ...rows.map((row) => Number(row.attributes.IX))) + 1
-    while (named.has(String(index))) index++
+    const index = this.freeLayer(section, named)
     const cells = [
       ['Name', 'Hidden'],
       ['Color', 255],
@@ -91,6 +113,6 @@ export class PageEntryWriter {
       ['ColorTrans', 0],
     ] as const
     section.insert(tag('Row', { IX: index }, cells.map(([name, one]) => cellTag(name, one)).join('')))
-    return String(index)
+    return index
   }
 }

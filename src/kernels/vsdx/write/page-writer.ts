@@ -37,6 +37,8 @@ export interface PagePorts {
   /** This page's own relationship to what another page names by that id. */
   relationOf(page: ReadPage, id: string): string | undefined
   hiddenLayer(): string
+  /** This page's own numbers for the layers that shapes of another page name. */
+  layersLike(page: ReadPage, members: string): string
   masterOf(masterId: number): ShapeCells | undefined
   readonly paints: Paints
   /** The shape of the file that an element was copied from, with its page. */
@@ -149,6 +151,8 @@ export class PageWriter {
     const renumber = (piece: EditableElement, number: number) => {
       numbers.set(piece.attributes.ID ?? '', number)
       piece.set('ID', number).set('UniqueID', undefined)
+      const layers = source.page === this.read ? undefined : piece.child('Cell', 'N', 'LayerMember')
+      if (layers?.attributes.V) layers.set('V', this.ports.layersLike(source.page, layers.attributes.V))
       for (const child of shapesIn(piece.child('Shapes'))) renumber(child, this.newNumber(Number(child.attributes.ID)))
     }
     const copy = editableFragment(text)

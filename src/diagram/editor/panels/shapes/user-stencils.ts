@@ -62,7 +62,7 @@ export const safeFileName = (label: string): string =>
 /** What a shape on a page is as a shape to place. */
 function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
   const { shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = shape
-  const { fill, stroke, strokeWidth, text = '', semanticRole, verticalAlignment, shapeData } = shape
+  const { fill, stroke, strokeWidth, text = '', textFormat, semanticRole, verticalAlignment, shapeData } = shape
   return {
     shapeType,
     width: Math.max(1, width),
@@ -77,6 +77,7 @@ function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
     ...(shapeData && { shapeData }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
+    ...(textFormat && { textFormat }),
     ...(verticalAlignment && { verticalAlignment }),
     ...(fill && { fill }),
     ...(stroke && { stroke }),
