@@ -18,7 +18,7 @@ import { bindEditorSurface } from './editor-binding'
 import { completeFileName, faultOfFileName } from './formats/file-name'
 import { recoveryStoreOf } from './kept/kept-operations'
 import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept/kept-work'
-import { recentEntries } from './kept/recent-entries'
+import { isOnlyKept, recentEntries } from './kept/recent-entries'
 import { startNativeTabSession } from './native-window'
 import { enterEditing } from './phone/phone-editing'
 import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
@@ -358,6 +358,21 @@ test('a phone without room for drafts says what helps, until there is room', asy
   expect(workspace.state.message).toMatchObject({ text: expect.stringContaining('没有空间') })
   await autosaveNow(workspace, tab)
   expect([workspace.state.message, isMarked()]).toEqual([undefined, false])
+})
+
+test('a document begun on a phone without room for drafts stands in the list, the only way back to it', async () => {
+  const { workspace, openText } = setUp()
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  const { tab, editor } = await openText('a.txt', undefined, { isDraft: true })
+  editor.change('one')
+  await vi.waitFor(() => expect(tab.autosaveStatus).toBe('error'))
+  const shown = () => recentEntries(workspace.state, workspace.appFormats).map((one) => [one.id, isOnlyKept(one)])
+  expect(shown()).toEqual([[tab.autosaveId, true]])
+  await saveCopy(workspace)
+  expect(shown()).toEqual([[tab.autosaveId, false]])
+  put.mockRestore()
 })
 
 test('who saves under another name goes on in the new file', async () => {

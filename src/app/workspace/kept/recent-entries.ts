@@ -28,7 +28,10 @@ export interface RecentEntry {
 /** What can be done with an entry of the list. */
 export type RecentAction = 'favorite' | 'rename' | 'share' | 'export' | 'delete'
 
-/** Drafts and open documents, the newest first. What is open now knows its name and picture best. */
+/**
+ * Drafts and open documents, the newest first. What is open now knows its name and picture best. On phones the list is the
+ * only way back to an open document: it is there also when the device had no room for its draft.
+ */
 export function recentEntries(
   {
     records,
@@ -40,6 +43,8 @@ export function recentEntries(
 ): readonly RecentEntry[] {
   const open = new Map<string, DocumentTab>(tabs.map((tab) => [tab.autosaveId, tab]))
   const labelOf = (format: string) => formats.find((row) => row.format === format)?.shortLabel ?? ''
+  const kept = new Set(records.map(({ id }) => id))
+  const openOnly = tabs.filter(({ autosaveId }) => phone && !kept.has(autosaveId))
   return records
     .map((record): RecentEntry => {
       const tab = open.get(record.id)
@@ -58,7 +63,17 @@ export function recentEntries(
         deliveryStatus: record.deliveryStatus,
       }
     })
+    .concat(openOnly.map((tab) => entryOfOpen(tab, labelOf(tab.format))))
     .toSorted((a, b) => b.savedAt - a.savedAt)
+}
+
+function entryOfOpen(tab: DocumentTab, formatLabel: string): RecentEntry {
+  const { autosaveId: id, fileName, format, preview, favorite, sizeBytes, isDraft, deliveryStatus } = tab
+  const isInFile = tab.savedRevision !== undefined && tab.savedRevision === tab.revision
+  const hasKeptWork = !isInFile && tab.autosaveStatus === 'error'
+  const savedAt = Date.now()
+  const file = { id, fileName, format, formatLabel, preview, favorite, savedAt, size: sizeBytes }
+  return { ...file, isDraft, isInFile, hasKeptWork, deliveryStatus }
 }
 
 /** The kinds that the lists can be narrowed to. */
