@@ -36,6 +36,22 @@ test('a press waits until all that was typed before it has come in, and puts the
   for (const one of [field, text]) one.remove()
 })
 
+test('a press that waited puts the caret into no part of a text that takes no letters', async () => {
+  const text = document.body.appendChild(document.createElement('div'))
+  text.contentEditable = 'true'
+  text.innerHTML = '<p contenteditable="false">header</p><p>body</p>'
+  const [header, body] = text.children
+  text.focus()
+  getSelection()!.collapse(body!.firstChild, 4)
+  holdKeysUntilPress()
+  await userEvent.keyboard('* '.repeat(60))
+  await userEvent.click(header!, { position: { x: 20, y: 8 } })
+  await userEvent.keyboard('T')
+  await vi.waitFor(() => expect(body!.textContent).toMatch(/^body(?:\* ){59}\*.T$/))
+  expect(header!.textContent).toBe('header')
+  text.remove()
+})
+
 test('a drag made while what was typed still comes in selects what it passed', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const text = document.body.appendChild(document.createElement('div'))

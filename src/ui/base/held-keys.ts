@@ -213,8 +213,12 @@ function takeKeys(pressed: Element | null, { clientX, clientY }: MouseEvent): vo
   if (!(activeElement instanceof HTMLElement)) return
   if (!element) activeElement.blur()
   const place = activeElement.isContentEditable && textPlaceAt(clientX, clientY)
-  if (place && activeElement.contains(place[0])) getSelection()!.collapse(...place)
+  // Parts of a text may take no letters, such as the headers of pages. As after a true press, the caret stays out of them.
+  if (place && activeElement.contains(place[0]) && isWritable(place[0])) getSelection()!.collapse(...place)
 }
+
+const isWritable = (node: Node): boolean =>
+  !!(node instanceof HTMLElement ? node : node.parentElement)?.isContentEditable
 
 /** Changes a text as a true key does: its editor hears of it before, and may do it in its own way. */
 function edit(target: Element | null, inputType: string, command: string, data: string | null = null): void {
