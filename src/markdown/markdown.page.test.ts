@@ -122,6 +122,16 @@ test('rich text is pasted as Markdown', async () => {
   expect(await content()).toBe('a some **bold** words b')
 })
 
+test('where the browser lets no page read its clipboard, "Paste" says what helps', async () => {
+  const { press } = await open('')
+  const refusal = new DOMException('Denied', 'NotAllowedError')
+  const reading = (['read', 'readText'] as const).map((name) => vi.spyOn(navigator.clipboard, name))
+  reading.forEach((read) => read.mockRejectedValue(refusal))
+  cleanups.push(() => reading.forEach((read) => read.mockRestore()))
+  await press('Paste')
+  await expect.element(page.getByText('Press Ctrl+V to paste')).toBeVisible()
+})
+
 test('a picture of a web page that documents may not load is pasted itself', async () => {
   const { content, find } = await open('')
   const clipboardData = new DataTransfer()

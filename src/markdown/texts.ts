@@ -19,6 +19,10 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
     'This document is longer than can be edited here. Split it into several files.',
     '此文档超出可编辑的长度。请将其拆分为多个文件。',
   ],
+  'markdown.failure.PasteDenied': [
+    'The browser doesn’t allow reading the clipboard. Press Ctrl+V to paste.',
+    '浏览器不允许读取剪贴板。请按 Ctrl+V 粘贴。',
+  ],
   'markdown.failure.PictureInCode': [
     'A code block holds text only. Paste the picture above or below it.',
     '代码块只能包含文本。请将图片粘贴到其上方或下方。',

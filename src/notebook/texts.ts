@@ -190,7 +190,10 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
   ],
   'notes.failure.MissingBrush': ['This notebook needs the pen “{brush}”.', '此笔记需要画笔“{brush}”。'],
   'notes.failure.TooLarge': ['The notebook has reached its 64 MB.', '笔记已达到 64 MB 容量限制。'],
-  'notes.failure.XournalDamaged': ['This notebook is damaged.', '此笔记已损坏。'],
+  'notes.failure.XournalDamaged': [
+    'This notebook is damaged. Ask for another copy of it, or open an earlier version.',
+    '此笔记已损坏。请重新获取一份副本，或打开较早的版本。',
+  ],
   'notes.failure.XournalUnsupported': [
     'This file holds something that notebooks can’t keep yet ({what}). It was not opened, so that nothing is lost.',
     '此文件包含笔记暂时无法保留的内容（{what}）。为避免丢失内容，未打开该文件。',

@@ -96,6 +96,12 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
 
   /** Stands in where the system doesn't let a page read its clipboard. */
   let lastCopied = ''
+  async function pastedText(read: ClipboardReadResult): Promise<string> {
+    const text = (await markdownOf(read)) || lastCopied
+    if (!text && read.readStatus !== 'success')
+      onError(Object.assign(new Error('The clipboard can’t be read.'), { code: 'PasteDenied' }))
+    return text
+  }
 
   function onPage(work: (view: NonNullable<typeof wordView.value>) => void) {
     if (isReadonly() || !wordView.value) return
@@ -121,7 +127,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       if (isReadonly()) return
       // What editors have copied comes as by the keys: as it is.
       if (readClipboardHtmlToken(read.html)) return wordView.value?.paste(read)
-      const text = (await markdownOf(read)) || lastCopied
+      const text = await pastedText(read)
       if (!text) return
       await insertOnPage(text)
       wordView.value?.focus()
@@ -178,7 +184,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       }
       const selected = content().slice(range.start, range.end)
       if (command === 'paste') {
-        const text = (await markdownOf(await readSystemClipboard([markdownType]))) || lastCopied
+        const text = await pastedText(await readSystemClipboard([markdownType]))
         if (text) run(pasteCommand(content(), range, text))
       } else if (selected) {
         lastCopied = selected

@@ -59,7 +59,10 @@ function createDelimitedConverter(source: ConverterEndpoint, delimiter: string):
     async convert(input, { signal }) {
       if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw ${name} bytes.`)
       const { blob, fileName = '' } = input
-      if (blob.size > MOST_TEXT_BYTES) throw new RangeError(`${name} source exceeds the 64 MiB import budget.`)
+      if (blob.size > MOST_TEXT_BYTES) {
+        const failure = new RangeError(`${name} source exceeds the 64 MiB import budget.`)
+        throw Object.assign(failure, { code: 'tableTooLarge' })
+      }
       const sheetName = sheetNameOf(fileName.replace(/\.[^.]*$/, '')) || 'Imported'
       const module = await withEditorTaskAbort(loadXlsxKernelModule(), signal)
       const bytes = await runOffPage(

@@ -109,6 +109,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'The file could not be saved. Your changes are still available.',
     '无法保存文件。您的更改仍然保留。',
   ],
+  'failure.tableTooLarge': [
+    'Text files above 64 MB can’t become a workbook. Split the file, or rename it to .txt to read it.',
+    '文本文件超过 64 MB，无法转换为工作簿。请拆分文件，或将其扩展名改为 .txt 后阅读。',
+  ],
   'failure.UnsoundFile': [
     'The file was not saved, because other programs could not open it. Your work is still here: undo your last steps, then save again.',
     '文件未保存，因为其他程序将无法打开它。您的内容仍在这里：请撤销最近的操作，然后重新保存。',
