@@ -647,6 +647,35 @@ test('while somebody writes, others answer comments on the same text and switch 
   expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
 })
 
+test.each([
+  ['accepts a deletion', 'beside it', 'revision.accept', 'delete', 'Old new!', 1],
+  ['rejects an insertion', 'beside it', 'revision.reject', 'insert', 'Old !', 1],
+  ['rejects an insertion', 'in it', 'revision.reject', 'insert', 'Old ne!w', 2],
+] as const)('somebody %s while another writes %s', async (_, place, type, changeType, text, left) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
+  const source = openDocument(body('Old words')).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const [{ id: blockId }] = paragraphsOf(ann.getDocument()) as [ParagraphBlock]
+  const range = { anchor: { blockId, offset: 4 }, focus: { blockId, offset: 9 } }
+  ann.execute({ type: 'tracking.set', enabled: true })
+  ann.execute({ type: 'text.delete', range })
+  ann.execute({ type: 'text.insert', at: range.anchor, text: 'new' })
+  ann.execute({ type: 'tracking.set', enabled: false })
+  await service.settle(...people)
+  const { id } = ann.getDocument().revisions.find((one) => one.type === changeType)!
+  service.disconnect('ann')
+  bob.execute({ type: 'text.insert', at: { blockId, offset: place === 'in it' ? 6 : 7 }, text: '!' })
+  ann.execute({ type, revisionIds: [id] })
+  await service.settle(people[1]!)
+  service.reconnect('ann')
+  await service.settle(...people)
+  for (const one of [ann, bob]) {
+    const { revisions } = one.getDocument()
+    expect([paragraphsOf(one.getDocument()).map(paragraphText), revisions.length]).toEqual([[text], left])
+  }
+})
+
 test('a paragraph that was split and joined again stays whole while another steps back in it', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One two')).save()

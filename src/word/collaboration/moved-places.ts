@@ -6,6 +6,7 @@ import {
   findBlock,
   findParagraph,
   findTable,
+  inlineText,
   paraIdOfBlockId,
   paragraphsOf,
   paragraphText,
@@ -13,6 +14,7 @@ import {
   tableCellGrid,
   type TableRow,
   type TextRange,
+  walkNodes,
   type WordBlock,
   type WordDocument,
   type WordPosition,
@@ -83,6 +85,14 @@ const KEEPS_CELLS: ReadonlySet<string> = new Set([
 /** Whether a change of a table is about the same cells after one of somebody else. */
 const findsCells = ({ command }: Intent) => command.type !== 'table.cells.merge' || command.cellIds !== undefined
 
+type Decision = DocxCommand<'revision.accept'> | DocxCommand<'revision.reject'>
+
+const isDecision = (command: DocxCommand): command is Decision =>
+  command.type === 'revision.accept' || command.type === 'revision.reject'
+
+/** Somebody accepts or rejects tracked changes one by one. */
+const decidesSome = ({ command }: Intent) => isDecision(command) && command.revisionIds !== undefined
+
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
 const ADDS_NOTE: ReadonlySet<string> = new Set(['footnote.add', 'endnote.add'])
@@ -94,6 +104,8 @@ export const isStep = ({ intents }: RemoteTransaction) =>
 /** Whether a change can be made after somebody else's of the same paragraphs, unless that took away what it is about. */
 export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): boolean {
   if (isTextual(mine) || isStep(mine)) return true
+  const isAboutWords = (intent: Intent) => TEXTUAL.has(intent.command.type) || decidesSome(intent)
+  if (mine.intents.some(decidesSome)) return [...mine.intents, ...theirs.intents].every(isAboutWords)
   // What restores paragraphs has to know all of them.
   const isNear = ({ command }: Intent) =>
     OF_TABLES.has(command.type) ||
@@ -244,6 +256,27 @@ function textGone(command: DocxCommand, document: WordDocument): string | undefi
       .join('\r')
   } else return undefined
   return paragraphsOf({ blocks }).map(paragraphText).join('\r')
+}
+
+/**
+ * What stands in tracked changes, and in the tables whose structure they change: nobody decides about words that they
+ * haven't seen.
+ */
+function textDecided({ revisionIds = [] }: Decision, document: WordDocument): string {
+  const textsOf = (blocks: readonly WordBlock[]) => paragraphsOf({ blocks }).map(paragraphText)
+  const texts = new Map(
+    document.revisions.map(({ id, table }) => {
+      const changed = table && revisionIds.includes(id) ? findTable(document, table.tableId) : undefined
+      return [id, changed ? textsOf([changed]) : []] as const
+    }),
+  )
+  for (const { children } of paragraphsOf(document)) {
+    walkNodes(children, (node) => {
+      if (node.type === 'revision') texts.get(node.revisionId)?.push(inlineText(node.children))
+    })
+  }
+  // Those that are gone stand for nothing.
+  return JSON.stringify(revisionIds.map((id) => texts.get(id)))
 }
 
 const cellsOf = (row: TableRow | undefined) => row?.cells.map(({ blocks }) => blocks[0]?.id) ?? []
@@ -529,6 +562,9 @@ export class MovedPlaces {
     isFirst: boolean,
   ): DocxCommand | undefined {
     if (textGone(before, madeUpon) !== textGone(command, document)) return undefined
+    if (isDecision(command)) {
+      return textDecided(command, madeUpon) === textDecided(command, document) ? command : undefined
+    }
     const { at, range, selection } = placesOf(command)
     if (at) {
       const begins = isFirst && (command.type === 'text.insert' || command.type === 'paragraph.split')
