@@ -904,6 +904,9 @@ test('a page that fits stands in the middle of the window also beside wider ones
     return left + width / 2
   }
   await expect.poll(() => Math.abs(middleOf(host.children[0]!) - middleOf(root))).toBeLessThan(12)
+  props.zoom = 1.3
+  const startOf = (element: Element) => element.getBoundingClientRect().left
+  await expect.poll(() => Math.round(startOf(host.children[0]!) - startOf(root))).toBe(16)
 })
 
 test('who looks closer at one of several pages in a row stays there', async () => {
