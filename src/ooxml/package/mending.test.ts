@@ -54,6 +54,24 @@ test('what is left of a cut off part has all its prefixes, and nothing leads to 
   expect(file.load('word/document.xml')).toBe(text.replace('<w:document', `<w:document ${xmlns}`))
 })
 
+test('a package without the list of its types gets one that says what each part is', async () => {
+  const picture = `<Relationship Id="rId1" Type="${OFFICE}/officeDocument/2006/relationships/image" Target="media/a.png"/>`
+  const styles = `<Relationship Id="rId2" Type="${OFFICE}/officeDocument/2006/relationships/styles" Target="styles.xml"/>`
+  const { '[Content_Types].xml': _, ...parts } = {
+    ...PARTS,
+    'word/_rels/document.xml.rels': `<Relationships xmlns="${OFFICE}/package/2006/relationships">${picture}${styles}</Relationships>`,
+    'word/styles.xml': `<w:styles xmlns:w="${OFFICE}/wordprocessingml/2006/main"/>`,
+  }
+  const entries = Object.entries(parts).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text)))
+  const { opened, mendedParts } = await openWithMending(writeZip(entries), (bytes) => new OpenXmlPackage(bytes))
+  expect(mendedParts).toEqual(['[Content_Types].xml'])
+  expect(['word/document.xml', 'word/styles.xml', 'word/media/a.png'].map((path) => opened.contentType(path))).toEqual([
+    TYPE,
+    TYPE.replace('document.main', 'styles'),
+    'image/png',
+  ])
+})
+
 test('what named a lost part goes with it, and what counts sheets counts those that are left', () => {
   const link = (id: string, kind: string, target: string) =>
     `<Relationship Id="${id}" Type="${OFFICE}/officeDocument/2006/relationships/${kind}" Target="${target}"/>`
@@ -216,7 +234,7 @@ test('of a packed part with a wrong bit stays what comes before it, in its place
   for (const [, place] of text.matchAll(/<c r="([^"]*)"/g)) expect(place).toMatch(/^[A-Z]{1,3}\d{1,7}$/)
 
   const cut = mendPackage(file.slice(0, at))!
-  expect(cut.parts).toEqual([name, '/'])
+  expect(cut.parts).toEqual([name, '[Content_Types].xml', '/'])
   expect(new OpenXmlPackage(cut.bytes).load(name)).toContain(rows.slice(0, 4400).join(''))
 })
 

@@ -6,6 +6,7 @@ import { forgetLostEntries } from './lost-entries'
 import { beginListAnew, listLostContents } from './lost-contents'
 import { replaceLostLayouts } from './lost-layouts'
 import { lostLinks } from './lost-links'
+import { lostTypes } from './lost-types'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
 import { canUnpack, isSoundPart, mendPart, readableBytes, unpacking } from './readable-part'
@@ -17,6 +18,7 @@ export interface MendedPackage {
 }
 
 const ROOT_LINKS = '_rels/.rels'
+const TYPES = '[Content_Types].xml'
 const SLICE_MS = 12
 
 const isXml = (name: string) => /\.(?:xml|rels)$/i.test(name)
@@ -47,6 +49,11 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     if (text === undefined) lost.push(name)
     // What was left out is written as an empty part first, so that it can be found and removed.
     entries.set(name, createZipEntry(name, new TextEncoder().encode(text ?? ''), { modified: entry.modified }))
+  }
+  const untyped = new OpenXmlPackage(entries)
+  if (!untyped.get(TYPES)) {
+    entries.set(TYPES, createZipEntry(TYPES, new TextEncoder().encode(lostTypes(untyped))))
+    parts.push(TYPES)
   }
   const file = new OpenXmlPackage(entries)
   const editor = new PackageEditor(file, undefined)
@@ -102,7 +109,7 @@ function forgetMissingParts(editor: PackageEditor): readonly string[] {
       editor.unrelate(source, id)
     }
   }
-  const types = editor.text('[Content_Types].xml') ?? ''
+  const types = editor.text(TYPES) ?? ''
   for (const [, path] of types.matchAll(/\sPartName\s*=\s*["']\/([^"']*)["']/g))
     if (!editor.has(path!)) editor.remove(path!)
   return missing
@@ -251,6 +258,7 @@ const SHOWN =
 function lossOf(bytes: Uint8Array): Error | undefined {
   try {
     const file = new OpenXmlPackage(bytes)
+    if (!file.get(TYPES)) return new ZipError('damaged', 'The document has lost the list of its types')
     const main = file.loadRelationships(null).find(({ kind }) => kind === 'officeDocument' || kind === 'document')
     if (main && main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
     if (lostLinks(file)) return new ZipError('damaged', 'The document has lost the way to its parts')
