@@ -2,6 +2,7 @@ import { effectScope, type EffectScope } from 'vue'
 import { afterEach, expect, test } from 'vitest'
 import { cellRecords, type Cells, newKernel } from '../session/session.fixture'
 import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
+import { useDataCommands } from './commands/data-commands'
 import { usePictureCommands } from './commands/picture-commands'
 import { bindWorkbook } from './workbook-binding.fixture'
 
@@ -76,4 +77,21 @@ test('a picture takes the place of another one, whatever is written while it is 
   workbook.apply([put('A1', 'Tea')])
   await replaced
   expect(shown().data).toBe(`data:image/png;base64,${btoa('new')}`)
+})
+
+test('a pivot table without room to grow keeps no other one from being refreshed', async () => {
+  const workbook = await open({ A1: 'Town', B1: 'Sum', A2: 'Kiel', B2: 5, A3: 'Kiel', B3: 7 })
+  const pivot = (destinationAddress: string): SpreadsheetAction => ({
+    type: 'pivot.create',
+    sourceSheet: 'sheet-1',
+    sourceRange: 'A1:B3',
+    destinationSheet: 'sheet-1',
+    destinationAddress,
+    options: { rowFields: ['Town'], valueFields: ['Sum'] },
+  })
+  workbook.apply([pivot('E1'), pivot('H1'), put('A3', 'Bonn'), put('E4', 'checked')])
+  await useDataCommands(workbook, undefined as never).refreshPivots()
+  const { cells } = workbook.sheet.value
+  expect([cells.E2?.value, cells.H2?.value, cells.H3?.value]).toEqual(['Kiel', 'Bonn', 'Kiel'])
+  expect(workbook.message.value).toContain('!E4')
 })

@@ -11,6 +11,7 @@ import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, CellPlace, FormulaEngine, ReferenceChange } from '../calculation'
 import type { Steps } from '@/kernels/frame'
 import { withMove } from '../cell-moves'
+import { sourceText } from '../objects/chart-series'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { closedUp, spreadOut } from '../intervals'
@@ -24,6 +25,7 @@ import {
   type SheetArea,
   type SheetTable,
   WHOLE_SHEET,
+  type Workbook,
 } from '../store'
 import type { ActionContext } from './context'
 import { filterRows } from './filters'
@@ -295,6 +297,27 @@ function followPivot(table: PivotTableRecord, change: ReferenceChange, key: numb
   }
 }
 
+/**
+ * A pivot table over a list reads the rows that join it, as the list's sum and its charts do. `source` follows a reference to
+ * what the table read `before`.
+ */
+function withWholeList(
+  { content }: Workbook,
+  table: PivotTableRecord,
+  source: (text: string) => string,
+  before: PivotTableRecord,
+): PivotTableRecord {
+  const { range, name, sheetId } = before.source
+  const sheet = content.sheets.find(({ key }) => `sheet-${key}` === sheetId)
+  const area = range && name === undefined ? parseArea(range) : undefined
+  const now = parseArea(table.source.range ?? '')
+  if (!sheet || !area || !now) return table
+  const text = source(sourceText(sheet, area))
+  const list = parseArea(text.slice(text.lastIndexOf('!') + 1))
+  if (list?.top !== now.top || list.bottom <= now.bottom) return table
+  return { ...table, source: { ...table.source, range: areaName({ ...now, bottom: list.bottom }) } }
+}
+
 function* followFormulas(
   context: ActionContext,
   key: number,
@@ -483,7 +506,10 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     same(drawing, { anchor: followAnchor(drawing.anchor, change, key) }),
   )
   update('slicers', settings.slicers, (slicer) => same(slicer, { anchor: followAnchor(slicer.anchor, change, key) }))
-  update('pivotTables', settings.pivotTables, (table) => followPivot(table, change, key))
+  update('pivotTables', settings.pivotTables, (table) => {
+    const followed = followPivot(table, change, key)
+    return followed && withWholeList(workbook, followed, ofLists, table)
+  })
   update('sparklineGroups', settings.sparklineGroups, (group) => {
     const sparklines = group.sparklines.flatMap((line) => {
       const location = line.location.split(' ').flatMap((cell) => range(cell) ?? [])

@@ -1,4 +1,4 @@
-import type { PivotTableRecord } from '@/spreadsheet/session/model'
+import { type PivotTableRecord, sheetPrefixText } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
 import { areaName, cellName, parseArea } from '../package/references'
 import { builtSource, occupiedAreas } from '../pivots/built-pivot'
@@ -90,7 +90,9 @@ export function foreignIn(
       if (sheet.cells.value(row, column) === null && !sheet.cells.formula(row, column)) return
       covered = cellName(row, column)
     })
-    if (covered) return `The pivot table would cover cells with content, such as ${covered}`
+    if (covered) {
+      return `The pivot table would cover cells with content, such as ${sheetPrefixText(sheet.name)}${covered}`
+    }
   }
   return undefined
 }

@@ -528,11 +528,22 @@ describe('a pivot table', () => {
     expect(valuesOf(workbook).J1).toBe(20)
   })
 
+  test('reads what joins the list at its end, as the sum below it does', () => {
+    const type = (address: string, value: CellValue) =>
+      ({ type: 'cell.set', sheet, address, cell: { value }, validateInput: true }) as const
+    const typed = [type('A6', 'East'), type('C6', 7)]
+    const below = opened({ C7: '=SUM(C2:C5)' })
+    change(below, ...typed, refresh)
+    const inserted = opened({ C6: '=SUM(C2:C5)' })
+    change(inserted, { type: 'row.insert', sheet, index: 5, count: 1 }, ...typed, refresh)
+    expect([below, inserted].map((workbook) => output(workbook).at(-1)![1])).toEqual([72, 72])
+  })
+
   test('covers nothing that isn’t its own', () => {
-    expect(() => opened({ F5: 'mine' })).toThrow('such as F5')
+    expect(() => opened({ F5: 'mine' })).toThrow(/such as \S+!F5$/)
     const workbook = opened({ F6: 'mine' })
     change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 'East' } })
-    expect(() => change(workbook, refresh)).toThrow('such as F6')
+    expect(() => change(workbook, refresh)).toThrow(/such as \S+!F6$/)
     expect(output(workbook)[1]).toEqual(['North', 40])
   })
 

@@ -956,7 +956,13 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     async refreshPivots(only) {
       const ids = snapshot.value.workbook.worksheets.flatMap(({ pivotTables }) => pivotTables.map(({ id }) => id))
       const wanted = ids.filter((id) => only === undefined || id === only)
-      await workbook.run(wanted.map((pivotTable) => ({ type: 'pivot.refresh', pivotTable })))
+      const refresh = (tables: readonly string[]) =>
+        workbook.attemptInSteps(tables.map((pivotTable) => ({ type: 'pivot.refresh', pivotTable })))
+      if (!(await refresh(wanted)) || wanted.length === 1) return
+      // One that has no room, or lacks a column, keeps none of the others from it. What it lacks is said last.
+      const refused: string[] = []
+      for (const id of wanted) if (await refresh([id])) refused.push(id)
+      await refresh(refused.slice(0, 1))
     },
     clearFilter: () => void workbook.run([{ type: 'filter.clear', sheet: sheet.value.id }]),
     stamp(kind) {
