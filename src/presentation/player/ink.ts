@@ -13,6 +13,36 @@ export const INK: Readonly<Record<InkStroke['tool'], Readonly<Record<string, str
 
 export const drawsInk = (tool: ShowTool): tool is InkStroke['tool'] => tool === 'pen' || tool === 'highlighter'
 
+type Pointer = Pick<PointerEvent, 'pointerId' | 'pointerType'>
+
+/** Tells who draws: one pointer at a time, and no hand that rests beside a pen. */
+export class DrawingPointer {
+  private id: number | undefined
+  private hasPen = false
+
+  /** Pens are seen before they touch the slide. */
+  notice({ pointerType }: Pointer): void {
+    this.hasPen ||= pointerType === 'pen'
+  }
+
+  /** Whether the press begins a stroke. A pen takes over from the hand that came down first. */
+  begins(press: Pointer): boolean {
+    this.notice(press)
+    const isPen = press.pointerType === 'pen'
+    if (!isPen && (this.id !== undefined || (this.hasPen && press.pointerType === 'touch'))) return false
+    this.id = press.pointerId
+    return true
+  }
+
+  isDrawing({ pointerId }: Pointer): boolean {
+    return pointerId === this.id
+  }
+
+  end(): void {
+    this.id = undefined
+  }
+}
+
 export interface SlidePoint {
   readonly x: number
   readonly y: number

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { PptxAnimation, PptxDocument } from '../model'
 import { effectNameOf, effectOf } from './effects'
 import { slideShowKeyAction } from './keys'
-import { slidePoint } from './ink'
+import { DrawingPointer, slidePoint } from './ink'
 import { SlideShow } from './slide-show'
 import { type AnimationStep, resolveAnimationSchedule } from './steps'
 import { slideChangeOf } from './transitions'
@@ -155,4 +155,14 @@ test.each([
 test('a pointer outside of the slide draws on its edge', () => {
   const frame = { left: 100, top: 0, width: 480, height: 270 }
   expect(slidePoint({ clientX: 340, clientY: 400 }, frame, { width: 960, height: 540 })).toEqual({ x: 480, y: 540 })
+})
+
+test('one pointer draws at a time, and no hand beside a pen', () => {
+  const pen = { pointerId: 1, pointerType: 'pen' }
+  const [finger, hand] = [2, 3].map((pointerId) => ({ pointerId, pointerType: 'touch' }))
+  const pointer = new DrawingPointer()
+  expect([pointer.begins(finger!), pointer.begins(hand!), pointer.isDrawing(hand!)]).toEqual([true, false, false])
+  expect([pointer.begins(pen), pointer.isDrawing(finger!), pointer.isDrawing(pen)]).toEqual([true, false, true])
+  pointer.end()
+  expect(pointer.begins(hand!)).toBe(false)
 })
