@@ -40,3 +40,24 @@ it('a board that opens behind another document is fitted once it shows', () => {
   expect(focusView).toHaveBeenCalledOnce()
   vi.unstubAllGlobals()
 })
+
+it('sheets are fitted as the last one was, also after a board', () => {
+  vi.stubGlobal('innerWidth', 1100)
+  const [sheet, board] = [false, true].map((infinite) => createNotebook('Notes', infinite).pages[0]!)
+  const page = shallowRef(sheet)
+  const { zoom, showPage, fitNotebookZoom } = useNotesView({ page } as unknown as OpenNotebook, {
+    stage: shallowRef({ clientWidth: 900, clientHeight: 700 } as HTMLElement),
+    canvas: shallowRef({ toTop: () => {} } as NoteCanvas),
+    isReadonly: () => false,
+    isCompact: () => false,
+  })
+  showPage()
+  fitNotebookZoom(false, true)
+  const { value: fitting } = zoom
+  for (const next of [board, sheet]) {
+    page.value = next
+    showPage()
+  }
+  expect([fitting > 1, zoom.value]).toEqual([true, fitting])
+  vi.unstubAllGlobals()
+})

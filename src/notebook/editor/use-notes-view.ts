@@ -22,8 +22,10 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
   const rotation = ref(0)
   const options = ref({ snapGrid: false, alignGuides: true, fingerDraw, holdMenu: true })
   const isBoard = computed(() => !!page.value && isInfiniteBoard(page.value))
-  /** What a sheet was last fitted to, for as long as nobody zooms by hand. */
-  let fitted: { readonly page: boolean; readonly width: boolean } | undefined
+  /** What sheets were last fitted to. */
+  let fit: { readonly page: boolean; readonly width: boolean } | undefined
+  /** Until somebody zooms by hand, or goes to a board. */
+  let isFitted = false
   /** Whether a board opened behind another document, so that it is fitted once it shows. */
   let isUnseen = false
   /** Width and height of the sheet in view. */
@@ -32,7 +34,7 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
 
   /** A board's content in the middle, never larger than it is. */
   function fitBoard({ clientWidth, clientHeight }: HTMLElement) {
-    fitted = undefined
+    isFitted = false
     isUnseen = clientWidth === 0
     const { value: board } = page
     if (isUnseen) return
@@ -47,14 +49,15 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
   }
 
   /** Shows the whole page, or its whole width. Phones begin with the width. */
-  function fitNotebookZoom(wantsPage = fitted?.page ?? !isCompact(), wantsWidth = fitted?.width ?? false) {
+  function fitNotebookZoom(wantsPage = fit?.page ?? !isCompact(), wantsWidth = fit?.width ?? false) {
     const { value: host } = stage
     if (!host || !page.value) return
     if (isBoard.value) {
       fitBoard(host)
       return
     }
-    fitted = { page: wantsPage, width: wantsWidth }
+    fit = { page: wantsPage, width: wantsWidth }
+    isFitted = true
     const { width, height } = turnSize(page.value, rotation.value)
     const isCovering = isCompact() && wantsWidth && !wantsPage
     const across = isCovering
@@ -69,13 +72,13 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
   function showPage() {
     const before = sheet
     sheet = isBoard.value || !page.value ? '' : `${page.value.width} ${page.value.height}`
-    if (fitted || !sheet || sheet !== before) fitNotebookZoom()
+    if (isFitted || !sheet || sheet !== before) fitNotebookZoom()
     if (page.value?.id !== shownId) canvas.value?.toTop()
     shownId = page.value?.id
   }
 
   function forgetFit() {
-    fitted = undefined
+    isFitted = false
     isUnseen = false
   }
 
@@ -100,7 +103,7 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     showPage,
     /** For another size of the window. A view that was chosen by hand stays. */
     fitAgain() {
-      if (fitted) fitNotebookZoom()
+      if (isFitted) fitNotebookZoom()
       // Only with the next frame does the canvas have its size.
       else if (isUnseen) requestAnimationFrame(() => isUnseen && fitNotebookZoom())
     },
@@ -111,7 +114,7 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
       const seen = canvas.value!.viewBounds()
       rotation.value = (rotation.value + 1) % 4
       await nextTick()
-      if (fitted) fitNotebookZoom()
+      if (isFitted) fitNotebookZoom()
       else zoomBy(1, boxCenter(seen))
     },
   }
