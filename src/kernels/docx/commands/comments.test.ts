@@ -147,24 +147,6 @@ test.each<[where: string, from: number, to: number, isAtEnd: boolean, said: stri
   }
 })
 
-test("a comment on one's own insertion stays on what is typed over its first word", () => {
-  const kernel = openDocument(body('ab'))
-  const tracked = { intents: [{ tracked: true }, { tracked: true }] }
-  const typed = (one: WordKernel, text: string, offset: number): DocxCommand => {
-    return { type: 'text.insert', at: { blockId: ids(one)[0]!, offset }, text }
-  }
-  run(kernel, typed(kernel, 'one two three', 1), tracked)
-  add(kernel, 0, 5, 0, 14)
-  const again = new WordKernel()
-  again.open(kernel.save())
-  for (const one of [again, kernel]) {
-    run(one, [{ type: 'text.delete', range: range(one, 0, 5, 0, 8) }, typed(one, '2', 5)], tracked)
-    run(one, typed(one, 'nd', 6), tracked)
-    expect(one.document.revisions).toHaveLength(1)
-    expect([texts(one), anchored(one)]).toEqual([['aone 2nd threeb'], ['2nd three']])
-  }
-})
-
 const paragraph = `<w:p><w:commentRangeStart w:id="0"/><w:r><w:t>here</w:t></w:r><w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r></w:p>`
 const box = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/><wps:txbx><w:txbxContent>${paragraph}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing>`
 const note = `<w:footnotes${NAMESPACES}><w:footnote w:id="2">${paragraph}</w:footnote></w:footnotes>`

@@ -8,7 +8,6 @@ import {
   inlineLength,
   inlineNodeLength,
   isBoxSign,
-  isDeletion,
   outlineLevelOf,
   type ParagraphBlock,
   paragraphsOf,
@@ -82,7 +81,7 @@ interface Deletion {
   readonly before: ParagraphBlock
   readonly after: ParagraphBlock
   readonly from: number
-  /** Where one run of text held all of it, and nothing of it is left as struck. */
+  /** Where one run of text held all of it. */
   readonly to: number | undefined
   /** Of the first letter, mostly. */
   readonly format: TextFormat
@@ -118,12 +117,6 @@ function lookedAt([first, ...others]: readonly TextSpan[], from: number, to: num
   return word && !!first.format.rightToLeft !== !!word.format.rightToLeft ? word : first
 }
 
-const struckLength = (nodes: readonly InlineNode[]): number =>
-  nodes.reduce((sum, node) => {
-    const children = childrenOf(node) ?? []
-    return sum + (isDeletion(node) ? inlineLength(children) : struckLength(children))
-  }, 0)
-
 function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void {
   edit.checkRange(range)
   const [first, ...others] = edit.spans(range)
@@ -139,11 +132,10 @@ function deleteText(edit: DocumentEdit, range: TextRange, joins: boolean): void 
   const end = isBlank ? from + 1 : letter?.end
   if (end === undefined || after?.type !== 'paragraph' || (letter && isSymbol(letter))) return
   const isOneRun = covered.length === 1 && others.length === 0 && to <= end && !endsChange(before.children, to)
-  const isGone = !edit.isTracked || struckLength(after.children) === struckLength(before.children)
   // Without its link, text doesn't look like one.
   const format = formatAtOffset(before, end)
   const linkFormat = letter?.format ?? format
-  deletions.set(edit, { before, after, from, to: isOneRun && isGone ? to : undefined, format, linkFormat })
+  deletions.set(edit, { before, after, from, to: isOneRun ? to : undefined, format, linkFormat })
 }
 
 /** Text typed over other text looks like that, and belongs to what that belonged to. Answers whether it was such text. */
@@ -153,7 +145,7 @@ function typeOver(edit: DocumentEdit, at: WordPosition, text: string, around: Ar
   if (!text || !deletion || at.blockId !== deletion.before.id || at.offset !== deletion.from) return false
   const { before, after, from, to, format, linkFormat } = deletion
   if (edit.paragraph(at.blockId) !== after) return false
-  if (to !== undefined && !/[\r\n\t]/.test(text)) {
+  if (to !== undefined && !edit.isTracked && !/[\r\n\t]/.test(text)) {
     edit.replace(before)
     edit.replaceText(before.id, from, to, text)
     edit.selectBehind(at, text.length)
