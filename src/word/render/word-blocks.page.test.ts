@@ -433,7 +433,7 @@ test('paragraphs whose letters are moved towards each other keep their distance'
   expect(element.getBoundingClientRect().height).toBeCloseTo(planned, 0)
 })
 
-test.each(['markup', 'final'])(
+test.each(['markup', 'final'] as const)(
   'digits keep their distance from kana behind deleted words, in the view "%s"',
   (view) => {
     const text = (id: string, words: string) => ({ id, type: 'text' as const, text: words, format: {} })
