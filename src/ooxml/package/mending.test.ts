@@ -57,12 +57,14 @@ test('what is left of a cut off part has all its prefixes, and nothing leads to 
 test('a package without the list of its types gets one that says what each part is', async () => {
   const picture = `<Relationship Id="rId1" Type="${OFFICE}/officeDocument/2006/relationships/image" Target="media/a.png"/>`
   const styles = `<Relationship Id="rId2" Type="${OFFICE}/officeDocument/2006/relationships/styles" Target="styles.xml"/>`
-  const { '[Content_Types].xml': _, ...parts } = {
+  const parts = {
     ...PARTS,
     'word/_rels/document.xml.rels': `<Relationships xmlns="${OFFICE}/package/2006/relationships">${picture}${styles}</Relationships>`,
     'word/styles.xml': `<w:styles xmlns:w="${OFFICE}/wordprocessingml/2006/main"/>`,
   }
-  const entries = Object.entries(parts).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text)))
+  const entries = Object.entries(parts)
+    .filter(([name]) => name !== '[Content_Types].xml')
+    .map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text)))
   const { opened, mendedParts } = await openWithMending(writeZip(entries), (bytes) => new OpenXmlPackage(bytes))
   expect(mendedParts).toEqual(['[Content_Types].xml'])
   expect(['word/document.xml', 'word/styles.xml', 'word/media/a.png'].map((path) => opened.contentType(path))).toEqual([
