@@ -52,9 +52,15 @@ const NUMBER = /\d(?:[\d.,’'\s]*\d)?/
 /** Short words before an amount. Others name something, as "C1" and "Q 4" do. */
 const CURRENCY = /^(?:[A-Z]{3}|[A-Z]{1,2}\$|kr|fr|rs|rp|rm|r|lei|bs|lv|zł)\.?$/i
 
-/** Whoever writes "12,50" among others means no thousands, even where these are parted by a comma. */
-const decimalIn = (digits: string, usual: DecimalSign): DecimalSign =>
-  !digits.includes(usual) && /^\d+[.,](?:\d{1,2}|\d{4,})$/.test(digits) ? other(usual) : usual
+/** Whoever writes "12,50" or "1.250,50" among others means no thousands, even where these are parted by a comma. */
+function decimalIn(digits: string, usual: DecimalSign): DecimalSign {
+  const signs = digits.match(/[.,]/g) ?? []
+  const last = signs.at(-1) as DecimalSign | undefined
+  if (!last) return usual
+  if (signs.some((sign) => sign !== last)) return last
+  if (signs.length > 1) return other(last)
+  return /[.,](?:\d{1,2}|\d{4,})$/.test(digits) ? last : usual
+}
 
 /** The number that a cell consists of, with its currency or unit; nothing for words. */
 export function numberOf(text: string, decimal: DecimalSign): number | undefined {
