@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { CompoundFileReader, OpenXmlPackage, writeCompoundFile } from '@/ooxml'
 import { Warnings } from '../warnings'
+import { readFormField } from './form-fields'
 import { convertDoc } from './reader'
 
 const TEXT = 512
@@ -57,4 +58,28 @@ test('an older document keeps its text and looks', () => {
 
 test('a locked one is refused', () => {
   expect(() => convertDoc(documentOf('x\r', [0, 1], 0x100), new Warnings())).toThrow('encrypted')
+})
+
+test('fields of an old form keep what was chosen, and what can be', () => {
+  const text = (letters: string) => [letters.length, ...Array.from(letters, (one) => one.charCodeAt(0)), 0]
+  const list = (letters: string) => text(letters).slice(0, -1)
+  const field = (kind: number, result: number, rest: readonly number[]) => {
+    const numbers = [0xffff, 0xffff, kind | (result << 2), 0, 0, ...text('Kind'), ...rest]
+    const data = new Uint8Array(10 + 68 + numbers.length * 2)
+    const view = new DataView(data.buffer)
+    view.setUint32(10, data.length - 10, true)
+    view.setUint16(14, 68, true)
+    numbers.forEach((value, index) => view.setUint16(78 + index * 2, value, true))
+    return readFormField(data, 10)
+  }
+  const others = [0, 0, 0, 0, 0, 0, 0, 0, 0, 0]
+  const entries = [0xffff, 2, 0, ...list('Birth'), ...list('Death')]
+  expect(field(2, 1, [0, ...others, ...entries])).toMatchObject({
+    name: 'Kind',
+    result: 1,
+    entries: ['Birth', 'Death'],
+  })
+  expect(field(1, 25, [1, ...others])).toMatchObject({ kind: 'check', usual: 1 })
+  expect(field(0, 0, [...text('LB-'), ...others])).toMatchObject({ kind: 'text', text: 'LB-' })
+  expect(readFormField(new Uint8Array(20), 0)).toBeUndefined()
 })

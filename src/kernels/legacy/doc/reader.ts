@@ -1,6 +1,7 @@
 import { type CompoundFileReader, ConvertError } from '@/ooxml'
 import { attribute, content, DocxPackage, MAIN, type Picture, type StoryPart } from '../document/docx-package'
 import { floatingDrawing, inlineDrawing, pictureElement, type ShapePlace, shapeElement } from '../document/drawings'
+import { fieldBegin, FORM_PROTECTION, type FormFieldFacts, formFieldOf } from '../document/form-field'
 import { ListSheet } from '../document/lists'
 import type { ParagraphFormat } from '../document/paragraph-format'
 import { revisionTag } from '../document/revisions'
@@ -12,6 +13,7 @@ import type { Warnings } from '../warnings'
 import { docColors } from './colors'
 import { DocDrawings } from './drawings'
 import { DocFile, readPlaces, readTexts, T, type TextPart, utf16, viewOf } from './file'
+import { readFormField } from './form-fields'
 import { readLists } from './list-tables'
 import { changeParagraph } from './paragraph-properties'
 import { propertiesOf, type Property } from './properties'
@@ -33,6 +35,10 @@ const TEXTS: Readonly<Record<string, string>> = {
   '\u001e': '<w:noBreakHyphen/>',
   '\u001f': '<w:softHyphen/>',
 }
+/** Where a field begins, where its code ends, and where it does. */
+const FIELD_MARKS = ['\u0013', '\u0014', '\u0015']
+/** Of fields to fill in. */
+const LONGEST_CODE = 200
 /** The number of the style that tables have without another one. */
 const USUAL_TABLE = 11
 
@@ -121,12 +127,14 @@ class DocReader {
     write('footnotes', separators, this.written.footnote)
     write('endnotes', separators.replaceAll('footnote', 'endnote'), this.written.endnote)
     write('comments', '', this.written.comment)
+    // Bits of their own say that only comments or tracked changes are allowed.
+    const isForm = ((settings[7] ?? 0) & 0x42) === 0x02 && !((settings[6] ?? 0) & 0x10)
     const tab = settings.length >= 12 ? viewOf(settings).getUint16(10, true) : 720
     return this.package.finish({
       body: body + (sections.at(-1)?.element ?? sectionElement(plainSection(), '')),
       styles: this.styles.toXml(),
       numbering: this.lists.toXml(),
-      settings: `${(settings[0] ?? 0) & 1 ? '<w:evenAndOddHeaders/>' : ''}<w:defaultTabStop w:val="${tab || 720}"/>`,
+      settings: `${isForm ? FORM_PROTECTION : ''}${(settings[0] ?? 0) & 1 ? '<w:evenAndOddHeaders/>' : ''}<w:defaultTabStop w:val="${tab || 720}"/>`,
       properties: this.file.summary,
     })
   }
@@ -284,7 +292,7 @@ class DocReader {
       }
       flush()
       if (note && part === MAIN) this.note(story, note, note.places.get(at)!, letter)
-      else if (letter === '\u0013' || letter === '\u0014' || letter === '\u0015') this.field(story, letter, fields)
+      else if (FIELD_MARKS.includes(letter)) this.field(story, at, fields)
       else if (letter === '(' && symbol) {
         const view = viewOf(symbol.data)
         const code = view.getUint16(2, true).toString(16).toUpperCase().padStart(4, '0')
@@ -298,13 +306,27 @@ class DocReader {
     return Math.max(stop, start + 1)
   }
 
-  private field(story: Story, letter: string, fields: boolean[]): void {
+  private field(story: Story, at: number, fields: boolean[]): void {
+    const letter = this.file.text[at]
     const type = letter === '\u0013' ? 'begin' : letter === '\u0014' ? 'separate' : 'end'
     if (type !== 'begin' && !fields.length) return
     if (type === 'begin') fields.push(true)
     else if (type === 'separate') fields[fields.length - 1] = false
     else fields.pop()
-    story.add(`<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`)
+    story.add(type === 'begin' ? fieldBegin(this.formField(at)) : `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`)
+  }
+
+  /** What is known of a field to fill in stands behind a mark in its code. */
+  private formField(begin: number): FormFieldFacts | undefined {
+    const { text } = this.file
+    const ends = FIELD_MARKS.map((mark) => text.indexOf(mark, begin + 1)).filter((at) => at >= 0)
+    const code = text.slice(begin + 1, Math.min(begin + LONGEST_CODE, ...ends))
+    const plain = formFieldOf(code)
+    const mark = code.indexOf('\u0001')
+    if (!plain || mark < 0) return plain
+    const { changes } = this.lookAt(begin + 1 + mark, {})
+    const location = changes.find(({ code: number }) => number === 0x6a03)?.value
+    return (location !== undefined && readFormField(this.elsewhere, location)) || plain
   }
 
   private note(story: Story, { element, part, starts, items }: Notes, index: number, letter: string): void {

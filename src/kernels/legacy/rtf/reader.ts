@@ -2,6 +2,7 @@ import { ConvertError } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import { attribute, content, DocxPackage, MAIN, type Picture, type StoryPart } from '../document/docx-package'
 import { floatingDrawing, inlineDrawing, pictureElement, shapeElement } from '../document/drawings'
+import { fieldBegin, FORM_PROTECTION } from '../document/form-field'
 import { ListSheet } from '../document/lists'
 import { type ParagraphFormat, plainParagraph } from '../document/paragraph-format'
 import { revisionTag } from '../document/revisions'
@@ -12,6 +13,7 @@ import { plainText } from '../document/text-format'
 import type { Warnings } from '../warnings'
 import { BorderBox } from './border-words'
 import { RtfColors, RtfFonts } from './definitions'
+import { readFormField } from './form-fields'
 import { readListNumbers, readLists } from './list-tables'
 import { ParagraphWords } from './paragraph-words'
 import { readPicture } from './pictures'
@@ -19,7 +21,7 @@ import { RowWords } from './row-words'
 import { changeSection } from './section-words'
 import { placeOf, shapeProperties } from './shapes'
 import { readStyles } from './style-table'
-import { findGroup, groupsOf, parseRtf, purposeOf, type RtfGroup, type RtfNode, wordValue } from './syntax'
+import { findGroup, groupsOf, hasWord, parseRtf, purposeOf, type RtfGroup, type RtfNode, wordValue } from './syntax'
 import { asWritten, changeText, fontOf, type RtfTextFormat } from './text-words'
 
 /** One section of a document. */
@@ -234,7 +236,7 @@ class RtfReader {
       styles: this.styles.toXml(),
       numbering: this.lists.toXml(),
       settings:
-        `${this.hasEvenHeaders ? '<w:evenAndOddHeaders/>' : ''}` +
+        `${hasWord(this.root, 'formprot') ? FORM_PROTECTION : ''}${this.hasEvenHeaders ? '<w:evenAndOddHeaders/>' : ''}` +
         `<w:defaultTabStop w:val="${Math.max(1, wordValue(this.root, 'deftab') ?? 720)}"/>`,
       properties: this.properties(),
     })
@@ -482,8 +484,8 @@ class RtfReader {
 
   private field(group: RtfGroup): void {
     const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
-    this.story.add(mark('begin'))
     const [instruction, result] = [findGroup(group, 'fldinst'), findGroup(group, 'fldrslt')]
+    this.story.add(fieldBegin(instruction && readFormField(instruction, (nodes) => this.plainText(nodes))))
     if (instruction) this.group(instruction)
     this.story.add(mark('separate'))
     if (result) this.visit(result.nodes)

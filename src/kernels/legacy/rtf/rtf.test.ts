@@ -44,6 +44,11 @@ test.each([
     String.raw`{\field{\*\fldinst PAGE}{\fldrslt 3}}`,
     '<w:instrText>PAGE</w:instrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r><w:r><w:t>3</w:t>',
   ],
+  [
+    'fields of a form',
+    String.raw`{\field{\*\fldinst FORMDROPDOWN {\*\formfield{\fftype2\ffres1{\*\ffname Kind}{\*\ffl Birth}{\*\ffl Death}}}}{\fldrslt}}`,
+    '<w:ddList><w:result w:val="1"/><w:listEntry w:val="Birth"/><w:listEntry w:val="Death"/></w:ddList></w:ffData>',
+  ],
   ['missing braces', String.raw`{\b a`, '<w:t>a</w:t>'],
 ])('%s', (_, text, expected) => {
   expect(documentOf(text)).toContain(expected)
