@@ -8,6 +8,7 @@ import {
   type GroupNode,
   type InlineNode,
   parseFieldInstruction,
+  promptOfField,
   type PictureNode,
   type RevisionNode,
   type TextFormat,
@@ -561,7 +562,10 @@ export class InlineReader {
         const { begin, code, result } = field
         const nested = code.filter((one): one is FieldNode => one.type === 'field')
         const { formField, locked, dirty } = begin as unknown as Partial<FieldNode>
-        const made = fieldNode(begin.sourcePath!, instructionText(code), this.pair(result), {
+        const instruction = instructionText(code)
+        const prompt = result.length > 0 ? undefined : promptOfField(instruction)
+        const shown = prompt === undefined ? this.pair(result) : [promptNode(begin.sourcePath!, prompt)]
+        const made = fieldNode(begin.sourcePath!, instruction, shown, {
           syntax: 'complex',
           sourceType: 'complexField',
           ...(nested.length > 0 && { instructionFields: nested }),
@@ -643,6 +647,13 @@ function instructionText(code: readonly InlineNode[]): string {
 
 const plainText = (nodes: readonly InlineNode[]): string =>
   nodes.map((node) => (node.type === 'text' ? node.text : 'children' in node ? plainText(node.children) : '')).join('')
+
+const promptNode = (path: string, text: string): InlineNode => ({
+  id: nodeId('prompt', path),
+  type: 'text',
+  text,
+  format: {},
+})
 
 const TARGETED = new Set(['REF', 'PAGEREF', 'NOTEREF', 'HYPERLINK'])
 

@@ -13,6 +13,7 @@ import {
   isBesideText,
   type ObjectPlacement,
   parseFormula,
+  promptOfField,
   type RevisionNode,
   type TextFormat,
   type TextNode,
@@ -339,6 +340,9 @@ export class InlineWriter {
 
   private field(node: FieldNode, source: SourceNode | undefined, around: Around): void {
     const { instruction, locked, dirty, children } = node
+    // Other programs go on showing what was to be written there.
+    const prompt = promptOfField(instruction)
+    if (prompt !== undefined && inlineText(children) !== prompt) return this.nodes(children, around)
     const flags = { 'w:fldLock': locked, 'w:dirty': dirty }
     if (node.syntax === 'simple') {
       const attributes = writeAttributes({ 'w:instr': instruction, ...flags })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readZip } from '@/ooxml'
+import { OpenXmlPackage, readZip } from '@/ooxml'
 import {
   collectTextSpans,
   createBlankDocument,
@@ -15,7 +15,7 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
-import { body, ids, openDocument, run, texts } from '../document.fixture'
+import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
 
@@ -444,4 +444,20 @@ test('columns that follow each other to the left are saved so', () => {
   const [section] = kernel.document.sections
   run(kernel, { type: 'section.format', sectionId: section!.id, format: { columnCount: 2, rightToLeft: true } })
   expect(saved(kernel).document.sections[0]).toMatchObject({ columnCount: 2, rightToLeft: true })
+})
+
+test('what an old letter asks for is shown, and gives way to what is written there', () => {
+  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+  const code = '<w:r><w:instrText xml:space="preserve"> MACROBUTTON  None [Type the name] </w:instrText></w:r>'
+  const kernel = openDocument(
+    `<w:p><w:r><w:t xml:space="preserve">Dear </w:t></w:r>${mark('begin')}${code}${mark('end')}</w:p>`,
+  )
+  expect(texts(kernel)).toEqual(['Dear [Type the name]'])
+  const xml = () => new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, text: 'My ' })
+  expect(xml()).toContain(code)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 9, 0, 23) })
+  run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 9 }, text: 'Ann' })
+  expect(texts(kernel)).toEqual(['My Dear [Ann'])
+  expect(xml()).not.toContain('MACROBUTTON')
 })

@@ -25,6 +25,13 @@ export interface FieldInstruction {
 
 const isSwitch = (token: string) => token.startsWith('\\')
 
+/**
+ * What a field says that stands for something to be written, as in old letters: "[Click here and type the name]". It has
+ * no result, but its code tells.
+ */
+export const promptOfField = (instruction: string): string | undefined =>
+  /^\s*(?:MACROBUTTON|GOTOBUTTON)\s+\S+\s+(\S.*?)\s*$/is.exec(instruction)?.[1]
+
 export function parseFieldInstruction(instruction: string | undefined): FieldInstruction {
   const tokens = tokenizeFieldInstruction(instruction)
   const fieldType = (tokens[0] ?? '').toLocaleUpperCase()

@@ -1,3 +1,4 @@
+import { promptOfField } from '../fields/instruction'
 import type { ContentControl } from '../records/annotation'
 import type { ParagraphBlock, WordBlock } from '../records/block'
 import { childrenOf, type FieldNode, type InlineNode, isDeletion, isFormList, isFormText } from '../records/inline'
@@ -74,7 +75,33 @@ export function promptAt(
   document: WordDocument,
   selection: WordSelection,
 ): { readonly control?: ContentControl; readonly range: TextRange } | undefined {
-  return blanksAt(document, selection) ?? questionAt(document, selection)
+  return blanksAt(document, selection) ?? questionAt(document, selection) ?? oldPromptAt(document, selection)
+}
+
+/** Old letters ask by the code of a field. Who writes beside it means to go on there. */
+function oldPromptAt(
+  document: WordDocument,
+  { anchor, focus }: WordSelection,
+): { readonly range: TextRange } | undefined {
+  const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, focus.blockId) : undefined
+  const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+  const find = (nodes: readonly InlineNode[], offset: number): TextRange | undefined => {
+    let start = offset
+    for (const node of nodes) {
+      const end = start + inlineNodeLength(node)
+      const isInside = start < from && to < end
+      const children = isInside ? childrenOf(node) : undefined
+      if (node.type === 'field' && isInside && promptOfField(node.instruction) === inlineText(node.children)) {
+        const at = (place: number) => ({ blockId: focus.blockId, offset: place })
+        return { anchor: at(start), focus: at(end) }
+      }
+      if (children) return find(children, start)
+      start = end
+    }
+    return undefined
+  }
+  const range = paragraph && find(paragraph.children, 0)
+  return range && { range }
 }
 
 function blanksAt(document: WordDocument, selection: WordSelection) {
