@@ -47,6 +47,22 @@ test('an embedded object is taken from the branch that draws it, as strict docum
   expect((document.blocks[0] as ParagraphBlock).children).toMatchObject([{ widthPx: 100, heightPx: 40 }])
 })
 
+test('in older drawings a mirrored line runs the other way, and text stands where its box says', () => {
+  const box = '<v:textbox><w:txbxContent><w:p><w:r><w:t>A</w:t></w:r></w:p></w:txbxContent></v:textbox>'
+  const { document } = openDocument(
+    '<w:p><w:r><w:pict><v:group style="width:90pt;height:90pt" coordsize="90,90">' +
+      '<v:line style="flip:x" from="0,10" to="90,10"><v:stroke endarrow="block"/></v:line>' +
+      `<v:rect style="width:90;height:30;v-text-anchor:bottom">${box}</v:rect><v:rect style="width:90;height:30">${box}</v:rect>` +
+      '</v:group></w:pict></w:r></w:p>',
+  )
+  const [drawing] = (document.blocks[0] as ParagraphBlock).children as [DrawingNode]
+  expect(drawing.elements).toMatchObject([
+    { x: 120, width: -120, endArrow: 'triangle' },
+    { verticalAlignment: 'bottom' },
+    { verticalAlignment: 'top' },
+  ])
+})
+
 test('a line that states a colour only is as thin as a pixel', () => {
   const line = '<a:ln><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:ln>'
   const { document } = openDocument(

@@ -340,7 +340,7 @@ class VmlReader {
       ...readStroke(shape),
     }
     if (isConnector) {
-      const ends = name === 'v:line' ? lineEnds(shape, frame) : flipped(box, style.flip)
+      const ends = flipped(name === 'v:line' ? lineEnds(shape, frame) : box, style.flip)
       this.elements.push({
         ...common,
         kind: 'connector',
@@ -391,7 +391,10 @@ class VmlReader {
     const isGrowing = /^(?:t|true)$/.test(
       parseStyle(shape.children[box]!.attributes.style)['mso-fit-shape-to-text'] ?? '',
     )
-    return { textBlocks, text: textBlocks.map(blockText).join('\n'), ...(isGrowing && { textFit: 'resize' }) }
+    const anchor = parseStyle(shape.attributes.style)['v-text-anchor'] ?? 'top'
+    const verticalAlignment = anchor.startsWith('middle') ? 'middle' : anchor.startsWith('bottom') ? 'bottom' : 'top'
+    const text = textBlocks.map(blockText).join('\n')
+    return { textBlocks, text, verticalAlignment, ...(isGrowing && { textFit: 'resize' }) } as const
   }
 }
 
