@@ -509,6 +509,23 @@ test('whoever drags from the sign of a list selects from the text behind it', as
     })
 })
 
+test('whoever drags from between two paragraphs selects from the line there', async () => {
+  const { controller, host } = await mountCanvas(paragraphs('one', 'two and three'))
+  controller.execute({ type: 'paragraph.format', blockIds: ['p0'], format: { spaceAfterPt: 20 } })
+  const content = host.querySelector<HTMLElement>('.qrn-kit-docx-word-page__content')!
+  const [first, second] = [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')]
+  const gap = () => second!.getBoundingClientRect().top - first!.getBoundingClientRect().bottom
+  await expect.poll(gap).toBeGreaterThan(20)
+  const { left, top } = content.getBoundingClientRect()
+  const { left: x, bottom } = first!.getBoundingClientRect()
+  await userEvent.dragAndDrop(content, second!, {
+    sourcePosition: { x: x + 100 - left, y: bottom + 12 - top },
+    targetPosition: { x: 300, y: 10 },
+  })
+  await expect.poll(() => controller.getSelection()?.focus).toEqual({ blockId: 'p1', offset: 13 })
+  expect(controller.getSelection()?.anchor).not.toEqual({ blockId: 'p1', offset: 13 })
+})
+
 test('a clause 1.1. begins where its further lines do', async () => {
   const clause = 'Either party may end this agreement. '.repeat(9).trim()
   const { controller, host } = await mountCanvas(paragraphs('Term', clause))

@@ -233,7 +233,9 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     const range = selected(native, document)
     if (!range || !pressed) return range
     const anchor = placeIn(document, pressed)!
-    return { anchor, focus: isBesideLine && native.isCollapsed ? anchor : range.focus }
+    // From between two paragraphs the browser takes its caret along, wherever it had put it.
+    const isLeftThere = isBesideLine && native.isCollapsed && (!placed || isSamePosition(range.focus, placed))
+    return { anchor, focus: isLeftThere ? anchor : range.focus }
   }
 
   function runsBothWays(blockId: string): boolean {
