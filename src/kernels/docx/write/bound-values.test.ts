@@ -57,6 +57,17 @@ test.each<[name: string, control: string, item: string, typed: string, expected:
     '<a xmlns="urn:x"><b>new</b></a>',
   ],
   ['the value of an entry', control('One', '/a[1]', list), '<a>1</a>', 'Two', '<a>2</a>'],
+  [
+    'a date as its control keeps it',
+    control(
+      '4/5/2026',
+      '/a[1]',
+      '<w:date><w:dateFormat w:val="M/d/yyyy"/><w:storeMappedDataAs w:val="date"/></w:date>',
+    ),
+    '<a>2026-04-05</a>',
+    '12/6/2026',
+    '<a>2026-12-06</a>',
+  ],
   ['a path that searches stays alone', control('old', '//b'), '<a><b>old</b></a>', 'new', '<a><b>old</b></a>'],
 ])('text typed in a bound control is written to its source: %s', (_, paragraph, item, typed, expected) => {
   expect(saved([paragraph], item, [typed]).load('customXml/item1.xml')).toBe(expected)

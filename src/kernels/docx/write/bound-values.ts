@@ -1,4 +1,4 @@
-import { type ContentControl, contentControlText, type WordDocument } from '@/word/model'
+import { type ContentControl, contentControlText, typedControlDay, type WordDocument } from '@/word/model'
 import { stepsOf, storeOf, withValue } from '../package/bound-place'
 import type { SaveContext } from './part-writer'
 
@@ -52,6 +52,14 @@ export function withTypedFacts(now: WordDocument, before: WordDocument): readonl
   })
 }
 
+/** A date as its control keeps it where it is bound, or else in the form that stands there. */
+function storedDate(text: string, date: NonNullable<ContentControl['date']>, before: string): string {
+  const day = typedControlDay(text, date)
+  const isTimed = date.storedAs === undefined ? /^\d{4}-\d\d-\d\dT/.test(before) : date.storedAs === 'dateTime'
+  const isDay = date.storedAs === undefined ? /^\d{4}-\d\d-\d\d$/.test(before) : date.storedAs === 'date'
+  return day !== undefined && isTimed ? `${day}T00:00:00` : day !== undefined && isDay ? day : text
+}
+
 /** Writes what was typed in bound controls to where they are bound. */
 export function writeBoundValues(save: SaveContext, document: WordDocument, original: WordDocument): void {
   const controls = withTypedFacts(document, original)
@@ -71,7 +79,8 @@ export function writeBoundValues(save: SaveContext, document: WordDocument, orig
       }
       // The value behind an entry of a list.
       if (control.choices) return control.choices.find((choice) => choice.text === text)?.value ?? text
-      return control.importedShowingPlaceholder ? '' : text
+      if (control.importedShowingPlaceholder) return ''
+      return control.date ? storedDate(text, control.date, before) : text
     })
     if (written !== xml) save.editor.write(path, written)
   }

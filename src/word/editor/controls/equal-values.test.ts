@@ -14,6 +14,19 @@ test('controls that share their source take the value of the one that has change
   expect(aligningCommands(document, [controls], new Map())).toEqual([])
 })
 
+test('dates that share their source are written as each control writes them', () => {
+  const blocks = ['6/12/2025', '1 May 2025'].map((text, index) => createParagraph(`p${index}`, text))
+  const controls = ['d/M/yyyy', 'd MMMM yyyy'].map((format, index): ContentControl => ({
+    id: String(index),
+    blockIds: [`p${index}`],
+    date: { format, language: 'en-GB' },
+  }))
+  const document = { blocks, contentControls: controls } as unknown as WordDocument
+  expect(aligningCommands(document, [controls], new Map([['0', '1/5/2025']]))).toMatchObject([
+    { id: '1', values: [{ text: '6 December 2025' }] },
+  ])
+})
+
 test('a control of the header belongs to them, one whose text is gone does not', () => {
   const binding = { xpath: '/title' }
   const contentControls = ['p1', 'header', 'gone'].map((id): ContentControl => ({ id, blockIds: [id], binding }))

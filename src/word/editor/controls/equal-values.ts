@@ -4,8 +4,10 @@ import {
   controlAt,
   contentControlText,
   type DocxCommand,
+  formatControlDate,
   isControlInText,
   publicContentControl,
+  typedControlDay,
   type WordDocument,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
@@ -34,6 +36,12 @@ function valueOf(document: WordDocument, control: ContentControl): string {
   return publicContentControl(document, control).showingPlaceholder ? '' : contentControlText(document, control)
 }
 
+/** What another control says when this one says that: each writes a day in its own way. */
+function valueFor({ date }: ContentControl, value: string, from: ContentControl): string {
+  const day = date?.format && from.date && typedControlDay(value, from.date)
+  return day ? formatControlDate(new Date(`${day}T00:00:00Z`), date, date.language ?? 'en-US') : value
+}
+
 const setValue = ({ id, checkBox }: ContentControl, value: string): DocxCommand =>
   checkBox
     ? { type: 'checkBox.update', target: { kind: 'contentControl', id }, checked: value === 'true' }
@@ -53,7 +61,10 @@ export const aligningCommands = (
     const changed = controls.find((one) => known.has(one.id) && known.get(one.id) !== valueOf(document, one))
     if (!changed) return []
     const value = valueOf(document, changed)
-    return controls.flatMap((one) => (valueOf(document, one) === value ? [] : [setValue(one, value)]))
+    return controls.flatMap((one) => {
+      const own = valueFor(one, value, changed)
+      return one === changed || valueOf(document, one) === own ? [] : [setValue(one, own)]
+    })
   })
 
 export function useDocxEqualValues(
