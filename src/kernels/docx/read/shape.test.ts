@@ -53,13 +53,23 @@ test('in older drawings a mirrored line runs the other way, and text stands wher
     '<w:p><w:r><w:pict><v:group style="width:90pt;height:90pt" coordsize="90,90">' +
       '<v:line style="flip:x" from="0,10" to="90,10"><v:stroke endarrow="block"/></v:line>' +
       `<v:rect style="width:90;height:30;v-text-anchor:bottom">${box}</v:rect><v:rect style="width:90;height:30">${box}</v:rect>` +
-      '</v:group></w:pict></w:r></w:p>',
+      '<v:shape o:spt="34" adj="21600" style="left:0;top:0;width:60;height:30;flip:y"/></v:group></w:pict></w:r></w:p>',
   )
   const [drawing] = (document.blocks[0] as ParagraphBlock).children as [DrawingNode]
   expect(drawing.elements).toMatchObject([
     { x: 120, width: -120, endArrow: 'triangle' },
     { verticalAlignment: 'bottom' },
     { verticalAlignment: 'top' },
+    {
+      x: 0,
+      y: 40,
+      width: 80,
+      height: -40,
+      routePoints: [
+        { x: 80, y: 40 },
+        { x: 80, y: 0 },
+      ],
+    },
   ])
 })
 

@@ -7,6 +7,7 @@ import {
   type PictureNode,
   type WordDrawingElement,
 } from '@/word/model'
+import { connectorOfPreset } from './connector-preset'
 import { childOf, descendants, numberOf, type XmlElement } from '../xml/element'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined } from './formats'
@@ -294,6 +295,21 @@ function lineEnds({ attributes }: XmlElement, frame: VmlFrame): Ends {
   }
 }
 
+/** A line of several pieces, which bend at shares of its box. */
+function bentLine(preset: string, { attributes }: XmlElement, box: Ends) {
+  const style = parseStyle(attributes.style)
+  const adjustments = (attributes.adj ?? '')
+    .split(',')
+    .flatMap((share, index) =>
+      share.trim() && Number.isFinite(Number(share))
+        ? [{ name: `adj${index + 1}`, value: Math.round((Number(share) / 21_600) * 100_000) }]
+        : [],
+    )
+  const [flipH, flipV] = [/x/i, /y/i].map((axis) => axis.test(style.flip ?? ''))
+  const turned = { ...box, rotation: Number.parseFloat(style.rotation ?? '') || 0, flipH: flipH!, flipV: flipV! }
+  return connectorOfPreset({ preset, adjustments }, turned)
+}
+
 /** The place that a line takes in the text: it has no size of its own. */
 function lineBox({ attributes }: XmlElement) {
   const [x1 = 0, y1 = 0] = points(attributes.from)
@@ -340,12 +356,12 @@ class VmlReader {
       ...readStroke(shape),
     }
     if (isConnector) {
-      const ends = flipped(name === 'v:line' ? lineEnds(shape, frame) : box, style.flip)
+      const line = name === 'v:line' ? flipped(lineEnds(shape, frame), style.flip) : bentLine(preset!, shape, box)
       this.elements.push({
         ...common,
         kind: 'connector',
         connectorType: preset!.startsWith('bent') ? 'elbow' : preset!.startsWith('curved') ? 'curved' : 'straight',
-        ...ends,
+        ...line,
       })
       return
     }
