@@ -79,8 +79,11 @@ test('a table of a web page keeps values, merges and looks, and the text around 
   ])
   expect(readSpreadsheetHtmlText(text, 'One\tand two')).toBeUndefined()
   const list = '<p>Do:</p><ol start="3"><li><p>wash</p></li><li>dry<ul><li>well</li></ul></li></ol>'
-  const rows = readSpreadsheetHtmlText(list, 'Do:\n\nwash\ndry\nwell')!
-  expect(rows.map(([cell]) => cell!.value)).toEqual(['Do:', undefined, '3. wash', '4. dry', 'well'])
+  // Some editors wrap all of it up as one word.
+  for (const whole of [list, `<b style="font-weight:normal">${list}</b>`]) {
+    const rows = readSpreadsheetHtmlText(whole, 'Do:\n\nwash\ndry\nwell')!
+    expect(rows.map(([cell]) => cell!.value)).toEqual(['Do:', undefined, '3. wash', '4. dry', 'well'])
+  }
   const code = readSpreadsheetHtmlTable(
     '<table><caption>Codes</caption><tr><td><pre>a\n  b</pre></td></tr><tr><td><ul><li>c<ul><li>d</ul></ul></td></tr></table>',
   )

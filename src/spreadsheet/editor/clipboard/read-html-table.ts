@@ -199,7 +199,7 @@ function readPage(page: Document): CopiedPage | undefined {
           const hasSizes = node.querySelector('col[width], col[style*="width"], colgroup[width]') !== null
           rows.push(...(hasSizes ? table.cells : withBreaks(table, widths)))
         }
-      } else if (node instanceof Element && (PARAGRAPHS.test(node.nodeName) || node.querySelector('table'))) {
+      } else if (node instanceof Element && (PARAGRAPHS.test(node.nodeName) || node.querySelector(HELD))) {
         endParagraph(parent)
         visit(node)
         endParagraph(node)
@@ -280,6 +280,8 @@ const BLOCKS = /^(?:P|DIV|LI|H[1-6]|TR)$/
 /** Between their parts is no text, only the source's own lines. */
 const TABLE_PARTS = /^(?:TABLE|THEAD|TBODY|TFOOT|TR)$/
 const PARAGRAPHS = /^(?:ADDRESS|ARTICLE|BLOCKQUOTE|DD|DIV|DL|DT|FIGURE|H[1-6]|HR|LI|OL|P|PRE|SECTION|UL)$/
+/** Web editors put a whole text into one element of a line. */
+const HELD = 'table, div, h1, h2, h3, h4, h5, h6, li, p, pre'
 
 /** Lists and paragraphs within a cell begin below the words before them. */
 function isBelowWords({ nodeName, previousSibling }: Node): boolean {
