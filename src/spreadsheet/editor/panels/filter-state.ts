@@ -36,6 +36,8 @@ export interface ColorCount {
   readonly count: number
 }
 
+const SHORT_DATE = 'm/d/yyyy'
+
 /** What is being chosen for one column, until it is applied. */
 export interface FilterState {
   /** What the header cell says. */
@@ -96,6 +98,8 @@ export function useFilterState(
   area: () => FilterArea | undefined = () => undefined,
   /** What blank cells are called in the list; the search finds them by it. */
   blanks = '',
+  /** Likewise a month. */
+  nameOfMonth: (month: number) => string = String,
 ): FilterState {
   const { sheet, session, snapshot } = workbook
   const locale = computed(() => snapshot.value.workbook.locale)
@@ -216,14 +220,18 @@ export function useFilterState(
     value === null || (numberFormat === undefined && !date && typeof value === 'string')
       ? String(value ?? '')
       : formatCellValue(value, numberFormat, locale.value)
+  /** As people may look for a date, whatever its cells show: by its month, and as they write it. */
+  const saidOf = ({ value, date }: FilterOption, months: readonly string[]) =>
+    date
+      ? `${dateText(date)} ${String(value)} ${months[date.month - 1]} ${formatCellValue(value, SHORT_DATE, locale.value)}`
+      : String(value ?? blanks)
   const matching = computed(() => {
     const wanted = search.value.trim().toLocaleLowerCase()
     if (!wanted) return options.value
+    const months = Array.from({ length: 12 }, (_, month) => nameOfMonth(month + 1))
     return options.value.filter((option) => {
-      const { value, date } = option
-      const text = date ? `${dateText(date)} ${String(value)}` : String(value ?? blanks)
       return (
-        text.toLocaleLowerCase().includes(wanted) ||
+        saidOf(option, months).toLocaleLowerCase().includes(wanted) ||
         (option.numberFormat !== undefined && labelOf(option).toLocaleLowerCase().includes(wanted))
       )
     })
