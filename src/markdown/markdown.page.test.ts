@@ -10,6 +10,9 @@ import { WORD_FRAGMENT_MIME } from '@/word/canvas'
 import { MARKDOWN_FORMAT_CONTRIBUTION, MarkdownViewer } from '.'
 
 const cleanups: (() => void)[] = []
+
+const LAKE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+const lake = async () => new File([await (await fetch(LAKE)).blob()], 'lake.gif', { type: 'image/gif' })
 beforeEach(() => page.viewport(1280, 800))
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
@@ -136,27 +139,27 @@ test('a picture of a web page that documents may not load is pasted itself', asy
   const { content, find } = await open('')
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/html', '<img src="https://lake.example/lake.gif" alt="Lake">')
-  clipboardData.items.add(new File(['GIF89a'], 'lake.gif', { type: 'image/gif' }))
+  clipboardData.items.add(await lake())
   find('.cm-content').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  await expect.poll(content).toBe('![](data:image/gif;base64,R0lGODlh)')
+  await expect.poll(content).toBe(`![](${LAKE})`)
 })
 
 test.each([
-  ['source', '.cm-line', /^!\[\]\(data:image\/gif;base64,R0lGODlh\)one\n\ntwo\n$/],
-  ['preview', '.qrn-kit-ui-markdown-preview p', /^one\n\n!\[\]\(data:image\/gif;base64,R0lGODlh\)\n\ntwo\n$/],
+  ['source', '.cm-line', `![](${LAKE})one\n\ntwo\n`],
+  ['preview', '.qrn-kit-ui-markdown-preview p', `one\n\n![](${LAKE})\n\ntwo\n`],
 ])('pictures dropped on the %s go into the text', async (_, place, expected) => {
   const { content, find } = await open('one\n\ntwo\n')
   await vi.waitFor(() => expect(find(place)).toBeTruthy())
   const { left: clientX, top, height } = find(place).getBoundingClientRect()
   const dataTransfer = new DataTransfer()
-  dataTransfer.items.add(new File(['GIF89a'], 'lake.gif', { type: 'image/gif' }))
+  dataTransfer.items.add(await lake())
   for (const type of ['dragover', 'drop']) {
     const point = { clientX, clientY: top + height / 2 }
     const event = new DragEvent(type, { ...point, dataTransfer, bubbles: true, cancelable: true })
     find(place).dispatchEvent(event)
     expect(event.defaultPrevented).toBe(true)
   }
-  await expect.poll(content).toMatch(expected)
+  await expect.poll(content).toBe(expected)
 })
 
 test('the keyboard finds and replaces', async () => {
@@ -465,7 +468,7 @@ test('pictures of documents come to the page, too', async () => {
   const { content, find } = await open('a', {}, { viewMode: 'word' })
   await userEvent.click(page.getByText('a', { exact: true }))
   const clipboardData = new DataTransfer()
-  const source = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+  const source = LAKE
   const picture = { id: 'p', type: 'inlinePicture', relationshipId: 'rId1', src: source }
   const blocks = [{ id: 'b', type: 'paragraph', format: {}, children: [picture] }]
   clipboardData.setData(WORD_FRAGMENT_MIME, JSON.stringify({ version: 1, blocks }))
@@ -477,7 +480,7 @@ test('pictures of documents come to the page, too', async () => {
 
 test('a chart comes to the page as its picture, and code says that it holds none', async () => {
   const { content, find } = await open('a\n\n```\ncode\n```', {}, { viewMode: 'word' })
-  const picture = await (await fetch('data:image/gif;base64,R0lGODlhAQABAAAAACw=')).blob()
+  const picture = await (await fetch(LAKE)).blob()
   const paste = () => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/html', '<div data-vornhall-copy="t"><table><tr><td>5</td></tr></table></div>')
