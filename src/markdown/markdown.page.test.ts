@@ -481,10 +481,10 @@ test('pictures of documents come to the page, too', async () => {
 test('a chart comes to the page as its picture, and code says that it holds none', async () => {
   const { content, find } = await open('a\n\n```\ncode\n```', {}, { viewMode: 'word' })
   const picture = await (await fetch(LAKE)).blob()
-  const paste = () => {
+  const paste = (chart = picture) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/html', '<div data-vornhall-copy="t"><table><tr><td>5</td></tr></table></div>')
-    clipboardData.items.add(new File([picture], 'chart.gif', { type: picture.type }))
+    clipboardData.items.add(new File([chart], 'chart.gif', { type: picture.type }))
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(event)
   }
@@ -492,6 +492,8 @@ test('a chart comes to the page as its picture, and code says that it holds none
   paste()
   await expect.element(page.getByText(/A code block holds text only/)).toBeVisible()
   await userEvent.click(page.getByText('a', { exact: true }))
+  paste(picture.slice(0, 12))
+  await expect.element(page.getByText(/This picture is empty or damaged/)).toBeVisible()
   paste()
   await expect.poll(content).toMatch(/^a?!\[\]\(data:image\/gif;base64,[^)]+\)a?\n\n```\ncode\n```$/)
 })
