@@ -11,6 +11,8 @@ const SIDES: Readonly<Record<string, string>> = {
   h: 'insideH',
   v: 'insideV',
 }
+/** Word processors have written the left margin of a cell as its upper one since these words came, and the other way round. */
+const CELL_SIDES: Readonly<Record<string, string>> = { ...SIDES, t: 'left', l: 'top' }
 const ALIGNS: Readonly<Record<string, string>> = { clvertalc: 'center', clvertalb: 'bottom' }
 const DIRECTIONS: Readonly<Record<string, string>> = {
   cltxbtlr: 'btLr',
@@ -35,8 +37,9 @@ export class RowWords {
       this.borders.begin((one) => (owner.borders = { ...owner.borders, [side]: one }))
       return true
     }
-    const margin = /^trpadd([tlbr])$/.exec(word)
-    if (margin) shape.margins = { ...shape.margins, [SIDES[margin[1]!]!]: value }
+    const [, owner, side = ''] = /^(trpadd|clpad)([tlbr])$/.exec(word) ?? []
+    if (owner === 'trpadd') shape.margins = { ...shape.margins, [SIDES[side]!]: value }
+    else if (owner === 'clpad') cell.margins = { ...cell.margins, [CELL_SIDES[side]!]: value }
     else if (ALIGNS[word]) cell.align = ALIGNS[word]
     else if (DIRECTIONS[word]) cell.direction = DIRECTIONS[word]
     else {
@@ -46,8 +49,27 @@ export class RowWords {
           this.cell = {}
           break
         case 'cellx': {
-          const { vertical, isJoined = false, borders = {}, background, align, direction, isNoWrap = false } = cell
-          const one = { right: value, vertical, isJoined, borders, background, align, direction, isNoWrap }
+          const {
+            vertical,
+            isJoined = false,
+            borders = {},
+            background,
+            align,
+            direction,
+            isNoWrap = false,
+            margins,
+          } = cell
+          const one = {
+            right: value,
+            vertical,
+            isJoined,
+            borders,
+            background,
+            align,
+            direction,
+            isNoWrap,
+            ...(margins && { margins }),
+          }
           if (shape.cells.length < 1000) shape.cells = [...shape.cells, one]
           this.cell = {}
           break

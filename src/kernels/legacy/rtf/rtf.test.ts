@@ -49,6 +49,11 @@ test.each([
     String.raw`{\field{\*\fldinst FORMDROPDOWN {\*\formfield{\fftype2\ffres1{\*\ffname Kind}{\*\ffl Birth}{\*\ffl Death}}}}{\fldrslt}}`,
     '<w:ddList><w:result w:val="1"/><w:listEntry w:val="Birth"/><w:listEntry w:val="Death"/></w:ddList></w:ffData>',
   ],
+  [
+    'the left margin of a cell, written as its upper one',
+    String.raw`\trowd\clpadt108\clpadft3\cellx1000\intbl a\cell\row\pard`,
+    '<w:tcMar><w:left w:w="108" w:type="dxa"/></w:tcMar>',
+  ],
   ['missing braces', String.raw`{\b a`, '<w:t>a</w:t>'],
 ])('%s', (_, text, expected) => {
   expect(documentOf(text)).toContain(expected)
