@@ -217,6 +217,12 @@ test.each([
   expect(box.top - element.getBoundingClientRect().top).toBeGreaterThanOrEqual(top!)
 })
 
+test('an empty line stands below objects that take the whole column', () => {
+  const beside = [{ side: 'left', width: 600, top: 0, bottom: 40 }]
+  const { element } = mountBlocks([{ ...paragraph('p', ''), __layoutPageExclusions: beside } as unknown as WordBlock])
+  expect(element.getBoundingClientRect().height).toBeGreaterThan(50)
+})
+
 test.each([
   ['square', 300, 'beside'],
   ['square', 540, 'below'],

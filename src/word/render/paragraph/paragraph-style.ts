@@ -52,7 +52,8 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
   const { paragraphFormat: format, textFormat } = formats
   const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat)
   // Without text the place of the caret looks like the paragraph's mark.
-  const box: TextFormat = isEmptyInlines(paragraph.children) && !paragraph.numbering ? mark : textFormat
+  const isEmpty = isEmptyInlines(paragraph.children)
+  const box: TextFormat = isEmpty && !paragraph.numbering ? mark : textFormat
   const slots = resolveFontSlots(box === mark ? (paragraph.__paragraphMarkFormat ?? {}) : {}, textFormat)
   const borders = effectiveParagraphBorders(paragraph, styles)
   const continues = paragraph.__layoutParagraphContinues === true
@@ -97,7 +98,10 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
         ? px(paragraph.__layoutFirstIndentPx)
         : format.firstLineIndentPt && !isContinued
           ? pt(format.firstLineIndentPt)
-          : undefined,
+          : isEmpty && paragraph.__layoutPageExclusions
+            ? // Without a width its line would find room beside objects that take the whole column.
+              '1px'
+            : undefined,
     'line-height': lines.height,
     'background-color': colorCss(format.shading),
     ...presetBorders(format.borderPreset, surroundings),
