@@ -324,7 +324,7 @@ class DocReader {
     const plain = formFieldOf(code)
     const mark = code.indexOf('\u0001')
     if (!plain || mark < 0) return plain
-    const { changes } = this.lookAt(begin + 1 + mark, {})
+    const { changes } = this.lookAt(begin + 1 + mark, this.looks.look(0).text)
     const location = changes.find(({ code: number }) => number === 0x6a03)?.value
     return (location !== undefined && readFormField(this.elsewhere, location)) || plain
   }
