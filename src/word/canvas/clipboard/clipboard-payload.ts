@@ -26,6 +26,7 @@ import {
   fragmentAsOfficeTable,
   fragmentPlainText,
   serializeClipboardFragment,
+  withLettersOfStyles,
   withWrittenNotes,
 } from '@/word/model'
 
@@ -56,8 +57,8 @@ export function buildClipboardPayload(
   const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
   const drawing = fragmentAsOfficeDrawing(portable, places) as OfficeDrawingPayload | undefined
   const among = drawing ? undefined : drawingsAmongText(portable, places)
-  const written = withWrittenNotes(portable)
-  const table = fragmentAsOfficeTable(withWrittenNotes(fragment)) as OfficeTablePayload | undefined
+  const written = withWrittenNotes(withLettersOfStyles(portable))
+  const table = fragmentAsOfficeTable(withWrittenNotes(withLettersOfStyles(fragment))) as OfficeTablePayload | undefined
   const images = fragmentAsOfficeImages(portable) as OfficeImagesPayload | undefined
   // Other programs get the numbers of a chart.
   const [chart, ...others] = drawing?.elements.length || drawing?.diagrams?.length ? [] : (drawing?.charts ?? [])

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { OFFICE_DRAWING_MIME_TYPE, parseOfficeDrawingPayload } from '@/graphics/payloads'
+import { OFFICE_DRAWING_MIME_TYPE, OFFICE_TABLE_MIME_TYPE, parseOfficeDrawingPayload } from '@/graphics/payloads'
 import { tableColumnBounds, textColumnWidth } from '@/word/layout'
 import {
   blockPlainText,
@@ -9,6 +9,7 @@ import {
   type ParagraphBlock,
   type PictureNode,
   type TableBlock,
+  type WordBlock,
 } from '@/word/model'
 import { adoptFragment, keepCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
@@ -310,4 +311,18 @@ test('charts of the newer kinds come to other editors as charts, and to other do
   const src = expect.stringMatching(/^data:image\/png/)
   expect(blocks).toMatchObject([{ children: [{ type: 'inlinePicture', src, widthPx: 400 }] }])
   expect(JSON.stringify(blocks)).not.toContain('extendedChart')
+})
+
+test('other programs get words as their character styles make them', () => {
+  const word = { id: 'w', type: 'text', text: 'now', format: { characterStyleId: 'Strong' } } as const
+  const blocks = [{ ...createParagraph('p'), children: [word] }]
+  const cell = { id: 'c', type: 'tableCell', blocks } as const
+  const table = { id: 't', type: 'table', rows: [{ id: 'r', type: 'tableRow', cells: [cell] }] } as const
+  const styles = [{ id: 'Strong', name: 'Strong', type: 'character', textFormat: { bold: true } }] as const
+  const copy = (copied: readonly WordBlock[]) =>
+    keepCopied({ ...createBlankDocument('Rota'), styles }, { version: 1, blocks: copied }, {}, () => undefined).formats
+  expect(copy(blocks).html).toContain('<b>now</b>')
+  expect(copy([table]).html).toContain('<b>now</b>')
+  const cells = copy([table]).customFormats?.find(({ mime }) => mime === OFFICE_TABLE_MIME_TYPE)
+  expect(cells?.payload).toContain('"bold":true')
 })

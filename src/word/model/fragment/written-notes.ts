@@ -1,5 +1,6 @@
 import { writtenScript } from '@/text/equations'
 import { withWrittenSymbols } from '../looks/symbol-glyph'
+import { resolveRunTextFormat } from '../looks/style-cascade'
 import type { WordBlock } from '../records/block'
 import type { InlineNode } from '../records/inline'
 import { mapInlineNodes } from '../text/map-nodes'
@@ -19,6 +20,20 @@ export const withWrittenScripts = (blocks: readonly WordBlock[]): readonly WordB
     const text = writtenScript(node.text, superscript ? 'superscript' : subscript ? 'subscript' : undefined)
     return text === node.text ? node : { ...node, text }
   })
+
+/** Links look like links wherever they go. */
+const LINK_STYLES: ReadonlySet<string | undefined> = new Set(['Hyperlink', 'FollowedHyperlink'])
+
+/** A fragment for programs that lack its styles: words say themselves what those for letters made of them. */
+export function withLettersOfStyles<Fragment extends ClipboardFragment>(fragment: Fragment): Fragment {
+  const { blocks, styles = [] } = fragment
+  const styled = mapInlineNodes(blocks, (node) => {
+    if (node.type !== 'text' || !node.format.characterStyleId) return node
+    if (LINK_STYLES.has(node.format.characterStyleId)) return node
+    return { ...node, format: resolveRunTextFormat(styles, node.format) }
+  })
+  return styled === blocks ? fragment : { ...fragment, blocks: styled }
+}
 
 /** A fragment for programs that have no notes: numbers stand in their places, and what they say below the text. */
 export function withWrittenNotes<Fragment extends ClipboardFragment>(fragment: Fragment): Fragment {
