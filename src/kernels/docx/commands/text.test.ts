@@ -419,6 +419,29 @@ test('what is typed over the end of an insertion stands behind it from the first
   expect(kernel.document.blocks[0]).toMatchObject({ children: [{ children: [{ text: 'new ' }] }, { text: 'one' }] })
 })
 
+test('the fields of a locked group are filled in, its labels are not changed', () => {
+  const text = (letters: string) => `<w:r><w:t xml:space="preserve">${letters}</w:t></w:r>`
+  const sdt = (facts: string, content: string) =>
+    `<w:sdt><w:sdtPr>${facts}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const lock = '<w:lock w:val="contentLocked"/>'
+  const line = `<w:p>${text('Ann: ')}${sdt('<w:text/>', text('a'))}${text(' Bo: ')}${sdt(lock, text('a'))}</w:p>`
+  const kernel = openDocument(body(sdt(`${lock}<w:group/>`, line + sdt('', body('a'))), 'a'))
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 5, 0, 6) })
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 5), text: 'Cy' })
+  run(kernel, { type: 'text.insert', at: at(kernel, 1, 0), text: 'b' })
+  expect(texts(kernel)).toEqual(['Ann: Cy Bo: a', 'ba', 'a'])
+  run(kernel, { type: 'text.replaceAll', query: 'a', replacement: 'o' })
+  expect(texts(kernel)).toEqual(['Ann: Cy Bo: a', 'bo', 'o'])
+  const changes: DocxCommand[] = [
+    { type: 'text.insert', at: at(kernel, 0, 2), text: 'x' },
+    { type: 'text.insert', at: at(kernel, 0, 5), text: 'x' },
+    { type: 'text.delete', range: range(kernel, 0, 4, 0, 6) },
+    { type: 'text.delete', range: range(kernel, 0, 12, 0, 13) },
+    { type: 'paragraph.delete', blockIds: [ids(kernel)[0]!] },
+  ]
+  for (const change of changes) expect(() => run(kernel, change)).toThrow('has locked contents')
+})
+
 test('replacing all leaves locked places out, and says so when there are no others', () => {
   const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
   const control = (content: string) =>

@@ -8,6 +8,7 @@ import {
   findInlineNode,
   findParagraph,
   findTopLevelBlock,
+  hasLockedContents,
   inlineLength,
   isBesideText,
   isFormOnly,
@@ -182,11 +183,19 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   })
 
   /** Content that mustn't change is said to be so, instead of an edit that is refused. */
+  /** The labels of a group are locked, its fields aren't. */
+  function isFilledInGroup(id: string): boolean {
+    const { document, selection } = props
+    if (!document || document.contentControls.find((one) => one.id === id)?.type !== 'group') return false
+    const field = selection && controlAt(document, selection)
+    return !!field && field.type !== 'group' && !hasLockedContents(field)
+  }
+
   function isLocked(): boolean {
     const native = getSelection()
     const element = native && host()?.contains(native.focusNode) ? elementOf(native.focusNode) : undefined
     const id = element?.closest(LOCKED)?.getAttribute(marks.contentControlId)
-    if (!id) return false
+    if (!id || isFilledInGroup(id)) return false
     emit('lockedEdit', id)
     return true
   }

@@ -173,6 +173,21 @@ test('the fields of a protected form can be filled in, but neither renamed nor r
   await expect.element(page.getByRole('button', { name: 'Remove only the control' })).toBeDisabled()
 })
 
+test('a form that was made by grouping is filled in, and its labels stay', async () => {
+  const group = '<w:sdtPr><w:lock w:val="contentLocked"/><w:group/></w:sdtPr>'
+  const line = `<w:p><w:r><w:t>Name:</w:t></w:r>${control(prompt)}</w:p>`
+  const editor = await openEditor(`<w:sdt>${group}<w:sdtContent>${line}</w:sdtContent></w:sdt><w:p/>`)
+  const text = () => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)
+  await page.getByText('Click to enter text.').first().click()
+  await userEvent.keyboard('Ann')
+  await expect.poll(text).toBe('Name:Ann')
+  await page.getByText('Name:').first().click()
+  await userEvent.keyboard('x{Backspace}{Enter}')
+  await page.getByText('Ann').first().click()
+  await userEvent.keyboard('{End}a')
+  await expect.poll(text).toBe('Name:Anna')
+})
+
 test('a text of several lines goes on after Enter', async () => {
   const control = '<w:sdtPr><w:text w:multiLine="1"/></w:sdtPr><w:sdtContent><w:r><w:t>Blade</w:t></w:r></w:sdtContent>'
   const editor = await openEditor(`<w:p><w:r><w:t>Remarks: </w:t></w:r><w:sdt>${control}</w:sdt></w:p>`)

@@ -46,16 +46,18 @@ export function collectInlineControls(document: WordDocument, paragraph: Paragra
     return [{ kind: 'contentControl', target, checked, ...place, locked: hasLockedContents(around) }]
   }
   const contentControls = new Map(document.contentControls.map((control) => [control.id, control]))
-  const isParagraphLocked = document.contentControls.some(
+  const locks = document.contentControls.filter(
     (control) =>
       control.inlineNodeId === undefined && hasLockedContents(control) && control.blockIds?.includes(paragraph.id),
   )
-  const walk = (nodes: readonly InlineNode[], from: number, locked: boolean) => {
+  /** What was grouped is locked but for the controls in it: boxes elsewhere belong to a label. */
+  const walk = (nodes: readonly InlineNode[], from: number, isAllLocked: boolean, isLabel: boolean) => {
+    const locked = isAllLocked || isLabel
     let offset = from
     for (const node of nodes) {
       const length = inlineNodeLength(node)
       const control = node.type === 'inlineGroup' ? contentControls.get(node.contentControlId ?? '') : undefined
-      const isLocked = locked || (control !== undefined && hasLockedContents(control))
+      const isLocked = isAllLocked || (control !== undefined && hasLockedContents(control))
       const place = { blockId, offset, length, nodeId: node.id }
       if (node.type === 'field') {
         const { checkBox, enabled } = node.formField ?? {}
@@ -79,12 +81,13 @@ export function collectInlineControls(document: WordDocument, paragraph: Paragra
           at += character.length
         }
       } else if (length > 0) {
-        walk(childrenOf(node) ?? [], offset, isLocked)
+        walk(childrenOf(node) ?? [], offset, isLocked, isLabel && !control)
       }
       offset += length
     }
   }
-  walk(paragraph.children, 0, isParagraphLocked)
+  const isAllLocked = locks.some(({ type }) => type !== 'group')
+  walk(paragraph.children, 0, isAllLocked, locks.length > 0)
   return controls
 }
 
