@@ -1,8 +1,10 @@
+import { copyFields } from './copied-fields'
 import { Destinations, treeEntries } from './destinations'
 import type { PdfFile } from './file'
 import { isDict, isName, latin1Bytes, PdfDict, PdfName, PdfRef, PdfString, type PdfValue } from './objects'
 import { pageContent } from './page-content'
 import { pageEntry, type PdfPage } from './pages'
+import { textOf } from './strings'
 import { usedResources } from './used-resources'
 
 /** What the catalog says of pages that were put into another order; null for what is gone. */
@@ -33,8 +35,10 @@ class Arrangement {
   private readonly kept = new Set<number>()
   /** The lists of drawings that pages had which are gone. */
   private readonly lost = new Set<PdfValue>()
-  /** Copies of form fields on pages that are taken more than once, to be listed in their form. */
-  private readonly copies: { ref: PdfRef; dict: PdfDict }[] = []
+  /** Form fields that pages held without a number, to be listed in their form. */
+  private readonly unlisted: { ref: PdfRef; dict: PdfDict }[] = []
+  /** Of each page that is taken once more: the copies of its form fields, by the numbers of the first ones. */
+  private readonly copiedFields: ReadonlyMap<number, PdfRef>[] = []
 
   constructor(
     private readonly file: PdfFile,
@@ -106,6 +110,7 @@ class Arrangement {
     /** The page's own annotations, by the numbers that they had; and those of them that are new. */
     const own = new Map<number, PdfRef>()
     const added: PdfRef[] = []
+    const fields = new Map<number, PdfRef>()
     const annotations = file.list(page.dict.raw('Annots')).flatMap((entry) => {
       const annotation = file.get(entry)
       if (!isDict(annotation)) return []
@@ -120,9 +125,13 @@ class Arrangement {
       const copy = file.add(taken.copy({ NM: undefined }))
       added.push(copy)
       if (entry instanceof PdfRef) own.set(entry.number, copy)
-      if (isName(taken.raw('Subtype'), 'Widget')) this.copies.push({ ref: copy, dict: taken })
+      if (isName(taken.raw('Subtype'), 'Widget')) {
+        if (entry instanceof PdfRef) fields.set(entry.number, copy)
+        else this.unlisted.push({ ref: copy, dict: taken })
+      }
       return [copy]
     })
+    if (fields.size) this.copiedFields.push(fields)
     // A copied answer belongs to the copied comment.
     for (const copy of added) {
       const annotation = file.dict(copy)!
@@ -152,9 +161,18 @@ class Arrangement {
         if (entry instanceof PdfRef) shown.add(entry.number)
       }
     }
-    for (const { ref } of this.copies) shown.add(ref.number)
-    const top: PdfRef[] = []
-    for (const { ref, dict } of this.copies) {
+    for (const { ref } of this.unlisted) shown.add(ref.number)
+    for (const copies of this.copiedFields) for (const ref of copies.values()) shown.add(ref.number)
+    const names = new Set(file.list(form.raw('Fields')).map((field) => textOf(file.get(file.dict(field)?.raw('T')))))
+    const copied = this.copiedFields.map((widgets) => {
+      let number = 2
+      while (names.has(`Copy${number}`)) number++
+      const name = `Copy${number}`
+      names.add(name)
+      return copyFields(file, widgets, name)
+    })
+    const top = copied.map(({ group }) => group)
+    for (const { ref, dict } of this.unlisted) {
       const parent = dict.raw('Parent')
       const field = parent instanceof PdfRef ? file.dict(parent) : undefined
       if (parent instanceof PdfRef && field)
@@ -175,7 +193,11 @@ class Arrangement {
       })
     const fields = prune([...file.list(form.raw('Fields')), ...top])
     if (!fields.length) return undefined
-    const order = file.list(form.raw('CO')).filter((entry) => entry instanceof PdfRef && seen.has(entry.number))
+    const calculated = file.list(form.raw('CO')).filter((entry) => entry instanceof PdfRef)
+    const order = [
+      ...calculated,
+      ...copied.flatMap(({ copies }) => calculated.flatMap(({ number }) => copies.get(number) ?? [])),
+    ].filter(({ number }) => seen.has(number))
     return form.copy({ Fields: fields, XFA: undefined, SigFlags: undefined, CO: order.length ? order : undefined })
   }
 

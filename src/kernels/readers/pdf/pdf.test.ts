@@ -2,7 +2,7 @@ import { PDFDocument, PDFName, type PDFPage, PDFString } from '@cantoo/pdf-lib'
 import { encodePng } from '@/graphics/pictures'
 import { describe, expect, it } from 'vitest'
 import { latin1, PageGeometry, PdfFile, PdfRef, type PdfStream, readPages } from '../../pdf-core'
-import { pdfOf, samplePdf } from '../../pdf/document.fixture'
+import { openPdf, pdfOf, samplePdf } from '../../pdf/document.fixture'
 import { pdfFormat } from './format'
 
 const png = encodePng(new Uint8Array([255, 0, 0, 255, 0, 255, 0, 128]), 2, 1)
@@ -65,6 +65,35 @@ describe('pages', () => {
       [null, null, null, 0],
     ]
     expect(links).toEqual([own, own])
+  })
+
+  it('are copied with a form of their own, which reckons for itself', async () => {
+    const pdf = await PDFDocument.create()
+    const page = pdf.addPage([200, 100])
+    const form = pdf.getForm()
+    const [price, total] = ['claim.price', 'total'].map((name) => form.createTextField(name))
+    for (const field of [price!, total!]) field.addToPage(page)
+    price!.setText('7')
+    const sum = { C: { S: 'JavaScript', JS: PDFString.of('AFSimple_Calculate("SUM", new Array("claim.price"))') } }
+    total!.acroField.dict.set(PDFName.of('AA'), pdf.context.obj(sum))
+    form.acroForm.dict.set(PDFName.of('CO'), pdf.context.obj([total!.ref]))
+    const copied = openPdf(run(await pdf.save(), { type: 'duplicate', pages: [1] }))
+    copied.ask('edit', { edits: { fields: [{ name: 'Copy2.claim.price', value: '9' }] }, now: 0 })
+    type Field = { name: string; value: string; calculation?: { from: string[] }; widgets: { pageNumber: number }[] }
+    const fields = (copied.ask('editingSnapshot') as { fields: Field[] }).fields
+    expect(
+      fields.map(({ name, value, calculation, widgets }) => [
+        name,
+        value,
+        calculation?.from,
+        widgets.map(({ pageNumber }) => pageNumber),
+      ]),
+    ).toEqual([
+      ['claim.price', '7', undefined, [1]],
+      ['total', '', ['claim.price'], [1]],
+      ['Copy2.claim.price', '9', undefined, [2]],
+      ['Copy2.total', '9', ['Copy2.claim.price'], [2]],
+    ])
   })
 
   it('are still found by links and bookmarks that count them', () => {
