@@ -172,6 +172,10 @@ export function dropSourceAttachments(file: PdfFile): void {
 
 const square = '\u25a0'
 
+/** What the metadata has for searching: no page shows it, and a name may stand there by itself. */
+const searched = /<(dc:description|dc:subject|pdf:Keywords)\b[^>]*>[^]*?<\/\1>|(?<=pdf:Keywords=")[^"]*/g
+const longWords = /[\p{L}\p{N}]{4,}/gu
+
 /** Replaces the text of a region, and each line of it, where it stands in titles and descriptions. */
 export function hideInDescriptions(file: PdfFile, texts: readonly string[]): void {
   // Pages often have gaps where a title has blanks.
@@ -186,8 +190,13 @@ export function hideInDescriptions(file: PdfFile, texts: readonly string[]): voi
       const letters = Array.from(word, (letter) => written(letter).replaceAll(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
       return result.replaceAll(new RegExp(letters.join('\\s*'), 'gu'), square)
     }, text)
-  const replaced = (text: string) => hide(text, (letter) => letter)
-  const change = (ref: PdfValue, keys: readonly string[]) => {
+  const single = new Set(texts.flatMap((text) => text.match(longWords) ?? []))
+  const withoutWords = (text: string) => text.replaceAll(longWords, (word) => (single.has(word) ? square : word))
+  const change = (
+    ref: PdfValue,
+    keys: readonly string[],
+    replaced = (text: string) => hide(text, (letter) => letter),
+  ) => {
     const dict = file.get(ref)
     if (!(ref instanceof PdfRef) || !isDict(dict)) return
     const changes: Record<string, PdfValue> = {}
@@ -200,6 +209,7 @@ export function hideInDescriptions(file: PdfFile, texts: readonly string[]): voi
   }
   const info = file.trailer.raw('Info')
   change(info, [...(file.dict(info)?.entries.keys() ?? [])])
+  change(info, ['Subject', 'Keywords'], withoutWords)
   const seen = new Set<number>()
   const visit = (value: PdfValue) => {
     for (let at = value; at instanceof PdfRef && !seen.has(at.number); at = file.dict(at)?.raw('Next') ?? null) {
@@ -225,7 +235,10 @@ export function hideInDescriptions(file: PdfFile, texts: readonly string[]): voi
   const packet = file.get(metadata)
   if (!(metadata instanceof PdfRef) || !(packet instanceof PdfStream)) return
   const text = new TextDecoder().decode(file.decode(packet).data)
-  const clean = hide(text, (letter) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[letter] ?? letter)
+  const hidden = hide(text, (letter) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[letter] ?? letter)
+  const clean = hidden.replaceAll(searched, (part) =>
+    part.startsWith('<') ? part.replaceAll(/>[^<]+/g, withoutWords) : withoutWords(part),
+  )
   if (clean === text) return
   const isPlain = !packet.dict.has('Filter')
   const data = new TextEncoder().encode(clean)

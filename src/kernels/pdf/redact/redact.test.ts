@@ -107,6 +107,18 @@ describe('redacted words are gone from', () => {
       },
     ],
     [
+      'what only searches see, also word by word',
+      {
+        content: 'BT /F1 10 Tf 10 50 Td (Ann Secret) Tj ET',
+        catalog: '/Metadata 9 0 R',
+        more: [
+          '<</Subject(Secret case)/Keywords(case, Secret)>>',
+          streamOf('<dc:subject><li>Secret</li></dc:subject><a pdf:Keywords="case, Secret"/>'),
+        ],
+        info: '8 0 R',
+      },
+    ],
+    [
       'descriptions of something else',
       { catalog: '/StructTreeRoot 8 0 R', more: ['<</K 9 0 R>>', '<</S/Figure/Pg 3 0 R/Alt(Secret of the loft)>>'] },
     ],
