@@ -1921,6 +1921,25 @@ describe('tables know their columns', () => {
     expect(range()).toBe('A1:E2')
     expect(valuesOf(workbook)).toMatchObject({ F1: 2 })
   })
+
+  test.each([
+    ['typed below it', false, [set('A4', { value: 'c' }), set('B4', { value: 1 })]],
+    [
+      'put above its totals',
+      true,
+      [{ type: 'row.insert', sheet, index: 3, count: 1 } as const, set('A4', { value: 'c' })],
+    ],
+  ])('a row %s stays in sight though its filter wants others', (_, totalsRow, actions) => {
+    const workbook = tableOf()
+    const hidden = () => query(workbook, { type: 'sheet.filteredRows', sheet })
+    change(workbook, set('A3', { value: 'b' }), { type: 'table.update', table: 'Table1', patch: { totalsRow } })
+    change(workbook, { type: 'filter.apply', sheet, range: 'A1:D3', column: 0, criteria: { values: ['b'] } })
+    for (const action of actions) change(workbook, action)
+    expect(hidden()).toEqual([1])
+    expect(valuesOf(workbook)).toMatchObject({ A4: 'c' })
+    change(workbook, { type: 'filter.apply', sheet, range: 'A1:D4', column: 0, criteria: { values: ['b'] } })
+    expect(hidden()).toEqual([1, 3])
+  })
 })
 
 test('categories of several columns are one label for each point', () => {

@@ -193,10 +193,20 @@ function* settleFilters(context: ActionContext, sheet: Sheet, old: Sheet | undef
   const next = settled.filter(({ range }, index) => settled.findIndex((one) => one.range === range) === index)
   if (next.length < known.length || next.some((filter, index) => filter !== known[index])) {
     setFilters(context, sheet, next)
-    // Rows that it no longer reaches come back.
-    const hides = known.some((filter, index) => settled[index] !== filter && Object.keys(filter.columns).length > 0)
-    if (hides) yield* filterRows(context, context.workbook.sheet(sheet.key)!)
+    // Rows that it no longer reaches come back. New ones stay in sight until somebody filters again.
+    if (known.some((filter, index) => !isWithin(filter, settled[index]!))) {
+      yield* filterRows(context, context.workbook.sheet(sheet.key)!)
+    }
   }
+}
+
+/** Whether a filter with the same criteria reaches all rows of the first, which begins where it does. */
+function isWithin({ range, columns }: AutoFilter, other: AutoFilter): boolean {
+  const count = Object.keys(columns).length
+  if (range === other.range || !count) return true
+  const [area, reach] = [parseArea(range)!, parseArea(other.range)!]
+  const isSame = reach.top === area.top && reach.left === area.left && count === Object.keys(other.columns).length
+  return isSame && reach.bottom >= area.bottom
 }
 
 function settledFilter(
