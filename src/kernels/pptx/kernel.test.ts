@@ -1002,6 +1002,24 @@ test('an item on another level gets the mark of that level in the layout, and ke
   expect(marks(deck.saved().element('text'))).toEqual(['arabicPeriod', '•'])
 })
 
+test('a numbered item one level deeper has the letters and the space of that level, as one with a dot', () => {
+  const [withDots, withNumbers] = ([undefined, 'arabicPeriod'] as const).map((autoNumber) => {
+    const deck = Deck.create().saved()
+    const slideId = '256'
+    deck.run({ type: 'applySlideLayout', slideId, layout: deck.model.layouts!.find(({ type }) => type === 'obj')!.id })
+    const elementId = deck.element('text').id
+    const style = { type: 'updateParagraphStyle', slideId, elementIds: [elementId] } as const
+    deck.run({ type: 'rewriteSlideText', slideId, elementId, text: 'One\nTwo' })
+    if (autoNumber) deck.run({ ...style, autoNumber })
+    deck.run({ ...style, level: 1, ranges: [{ paragraphIndex: 1 }] })
+    return [deck, deck.saved()].map((one) => {
+      const { spaceBefore, runs } = one.element('text').paragraphs[1]!
+      return { spaceBefore, fontSize: runs[0]!.fontSize }
+    })
+  })
+  expect(withNumbers).toEqual(withDots)
+})
+
 test('numbers have more room than the dots that they take the place of, which get theirs back', () => {
   const deck = Deck.create().saved()
   const slideId = '256'

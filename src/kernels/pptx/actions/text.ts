@@ -361,7 +361,8 @@ function restyledParagraph(
   if (next.level === paragraph.level) return next
   if (hasOwnIndent(paragraph, inherited)) {
     const all = element.type === 'text' ? element.paragraphs : []
-    return likeNeighbour(next, all, index) ?? next
+    const like = likeNeighbour(next, all, index)
+    if (like) return like
   }
   if (!element.placeholder) return next
   const [old, now] = [paragraph, next].map(({ level }) => inheritedRun(deck, slideId, element, level))
