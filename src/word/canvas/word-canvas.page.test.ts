@@ -1630,6 +1630,17 @@ test('a picture that was made to fit the view without pages goes along with the 
   await expect.poll(() => Math.round(frame().width - width)).toBe(-300)
 })
 
+test('words beside a picture that was made to fit the view without pages stand clear of it', async () => {
+  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 3000, heightPx: 300 } as const
+  const words = ['Before', 'After'].map((text) => createParagraph(text, text).children)
+  const blocks = [{ ...createParagraph('p'), children: [...words[0]!, picture, ...words[1]!] }]
+  const { host } = await mountCanvas(blocks, { view: 'web' })
+  const frame = () => host.querySelector('.qrn-kit-docx-word-picture-frame')!.getBoundingClientRect()
+  const [before, after] = host.querySelectorAll('.qrn-kit-docx-word-inline--text')
+  await expect.poll(() => frame().top - before!.getBoundingClientRect().bottom).toBeGreaterThan(-1)
+  expect(after!.getBoundingClientRect().top - frame().bottom).toBeGreaterThan(-1)
+})
+
 test('in the view without pages, a heading has room above it wherever a page would begin', async () => {
   const blocks = Array.from({ length: 60 }, (_, index) => ({
     ...createParagraph(`p${index}`, `Heading ${index}`),

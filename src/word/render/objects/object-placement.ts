@@ -33,11 +33,12 @@ export interface ObjectColumn {
 
 /**
  * Browsers put what is wider than the text below everything that the text flows around. An object in a line takes no more
- * than the text's width, and hangs over its end.
+ * than the text's width, and hangs over its end; not where objects shrink to the text.
  */
 export function hangingOver(width: number, { widthPx, leftPx, rightPx, rightToLeft }: ObjectColumn): Declarations {
   const over = width - (widthPx - leftPx - rightPx)
-  return over > 0 ? { [rightToLeft ? 'margin-left' : 'margin-right']: px(-over) } : {}
+  const margin = `var(--qrn-kit-docx-object-overhang, ${px(-over)})`
+  return over > 0 ? { [rightToLeft ? 'margin-left' : 'margin-right']: margin } : {}
 }
 
 const LEFT = `var(${wordProperties.contentLeft}, 96px)`
