@@ -1,5 +1,5 @@
 import { decodeTiffPage } from '@/core/kernels'
-import { isHeic } from '@/graphics/pictures'
+import { isHeic, keepPhotoNotes } from '@/graphics/pictures'
 import { shownUpright } from '@/graphics/pictures/view'
 import { decodeHeic } from '../import/heic'
 import { importFailure, maxImportPixels, maxImportSide } from '../import/decode-to-png'
@@ -51,11 +51,11 @@ export async function prepareMobileImage(source: Blob, fileName: string, page = 
 async function prepareTiff(file: Blob, page: number): Promise<PreparedImage> {
   const { blob, pages, width, height } = await decodeTiffPage(new Uint8Array(await file.arrayBuffer()), page)
   const scale = Math.min(1, Math.sqrt(maxImportPixels / (width * height)), maxImportSide / Math.max(width, height))
-  if (scale === 1) return { blob, pages }
+  if (scale === 1) return { blob: await keepPhotoNotes(file, blob), pages }
   const side = (length: number) => Math.max(1, Math.floor(length * scale))
   const canvas = budgetedCanvas({ width: side(width), height: side(height) })
   const bitmap = await createImageBitmap(blob)
   canvas.getContext('2d')!.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
   bitmap.close()
-  return { blob: await encodeCanvas(canvas), pages }
+  return { blob: await keepPhotoNotes(file, await encodeCanvas(canvas)), pages }
 }
