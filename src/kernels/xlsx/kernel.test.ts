@@ -362,6 +362,13 @@ test('long numbers show all their digits, and those with zeros before them stay 
   expect([cells.A3.style?.numberFormat, cells.B2.value]).toEqual([undefined, '5012345678900'])
 })
 
+test('prices keep the zeros behind them, unless other numbers of the column have more or fewer decimals', () => {
+  const text = 'Price;Weight;Place\n2,60;0,50;1,25\n0,72;1,5;1,75\n-1,70;2;2,25'
+  const { cells } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text }).model.worksheets[0]
+  const formatOf = (address: string) => cells[address].style?.numberFormat
+  expect(['A2', 'A3', 'A4', 'B2', 'C2'].map(formatOf)).toEqual(['0.00', '0.00', '0.00', undefined, undefined])
+})
+
 test('protected cells are refused where protection counts', () => {
   ask('apply', {
     actions: [

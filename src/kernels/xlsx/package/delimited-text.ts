@@ -33,6 +33,8 @@ const CODE = /^(?=.*\d)(?=.*[a-z])[\da-z]+$/i
 /** From here on, a number without a format is written as a power of ten. */
 const LEAST_POWER = 1e11
 const GROUPED = ['#,##0', '#,##0.00'] as const
+/** Brackets or a minus behind it make a number negative. */
+const CENTS = /[.,]\d(\d)\D?$/
 
 /** Writes the text's records into a new workbook's first sheet, straight into its cells: there may be millions. */
 export function* fillFromDelimited(context: ActionContext, text: string, options: DelimitedOptions = {}): Steps<void> {
@@ -67,6 +69,14 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const withLongNumbers = new Set<number>()
   /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
   const groupings = new Map<number, string>()
+  /** Columns with numbers such as "2.60", which keep their zeros where no number has more or fewer decimals. */
+  const withCents = new Set<number>()
+  const withOtherDecimals = new Set<number>()
+  const noteDecimals = (column: number, number: string) => {
+    const [cents, last] = CENTS.exec(number) ?? []
+    if (!cents) withOtherDecimals.add(column)
+    else if (last === '0') withCents.add(column)
+  }
   const withShortDates = new Set<number>()
   const withTimes = new Set<number>()
   const withWholeNegatives = new Set<number>()
@@ -95,7 +105,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
           if (read.numberFormat.endsWith(':ss')) wide.add(column)
           const isGrouped = GROUPED.some((format) => format === read.numberFormat)
           if (isGrouped && groupings.get(column) !== GROUPED[1]) groupings.set(column, read.numberFormat)
-        }
+        } else noteDecimals(column, bare)
         continue
       }
       if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
@@ -107,7 +117,11 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       if (/[\r\n]/.test(field)) {
         sheet.cells.setValue(row, column, field.replaceAll(/\r\n?/g, '\n'))
         sheet.cells.setStyle(row, column, (wrapped ??= context.styleIndex({ wrapText: true }, 0)))
-      } else sheet.cells.setValue(row, column, inferTypes && !isForeign ? inferValue(field) : field)
+      } else {
+        const value = inferTypes && !isForeign ? inferValue(field) : field
+        sheet.cells.setValue(row, column, value)
+        if (typeof value === 'number') noteDecimals(column, field)
+      }
       if (inferTypes && POWER.test(field))
         powers.set(column, (powers.get(column) ?? new Map<number, string>()).set(row, field))
     }
@@ -123,6 +137,14 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       if (typeof value !== 'number' || !plain.includes(sheet.cells.style(at, column))) continue
       const hasFewDecimals = Number(value.toFixed(2)) === value
       if (hasFewDecimals) sheet.cells.setStyle(at, column, styleOf(Number.isInteger(value) ? numberFormat : GROUPED[1]))
+    }
+    yield
+  }
+  for (const column of withCents) {
+    if (withOtherDecimals.has(column)) continue
+    for (let at = 0; at < row; at++) {
+      const isPlain = typeof sheet.cells.value(at, column) === 'number' && !sheet.cells.style(at, column)
+      if (isPlain) sheet.cells.setStyle(at, column, styleOf('0.00'))
     }
     yield
   }
