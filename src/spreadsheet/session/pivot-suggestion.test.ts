@@ -79,6 +79,12 @@ test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
     'A1:E4',
     { rowFields: ['Town'], columnFields: [], valueFields: [{ sourceColumn: 'Weight', aggregation: 'sum' }] },
   ],
+  [
+    'receipts of several rows, numbered with zeros before them',
+    cellsOf(['Receipt', 'Goods', 'Paid'], ['0047', 'Wool', 12], ['0047', 'Yarn', 8], ['0048', 'Wool', 110]),
+    'A1:C4',
+    { rowFields: ['Goods'] },
+  ],
   ['two rows', cellsOf(['K', 'V'], ['Total', 1]), 'A1:B2', { excludedTotalRow: false, recordCount: 1 }],
 ])('suggests a pivot table for %s', (_, cells, range, expected) => {
   expect(suggestPivotTable(cells, range)).toMatchObject(expected)

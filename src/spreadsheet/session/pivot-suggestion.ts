@@ -101,7 +101,8 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
       isCalculated: formula !== undefined && !formula.includes('/'),
       isCode: numbers.length
         ? !isMoneyFormat(style?.numberFormat) && (isGroup || areCodes(numbers))
-        : uniqueCount > 0.9 * filled.length && filled.every((value) => /\d/.test(String(value))),
+        : filled.every((value) => /^\d+$/.test(String(value))) ||
+          (uniqueCount > 0.9 * filled.length && filled.every((value) => /\d/.test(String(value)))),
     }
   })
 
