@@ -88,6 +88,8 @@ test('a table of a web page keeps values, merges and looks, and the text around 
     '<table><caption>Codes</caption><tr><td><pre>a\n  b</pre></td></tr><tr><td><ul><li>c<ul><li>d</ul></ul></td></tr></table>',
   )
   expect(code!.cells.map(([cell]) => cell!.value)).toEqual(['Codes', 'a\n  b', '• c\n• d'])
+  const indented = readSpreadsheetHtmlTable('<h2>Hive<br>\n\tand bees</h2><table><tr><td>1</td></tr></table>')
+  expect(indented!.cells[0]![0]!.value).toBe('Hive\nand bees')
 })
 
 test('cells of another spreadsheet keep the formats of their numbers, and texts that look like dates', () => {

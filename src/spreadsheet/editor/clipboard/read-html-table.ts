@@ -302,7 +302,9 @@ const isParagraph = (element: Element) =>
 /** What a cell says, with its line breaks. A table in it has a line for each row. */
 function textOf(node: Node): string {
   if (node.nodeType === Node.TEXT_NODE) {
-    const text = (node.nodeValue ?? '').replaceAll(/[ \t\r\n]+/g, ' ')
+    const written = (node.nodeValue ?? '').replaceAll(/[ \t\r\n]+/g, ' ')
+    // What sets a line in is the page's source.
+    const text = node.previousSibling?.nodeName === 'BR' ? written.replace(/^ /, '') : written
     return TABLE_PARTS.test(node.parentNode?.nodeName ?? '') ? text.trim() : text
   }
   if (node.nodeName === 'BR') return '\n'

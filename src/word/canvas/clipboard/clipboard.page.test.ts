@@ -326,3 +326,14 @@ test('other programs get words as their character styles make them', () => {
   const cells = copy([table]).customFormats?.find(({ mime }) => mime === OFFICE_TABLE_MIME_TYPE)
   expect(cells?.payload).toContain('"bold":true')
 })
+
+test('empty cells of pages are empty in documents', () => {
+  const html = '<table><tr><td>a</td><td>&nbsp;</td><td>b&nbsp;</td><td><p>&nbsp;</p></td></tr></table>'
+  const table = importClipboardHtmlTable(html)!.blocks.find(({ type }) => type === 'table') as TableBlock
+  expect(table.rows[0]!.cells.map(({ blocks }) => blocks.map(blockPlainText).join('|'))).toEqual([
+    'a',
+    '',
+    'b\u00A0',
+    '',
+  ])
+})

@@ -139,8 +139,15 @@ const withoutWidths = (row: TableRow): TableRow => ({
 /** Rows are as close as in new tables: the room below paragraphs of the text would hang the words at their top. */
 const CLOSE = { spaceAfterPt: 0, lineSpacing: 1 }
 
+/** Pages put a blank into empty cells, which would stand before what is typed there. */
+function withoutBlank(block: WordBlock): WordBlock {
+  if (block.type !== 'paragraph' || blockPlainText(block) !== '\u00A0') return block
+  return { ...block, children: block.children.map((node) => (node.type === 'text' ? { ...node, text: '' } : node)) }
+}
+
 function tableCell(cell: HTMLTableCellElement): TableCell {
-  const blocks = readBlocks(cell)
+  const read = readBlocks(cell)
+  const blocks = read.length === 1 ? read.map(withoutBlank) : read
   if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
   return {
     id: nextId('cell'),
