@@ -1,11 +1,12 @@
-import type {
-  DrawingNode,
-  InlineNode,
-  ParagraphBlock,
-  TableBlock,
-  WordBlock,
-  WordDocument,
-  WordDrawingElement,
+import {
+  type DrawingNode,
+  type InlineNode,
+  isEmptyInlines,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+  type WordDrawingElement,
 } from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
 import { rememberPiece } from '../blocks/paragraph-piece'
@@ -124,6 +125,12 @@ function heightOfText(element: WordDrawingElement, context: FlowContext): number
   return Math.ceil(needed / Math.max(0.1, share))
 }
 
+/** How many empty paragraphs end a text, after its first one. Nobody misses them where they are cut off. */
+const emptyAtEnd = ({ textBlocks = [] }: WordDrawingElement): number => {
+  const last = textBlocks.findLastIndex((block) => block.type !== 'paragraph' || !isEmptyInlines(block.children))
+  return textBlocks.length - 1 - Math.max(0, last)
+}
+
 /** Other programs need a little more or less room for the same text. */
 const ABOUT = 4
 
@@ -147,7 +154,12 @@ export function textFitAfter(
     const context: FlowContext = { styles, view: 'markup' }
     if (textFit === 'resize') return heightOfText(after, context) > after.height - ABOUT ? textFit : undefined
     // Nothing is cut off before the whole box is full, round corners included.
-    const isCut = (box: WordDrawingElement) => heightOfText({ ...box, shapeType: 'rect' }, context) > box.height + 1
+    const unseen = emptyAtEnd(before)
+    const isCut = (box: WordDrawingElement) => {
+      const { textBlocks = [], height } = box
+      const seen = textBlocks.slice(0, textBlocks.length - Math.min(unseen, emptyAtEnd(box)))
+      return heightOfText({ ...box, textBlocks: seen, shapeType: 'rect' }, context) > height + 1
+    }
     return isCut(after) && !isCut(before) ? 'resize' : textFit
   })
 }

@@ -336,11 +336,13 @@ test.each([
   ['whose text still fits', undefined, 90, 3, undefined],
   ['with round corners', undefined, 40, 3, 'resize', 'roundedRectangle'],
   ['that is no box', undefined, 40, 3, undefined, 'ellipse'],
+  ['out of which only an empty end reached before', undefined, 40, 3, 'resize', 'rectangle', ['']],
+  ['out of which text reached before', undefined, 40, 3, undefined, 'rectangle', ['Text']],
 ] as const)('other programs fit a text box to its text: one %s', (...row) => {
-  const [, textFit, height, count, expected, shapeType = 'rectangle'] = row
+  const [, textFit, height, count, expected, shapeType = 'rectangle', end = []] = row
   const textBlocks = (lines: number) =>
-    Array.from({ length: lines }, (__, index) => ({
-      ...createParagraph(`p${index}`, 'Text'),
+    [...Array.from({ length: lines }, () => 'Text'), ...end].map((text, index) => ({
+      ...createParagraph(`p${index}`, text),
       format: { spaceAfterPt: 0 },
       lineHeightRule: { rule: 'exact', pt: 15 } as const,
     }))
