@@ -31,3 +31,24 @@ test.each([0, 90, 180, 270])(
     await pdf.destroy()
   },
 )
+
+test('what stands in a form is found there', async () => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([400, 600])
+  const form = file.getForm()
+  const name = form.createTextField('name')
+  name.setText('Wilhelmina Brackwater')
+  name.addToPage(page, { x: 100, y: 400, width: 200, height: 20 })
+  const breed = form.createDropdown('breed')
+  breed.setOptions(['Labrador', 'Poodle'])
+  breed.select('Poodle')
+  breed.addToPage(page, { x: 100, y: 300, width: 200, height: 20 })
+  const pdf = await openPdfDocument(await file.save())
+  const blocks = await writtenText(pdf, 1)
+  const places = ['wilhelmina', 'poodle', 'labrador'].map((word) => {
+    const [box] = findInBlocks(blocks, word).flatMap((match) => boxesOfFound(match))
+    return box && [box.x * 400, (box.y + box.height) * 600].map((value) => Math.round(value / 10) * 10)
+  })
+  expect(places).toEqual([[100, 200], [100, 300], undefined])
+  await pdf.destroy()
+})
