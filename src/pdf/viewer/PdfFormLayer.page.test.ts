@@ -159,3 +159,27 @@ test('what is inserted elsewhere in a text is a step of its own', async () => {
   sheet.remove()
   await pdf.destroy()
 })
+
+test('boxes of a form that is only read have no frame but that of the page', async () => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([200, 100])
+  const status = file.getForm().createRadioGroup('status')
+  for (const [index, option] of ['single', 'married'].entries())
+    status.addOptionToPage(option, page, { x: 20, y: 20 + index * 40, width: 12, height: 12 })
+  status.select('single')
+  const pdf = await openPdfDocument(await file.save())
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  const props = { model, pageNumber: 1, scale: 1, disabled: true }
+  const layer = mount(PdfFormLayer, { attachTo: document.body, props })
+  const looks = layer.findAll('input').map(({ element }) => {
+    const { borderTopColor, backgroundImage } = getComputedStyle(element)
+    return [borderTopColor, backgroundImage.split('(')[0]]
+  })
+  expect(looks).toEqual([
+    ['rgba(0, 0, 0, 0)', 'radial-gradient'],
+    ['rgba(0, 0, 0, 0)', 'none'],
+  ])
+  layer.unmount()
+  await pdf.destroy()
+})
