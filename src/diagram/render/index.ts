@@ -8,6 +8,7 @@ export {
   resolveVsdxPageImageExportPage,
   vsdxPageImageExportSize,
 } from './page-image'
+export { DATA_LETTERS, dataGraphicParts } from './data-graphic'
 export { type TextBounds, vsdxTextBounds } from './text-bounds'
 export { hiddenVsdxWords, vsdxElementAt, type VsdxHit, vsdxMemberWithText, vsdxOutlinePoint } from './hit'
 export { drawnSource } from './pictures'

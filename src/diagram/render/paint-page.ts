@@ -2,7 +2,6 @@ import {
   connectorLine,
   connectorMiddle,
   rotationAbout,
-  type ShapeDataValue,
   VSDX_TEXT_MARGINS,
   type VsdxConnector,
   type VsdxElement,
@@ -12,6 +11,7 @@ import {
   type VsdxTextContent,
 } from '../model'
 import { connectorArrowheads } from './connector-line'
+import { DATA_LETTERS, dataGraphicParts } from './data-graphic'
 import { lineStroke, paints, shapeOutline } from './shape-outline'
 import type { PageSurface } from './surface'
 import { LABEL_MARGINS, LABEL_SIZE, labelRoom } from './text-bounds'
@@ -163,59 +163,33 @@ function paintLabel(surface: PageSurface, connector: VsdxConnector, options: Pai
   })
 }
 
-const SMALL = { fontSizePt: 7.5, fontFamily: 'Calibri' }
-
 /** A field of the shape's data, shown beside it. */
 function paintDataGraphic(surface: PageSurface, shape: VsdxShape, { measurer }: PaintOptions): void {
-  const { dataGraphic: graphic, x, y, width, height } = shape
-  if (!graphic || graphic.type === 'color') return
-  const value = shape.shapeData?.[graphic.fieldName]?.value ?? graphic.value
-  const write = (text: string, left: number, baseline: number, color: string, isBold = false) => {
-    const style = textStyle({ ...SMALL, color, bold: isBold }, 10)
-    surface.text({
-      text,
-      x: left,
-      baseline,
-      anchor: isBold ? 'middle' : 'start',
-      width: measurer.width(text, style),
-      style,
-    })
-  }
-  const marks = { 'vsdx-data-graphic': ['text', 'bar'].includes(graphic.type) ? graphic.type : 'icon' }
-  const line = (color: string) => ({ color, width: 1, opacity: 1, dash: [], cap: 'butt', join: 'miter' }) as const
-  surface.group({ marks }, () => {
-    if (graphic.type === 'text') {
-      const label = graphic.label || graphic.fieldName
-      const shown = value === undefined ? '' : String(value)
-      const style = textStyle(SMALL, 10)
-      const widest = Math.max(measurer.width(label, style), measurer.width(shown, style))
-      const boxWidth = Math.min(160, Math.max(72, widest + 12))
-      const [left, top] = [x + width / 2 - boxWidth / 2, y >= 34 ? y - 34 : y + height + 4]
-      surface.path(rectangle(left, top, boxWidth, 30), { fill: '#ffffff', fillOpacity: 0.94, stroke: line('#4472c4') })
-      write(label, left + 6, top + 12, '#595959')
-      write(shown, left + 6, top + 24, '#1f1f1f')
-    } else if (graphic.type === 'bar') {
-      const [top, track] = [y + height + 4, Math.max(20, width)]
-      surface.path(rectangle(x, top, track, 8), { fill: '#e1e1e1' })
-      surface.path(rectangle(x, top, track * shareOf(value), 8), { fill: '#4472c4' })
-      surface.path(rectangle(x, top, track, 8), { stroke: line('#7f7f7f') })
-    } else {
-      const isGood = countsAsGood(value)
-      const [cx, cy] = [x + width + 8, y + 8]
-      surface.path(`M ${cx - 7} ${cy} A 7 7 0 1 1 ${cx + 7} ${cy} A 7 7 0 1 1 ${cx - 7} ${cy} Z`, {
-        fill: isGood ? '#70ad47' : '#c00000',
+  const parts = dataGraphicParts(shape, measurer)
+  if (!parts.length) return
+  const { type } = shape.dataGraphic!
+  surface.group({ marks: { 'vsdx-data-graphic': ['text', 'bar'].includes(type) ? type : 'icon' } }, () => {
+    for (const { x, y, width, height, isRound, fill, fillOpacity, stroke, lines = [] } of parts) {
+      const line = stroke && ({ color: stroke, width: 1, opacity: 1, dash: [], cap: 'butt', join: 'miter' } as const)
+      const [radius, middle] = [width / 2, y + height / 2]
+      const circle = `M ${x} ${middle} A ${radius} ${radius} 0 1 1 ${x + width} ${middle} A ${radius} ${radius} 0 1 1 ${x} ${middle} Z`
+      const outline = isRound ? circle : rectangle(x, y, width, height)
+      surface.path(outline, {
+        ...(fill && { fill }),
+        ...(fillOpacity !== undefined && { fillOpacity }),
+        ...(line && { stroke: line }),
       })
-      write(isGood ? '✓' : '!', cx, cy + 3.5, '#ffffff', true)
+      for (const [index, { text, color }] of lines.entries()) {
+        const style = textStyle({ ...DATA_LETTERS, color, bold: isRound }, 10)
+        surface.text({
+          text,
+          x: isRound ? x + radius : x + 6,
+          baseline: isRound ? middle + 3.5 : y + 12 * (index + 1),
+          anchor: isRound ? 'middle' : 'start',
+          width: measurer.width(text, style),
+          style,
+        })
+      }
     }
   })
 }
-
-/** Numbers above 1 are percentages. */
-function shareOf(value: ShapeDataValue | undefined): number {
-  const number = typeof value === 'string' ? parseFloat(value) / (value.trim().endsWith('%') ? 100 : 1) : Number(value)
-  if (!Number.isFinite(number)) return 0
-  return Math.min(1, Math.max(0, number > 1 ? number / 100 : number))
-}
-
-const countsAsGood = (value: ShapeDataValue | undefined): boolean =>
-  typeof value === 'string' ? !/^(|0|no|false|failed?|error|bad|open)$/i.test(value.trim()) : Boolean(value)

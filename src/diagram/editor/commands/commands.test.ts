@@ -118,6 +118,19 @@ test('a border from another page comes around what is there', () => {
   expect(uncoveringPlace([border], border, pageOf([shape(100, 100, 100, 60)]))).toEqual(border)
 })
 
+test('a person added beside another one of an organisation chart has the new name in its place', () => {
+  const slot = (id: string, text: string) => ({ id, x: 0, y: 0, width: 50, height: 20, text })
+  const geometry = { width: 100, height: 60, paths: [], textSlots: [slot('1', 'Ann'), slot('2', 'Chair')] }
+  const source = shape(100, 100, 100, 60, { geometry })
+  const [node, line] = [
+    { id: 'new', sourceShapeId: 90 },
+    { id: 'line', sourceShapeId: 91 },
+  ]
+  const added = quickAddNode({ page: pageOf([source]), source, direction: 'down', node, line, text: 'New' }).node
+  expect(added).toMatchObject({ geometry: { textSlots: [{ text: 'New' }, { text: 'Chair' }] } })
+  expect(added).not.toHaveProperty('text')
+})
+
 test('a quickly added shape stays on the swimlane of its source', () => {
   const source = shape(100, 100)
   const lanes = [20, 220, 420].map((y) => shape(20, y, 900, 200, { shapeType: 'crossFunctionalSwimlane' }))

@@ -335,7 +335,12 @@ function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, t
   // Nothing of a group that shows nothing could be taken over.
   const { fill = '#D9EAF7', stroke = '#4472C4', strokeWidth = 1.5 } = isBareGroup(seen) ? {} : seen
   const shapeType = source.shapeType || 'roundedRectangle'
-  return { kind: 'shape', shapeType, ...same, ...identity, ...place, fill, stroke, strokeWidth, text }
+  const like: VsdxShape = { kind: 'shape', shapeType, ...same, ...identity, ...place, fill, stroke, strokeWidth }
+  const { geometry } = source
+  if (source.text || !geometry?.textSlots?.length) return { ...like, text }
+  // The first of several texts is the name.
+  const textSlots = geometry.textSlots.map((slot, index) => (index ? slot : { ...slot, text }))
+  return { ...like, geometry: { ...geometry, textSlots } }
 }
 
 /** Grows the drawing by one element beside the named or the first selected one, to the right by default. */

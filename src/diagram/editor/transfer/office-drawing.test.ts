@@ -123,3 +123,15 @@ test('what only other editors know of an element is left out, so that drawings t
   const page = { id: 0, name: 'One', width: 800, height: 600, elements }
   expect(officeDrawingOf(elements, page).elements[1]).toHaveProperty('hyperlink', address)
 })
+
+test('what a shape shows of its data goes to other editors as a shape beside it, and margins are named', () => {
+  const dataGraphic = { type: 'text', fieldName: 'Waiting', value: 14 }
+  const box = { id: 'a', sourceShapeId: 1, kind: 'shape', x: 100, y: 90, width: 80, height: 60, zIndex: 1 }
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [] }
+  const { elements } = officeDrawingOf([{ ...box, text: 'List', dataGraphic } as unknown as VsdxElement], page)
+  expect(elements).toMatchObject([
+    { text: 'List', textMargins: { left: 10, top: 7 } },
+    { text: 'Waiting\n14', y: 56, height: 30, stroke: '#4472c4' },
+  ])
+  expect(elements[0]).not.toHaveProperty('dataGraphic')
+})

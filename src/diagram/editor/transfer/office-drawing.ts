@@ -4,6 +4,7 @@ import {
   type DrawingElement,
   presetOutline,
   presetShapeNames,
+  rotatePoint,
   translateElements,
 } from '@/graphics/shapes'
 import {
@@ -18,6 +19,7 @@ import {
   connectorBends,
   gluedShape,
   VSDX_FIELDS_OF_KIND,
+  VSDX_TEXT_MARGINS,
   type VsdxConnector,
   type VsdxElement,
   type VsdxPage,
@@ -25,7 +27,7 @@ import {
   type VsdxTextFormat,
 } from '../../model'
 import { writtenScript } from '@/text/equations'
-import { vsdxTextBounds } from '../../render'
+import { DATA_LETTERS, dataGraphicParts, vsdxTextBounds } from '../../render'
 import { paintedParts } from './painted-parts'
 import { withWoundHoles } from './wound-holes'
 
@@ -132,6 +134,37 @@ function wordsBeside(shape: VsdxShape): DrawingElement[] {
   ]
 }
 
+/** What stands beside a shape for its data is a shape of its own elsewhere. */
+function shownData(shape: VsdxShape): DrawingElement[] {
+  const about = { x: shape.x + shape.width / 2, y: shape.y + shape.height / 2 }
+  return dataGraphicParts(shape).map(({ x, y, width, height, isRound, lines, ...paint }, index): DrawingElement => {
+    const middle = rotatePoint({ x: x + width / 2, y: y + height / 2 }, about, shape.rotation ?? 0)
+    return {
+      id: `${shape.id}-data-${index + 1}`,
+      kind: 'shape',
+      shapeType: isRound ? 'ellipse' : 'rect',
+      zIndex: shape.zIndex,
+      x: middle.x - width / 2,
+      y: middle.y - height / 2,
+      width,
+      height,
+      rotation: shape.rotation,
+      fill: 'none',
+      stroke: 'none',
+      strokeWidth: 1,
+      ...paint,
+      ...(lines && {
+        text: lines.map(({ text }) => text).join('\n'),
+        textRuns: lines.map(({ text, color }, line) => ({ text: line ? `\n${text}` : text, format: { color } })),
+        textFormat: DATA_LETTERS,
+        textAlignment: isRound ? 'center' : 'left',
+        verticalAlignment: 'middle',
+        textMargins: { left: isRound ? 0 : 6, right: 0, top: 0, bottom: 0 },
+      }),
+    }
+  })
+}
+
 /** Groups come apart: their members are what other editors can draw. */
 function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingElement[] {
   const {
@@ -162,12 +195,14 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
     ]
   }
   const { children, fillGradient, shapeType } = element
-  const { children: _children, ...shape } = plain as Record<string, unknown>
+  const { children: _children, dataGraphic: _graphic, ...shape } = plain as Record<string, unknown>
   const own = {
     // What the page shows where a shape says nothing.
     fill: '#ffffff',
     stroke: '#333333',
     ...shape,
+    // Other editors have margins of their own, which don't shrink with a copy.
+    textMargins: { ...VSDX_TEXT_MARGINS, ...element.textMargins },
     // As new text boxes have it. Other editors know it by the word that files use.
     ...(element.fill === 'transparent' && { fill: 'none' }),
     ...(element.stroke === 'transparent' && { stroke: 'none' }),
@@ -180,10 +215,11 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
       },
     }),
   } as unknown as DrawingElement
-  const beside = wordsBeside(element)
+  const words = wordsBeside(element)
+  const beside = [...words, ...shownData(element)]
   const { text: _text, textRuns: _runs, ...wordless } = own
   const members = (children ?? []).flatMap((child) => portable(child, children!))
-  const drawn = beside.length > 0 ? wordless : own
+  const drawn = words.length > 0 ? wordless : own
   const parts = paintedParts(drawn)
   if (!parts) return [drawn, ...members, ...beside]
   // Lines hold on to the whole.

@@ -48,7 +48,7 @@ const NO_MARGINS = { left: 0, right: 0, top: 0, bottom: 0 }
  * and one text for a shape: each part becomes a shape. Nothing where the shape itself says it all.
  */
 export function paintedParts(shape: DrawingElement): DrawingElement[] | undefined {
-  const { geometry, text, textRuns: _runs, fillGradient: _gradient, textFormat, dataGraphic, ...plain } = shape
+  const { geometry, text, textRuns: _runs, fillGradient: _gradient, textFormat, ...plain } = shape
   const words = (geometry?.textSlots ?? []).filter((slot) => slot.text?.trim())
   const isColoured = geometry?.paths.some(({ fill, stroke }) => fill !== undefined || stroke !== undefined)
   if (!geometry || (!isColoured && !words.length)) return undefined
@@ -97,7 +97,6 @@ export function paintedParts(shape: DrawingElement): DrawingElement[] | undefine
   })
   const bare = { shapeType: 'textBox', geometry: undefined, fill: 'none', stroke: 'none', shadow: undefined } as const
   const beside = texts.map(({ box, look }, index) => placed(`words-${index + 1}`, box, { ...bare, ...look }))
-  const own =
-    text?.trim() || dataGraphic ? [{ ...shape, ...bare, fillGradient: undefined, id: `${shape.id}-text` }] : []
+  const own = text?.trim() ? [{ ...shape, ...bare, fillGradient: undefined, id: `${shape.id}-text` }] : []
   return [...drawn, ...beside, ...own]
 }

@@ -99,6 +99,16 @@ test('lines that end beside the middle of a side hold on to that side in the fil
   })
 })
 
+test('an elbow line straight down from a wavy edge leads downwards in the file', () => {
+  const deck = Deck.create()
+  const above = { ...from, x: 40, y: 40, width: 100, height: 60 }
+  const below = { ...to, x: 40, y: 200, width: 100, height: 60 }
+  const down = { ...line, connectorType: 'elbow', x: 90, y: 92, width: 0, height: 108 } as const
+  const ends = { fromElementId: above.id, toElementId: below.id }
+  deck.run(...pastedDrawing(drawing(above, below, { ...down, ...ends }), slideId, size))
+  expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject({ rotation: 90, width: 108 })
+})
+
 test('a drawing that is larger than the slide comes to its middle', () => {
   const [action] = pastedDrawing(drawing({ ...from, x: 2000, y: 1000 }), slideId, size)
   expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })

@@ -571,7 +571,14 @@ function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<
     { x: x + width, y: y + height },
   ]
   const targetOf = (id: string | undefined) => (id === undefined ? undefined : shapes.get(id))
-  const [first, last] = connectorType === 'straight' ? [] : [routePoints[0], routePoints.at(-1)]
+  // Without a bend the line leads to its other end.
+  const isLevel = Math.abs(width) < 1 || Math.abs(height) < 1
+  const [first, last] =
+    connectorType === 'straight'
+      ? []
+      : isLevel && !routePoints.length
+        ? [end, start]
+        : [routePoints[0], routePoints.at(-1)]
   const from = connectorEnd(start, targetOf(drawn.fromElementId), drawn.fromConnectionSite, first, end)
   const to = connectorEnd(end, targetOf(drawn.toElementId), drawn.toConnectionSite, last, start)
   const line = {
@@ -588,7 +595,8 @@ function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<
     connector: { type: connectorType, start: from, end: to },
   } as PptxShapeElement
   // As many bends as other programs know names for.
-  const isKnown = first && routePoints.length <= 4 && leadsTo(from, first) && leadsTo(to, last!)
+  const isKnown =
+    routePoints.length > 0 && first && routePoints.length <= 4 && leadsTo(from, first) && leadsTo(to, last!)
   return withEnds(line, from, to, connectorType, [], isKnown ? routePoints : undefined)
 }
 
