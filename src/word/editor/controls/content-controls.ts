@@ -7,10 +7,12 @@ import {
   findInlineNode,
   findParagraph,
   inlineControlRange,
+  inlineLength,
   isControlInText,
   paragraphsOf,
   publicContentControl,
   sideTextsWith,
+  type TextRange,
 } from '@/word/model'
 import { applyContentControlBindings, type AppliedBindings, type ApplyBindingsOptions } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
@@ -85,10 +87,18 @@ export function useDocxContentControls(
     { flush: 'sync' },
   )
 
+  /** Where a control holds a single paragraph, as in cells, one types over it as within a line. */
+  function lineOf({ blockIds = [] }: ContentControl): TextRange | undefined {
+    const paragraph = blockIds.length === 1 ? findParagraph(document(), blockIds[0]!) : undefined
+    if (!paragraph) return undefined
+    const at = (offset: number) => ({ blockId: paragraph.id, offset })
+    return { anchor: at(0), focus: at(inlineLength(paragraph.children)) }
+  }
+
   function selectContentControl(id: string, isInView = false) {
     const control = contentControls.value.find((one) => one.id === id)
     if (!control) return
-    const range = inlineControlRange(document(), control)
+    const range = inlineControlRange(document(), control) ?? lineOf(control)
     const first = range?.anchor.blockId ?? control.blockIds?.find((blockId) => findParagraph(document(), blockId))
     if (!isInView && first !== undefined) {
       const start = { blockId: first, offset: 0 }

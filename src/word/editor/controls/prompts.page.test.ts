@@ -188,6 +188,15 @@ test('a form that was made by grouping is filled in, and its labels stay', async
   await expect.poll(text).toBe('Name:Anna')
 })
 
+test('what a cell’s control holds is typed over once that is chosen in the list', async () => {
+  const amount = `<w:sdt><w:sdtPr><w:alias w:val="Fee"/></w:sdtPr><w:sdtContent><w:p><w:r><w:t>100</w:t></w:r></w:p></w:sdtContent></w:sdt>`
+  const table = `<w:tbl><w:tr><w:tc>${amount}</w:tc></w:tr></w:tbl>`
+  const editor = await openEditor(`<w:p><w:r><w:t>Fees</w:t></w:r></w:p>${table}<w:p/>`, { contentControlsOpen: true })
+  await page.getByRole('button', { name: 'Fee 100' }).click()
+  await userEvent.keyboard('125')
+  await expect.poll(() => blockPlainText(editor.getDocument().blocks[1]!)).toBe('125')
+})
+
 test('a text of several lines goes on after Enter', async () => {
   const control = '<w:sdtPr><w:text w:multiLine="1"/></w:sdtPr><w:sdtContent><w:r><w:t>Blade</w:t></w:r></w:sdtContent>'
   const editor = await openEditor(`<w:p><w:r><w:t>Remarks: </w:t></w:r><w:sdt>${control}</w:sdt></w:p>`)
