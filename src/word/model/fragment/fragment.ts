@@ -1,4 +1,4 @@
-import { blockPlainText } from '../text/text'
+import { blockPlainText, drawingWords } from '../text/text'
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { childrenOf, type InlineNode } from '../records/inline'
@@ -6,7 +6,7 @@ import type { WordSection } from '../records/section'
 import type { WordSelection } from '../records/position'
 import { blocksToHtml } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
-import { mapParagraphs } from '../text/map-nodes'
+import { mapInlineNodes, mapParagraphs } from '../text/map-nodes'
 import { breaksAtEnds, pageBreaksOf } from '../text/page-breaks'
 import { sliceParagraph } from '../text/split'
 import { type CellIndexes, cellIndexesOf, type CutLines, holdsFormulas, withSameReferences } from '../references'
@@ -261,5 +261,14 @@ export function fragmentToClipboardHtml({ blocks, tableStyles }: ClipboardFragme
   )
 }
 
-export const fragmentPlainText = ({ blocks }: ClipboardFragment) =>
-  withCommonSigns(blocks).map(blockPlainText).join('\n')
+const plainTextOf = (blocks: readonly WordBlock[]) => withCommonSigns(blocks).map(blockPlainText).join('\n')
+
+/** Lines and plain shapes are named only where nothing else was copied. */
+export function fragmentPlainText({ blocks }: ClipboardFragment): string {
+  const isSilent = (node: InlineNode) =>
+    node.type === 'inlineDrawing' && !node.altText && drawingWords(node).length === 0
+  const text = plainTextOf(
+    mapInlineNodes(blocks, (node) => (isSilent(node) ? { id: node.id, type: 'text', text: '', format: {} } : node)),
+  )
+  return text.trim() ? text : plainTextOf(blocks)
+}

@@ -139,6 +139,12 @@ test('programs without notes get them below the text', () => {
   expect(fragmentPlainText(withWrittenNotes(noted))).toBe('a¹\n¹ By hand.')
 })
 
+test('plain text names no lines that stand among words', () => {
+  const line = { id: 'd', type: 'inlineDrawing', elements: [{ kind: 'connector' }] } as unknown as InlineNode
+  expect(fragmentPlainText(fragment(paragraph(line, text('a'), line)))).toBe('a')
+  expect(fragmentPlainText(fragment(paragraph(line)))).not.toBe('')
+})
+
 test.each<[string, WordBlock[], number | undefined]>([
   ['pictures and white space', [paragraph(picture('data:1'), text(' '), picture('data:2'))], 2],
   ['a picture and text', [paragraph(picture('data:1'), text('a'))], undefined],
