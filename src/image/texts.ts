@@ -27,6 +27,7 @@ export const imageTexts = /* @__PURE__ */ defineTexts({
   'imageEditor.sepia': ['Sepia', '棕褐色'],
   'imageEditor.blur': ['Blur', '模糊'],
   'imageEditor.edited': ['Edited', '已编辑'],
+  'imageEditor.makingFile': ['Making the file…', '正在生成文件…'],
   'imageEditor.editedAnimation': [
     'Edited: only the first picture of this animation, which is saved as a new file',
     '已编辑：仅动画的第一帧，将另存为新文件',
