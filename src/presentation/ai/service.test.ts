@@ -302,6 +302,16 @@ test('every command says what its fields mean, and hides what only the host may 
   }
 })
 
+test('comments of applications bear their name', async () => {
+  const { ai, session, write, slideId } = open()
+  const comment = { type: 'addSlideComment', slideId, text: 'Which?' }
+  await write(comment)
+  const identity = { actorId: 'Proofreader', kind: 'application' as const }
+  await ai.executeCommands(comment, { baseRevision: session.getRevision(), executionIdentity: identity })
+  const names = session.peekDocument().slides[0]!.comments!.map(({ authorName }) => authorName)
+  expect(names).toEqual(['AI Assistant', 'Proofreader'])
+})
+
 test('a refused write changes nothing and says why', async () => {
   const { ai, session, write, slideId } = open()
   const revision = session.getRevision()

@@ -201,7 +201,9 @@ function write(
     const mutation = fileMutationOf(commands[0]!)
     if (mutation) deck.changeFile!(mutation, facts)
     else {
-      const actions = withLayouts(before, commands) as unknown as readonly EditorAction[]
+      const actions = (withLayouts(before, commands) as unknown as readonly EditorAction[]).map((action) =>
+        action.type === 'addSlideComment' ? { ...action, authorName: actorId ?? 'AI Assistant' } : action,
+      )
       deck.prepare?.(actions)
       before = deck.getDocument()
       deck.apply(actions, facts)

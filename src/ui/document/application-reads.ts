@@ -6,6 +6,7 @@ import {
   findAiResultLocator,
   hasAiReadCommand,
   personDecidingConflict,
+  personWritingConflict,
 } from '@/core/ai'
 import { useEditorI18n } from '@/ui/base'
 import type { DocumentProps } from './document-props'
@@ -25,10 +26,21 @@ export interface ApplicationReads {
   showReads<Api extends AiInterface>(api: Api, follow: (place: never, highlights: never) => void): Api
 }
 
-/** Nobody but people changes the document while `isUndecided`: they may still put their unsaved work in its place. */
+/** Whether a command deletes one of some comments. */
+function deletesComment(command: unknown, ids: readonly string[]): boolean {
+  const { type } = (command ?? {}) as { readonly type?: unknown }
+  if (type === 'comment.deleteAll') return ids.length > 0
+  return type === 'comment.delete' && Object.values(command as object).some((value) => ids.includes(value as string))
+}
+
+/**
+ * Nobody but people changes the document while `isUndecided`: they may still put their unsaved work in its place. The
+ * comments that they are answering or changing stay, or what they type next would go into the document.
+ */
 export function useApplicationReads(
   props: Readonly<Pick<DocumentProps, 'aiAutoScroll'>>,
   isUndecided: () => boolean,
+  answered: () => readonly string[] = () => [],
 ): ApplicationReads {
   const i18n = useEditorI18n(documentTexts)
   const reading = shallowRef<AiReadIndicator>()
@@ -50,6 +62,7 @@ export function useApplicationReads(
         const asked = [input].flat()
         const reads = asked.filter((one) => hasAiReadCommand(one, commands))
         if (reads.length === 0 && (isUndecided() || isReadBefore)) throw personDecidingConflict(aiError)
+        if (asked.some((one) => deletesComment(one, answered()))) throw personWritingConflict(aiError, { isOpen: true })
         if (reads.length > 0) isReadBefore = isUndecided()
         // People go on where they are while an application writes.
         const showRead = (answer: unknown) => {

@@ -338,7 +338,11 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
           .find((tool) => tool.id === id)
           ?.run()
     },
-    ...useApplicationReads(props, () => kept.workspace.recoveryRecord.value !== undefined),
+    ...useApplicationReads(
+      props,
+      () => kept.workspace.recoveryRecord.value !== undefined,
+      () => unsentComments.value().flatMap(({ draft }) => draft?.itemId ?? []),
+    ),
     requestNew: () => void (ports.requestNew ? ports.requestNew() : emit('newFile', ports.nameless)),
     async deliver(intent, wanted = format) {
       if (document.loading.value) {
