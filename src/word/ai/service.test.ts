@@ -221,6 +221,16 @@ test('new wording keeps comments, formats and small tracked changes', async () =
   expect(comment(controller)).toHaveLength(1)
 })
 
+test('new wording without tracking isn’t part of the insertion that it replaces', async () => {
+  const { write, texts, read } = await openForAi(['The builder comes in two days'])
+  await write({ type: 'tracking.set', enabled: true })
+  await write({ type: 'text.insert', at: { blockId: 'p1', offset: 0 }, text: 'Each week, ' })
+  await write({ type: 'tracking.set', enabled: false })
+  await write({ type: 'paragraph.setText', blockId: 'p1', text: 'The mason comes in three days' })
+  expect(texts()).toEqual(['The mason comes in three days'])
+  expect((await read({ type: 'context.get', include: ['revisions'] })).revisions.items).toEqual([])
+})
+
 test.each([
   ['Read the guide before you go.', 'Take the guide with you.', ['the guide']],
   ['Read the guide', 'Read the guide, please', ['the guide']],

@@ -201,17 +201,33 @@ function exchange(
   const end = start + old.length
   if (old === '') return [insertAt(start)].filter((one) => one !== undefined)
   const isTracked = tracksChanges(document)
-  const insertion = insertAt(isTracked ? end : start + firstCharacter(old))
+  // Within a tracked insertion the new text would go with it when that is rejected.
+  const kept = isTracked ? start : (unmarkedPlace(findParagraph(document, blockId)!.children, start, end) ?? start)
+  const first = kept + firstCharacter(old.slice(kept - start))
+  const insertion = insertAt(isTracked ? end : first)
   if (!insertion) return [{ type: 'text.delete', range: rangeIn(blockId, start, end) }]
   // A tracked deletion keeps what it holds, and reads best before what was inserted.
   if (isTracked) return [insertion, { type: 'text.delete', range: rangeIn(blockId, start, end) }]
   const { length } = insertedText(insertion)
-  const first = start + firstCharacter(old)
   return [
     insertion,
     ...(first < end ? [{ type: 'text.delete', range: rangeIn(blockId, first + length, end + length) } as const] : []),
     { type: 'text.delete', range: rangeIn(blockId, start, first) },
   ]
+}
+
+/** The first place of a stretch that isn't inserted or deleted by a tracked change. */
+function unmarkedPlace(nodes: readonly InlineNode[], from: number, to: number, start = 0): number | undefined {
+  let end = start
+  for (const node of nodes) {
+    const begin = end
+    end += inlineLength([node])
+    if (end <= from || begin >= to || (node.type === 'revision' && node.changeType !== 'format')) continue
+    const inner = childrenOf(node)
+    const place = inner ? unmarkedPlace(inner, from, to, begin) : Math.max(begin, from)
+    if (place !== undefined) return place
+  }
+  return undefined
 }
 
 const firstCharacter = (text: string) => String.fromCodePoint(text.codePointAt(0)!).length
