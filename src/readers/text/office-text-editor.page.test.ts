@@ -1,8 +1,9 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
 import type { EditorBindingContext } from '@/core/artifacts'
+import { RecoveryStore } from '@/core/recovery'
 import { registerFileDelivery, type FileDeliveryRequest } from '@/core/host'
 import { textContribution } from './contribution'
 import OfficeTextEditor from './OfficeTextEditor.vue'
@@ -68,6 +69,22 @@ test.each([
   for (const line of lines) expect(wrapper.text()).toContain(line)
   const saved = await exposed.value!.saveFile()
   expect(new Uint8Array(await saved.arrayBuffer())).toEqual(bytes)
+})
+
+test('restored text goes into the file in the encoding that was chosen for it', async () => {
+  const store = new RecoveryStore()
+  const fileName = `istasyon-${Date.now()}.txt`
+  const blob = new Blob(['kış ışığı'], { type: 'text/plain;file-encoding=windows-1254' })
+  await store.put({ documentId: fileName, format: 'text', revision: 1, createdAt: new Date().toISOString(), blob })
+  cleanups.push(() => void store.delete(fileName, 'text'))
+  const exposed = shallowRef<InstanceType<typeof OfficeTextEditor>>()
+  const props = { source: new Blob([Uint8Array.from([107, 0xfd, 0xfe])]), fileName, recoveryEnabled: true }
+  const wrapper = mount(() => h(OfficeTextEditor, { ...props, ref: exposed }), { attachTo: document.body })
+  cleanups.push(() => wrapper.unmount())
+  await page.getByRole('button', { name: 'Restore' }).click()
+  await expect.poll(() => exposed.value!.getText()).toBe('kış ışığı')
+  const saved = new Uint8Array(await (await exposed.value!.saveFile()).arrayBuffer())
+  expect([...saved]).toEqual([107, 0xfd, 0xfe, 32, 0xfd, 0xfe, 0xfd, 0xf0, 0xfd])
 })
 
 test('the size of a file chooses its screen', () => {

@@ -10,10 +10,15 @@ export interface TextRecoveryOptions {
   readonly revision: () => number
   readonly isDirty: () => boolean
   readonly text: () => string
-  /** Puts the text in place of the present one, as a change that can be undone. */
-  readonly replace: (text: string) => void
+  /** In which the file is read, where people can choose that. */
+  readonly encoding?: () => string
+  /** Puts the text in place of the present one, as a change that can be undone. It was written in a file of that encoding. */
+  readonly replace: (text: string, encoding: string | undefined) => void
   readonly onError: (error: Error) => void
 }
+
+/** Kept text is always Unicode; its type says what its file is. */
+const FILE_ENCODING = /;\s*file-encoding=([\w-]+)/
 
 /** Keeps the unsaved work of an editor whose document is plain text, and offers it when the document is opened again. */
 export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorkspace {
@@ -29,8 +34,11 @@ export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorksp
       get dirty() {
         return options.isDirty()
       },
-      exportSnapshot: async () => new Blob([options.text()], { type: 'text/plain' }),
-      openSnapshot: async (file) => options.replace(await file.text()),
+      exportSnapshot: async () => {
+        const encoding = options.encoding?.()
+        return new Blob([options.text()], { type: `text/plain${encoding ? `;file-encoding=${encoding}` : ''}` })
+      },
+      openSnapshot: async (file) => options.replace(await file.text(), FILE_ENCODING.exec(file.type)?.[1]),
     },
     versionAdapter: () => undefined,
     recoveryStore: () => undefined,
