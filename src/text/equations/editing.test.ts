@@ -68,10 +68,22 @@ test.each([
   ['a sum, sign by sign', '\\sum␣_i=1^n␣10^(0.1L_i)', '\\sum_{i=1}^{n}10^{0.1L_{i}}'],
   ['a limit', '\\lim_(x=0)␣sin␣x/x=1', '\\lim_{x=0}{\\sin{x}/x}=1'],
   ['an integral', '\\int_0^1␣x␣dx=1/2', '\\int_{0}^{1}{xdx}=1/2'],
+  ['more of a power that was gone into', 'x^2→+1←←←+a', 'x^{2+a}+1'],
+  ['another power in the place of one', 'x^3⌫4+1', 'x^{4}+1'],
   ['an index that is called like a function', 'x_min␣+1', 'x_{min}+1'],
 ])('types %s', (_, keys, expected) => {
   const { root } = type(keys)
   expect(serializeMathLinear(root, 'unicodeMath').replaceAll(' ', '')).toBe(expected)
+})
+
+test('a chosen fraction takes sums', () => {
+  const { root, caret } = wrapInEquationTemplate(type('n').root, 'fraction')
+  let edit = { root, caret: moveMathCaretByLine(root, caret, 1) ?? caret }
+  for (const key of 'R^2+1') {
+    const change = isMathOperatorKey(key) ? applyMathOperatorKey : insertMathText
+    edit = change(edit.root, edit.caret, key as '^')
+  }
+  expect(serializeMathLinear(edit.root, 'unicodeMath').replaceAll(' ', '')).toBe('n/{R^{2}+1}')
 })
 
 test('templates take the equation in, or stand at the caret', () => {

@@ -13,6 +13,11 @@ export interface MathCaret {
   readonly slot: readonly number[]
   /** Units before the caret. */
   readonly at: number
+  /**
+   * How deep the outermost fraction or script is that was opened by typing its sign, and is being typed. A plus ends it;
+   * one that was chosen, or gone into, takes what is typed.
+   */
+  readonly typedFrom?: number
 }
 
 export interface MathEdit {
@@ -111,6 +116,13 @@ function put(root: MathAst, { slot, at }: MathCaret, inserted: readonly MathNode
   return { root: tree, caret: { slot, at: at + countUnits(inserted) } }
 }
 
+/** Who types on is still in what they opened by typing. */
+function typedOn({ typedFrom }: MathCaret, edit: MathEdit): MathEdit {
+  const { caret } = edit
+  const isInside = typedFrom !== undefined && caret.typedFrom === undefined && caret.slot.length >= typedFrom
+  return isInside ? { ...edit, caret: { ...caret, typedFrom } } : edit
+}
+
 /** The end of the equation. */
 export const lastMathCaret = (root: MathAst): MathCaret => ({ slot: [], at: countUnits(root.children) })
 
@@ -191,8 +203,11 @@ function behindTerm(root: MathAst, caret: MathCaret, endsSums = true): MathCaret
   if (!isTerm || isWithinBracket(root, caret)) return caret
   const length = countUnits(mathSlotContent(root, caret))
   const isSummed = isOfSum && length > 0 && caret.at === length
+  const { typedFrom } = caret
+  const isTyped = typedFrom !== undefined && caret.slot.length >= typedFrom
+  if (!isSummed && !isTyped && !isArgument(root, caret)) return caret
   const next = isSummed ? moveMathCaret(root, caret, 1) : behindOpened(root, caret)
-  return next ? behindTerm(root, next, endsSums) : caret
+  return next ? behindTerm(root, isTyped ? { ...next, typedFrom } : next, endsSums) : caret
 }
 
 /** What one pair of round brackets holds as a whole: they only said how far it goes. */
@@ -203,7 +218,10 @@ function withoutBrackets(nodes: readonly MathNode[]): readonly MathNode[] {
 }
 
 /** Text at the caret. The bracket that closes a whole denominator, script or limit ends it, and goes. */
-export function insertMathText(root: MathAst, caret: MathCaret, text: string): MathEdit {
+export const insertMathText = (root: MathAst, caret: MathCaret, text: string): MathEdit =>
+  typedOn(caret, insertAsTyped(root, caret, text))
+
+function insertAsTyped(root: MathAst, caret: MathCaret, text: string): MathEdit {
   const isClosing = /^[)\]]$/.test(text)
   const place = /^[-+−±=≠≈<>≤≥]$/.test(text) ? behindTerm(root, caret) : caret
   const edit = insertSigns(root, isClosing ? closingCaret(root, caret) : place, text)
@@ -364,8 +382,10 @@ function deleteSign(root: MathAst, caret: MathCaret, step: 1 | -1): MathEdit {
     : { root, caret: moveMathCaret(root, caret, step) }
 }
 
-export const deleteMathBackward = (root: MathAst, caret: MathCaret): MathEdit => deleteSign(root, caret, -1)
-export const deleteMathForward = (root: MathAst, caret: MathCaret): MathEdit => deleteSign(root, caret, 1)
+export const deleteMathBackward = (root: MathAst, caret: MathCaret): MathEdit =>
+  typedOn(caret, deleteSign(root, caret, -1))
+export const deleteMathForward = (root: MathAst, caret: MathCaret): MathEdit =>
+  typedOn(caret, deleteSign(root, caret, 1))
 
 const slotNode = (kind: MathNodeKind, content: readonly MathNode[] = []) =>
   createMathNode(kind, content.length ? content : [createMathPlaceholder()])
@@ -450,8 +470,15 @@ function openLimit(root: MathAst, caret: MathCaret, kind: 'subArgument' | 'super
 
 /** Makes a fraction or a script of the operand before the caret, which may be a structure. */
 export function applyMathOperatorKey(root: MathAst, given: MathCaret, key: MathOperatorKey): MathEdit {
+  const edit = openByOperator(root, given, key)
+  if (edit.root === root) return edit
+  const typedFrom = Math.min(given.typedFrom ?? Infinity, edit.caret.slot.length)
+  return { ...edit, caret: { ...edit.caret, typedFrom } }
+}
+
+function openByOperator(root: MathAst, given: MathCaret, key: MathOperatorKey): MathEdit {
   const named = buildUpName(root, given)
-  if (named) return applyMathOperatorKey(named.root, named.caret, key)
+  if (named) return openByOperator(named.root, named.caret, key)
   const limit = key === '/' ? undefined : openLimit(root, given, LIMITS[key])
   if (limit) return limit
   const caret = key === '/' ? behindTerm(root, given, false) : given
