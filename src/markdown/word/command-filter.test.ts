@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
 import {
+  builtInNumberingDefinition,
   createParagraph,
   type InlineNode,
   type ParagraphBlock,
   type ParagraphFormat,
+  paragraphsOf,
   type TableBlock,
 } from '@/word/model'
 import { filterCanvasCommands, filterMarkdownCanvasCommand, plainBlocks } from './command-filter'
@@ -38,6 +40,20 @@ test('equations come into code as their source', () => {
     type: 'text.insert',
     text: '$\\frac{a}{b}$',
   })
+})
+
+test('a number typed in a cell or in code begins no list', () => {
+  const { document } = projectMarkdownToWord('1. \n\n| 1. |\n| --- |\n\n```\n1. \n```')
+  const definition = builtInNumberingDefinition('n1', 'numbering')
+  const isList = (blockId: string) => {
+    const start = { blockId, offset: 0 }
+    const commands = filterCanvasCommands(document, [
+      { type: 'text.delete', range: { anchor: start, focus: { blockId, offset: 3 } } },
+      { type: 'paragraph.list', blockIds: [blockId], action: 'apply', definition },
+    ])
+    return commands.length > 0
+  }
+  expect(paragraphsOf(document).map(({ id }) => isList(id))).toEqual([true, false, false])
 })
 
 test('the bullets of a style stay without it, but not the numbers of headings', () => {

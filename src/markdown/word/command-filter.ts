@@ -309,10 +309,17 @@ function formatWords(document: WordDocument, command: DocxCommand<'text.format'>
     })
 }
 
-/** A list that begins with a typed mark looks as all lists do. Letters and Roman numbers begin none, and stay text. */
-function typedList(commands: readonly DocxCommand[]): readonly DocxCommand[] {
+/**
+ * A list that begins with a typed mark looks as all lists do. Letters and Roman numbers begin none, and stay text, and so does
+ * a mark in a cell, in code or in settings, which hold no lists.
+ */
+function typedList(document: WordDocument, commands: readonly DocxCommand[]): readonly DocxCommand[] {
   const list = commands.find((command) => command.type === 'paragraph.list')
-  if (list?.action !== 'apply' || !list.definition) return commands
+  if (list?.action !== 'apply') return commands
+  const holdsNone = (id: string) =>
+    findTopLevelBlock(document, id)?.type === 'table' || isLines(findParagraph(document, id))
+  if (list.blockIds.some(holdsNone)) return []
+  if (!list.definition) return commands
   const { id, kind, name = '', levels } = list.definition
   if (kind !== 'bullet' && levels[0]?.format !== 'decimal') return []
   const own = builtInNumberingDefinition(id, kind, name)
@@ -353,7 +360,7 @@ function apartFromWords(document: WordDocument, command: DocxCommand): DocxComma
 
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
-  return besideDiagram(document, typedList(commands)).flatMap((given): DocxCommand[] => {
+  return besideDiagram(document, typedList(document, commands)).flatMap((given): DocxCommand[] => {
     const command = apartFromWords(document, given)
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'text.format') return formatWords(document, command)
