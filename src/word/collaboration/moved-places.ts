@@ -95,6 +95,14 @@ const decidesSome = ({ command }: Intent) => isDecision(command) && command.revi
 
 const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
 
+/** What a change answers in a form: one field, which others don't touch by answering the next. */
+const fieldOf = ({ command }: Intent): string | undefined =>
+  command.type === 'contentControl.data.set'
+    ? command.id
+    : command.type === 'checkBox.update'
+      ? (command.target.id ?? command.target.fieldId)
+      : undefined
+
 const ADDS_NOTE: ReadonlySet<string> = new Set(['footnote.add', 'endnote.add'])
 
 /** A step back or forward. It restores what it is about, whatever that is called by now. */
@@ -118,6 +126,8 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     const { command } = intent
     if (TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)) return true
     if (isAdded && ADDS_TEXT.has(command.type)) return true
+    const field = fieldOf(intent)
+    if (field !== undefined) return mine.intents.every((own) => fieldOf(own) !== field)
     // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
     const keepsCells = KEEPS_CELLS.has(command.type) || (command.type === 'document.restore' && isOfTables)
     return keepsCells && mine.intents.every(findsCells)

@@ -89,9 +89,10 @@ test.each([1, 2, 3, 4, 5, 6])(
 )
 
 /** Two people in one document of these paragraphs. */
-async function writeTogether(...texts: string[]) {
+const writeTogether = (...texts: string[]) => workTogether(body(...texts))
+async function workTogether(content: string) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
-  const source = openDocument(body(...texts)).save()
+  const source = openDocument(content).save()
   const [ann, bob] = await Promise.all(
     ['ann', 'bob'].map(async (name) => {
       const controller = createWordEditorController()
@@ -358,4 +359,37 @@ test.each<[string, (at: Places) => readonly DocxCommand[], number, string, reado
   }
   const first = ['Bags', 'Bikes', 'Boxes', '']
   expect(await textsNow()).toEqual([first, first])
+})
+
+test('two people fill in fields of one table at the same time', async () => {
+  const field = (name: string) =>
+    `<w:tc><w:p><w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>${name}</w:t></w:r></w:sdtContent></w:sdt></w:p></w:tc>`
+  const row = `<w:tr>${field('name')}${field('kg')}</w:tr>`
+  const { service, ann, bob } = await workTogether(`<w:tbl>${row}${row}</w:tbl><w:p/>`)
+  const fields = paragraphsOf(ann!.controller.getDocument()).slice(0, 4)
+  const fill = ({ controller }: NonNullable<typeof ann>, index: number, key: string) => {
+    const control = controller.getDocument().contentControls[index]!
+    if (!control.importedShowingPlaceholder) return press(controller, key)
+    const place = { blockId: fields[index]!.id, offset: 1 }
+    controller.transact([
+      { type: 'contentControl.data.set', id: control.id, values: [{ kind: 'text', text: key }] },
+      { type: 'selection.set', selection: { anchor: place, focus: place } },
+    ])
+  }
+  for (const [first, second, from] of [
+    ['Ansgar', 'Wilma', 0],
+    ['81', '61', 1],
+  ] as const) {
+    for (let index = 0; index < first.length; index++) {
+      fill(ann!, from, first[index]!)
+      if (second[index]) fill(bob!, from + 2, second[index]!)
+      service.step()
+      await Promise.resolve()
+    }
+  }
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
+    expect(texts).toEqual(['Ansgar', '81', 'Wilma', '61', ''])
+  }
 })
