@@ -362,6 +362,13 @@ test('sheets are chosen and renamed by keyboard and moved by mouse, and those th
   // Behind the last one is the end.
   await userEvent.dragAndDrop(tabs.get('[role="tab"]').element, tabs.get('[aria-label="Add"]').element)
   expect(tabs.emitted('move')).toEqual([['a', 'b']])
+
+  // Somebody else moves the sheet whose name is being typed.
+  await userEvent.dblClick(tabs.get('[data-sheet="a"]').element)
+  await userEvent.keyboard('Oa')
+  await tabs.setProps({ items: items.toReversed() })
+  await userEvent.keyboard('ts{Enter}')
+  expect(tabs.emitted('rename')?.at(-1)).toEqual(['a', 'Oats'])
 })
 
 test('a section toggles once for each key', async () => {

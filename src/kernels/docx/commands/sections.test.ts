@@ -23,6 +23,19 @@ test('a new section copies the page, and goes with its break', () => {
   expect(kernel.document.sections).toEqual(before.sections)
 })
 
+test('pages go on as they began when the break behind them goes', () => {
+  const kernel = openDocument(body('One', 'two'))
+  const sectionId = kernel.document.sections[0]!.id
+  run(kernel, { type: 'headerFooter.configure', sectionId, kind: 'footer', variant: 'default', pageNumberStart: 0 })
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[0]!, sectionType: 'continuous' })
+  run(kernel, { type: 'headerFooter.set', sectionId: kernel.document.sections[1]!.id, kind: 'footer', text: 'End' })
+  run(kernel, { type: 'section.delete', sectionId: kernel.document.sections[1]!.id })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  const footer = { text: 'End', pageNumberStart: 0 }
+  expect(again.document.sections).toMatchObject([{ sectionType: 'nextPage', footer }])
+})
+
 test('a new section has the header of the one before, also in the file, with the words across its pages', () => {
   const kernel = openDocument(body('One', 'two'))
   const sectionId = kernel.document.sections[0]!.id

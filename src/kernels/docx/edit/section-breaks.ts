@@ -58,6 +58,25 @@ function inheritedHeaders(section: WordSection, gone: WordSection): Pick<WordSec
   return Object.fromEntries(sides)
 }
 
+/** How the text of two sections begins: as that of the first one did, also by the number of its page. */
+function firstBeginning(section: WordSection, gone: WordSection): WordSection {
+  const { type: _, sectionType: __, ...setup } = section
+  const { type, sectionType } = gone
+  const withStart = (side: HeaderFooter | undefined, before: HeaderFooter | undefined): HeaderFooter | undefined => {
+    const { pageNumberStart: ___, ...rest } = side ?? {}
+    const start = before?.pageNumberStart
+    return side || start !== undefined ? { ...rest, ...(start !== undefined && { pageNumberStart: start }) } : undefined
+  }
+  const [header, footer] = [withStart(section.header, gone.header), withStart(section.footer, gone.footer)]
+  return {
+    ...setup,
+    ...(type && { type }),
+    ...(sectionType && { sectionType }),
+    ...(header && { header }),
+    ...(footer && { footer }),
+  }
+}
+
 /** Leaves out the section before another one, which takes its place. */
 export function dropSectionBefore(edit: DocumentEdit, sectionId: string): void {
   const sections = edit.get('sections')
@@ -65,7 +84,7 @@ export function dropSectionBefore(edit: DocumentEdit, sectionId: string): void {
   if (index <= 0) return
   const [gone, left] = [sections[index - 1]!, sections[index]!]
   if (gone.propertyRevision) edit.dropRevisions(new Set([gone.propertyRevision.id]))
-  const section: WordSection = { ...left, ...inheritedHeaders(left, gone) }
+  const section = firstBeginning({ ...left, ...inheritedHeaders(left, gone) }, gone)
   edit.set('sections', sections.toSpliced(index - 1, 2, section))
   const begin = edit.blocks.blocks.find((block) => block.type === 'sectionBreak' && block.section.id === gone.id)
   if (begin?.type === 'sectionBreak') edit.replace({ ...begin, section })
