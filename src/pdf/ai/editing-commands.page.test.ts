@@ -15,11 +15,12 @@ async function formFile() {
 }
 
 /** An open document of two pages, and what was done to it. */
-async function open({ readonly = false } = {}) {
+async function open({ readonly = false, isPersonWriting = () => false } = {}) {
   const held = { bytes: await formFile(), redactions: [] as readonly PdfRedactionCandidate[], revision: 0 }
   const ai = createPdfAiApi({ documentId: 'form', pageCount: 2 } as PdfViewerDocument, {
     editing: {
       getState: () => ({ revision: held.revision, readonly }),
+      isPersonWriting,
       getRedactions: () => held.redactions,
       getBytes: async () => held.bytes.slice(),
       async commit(change) {
@@ -32,6 +33,17 @@ async function open({ readonly = false } = {}) {
   return { held, ai, run }
 }
 const place = { x: 0.1, y: 0.1, width: 0.5, height: 0.1 }
+
+test('the pages stay as they are while somebody writes on them', async () => {
+  let isWriting = true
+  const { held, run } = await open({ isPersonWriting: () => isWriting })
+  const note = { type: 'annotations.add', pageNumber: 1, annotationType: 'Text', contents: 'Check', rect: place }
+  await expect(run(note)).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  await run({ type: 'redactions.create', pageNumber: 1, rects: [place] })
+  isWriting = false
+  await run(note)
+  expect(held.revision).toBe(2)
+})
 
 test('fields are filled in and comments written, each as a revision', async () => {
   const { held, run } = await open()

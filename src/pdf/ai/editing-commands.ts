@@ -7,6 +7,7 @@ import {
   deliverAiOutputResource,
   type AiWriteReceipt,
   aiWriteCommand,
+  personWritingConflict,
 } from '@/core/ai'
 import type { FontResolver } from '@/text/fonts'
 import type { PdfBox } from '../document/box'
@@ -24,6 +25,8 @@ export interface PdfEditingHost {
   getBytes(): Promise<Uint8Array>
   getFontBytes?(): Uint8Array | undefined
   getFontResolver?(): FontResolver | undefined
+  /** Changed pages come as a new document, in which the caret of a form's field is gone. */
+  isPersonWriting?(): boolean
   /** Makes the change the document's next revision, if it is still at the one that the change was made from. */
   commit(change: PdfChange, options: { readonly baseRevision: number }): Promise<void>
 }
@@ -367,6 +370,11 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
     async write([command]: readonly AiCommandInput[]): Promise<AiWriteReceipt> {
       const { type } = command!
       const { revision: baseRevision } = host.getState()
+      const changesFile = !type.startsWith('redactions.') || type === 'redactions.apply'
+      const assertNobodyWrites = () => {
+        if (changesFile && host.isPersonWriting?.()) throw personWritingConflict(pdfAiError, { isWhole: true })
+      }
+      assertNobodyWrites()
       const [change, value] = type.startsWith('redactions.')
         ? await changeRedactions(command!)
         : [
@@ -378,6 +386,7 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
       if (revision !== baseRevision) {
         throw pdfAiError('RevisionConflict', 'PDF document changed; read its current revision before retrying.')
       }
+      assertNobodyWrites()
       await host.commit(change, { baseRevision })
       return { revision: host.getState().revision, noop: false, values: [value] }
     },

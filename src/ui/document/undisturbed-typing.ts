@@ -8,6 +8,13 @@ function noteTyping(event: Event) {
   if (!isCommand) lastTyped = performance.now()
 }
 
+/** Tells whether somebody types on this page, or has just paused. */
+export function watchTyping(): () => boolean {
+  // The page hears of it once, however many editors ask.
+  for (const type of ['keydown', 'beforeinput', 'compositionupdate']) window.addEventListener(type, noteTyping, true)
+  return () => performance.now() - lastTyped <= PERSON_WRITING_PAUSE
+}
+
 /**
  * A way to show places, or to insert something there, that connected applications may call: it fails while somebody types,
  * whose next letters would go to that place, or replace what is there.
@@ -16,10 +23,9 @@ export function unlessSomebodyTypes<Args extends readonly unknown[], Answer>(
   show: (...args: Args) => Answer,
   done?: 'inserted',
 ): (...args: Args) => Answer {
-  // The page hears of it once, however many editors ask.
-  for (const type of ['keydown', 'beforeinput', 'compositionupdate']) window.addEventListener(type, noteTyping, true)
+  const isTyping = watchTyping()
   return (...args) => {
-    if (performance.now() - lastTyped <= PERSON_WRITING_PAUSE) throw personStaysConflict(aiError, done)
+    if (isTyping()) throw personStaysConflict(aiError, done)
     return show(...args)
   }
 }
