@@ -15,7 +15,7 @@ async function formFile() {
 }
 
 /** An open document of two pages, and what was done to it. */
-async function open({ readonly = false, isPersonWriting = () => false } = {}) {
+async function open({ readonly = false, isPersonWriting = (): boolean => false } = {}) {
   const held = { bytes: await formFile(), redactions: [] as readonly PdfRedactionCandidate[], revision: 0 }
   const ai = createPdfAiApi({ documentId: 'form', pageCount: 2 } as PdfViewerDocument, {
     editing: {

@@ -63,6 +63,10 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
       const number = sheet && sheetNumberOf(sheet)
       return number === undefined ? undefined : { sheetId: number, ranges, active: range }
     },
+    hasComment: (id) =>
+      workbook.snapshot.value.workbook.worksheets.some(({ threadedComments }) =>
+        threadedComments.some((comment) => comment.id === id),
+      ),
   })
 
   const entries = useCellEntries(workbook, () => session.value, ports.onOvertaken)

@@ -41,6 +41,7 @@ export interface SharedDocumentPorts<Place> {
   /** Where this person is at work; nothing in formats whose sessions tell it themselves. */
   readonly place?: () => Place | undefined
   readonly onPlace?: (place: Place | undefined) => void
+  readonly hasComment: (id: string) => boolean
   /** Tells the person of an edit that was taken out again. A notice does unless given. */
   readonly onRefused?: (error: Error) => void
 }
@@ -91,6 +92,7 @@ export function useSharedDocument<
       kept.commented()
       notifyHost()
     },
+    ports.hasComment,
   )
   let onSelection: SharingEvents<Place>['onSelection']
   const tellGone = tellingTogether<string>((texts) =>

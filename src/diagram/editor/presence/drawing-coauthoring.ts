@@ -77,6 +77,10 @@ export function useDrawingCoauthoring({
       return page && { pageId: page.id, elementIds: selection.elementIds.value }
     },
     onPlace,
+    hasComment: (id) =>
+      drawing.pages.value.some((page) =>
+        [page, ...page.elements].some(({ comments }) => comments?.some((comment) => comment.id === id)),
+      ),
   })
   const texts = useDrawingTexts(drawing, () => session.value, tellGone)
   const trouble = shallowRef<SharingTrouble>()

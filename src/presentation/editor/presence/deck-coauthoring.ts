@@ -64,7 +64,13 @@ export function useDeckCoauthoring({
     CoauthoringSession,
     DeckParticipant,
     PresenceSelection
-  >({ frame, place, onPlace })
+  >({
+    frame,
+    place,
+    onPlace,
+    hasComment: (id) =>
+      deck.document.value?.slides.some(({ comments }) => comments?.some((comment) => comment.id === id)) === true,
+  })
   provide(key, participants)
 
   function place(): PresenceSelection | undefined {

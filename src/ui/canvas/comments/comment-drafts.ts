@@ -19,6 +19,8 @@ export interface WrittenDraft {
   readonly content: FieldContent
   /** What was chosen for a new comment, such as its category. */
   readonly fields?: Readonly<Record<string, string>>
+  /** Somebody is writing it: where it comes to stand takes the keyboard. */
+  readonly isBeingWritten?: true
 }
 
 /** Something written about a document that is lost when that is closed now. */
@@ -45,7 +47,7 @@ export interface CommentDrafts {
   refuse(): void
   /** An edit that was in the document has been taken out again. */
   takeBack(transactionId: string): void
-  /** The field goes away with what stands in it. */
+  /** The field goes away with what stands in it. An answer to a thread that is gone is a comment from now on. */
   keep(draft: WrittenDraft): void
   /** Those without a field, until a list has them in one. */
   readonly waiting: Readonly<ShallowRef<readonly WrittenDraft[]>>
@@ -71,15 +73,20 @@ const key: InjectionKey<CommentDrafts> = Symbol('CommentDrafts')
 export function provideCommentDrafts(
   sharing: () => Sharing | undefined = () => undefined,
   onChange?: () => void,
+  hasComment?: (id: string) => boolean,
 ): CommentDrafts {
-  const drafts = createCommentDrafts(sharing, onChange)
+  const drafts = createCommentDrafts(sharing, onChange, hasComment)
   provide(key, drafts)
   return drafts
 }
 
 export const useCommentDrafts = (): CommentDrafts => inject(key, () => createCommentDrafts(() => undefined), true)
 
-function createCommentDrafts(sharing: () => Sharing | undefined, onChange = () => {}): CommentDrafts {
+function createCommentDrafts(
+  sharing: () => Sharing | undefined,
+  onChange = () => {},
+  hasComment: (id: string) => boolean = () => true,
+): CommentDrafts {
   const sent = new Map<string, WrittenDraft>()
   const waiting = shallowRef<readonly WrittenDraft[]>([])
   /** Edits that were taken out again before it was known what they had written. */
@@ -141,8 +148,10 @@ function createCommentDrafts(sharing: () => Sharing | undefined, onChange = () =
     takeBack,
     keep(draft) {
       const own = [...leaving.keys()].find((one) => one.use === draft.use && one.itemId === draft.itemId)
-      if (own) leaving.set(own, true)
-      else add(draft)
+      if (own) return void leaving.set(own, true)
+      const { itemId, content, isBeingWritten } = draft
+      const isGone = itemId !== undefined && !hasComment(itemId)
+      add(isGone ? { use: 'comment', content, ...(isBeingWritten && { isBeingWritten }) } : draft)
     },
     waiting,
     claim: (draft) => void (waiting.value = waiting.value.filter((one) => one !== draft)),

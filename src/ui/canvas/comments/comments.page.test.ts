@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { defineComponent, h, ref } from 'vue'
+import { defineComponent, h, ref, shallowRef } from 'vue'
 import type { VueWrapper } from '@vue/test-utils'
 import { createEditorI18n } from '@/ui/base'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -269,6 +269,23 @@ test('what was written outlives its panel, and the start of another answer', asy
   await expect.poll(() => fieldsIn()).toEqual([])
   isShown.value = true
   await expect.poll(() => fieldsIn()).toEqual(['new'])
+})
+
+test('whoever answers a thread that somebody else deletes goes on with a comment of their own', async () => {
+  const threads = shallowRef<CommentItem[]>([{ id: 'a', text: 'first thread' }])
+  const editor = defineComponent(() => {
+    const hasComment = (id: string) => threads.value.some((thread) => thread.id === id)
+    provideCommentDrafts(undefined, undefined, hasComment)
+    return () => h(UiCommentsEditor, { items: threads.value })
+  })
+  view = mount(editor, { attachTo: document.body })
+  find('[data-comment-id="a"] button', 'Reply').click()
+  await expect.poll(() => document.activeElement?.matches('[data-comment-id="a"] textarea')).toBe(true)
+  await userEvent.keyboard('Not be')
+  threads.value = []
+  await expect.poll(() => document.activeElement?.matches('textarea')).toBe(true)
+  await userEvent.keyboard('fore May')
+  expect(fieldsIn()).toEqual(['Not before May'])
 })
 
 test('what is pasted brings its formats, and nothing that runs', async () => {

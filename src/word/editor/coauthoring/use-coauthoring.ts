@@ -64,6 +64,10 @@ export function useDocxCoauthoring(
   const { controller, snapshot, tr } = editor
   const { session, colors, share, takeBackComment, tellGone } = useSharedDocument<Sharing>({
     frame: () => editor.frame,
+    hasComment: (id) =>
+      snapshot.value.document.comments.some(({ id: own, replies = [] }) =>
+        [own, ...replies.map((reply) => reply.id)].includes(id),
+      ),
   })
   watch(colors, (present) => (editor.presentColors.value = present))
   const selfId = ref<string>()
