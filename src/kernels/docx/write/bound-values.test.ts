@@ -143,11 +143,11 @@ test('titles and companies on cover pages become those of the document', () => {
   expect(titleOf(renamed)).toContain('<dc:title>Survey</dc:title>')
 })
 
-test('what is typed over a question in a text box is text, also where it is bound', () => {
+test('what is typed over a question in a text box is text, also where it is bound, and the next box still finds this one', () => {
   const box =
     '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="2000000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
     '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/>' +
-    `<wps:txbx><w:txbxContent>${control('Title?', '/a[1]', hint)}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>` +
+    `<wps:txbx id="3"><w:txbxContent>${control('Title?', '/a[1]', hint)}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>` +
     '</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
   const file = saved([box], '<a/>', [], (kernel) => {
     const { id: drawingId, elements } = (kernel.document.blocks[0] as ParagraphBlock).children[0] as DrawingNode
@@ -157,5 +157,6 @@ test('what is typed over a question in a text box is text, also where it is boun
     run(kernel, { type: 'drawing.element.update', drawingId, elementId, changes })
   })
   expect(file.load('word/document.xml')).not.toContain('showingPlcHdr')
+  expect(file.load('word/document.xml')).toContain('<wps:txbx id="3">')
   expect(file.load('customXml/item1.xml')).toBe('<a>Spring</a>')
 })

@@ -289,7 +289,8 @@ export function writeShape(
   const text = hasSameText
     ? kept('txbx') || kept('linkedTxbx')
     : blocks
-      ? `<wps:txbx><w:txbxContent>${part.save.writeBlocks(part, blocks)}</w:txbxContent></wps:txbx>`
+      ? // The next box of a chain names it, to go on with its text.
+        `<wps:txbx${writeAttributes(local(known?.element, 'txbx')?.attributes ?? {})}><w:txbxContent>${part.save.writeBlocks(part, blocks)}</w:txbxContent></wps:txbx>`
       : ''
   return (
     `<wps:wsp xmlns:wps="${namespace}">${names(part, element, known, 'wps:cNvPr', numbers)}${writeSettings(element, known, numbers)}` +
