@@ -112,6 +112,10 @@ export const isStep = ({ intents }: RemoteTransaction) =>
 /** Whether a change can be made after somebody else's of the same paragraphs, unless that took away what it is about. */
 export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): boolean {
   if (isTextual(mine) || isStep(mine)) return true
+  const fields = new Set(mine.intents.map(fieldOf))
+  const isFilling = mine.intents.every((intent) => fieldOf(intent) !== undefined || TEXTUAL.has(intent.command.type))
+  // Whoever steps back elsewhere, or answers other fields, leaves an answer alone.
+  if (isFilling) return theirs.intents.every((intent) => fieldOf(intent) === undefined || !fields.has(fieldOf(intent)))
   const isAboutWords = (intent: Intent) => TEXTUAL.has(intent.command.type) || decidesSome(intent)
   if (mine.intents.some(decidesSome)) return [...mine.intents, ...theirs.intents].every(isAboutWords)
   // What restores paragraphs has to know all of them.
@@ -126,8 +130,7 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     const { command } = intent
     if (TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)) return true
     if (isAdded && ADDS_TEXT.has(command.type)) return true
-    const field = fieldOf(intent)
-    if (field !== undefined) return mine.intents.every((own) => fieldOf(own) !== field)
+    if (fieldOf(intent) !== undefined) return true
     // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
     const keepsCells = KEEPS_CELLS.has(command.type) || (command.type === 'document.restore' && isOfTables)
     return keepsCells && mine.intents.every(findsCells)

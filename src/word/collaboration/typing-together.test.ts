@@ -388,8 +388,24 @@ test('two people fill in fields of one table at the same time', async () => {
     }
   }
   await service.settle(ann!, bob!)
-  for (const { controller } of [ann!, bob!]) {
-    const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
-    expect(texts).toEqual(['Ansgar', '81', 'Wilma', '61', ''])
+  const texts = () => [ann!, bob!].map(({ controller }) => paragraphsOf(controller.getDocument()).map(paragraphText))
+  const filled = ['Ansgar', '81', 'Wilma', '61', '']
+  expect(texts()).toEqual([filled, filled])
+
+  // One takes an answer back while the other's next ones are still on their way.
+  const answer = ({ controller }: NonNullable<typeof ann>, index: number, text: string) => {
+    const { id } = controller.getDocument().contentControls[index]!
+    controller.execute({ type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
   }
+  answer(ann!, 1, '82')
+  await service.settle(ann!, bob!)
+  service.disconnect('bob')
+  answer(bob!, 2, 'Xenia')
+  answer(bob!, 3, '62')
+  ann!.controller.undo()
+  await service.settle(ann!)
+  service.reconnect('bob')
+  await service.settle(ann!, bob!)
+  const left = ['Ansgar', '81', 'Xenia', '62', '']
+  expect(texts()).toEqual([left, left])
 })
