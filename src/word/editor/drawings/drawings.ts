@@ -24,7 +24,7 @@ import {
   walkInlineNodes,
   type WordDrawingElement,
 } from '@/word/model'
-import { marginsOfNewShape, textColumnWidth } from '@/word/layout'
+import { drawingAsShown, marginsOfNewShape, textColumnWidth } from '@/word/layout'
 import { pressedText, type PressedText } from '@/word/canvas'
 import { canvasElements, followDrag, wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
@@ -255,6 +255,7 @@ export function useDocxDrawings(
     pictureSource: ({ src, assetId, relationshipId, partPath }) =>
       src ||
       editor.pictureUrl.value({ ...(assetId && { assetId }), ...(relationshipId && { relationshipId }) }, partPath),
+    asShown: (node) => drawingAsShown(editor.snapshot.value.document, node),
     run,
   })
 

@@ -26,6 +26,11 @@ export interface DrawingElementEditing {
   readonly selectedDrawingElements: ComputedRef<readonly WordDrawingElement[]>
   /** As the drawing canvas takes them. */
   readonly openElements: ComputedRef<readonly DrawingElement[]>
+  /**
+   * What the file says of text boxes that have grown with their texts, as it is seen. Goes before other changes: shapes that
+   * are turned or stand beside others don't grow.
+   */
+  grownBoxCommands(): readonly DocxCommand[]
   openDrawingElements(elementIds?: readonly string[]): void
   closeDrawingElements(): void
   /** Beside what is chosen; in the corner when nothing is. */
@@ -49,19 +54,38 @@ export interface DrawingElementEditing {
 interface Ports {
   readonly selectedDrawing: ComputedRef<unknown>
   readonly pictureSource: (element: WordDrawingElement) => string | undefined
+  /** With text boxes as high as their texts. */
+  readonly asShown: (node: DrawingNode) => DrawingNode
   readonly run: (commands: readonly DocxCommand[]) => unknown
 }
 
 const isShape = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
 const isConnector = ({ kind }: WordDrawingElement) => kind === 'connector' || kind === 'line'
 
-export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }: Ports): DrawingElementEditing {
+export function useDrawingElementEditing({
+  selectedDrawing,
+  pictureSource,
+  asShown,
+  run: runAsTold,
+}: Ports): DrawingElementEditing {
   const isOpen = ref(false)
   const selectedDrawingElementIds = ref<readonly string[]>([])
-  const openDrawing = computed(() => {
+  const inFile = computed(() => {
     const node = selectedDrawing.value as DrawingNode | undefined
     return isOpen.value && node?.type === 'inlineDrawing' && !node.advancedObject ? node : undefined
   })
+  const openDrawing = computed(() => inFile.value && asShown(inFile.value))
+  function grownBoxCommands(): DocxCommand[] {
+    const [before, shown] = [inFile.value, openDrawing.value]
+    if (!before || !shown || shown === before) return []
+    const { id: drawingId, widthPx, heightPx } = shown
+    const grown = shown.elements.filter(({ height }, index) => height !== before.elements[index]!.height)
+    return [
+      { type: 'drawing.format', drawingId, format: { ...(widthPx && { widthPx }), heightPx: heightPx! } },
+      ...grown.map(({ id, height }) => write(id, { height })),
+    ]
+  }
+  const run = (commands: readonly DocxCommand[]) => runAsTold([...grownBoxCommands(), ...commands])
   watch(
     () => (selectedDrawing.value as DrawingNode | undefined)?.id,
     () => {
@@ -107,6 +131,7 @@ export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }
     selectedDrawingElementIds,
     selectedDrawingElements: selected,
     openElements,
+    grownBoxCommands,
     openDrawingElements(elementIds = []) {
       isOpen.value = true
       selectedDrawingElementIds.value = elementIds

@@ -104,6 +104,7 @@ export function useDocxPictures(
     | 'applyChange'
     | 'applyChanges'
     | 'captureDocumentOperation'
+    | 'grownBoxCommands'
     | 'openDrawing'
     | 'selectedDrawingElementIds'
     | 'props'
@@ -225,6 +226,7 @@ export function useDocxPictures(
           const box = { x: place(widthPx, width), y: place(heightPx, height), width, height }
           const element = { id: '', kind: 'image' as const, assetId: asset.id, name: file.name, altText: '', ...box }
           editor.applyChanges([
+            ...editor.grownBoxCommands(),
             { type: 'drawing.element.add', drawingId, element },
             { type: 'drawing.canvas.fit', drawingId, padding: 1 },
           ])
