@@ -44,7 +44,7 @@ test('equations come into code as their source', () => {
 
 test('a number typed in a cell or in code begins no list', () => {
   const { document } = projectMarkdownToWord('1. \n\n| 1. |\n| --- |\n\n```\n1. \n```')
-  const definition = builtInNumberingDefinition('n1', 'numbering')
+  const definition = builtInNumberingDefinition('n1', 'numbering', '')
   const isList = (blockId: string) => {
     const start = { blockId, offset: 0 }
     const commands = filterCanvasCommands(document, [
