@@ -1474,6 +1474,30 @@ test('a row that is cut comes back as a row, also where the caret is left in a f
   await expect.poll(texts).toEqual(['a', 'b'])
 })
 
+test('what a form asks stays in it when it is cut', async () => {
+  const place = { inlineNodeId: 'group', blockIds: ['p0'], rootBlockIds: ['p0'] }
+  const children = [
+    {
+      id: 'group',
+      type: 'inlineGroup',
+      contentControlId: 'field',
+      children: [{ id: 't', type: 'text', text: 'pilot', format: {} }],
+    },
+  ] as const
+  const { caret, host, texts } = await mountCanvas([{ ...createParagraph('p0'), children }], undefined, {
+    ...createBlankDocument(''),
+    contentControls: [{ id: 'field', type: 'text', ...place, importedShowingPlaceholder: true }],
+    documentProtection: { mode: 'forms', enforcement: true },
+  })
+  const clipboardData = new DataTransfer()
+  await caret('p0', 0, 5)
+  host.dispatchEvent(new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }))
+  await nextTick()
+  expect(texts()).toEqual(['pilot'])
+  await userEvent.keyboard('Ann')
+  await expect.poll(texts).toEqual(['Ann'])
+})
+
 test('Enter at the end of a line to fill in that is a paragraph of its own begins no second one in it', async () => {
   const [blockIds, blank] = [['p0'], createBlankDocument('')]
   const contentControls = [{ id: 'field', type: 'text', blockIds, rootBlockIds: blockIds }]

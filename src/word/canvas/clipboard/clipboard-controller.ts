@@ -38,6 +38,7 @@ import {
   type InlineNode,
   isEmptyInlines,
   isFormOnly,
+  promptAt,
   objectsBeside,
   officeDrawingToFragment,
   type ParagraphBlock,
@@ -410,8 +411,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (isReadonly()) return event.preventDefault()
       const fragment = copy(event, 'cut')
       if (!fragment || !document || !selection) return
+      const isForm = isFormOnly(document)
+      // What a form asks stays in it.
+      if (isForm && promptAt(document, selection)) return
       // An answer goes without its field.
-      const isAnswer = isTextSelection(selection) && !fragment.contentControls?.length
+      const isAnswer = isTextSelection(selection) && (isForm || !fragment.contentControls?.length)
       const deletion =
         selectionDeleteCommands(document, selection, 'Cut') ??
         (isAnswer ? fieldEmptyingCommands(document, selection) : undefined) ??
