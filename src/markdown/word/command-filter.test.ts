@@ -56,6 +56,17 @@ test('a number typed in a cell or in code begins no list', () => {
   expect(paragraphsOf(document).map(({ id }) => isList(id))).toEqual([true, false, false])
 })
 
+test('a paragraph with a formula comes into the code above it as its source', () => {
+  const { document } = projectMarkdownToWord('```\nx = 1\n```\n\nand $E = mgh$ too')
+  const [code, paragraph] = paragraphsOf(document)
+  const merge = { type: 'paragraph.merge', firstBlockId: code!.id, secondBlockId: paragraph!.id } as const
+  expect(filterCanvasCommands(document, [merge])).toMatchObject([
+    { type: 'text.insert', at: { blockId: code!.id, offset: 5 }, text: 'and $E = mgh$ too' },
+    { type: 'paragraph.delete', blockIds: [paragraph!.id] },
+    { type: 'selection.set' },
+  ])
+})
+
 test('the bullets of a style stay without it, but not the numbers of headings', () => {
   const numbering = { id: '7', level: 1, marker: '–', format: 'bullet' }
   const blocks = plainBlocks([

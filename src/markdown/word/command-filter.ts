@@ -14,6 +14,7 @@ import {
   isDeletion,
   isEmptyInlines,
   mapNodes,
+  OBJECT_CHARACTER,
   orderSelection,
   type ParagraphBlock,
   type ParagraphFormat,
@@ -49,7 +50,7 @@ import {
   tableLook,
   tightItem,
 } from './styles'
-import { isDiagram } from './to-markdown'
+import { blockToMarkdown, isDiagram } from './to-markdown'
 
 const deepestLevel = 5
 
@@ -374,6 +375,8 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
       const pair = [command.firstBlockId, command.secondBlockId].map((id) => findParagraph(document, id))
       // What stands after the settings can't become one of them.
       if (pair.some((paragraph) => paragraph?.sourceType === 'markdown:frontmatter')) return []
+      const [lines, text] = pair
+      if (lines && text && isLines(lines) && !isLines(text)) return joinedToCode(lines, text) ?? [command]
     }
     const kept = linesInCode(document, command) ?? filterMarkdownCanvasCommand(command)
     if (!kept || Array.isArray(kept)) return kept ?? []
@@ -427,6 +430,17 @@ function linesInCode(document: WordDocument, command: DocxCommand): DocxCommand[
     })
   const end = { blockId, offset }
   return [...commands, { type: 'selection.set', selection: { anchor: end, focus: end } }]
+}
+
+/** Code is only letters: a paragraph with formulas or pictures comes into it as its source says them. */
+function joinedToCode(code: ParagraphBlock, paragraph: ParagraphBlock): DocxCommand[] | undefined {
+  if (!paragraphText(paragraph).includes(OBJECT_CHARACTER)) return undefined
+  const at = { blockId: code.id, offset: inlineLength(code.children) }
+  return [
+    { type: 'text.insert', at, text: blockToMarkdown(paragraph) },
+    { type: 'paragraph.delete', blockIds: [paragraph.id] },
+    { type: 'selection.set', selection: { anchor: at, focus: at } },
+  ]
 }
 
 /** Enter after two empty lines goes on below the code. One stands between its parts. */
