@@ -202,6 +202,18 @@ test('a page with columns stays one page in a new document, with its border but 
   )
   expect(sections.map(({ columnCount = 1 }) => columnCount)).toEqual([1, 2, 1])
   expect(sections.slice(1).every((one, index) => beginsWithinPage(one, sections[index]!))).toBe(true)
+
+  // Moved before another chapter, which goes on below the columns.
+  const news = paragraphsOf(document)[1]!
+  const moved = { anchor: { blockId: news.id, offset: 0 }, focus: { blockId: last.id, offset: 0 } }
+  const piece = captureClipboardFragment(document, moved)!
+  run(source, { type: 'fragment.insert', at: { blockId: first.id, offset: 0 }, fragment: piece })
+  expect(source.document.sections.map(({ columnCount = 1, sectionType }) => `${columnCount} ${sectionType}`)).toEqual([
+    '2 nextPage',
+    '1 continuous',
+    '2 continuous',
+    '1 continuous',
+  ])
 })
 
 test('a table of contents goes with its field, and comes back with one', () => {

@@ -177,6 +177,12 @@ function setupOf(section: WordSection): string {
   return stableStringify(setup)
 }
 
+/** The same without the columns on them. */
+function pagesOf(section: WordSection): string {
+  const { columnCount: _, columnGap: __, columnTracks: ___, columnSeparator: ____, ...pages } = section
+  return setupOf(pages)
+}
+
 /** Notes the sections that came in. What follows keeps the pages that it had. */
 function placeSections(
   edit: DocumentEdit,
@@ -201,7 +207,9 @@ function placeSections(
     isEmptyInlines(edit.paragraph(place.blockId).children)
   if (place?.offset === 0 && !isOnly && setupOf(added.at(-1)!) !== setupOf(around)) {
     const { clientKey: _, ...setup } = around
-    const section: WordSection = { ...setup, id: edit.ids.next('created'), type: 'nextPage', sectionType: 'nextPage' }
+    // Behind columns the text goes on below them.
+    const type = pagesOf(added.at(-1)!) === pagesOf(around) ? 'continuous' : 'nextPage'
+    const section: WordSection = { ...setup, id: edit.ids.next('created'), type, sectionType: type }
     edit.insertBlocks(place.blockId, 'before', [{ id: edit.ids.block('insert'), type: 'sectionBreak', section }], true)
     added.push(section)
   }
