@@ -1,5 +1,5 @@
 import type { PdfBox } from '../document/box'
-import type { FieldCalculation } from '../model'
+import type { FieldCalculation, FieldFormat } from '../model'
 
 export type PdfFieldValue = string | boolean | readonly string[]
 
@@ -32,6 +32,7 @@ export interface PdfFormField {
   readonly label?: string
   /** How the form works it out from other fields. */
   readonly calculation?: FieldCalculation
+  readonly format?: FieldFormat
   readonly required?: boolean
   readonly multiline?: boolean
   readonly password?: boolean

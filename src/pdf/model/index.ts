@@ -14,4 +14,5 @@ export function lettersOn({ width, height }: { readonly width: number; readonly 
 }
 
 export { calculatedFields, type FieldCalculation, isCalculationKind, readNumber } from './calculations'
+export { type FieldFormat, formattedText, isFieldFormat } from './field-format'
 export { emojiPicture, isEmoji, signsOf } from './emoji'

@@ -1,4 +1,4 @@
-import { degrees, PDFDocument } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -42,6 +42,29 @@ test.each([
   expect(model.dirty.value).toBe(true)
   layer.unmount()
   sheet.remove()
+  await pdf.destroy()
+})
+
+test('an amount is shown in the form’s own way while nobody writes in it', async () => {
+  const file = await PDFDocument.create()
+  const field = file.getForm().createTextField('sum')
+  field.addToPage(file.addPage([200, 100]), { x: 20, y: 20, width: 160, height: 20 })
+  const script = { S: 'JavaScript', JS: PDFString.of('AFNumber_Format(2, 0, 0, 0, "$", true);') }
+  field.acroField.dict.set(PDFName.of('AA'), file.context.obj({ F: script }))
+  const pdf = await openPdfDocument(await file.save({ updateFieldAppearances: false }))
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  const layer = mount(PdfFormLayer, { attachTo: document.body, props: { model, pageNumber: 1, scale: 1 } })
+  const { element } = layer.get('input')
+  element.focus()
+  await userEvent.keyboard('1250.5')
+  expect(element.value).toBe('1250.5')
+  element.blur()
+  await expect.poll(() => element.value).toBe('$1,250.50')
+  element.focus()
+  await expect.poll(() => element.value).toBe('1250.5')
+  expect(model.values.value.get('sum')).toBe('1250.5')
+  layer.unmount()
   await pdf.destroy()
 })
 

@@ -20,7 +20,7 @@ import { isOnHiddenLayer } from '../layers'
 import type { PdfSource } from '../source'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
-import { readCalculations } from './script-calls'
+import { fieldFormat, readCalculations } from './script-calls'
 
 export interface FieldWidget {
   readonly node: FieldNode
@@ -240,6 +240,7 @@ export function fieldRecords(source: PdfSource) {
     const label = textOf(inherited(file, nodes[0]!, 'TU'))
     const longest = inherited(file, nodes[0]!, 'MaxLen')
     const calculation = calculations.get(name)
+    const format = type === 'text' ? fieldFormat(file, field) : undefined
     return {
       name,
       type,
@@ -267,6 +268,7 @@ export function fieldRecords(source: PdfSource) {
       }),
       ...(label && { label }),
       ...(calculation && { calculation }),
+      ...(format && { format }),
       required: (flags & FLAG.required) !== 0,
       ...(type === 'text' && {
         multiline: (flags & FLAG.multiline) !== 0,

@@ -9,7 +9,7 @@ import {
   readBox,
   textOf,
 } from '@/kernels/pdf-core'
-import { signsOf } from '@/pdf/model'
+import { formattedText, signsOf } from '@/pdf/model'
 import { appearanceStream, number, numbers, type Rotation } from '../drawing'
 import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
@@ -18,7 +18,7 @@ import { lineHeight, lineStep, lineWidth, wrapText } from '../text/lines'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
 import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField, frameWidth, isListBox } from './fields'
-import { formattedText } from './format-actions'
+import { fieldFormat } from './script-calls'
 
 /** The name of the font of marks within their drawing. */
 const FONT = 'F1'
@@ -93,7 +93,7 @@ export function drawTextWidget(
     ? options.map(({ label }) => label).join('\n')
     : field.type === 'text' && field.flags & FLAG.password
       ? '*'.repeat(signsOf(values.join('')).length)
-      : formattedText(file, field, values.map(labelOf).join(', '))
+      : formattedText(fieldFormat(file, field), values.map(labelOf).join(', '))
   const formFonts = file.dict(file.dict(file.dict(file.catalog.raw('AcroForm'))?.raw('DR'))?.raw('Font'))
   const font = fonts.choose('form', shown, formFonts?.raw(look.fontName))
   const padding = frame.border + 2

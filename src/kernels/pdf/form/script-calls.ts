@@ -1,5 +1,5 @@
 import { isDict, type PdfFile, PdfRef, PdfStream, textOf } from '@/kernels/pdf-core'
-import { type FieldCalculation, isCalculationKind } from '@/pdf/model'
+import { type FieldCalculation, type FieldFormat, isCalculationKind, isFieldFormat } from '@/pdf/model'
 import { inherited } from './field-node'
 import type { FormField } from './fields'
 
@@ -10,7 +10,7 @@ interface ScriptCall {
 }
 
 /** `F` formats a field, `C` works it out. */
-export function scriptCall(file: PdfFile, field: FormField, event: 'F' | 'C'): ScriptCall | undefined {
+function scriptCall(file: PdfFile, field: FormField, event: 'F' | 'C'): ScriptCall | undefined {
   const actions = inherited(file, field.nodes[0]!, 'AA')
   const action = isDict(actions) ? file.dict(actions.raw(event)) : undefined
   const source = file.get(action?.raw('JS'))
@@ -33,6 +33,12 @@ function readParameters(text: string): (string | number | boolean)[] {
     if (part === 'new' || part === 'Array') return []
     return part === 'true' ? true : part === 'false' ? false : Number(part)
   })
+}
+
+/** How a field shows its text. Any other script is left alone. */
+export function fieldFormat(file: PdfFile, field: FormField): FieldFormat | undefined {
+  const call = scriptCall(file, field, 'F')
+  return call && isFieldFormat(call) ? call : undefined
 }
 
 /** How the form works out its own fields, by their names. Any other script is left alone. */

@@ -1,7 +1,10 @@
-import type { PdfFile } from '@/kernels/pdf-core'
-import { readNumber } from '@/pdf/model'
-import type { FormField } from './fields'
-import { scriptCall } from './script-calls'
+import { readNumber } from './calculations'
+
+/** How a field shows what was typed, by one of the functions that forms share. */
+export interface FieldFormat {
+  readonly name: string
+  readonly parameters: readonly (string | number | boolean)[]
+}
 
 /** The functions by which forms ask for the usual formats. Any other script is left alone. */
 const formats: Readonly<
@@ -56,13 +59,11 @@ const months = [
   'December',
 ]
 
+export const isFieldFormat = ({ name }: FieldFormat): boolean => Object.hasOwn(formats, name)
+
 /** The text as the field's own format shows it. The value stays as it was typed. */
-export function formattedText(file: PdfFile, field: FormField, text: string): string {
-  if (!text) return text
-  const call = scriptCall(file, field, 'F')
-  const format = call && Object.hasOwn(formats, call.name) ? formats[call.name] : undefined
-  return format ? format(text, ...call!.parameters) : text
-}
+export const formattedText = (format: FieldFormat | undefined, text: string): string =>
+  format && text ? formats[format.name]!(text, ...format.parameters) : text
 
 function writeNumber(value: number, decimals: number, separators: number): string {
   const [whole, fraction] = value.toFixed(Math.min(20, Math.max(0, decimals))).split('.')
