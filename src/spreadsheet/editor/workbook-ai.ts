@@ -31,6 +31,8 @@ export function useWorkbookAi(
     readonly view: () => GridView
     readonly clipboard: () => GridClipboard
     readonly editing: () => CellEditing
+    /** Whether somebody writes a comment on the active cell, or its note. */
+    readonly isAnnotating: () => boolean
     readonly showReads: DocumentFrameState['showReads']
   },
 ): WorkbookAi {
@@ -67,7 +69,11 @@ export function useWorkbookAi(
           },
         }),
         isReadOnly: () => !workbook.isEditable.value,
-        typedCell: () => ports.editing().typedCell(),
+        typedCell: () =>
+          ports.editing().typedCell() ??
+          (ports.isAnnotating()
+            ? { sheet: workbook.sheet.value.id, ...parseRangeAddress(selection().activeAddress.value).start }
+            : undefined),
         filledColumns: () => selection().filledColumns(),
         reveal: unlessSomebodyTypes(reveal),
       })

@@ -220,3 +220,20 @@ test('cells are inserted and the others move as somebody says', async () => {
   await button('OK').click()
   expect(row()).toEqual(['Paper', 4, null])
 })
+
+test.each([
+  ['that was only read', ''],
+  ['that was being changed', ' too'],
+])('a note %s goes to no other cell when its own is deleted', async (_case, typed) => {
+  const { session } = await open('B2')
+  const note = { type: 'note.set', sheet: 'sheet-1', address: 'B2', note: 'Ask Ines' }
+  session.apply({ actions: [note as never] }, {})
+  await userEvent.keyboard('{Shift>}{F2}{/Shift}')
+  const field = page.getByRole('textbox', { name: 'Note at B2' })
+  await field.click()
+  await userEvent.keyboard(`{Control>}{End}{/Control}${typed}`)
+  session.apply({ actions: [{ type: 'row.delete', sheet: 'sheet-1', index: 1, count: 1 }] }, { isOthers: true })
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
+  expect(session.view.getWorksheet('sheet-1')!.cells.B2).not.toHaveProperty('note')
+})

@@ -62,6 +62,7 @@ function writtenPlace(action: SpreadsheetAction): string | undefined {
   switch (action.type) {
     case 'cell.set':
     case 'cell.richText.set':
+    case 'note.set':
       return action.address
     case 'range.setCells':
       return action.range
