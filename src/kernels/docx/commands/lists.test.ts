@@ -47,6 +47,13 @@ test('a list whose levels belong to styles numbers all paragraphs of these, and 
   for (const one of [kernel, reopened(kernel)]) expect(markers(one)).toEqual(['1', '', '2', '', '3'])
 })
 
+test('paragraphs that become a list together are one, whatever stands between', () => {
+  const kernel = openDocument(body('Scope', 'All trees', 'Times', 'In winter', 'Price'))
+  const blockIds = ids(kernel).filter((_id, index) => index % 2 === 0)
+  run(kernel, { type: 'paragraph.format', blockIds, format: { listType: 'decimal' } })
+  expect(markers(kernel)).toEqual(['1.', '', '2.', '', '3.'])
+})
+
 test('a list places the headings of a style that brings an indent, also when it changes', () => {
   const kernel = openDocument({
     styles:

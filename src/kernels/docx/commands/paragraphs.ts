@@ -185,7 +185,13 @@ export const paragraphCommands = {
 
   'paragraph.format'(edit, { blockIds, format }) {
     edit.checkBlocks(blockIds)
-    for (const blockId of blockIds) changeProperties(edit, withFormat(edit, edit.paragraph(blockId), format))
+    let last: ParagraphBlock | undefined
+    for (const blockId of blockIds) {
+      // One list for all of them, whatever stands between.
+      const above = last && (() => last)
+      changeProperties(edit, withFormat(edit, edit.paragraph(blockId), format, above))
+      last = edit.paragraph(blockId)
+    }
   },
 
   'document.blocks.move'(edit, { blockIds, afterBlockId }) {
