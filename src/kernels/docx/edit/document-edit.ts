@@ -915,6 +915,11 @@ export class DocumentEdit {
     return list.at(-1)!.id === id && list.at(-2)?.type === 'table'
   }
 
+  /** Whether a block is the last one of a cell, whose end comes and goes with the cell alone. */
+  private endsCell(id: string): boolean {
+    return this.cellAround(id)?.cell.blocks.at(-1)?.id === id
+  }
+
   /** The paragraph cut in two; gives the new one, which is the second. */
   splitParagraph(at: WordPosition): ParagraphBlock {
     const paragraph = this.editable(at)
@@ -948,7 +953,8 @@ export class DocumentEdit {
       ...(propertyRevision && !isAtEnd && { propertyRevision }),
     }
     // Behind a paragraph that is struck as a whole, the new one has the new end: it stays when the other goes.
-    const isGone = markRevision?.type === 'delete' && inlineLength(paragraph.children) === 0
+    const isStruck = markRevision?.type === 'delete' && inlineLength(paragraph.children) === 0
+    const isGone = isStruck && !this.endsCell(paragraph.id)
     const inserted = this.isTracked ? this.markRevision('insert', isGone ? id : paragraph.id) : undefined
     const [revision, lastRevision] = isGone ? [markRevision, inserted] : [inserted, markRevision]
     const cut = {

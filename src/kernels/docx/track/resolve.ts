@@ -12,6 +12,7 @@ import {
   type HeaderFooterRun,
   idsOfParagraphChanges,
   type InlineNode,
+  isDeletion,
   isEmptyInlines,
   type MarkRevision,
   type MarkupRevision,
@@ -199,9 +200,19 @@ function decideParagraph(paragraph: ParagraphBlock, decision: Decision): Paragra
   return accepted
 }
 
-/** A paragraph whose end goes. Bookmarks and comments of one that goes whole aren't about the next one. */
+/** Whether there is more than what is struck. */
+const hasUnstruckContent = (nodes: readonly InlineNode[]): boolean =>
+  nodes.some((node) => {
+    const children = childrenOf(node)
+    return !isDeletion(node) && (children ? hasUnstruckContent(children) : hasVisibleContent([node]))
+  })
+
+/**
+ * A paragraph whose end goes. Bookmarks and comments of one that goes whole aren't about the next one, also where words
+ * are left that somebody else has struck.
+ */
 function withoutPlaces(before: ParagraphBlock, decided: ParagraphBlock): ParagraphBlock {
-  if (hasVisibleContent(decided.children) || !hasVisibleContent(before.children)) return decided
+  if (hasUnstruckContent(decided.children) || !hasVisibleContent(before.children)) return decided
   const isOwn = (node: InlineNode) =>
     (node.type === 'bookmark' || node.type === 'commentAnchor') && (node.rangeRole ?? 'single') === 'single'
   return { ...decided, children: unwrapNodes(decided.children, isOwn) }

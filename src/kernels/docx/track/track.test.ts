@@ -118,6 +118,24 @@ test.each<[way: string, make: (kernel: WordKernel) => readonly DocxCommand[], ac
   expect(decide('revision.reject')).toEqual(['One two', 'three: Clause: why?', 'four'])
 })
 
+test("a clause's bookmark goes with the clause, also where somebody else had struck a word of that before", () => {
+  const kernel = openDocument(start)
+  run(kernel, [
+    { type: 'bookmark.add', range: range(kernel, 1, 0, 1, 5), name: 'Clause' },
+    { type: 'tracking.set', enabled: true },
+  ])
+  run(kernel, { type: 'text.delete', range: range(kernel, 1, 1, 1, 3) }, { actor: 'Bob' })
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[1]!] })
+  for (const author of ['Ann', 'Bob']) {
+    const revisionIds = kernel.document.revisions.flatMap((one) => (one.author === author ? one.id : []))
+    run(kernel, { type: 'revision.accept', revisionIds })
+  }
+  expect(paragraphsOf(kernel.document).map((one) => [blockText(one), bookmarkOffsets(one).size])).toEqual([
+    ['One two', 0],
+    ['four', 0],
+  ])
+})
+
 test.each(changes)('%s is recorded, and accepted or rejected after saving', (_name, make, accepted, from = start) => {
   const tracked = openDocument(from)
   const before = texts(tracked)
@@ -504,6 +522,18 @@ test('after saving, changes by one person in neighbouring cells are still decide
   again.open(kernel.save())
   run(again, { type: 'revision.reject', revisionIds: [again.document.revisions[0]!.id] })
   expect(cells(again).map(({ blocks }) => blockText(blocks[0]!))).toEqual(['', 'b'])
+})
+
+test('a line begun in a struck column leaves its cell in the table, once all is rejected after saving', () => {
+  const cells = ['a', 'b'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')
+  const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid><w:tr>${cells}</w:tr></w:tbl>`)
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, { type: 'table.column.delete', tableId: kernel.document.blocks[0]!.id, columnIndexes: [0] })
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 0) })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  run(again, { type: 'revision.reject' })
+  expect(texts(again).slice(0, 2)).toEqual(['a', 'b'])
 })
 
 test('after saving, a look that several paragraphs got at once is still one change', () => {
