@@ -62,6 +62,10 @@ it.each([
   ['<p>So <span data-vornhall-equation="\\frac{a}{b}">a/b</span></p>', 'So $\\frac{a}{b}$'],
   ['<p><span data-vornhall-equation="a" style="display:block">a</span></p>', '$$a$$'],
   ['<p><math><mn>2</mn><mi>x</mi></math></p>', '${}2x$'],
+  ['<h2><a href="#a"> </a>a</h2>', '## a'],
+  ['<div>a<br></div><div>b</div>', 'a\\\nb'],
+  ['<ol start=5><li>a</ol><ol><li>b<ul><li>c</ul></ol><ol><li>d</ol>', '5. a\n\n1) b\n   - c\n\n1. d'],
+  ['<ul><li>a</ul><ul><li>b</ul>', '- a\n\n* b'],
 ])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
 
 it('keeps merged cells, borders and colours as an HTML table', () => {

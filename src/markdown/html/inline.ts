@@ -140,7 +140,8 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   const content = inlineChildren(node, options)
   if (name === 'a') {
     const target = node.getAttribute('href')
-    if (target === null) return content
+    // Some headings have a link to themselves that shows only a sign.
+    if (target === null || !content.trim()) return content
     // An address with blanks is none without brackets around it.
     const address = /[\s<>]/.test(target) ? writeDestination(target) : target.replaceAll(/[()]/g, String.raw`\$&`)
     return `[${content}](${address})`

@@ -102,7 +102,9 @@ function joinLines(body: HTMLElement): void {
     for (let next = line.nextSibling; next && (isElement(next) || !next.textContent?.trim()); next = line.nextSibling) {
       if (isElement(next)) {
         if (!isLine(next)) break
-        line.append(document.createElement('br'), ...next.childNodes)
+        // A break at its end only ends the line.
+        const isEnded = isElement(line.lastChild) && line.lastChild.localName === 'br'
+        line.append(...(isEnded ? [] : [document.createElement('br')]), ...next.childNodes)
       }
       next.remove()
     }
@@ -154,9 +156,14 @@ export function readHtmlTable(html: string) {
 function blocksToMarkdown(parent: Node, options: HtmlConversionOptions): string {
   const blocks: string[] = []
   let inline = ''
+  /** The list right above, and whether it has other marks than usual. */
+  let above: { readonly name: string; readonly isOther: boolean } | undefined
   const closeInline = () => {
     const text = withoutEnd(inline)
-    if (text) blocks.push(text + sideAround(parent, options))
+    if (text) {
+      blocks.push(text + sideAround(parent, options))
+      above = undefined
+    }
     inline = ''
   }
   for (const node of parent.childNodes) {
@@ -166,7 +173,14 @@ function blocksToMarkdown(parent: Node, options: HtmlConversionOptions): string 
     }
     closeInline()
     const block = isBlock(node) ? htmlBlockToMarkdown(node, options) : blocksToMarkdown(node, options)
-    if (block.trim()) blocks.push(block)
+    if (!block.trim()) continue
+    const name = isElement(node) && /^[uo]l$/.test(node.localName) ? node.localName : undefined
+    // With the same marks, it would go on with the list above.
+    const isOther = name !== undefined && above?.name === name && !above.isOther
+    blocks.push(
+      isOther ? block.replaceAll(/^(?:-|(\d+)\.)(?= )/gm, (_, number) => (number ? `${number})` : '*')) : block,
+    )
+    above = name === undefined ? undefined : { name, isOther }
   }
   closeInline()
   return blocks.join('\n\n')

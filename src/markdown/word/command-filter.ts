@@ -376,6 +376,9 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
       // What stands after the settings can't become one of them.
       if (pair.some((paragraph) => paragraph?.sourceType === 'markdown:frontmatter')) return []
       const [lines, text] = pair
+      // Words beside a diagram would make a picture of it.
+      const isFilled = pair.every((paragraph) => paragraph && !isEmptyInlines(paragraph.children))
+      if (isFilled && pair.some((paragraph) => isDiagram(paragraph!))) return []
       if (lines && text && isLines(lines) && !isLines(text)) return joinedToCode(lines, text) ?? [command]
     }
     const kept = linesInCode(document, command) ?? filterMarkdownCanvasCommand(command)

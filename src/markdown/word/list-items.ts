@@ -63,6 +63,28 @@ export const isTask = (item: ParagraphBlock): boolean => {
   return first === checkBoxes[' '] || first === checkBoxes.x
 }
 
+/** A box goes with the blank behind it, as one letter would, and stays behind when the words join others. */
+export function leaveBoxes(document: WordDocument, commands: readonly DocxCommand[]): readonly DocxCommand[] {
+  const deletion = (blockId: string): readonly DocxCommand[] => {
+    const item = findParagraph(document, blockId)
+    if (!isListItem(item) || !isTask(item) || !/^.\s/.test(paragraphText(item))) return []
+    return [{ type: 'text.delete', range: { anchor: { blockId, offset: 0 }, focus: { blockId, offset: 2 } } }]
+  }
+  return commands.flatMap((command): DocxCommand[] => {
+    if (command.type === 'text.delete' && commands.length === 1) {
+      const { anchor, focus } = command.range
+      const isBlank = anchor.blockId === focus.blockId && `${[anchor.offset, focus.offset].toSorted()}` === '1,2'
+      const [box] = isBlank ? deletion(anchor.blockId) : []
+      return [box ?? command]
+    }
+    if (command.type === 'paragraph.merge') {
+      const above = findParagraph(document, command.firstBlockId)
+      return [...(above && !isEmptyInlines(above.children) ? deletion(command.secondBlockId) : []), command]
+    }
+    return [command]
+  })
+}
+
 /** What is typed at the beginning of a task goes behind its box: a letter before it would leave no task. */
 export function typeBehindBox(document: WordDocument, commands: readonly DocxCommand[]): readonly DocxCommand[] {
   const typed = commands.find(({ type }) => type === 'text.insert') as DocxCommand<'text.insert'> | undefined

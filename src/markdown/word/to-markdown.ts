@@ -301,7 +301,8 @@ const writeTask = (box: string) => (box === checkBoxes.x ? '[x]' : '[ ]')
 function settingToMarkdown(value: string): string {
   const isQuoted = /^"(?:[^"\\]|\\.)*"|^'(?:[^']|'')*'/.exec(value)
   const isOther = isQuoted ? /^\s*[^\s#]/.test(value.slice(isQuoted[0].length)) : /^["'@`%]/.test(value)
-  const isPair = !isQuoted && !/^[[{]/.test(value) && /:(?:\s|$)/.test(value)
+  // Behind a blank, a number sign begins a comment: "Issue #12" would be "Issue".
+  const isPair = !isQuoted && !/^[[{]/.test(value) && /:(?:\s|$)|\s#\S/.test(value)
   return isOther || isPair ? JSON.stringify(value) : value
 }
 

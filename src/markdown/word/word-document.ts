@@ -39,6 +39,7 @@ import {
   levelOf,
   listAround,
   settleItems,
+  leaveBoxes,
   typeBehindBox,
   withBoxes,
 } from './list-items'
@@ -320,7 +321,10 @@ export class MarkdownWordDocument {
     const isTab = typed?.type === 'text.insert' && typed.text === '\t'
     const tabbed = isTab ? findParagraph(this.document, typed.at.blockId) : undefined
     if (isListItem(tabbed) && !isLines(tabbed)) return this.changeListLevel('demote')
-    const admitted = filterCanvasCommands(this.document, typeBehindBox(this.document, commands))
+    const admitted = filterCanvasCommands(
+      this.document,
+      typeBehindBox(this.document, leaveBoxes(this.document, commands)),
+    )
     const [split] = admitted
     const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
     // Enter in a task without words ends the list, as in other lists.

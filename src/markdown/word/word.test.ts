@@ -1288,6 +1288,29 @@ it.each([
   document.close()
 })
 
+const oneDiagram = '```mermaid\ngraph LR\nA-->B\n```'
+it.each([
+  ['a diagram stays alone', `a\n\n${oneDiagram}\n\nb`, 0, `a\n\n${oneDiagram}\n\nb`],
+  ['words stay below a diagram', `a\n\n${oneDiagram}\n\nb`, 1, `a\n\n${oneDiagram}\n\nb`],
+  ['a box stays behind', '- a\n- [x] b', 0, '- a b'],
+])('of two paragraphs that are joined, %s', async (_, before, first, after) => {
+  const { document, blocks, source } = await openToType(`${before}\n`)
+  const [above, below] = blocks().slice(first) as [ParagraphBlock, ParagraphBlock]
+  const at = { blockId: above.id, offset: inlineLength(above.children) }
+  if (after !== before) document.write([{ type: 'text.insert', at, text: ' ' }])
+  document.write([{ type: 'paragraph.merge', firstBlockId: above.id, secondBlockId: below.id }])
+  expect(source()).toBe(`${after}\n`)
+  document.close()
+})
+
+it('a box is deleted with the blank behind it', async () => {
+  const { document, blocks, source } = await openToType('- [x] a\n')
+  const [anchor, focus] = [1, 2].map((offset) => ({ blockId: blocks()[0]!.id, offset })) as [WordPosition, WordPosition]
+  document.write([{ type: 'text.delete', range: { anchor, focus } }])
+  expect(source()).toBe('- a\n')
+  document.close()
+})
+
 it('what is typed over a diagram is one plain paragraph, until that is undone', async () => {
   const before = '```mermaid\ngraph LR\nA-->B\n```\n\nbelow\n'
   const { document, blocks, type, source } = await openToType(before)

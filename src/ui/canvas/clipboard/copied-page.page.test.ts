@@ -52,6 +52,22 @@ test.each<[what: string, html: string, written: string]>([
     '<li style="list-style-type: none;">☑ a</li><li style="list-style-type: none;">☐ b</li>',
   ],
   [
+    'checklists',
+    '<li role="checkbox" aria-checked="true"><img alt="on"><p>a</p></li><li role="checkbox"><img><p>b</p></li>',
+    '<li role="checkbox" aria-checked="true" style="list-style-type: none;">☑ <p>a</p></li><li role="checkbox" style="list-style-type: none;">☐ <p>b</p></li>',
+  ],
+  ['emoji that are drawn', 'a <img alt="👍🏽" src="https://a.example/1.png">', 'a 👍🏽'],
+  [
+    'the line above code',
+    '<pre><div>js</div><div><div><button>Copy</button></div><code><div>a</div></code></div></pre>',
+    '<pre style="font-family: &quot;Courier New&quot;;"><div><code style="font-family: &quot;Courier New&quot;;"><div>a</div></code></div></pre>',
+  ],
+  [
+    'formulas that are drawn, too',
+    '<i><b><math><mi>a</mi></math></b><b aria-hidden="true">a</b></i><p>So <math><mi>a</mi></math><b aria-hidden="true">b</b></p>',
+    '<i><b><math><mi>a</mi></math></b></i><p>So <math><mi>a</mi></math><b aria-hidden="true">b</b></p>',
+  ],
+  [
     'words for those who listen to the page',
     '<a>Book<i style="position:absolute;left:-9999px">in a new window</i></a><b style="position:absolute;width:1px;height:1px;overflow:hidden">Menu</b><i style="position:absolute;clip:rect(0px,0px,0px,0px)">!</i><b style="position:absolute;left:9px">!</b>',
     '<a>Book</a><b style="position:absolute;left:9px">!</b>',

@@ -225,6 +225,28 @@ const isUnseen = ({ position, left, top, width, height, overflow, clip, clipPath
   return isCut || (isSmall && /hidden|clip/.test(overflow)) || [left, top].some((place) => parseFloat(place) < -900)
 }
 
+const EMOJI = /^[\p{Emoji_Presentation}\p{Extended_Pictographic}][\p{Emoji}\p{Emoji_Component}]*$/u
+
+/** Pages draw emoji and the boxes of checklists as pictures, and have a line above code that says how to copy it. */
+function writeOutSigns(page: ParentNode): void {
+  for (const image of page.querySelectorAll('img[alt]')) {
+    const sign = image.getAttribute('alt')!
+    if (EMOJI.test(sign)) image.replaceWith(sign)
+  }
+  for (const item of page.querySelectorAll('li[role="checkbox"]')) {
+    const box = item.ownerDocument.createElement('input')
+    box.type = 'checkbox'
+    box.toggleAttribute('checked', item.getAttribute('aria-checked') === 'true')
+    item.querySelector(':scope > img')?.remove()
+    item.prepend(box)
+  }
+  for (const code of page.querySelectorAll('pre code')) {
+    for (const part of code.closest('pre')!.querySelectorAll('div, button')) {
+      if (!part.querySelector('code') && !part.closest('code')) part.remove()
+    }
+  }
+}
+
 /**
  * Words that only stand apart by where the page puts them get a space or a line between them. Those within drawings, whose
  * looks stay with the page, would say nothing alone.
@@ -232,6 +254,7 @@ const isUnseen = ({ position, left, top, width, height, overflow, clip, clipPath
 export function writeOutPlaces(page: ParentNode): void {
   for (const drawing of page.querySelectorAll('svg')) drawing.remove()
   readPicturedEquations(page)
+  writeOutSigns(page)
   for (const part of page.querySelectorAll<HTMLElement>('[style*="position"]')) {
     // Formulas may stand there for those whom the page shows a picture.
     if (isUnseen(part.style) && !part.querySelector('math')) part.remove()

@@ -93,8 +93,19 @@ export function equationOf(element: Element): MathAst | undefined {
   return equationOfTex(written) ?? equationOfTex(texOfMathMl(element))
 }
 
+/** Pages draw formulas by letters, beside the same ones for those who listen. */
+function leaveOutDrawnEquations(page: ParentNode): void {
+  for (const drawn of page.querySelectorAll('[aria-hidden="true"]')) {
+    const formula = drawn.parentElement?.querySelector('math')
+    if (!formula || drawn.contains(formula)) continue
+    const beside = [...drawn.parentElement!.childNodes].filter((one) => one !== drawn && !one.contains(formula))
+    if (beside.every((one) => !one.textContent?.trim())) drawn.remove()
+  }
+}
+
 /** Encyclopedias show formulas as pictures that say in TeX what they are. Some have them beside, for those who listen. */
 export function readPicturedEquations(page: ParentNode): void {
+  leaveOutDrawnEquations(page)
   for (const image of page.querySelectorAll('img[alt^="{\\\\displaystyle"], img[alt^="{\\\\textstyle"]')) {
     const written = image.getAttribute('alt')!
     const equation = equationOfTex(written)
