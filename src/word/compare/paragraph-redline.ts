@@ -8,8 +8,10 @@ import {
   type MarkRevision,
   type ParagraphBlock,
   type RevisionMove,
+  type RevisionNode,
   stableStringify,
   type TextFormat,
+  walkNodes,
 } from '@/word/model'
 import type { ChangeMarks } from './change-marks'
 import { type InlineComparison, redlineInlines, textFormatKey } from './inline-redline'
@@ -38,7 +40,7 @@ export function redlineParagraph(
     !!seen && textFormatKey(seen[0].text(before)) === textFormatKey(seen[1].text(after))
   const place = { blockId: revised.id }
   const children = redlineInlines({ ...comparison, looksSame }, original.children, revised.children, place)
-  const next = children === revised.children ? revised : { ...revised, children }
+  const next = children === revised.children ? revised : withNumberLook({ ...revised, children }, original)
   const keyOf = (paragraph: ParagraphBlock, { own, listLevel }: SeenLook) =>
     paragraphFormatKey({ ...paragraph, format: own, listLevel })
   const isSame =
@@ -47,6 +49,23 @@ export function redlineParagraph(
   return comparison.scope.formatting && !isSame
     ? { ...next, propertyRevision: propertyRevision(comparison.marks, original, revised) }
     : next
+}
+
+/** A list's number looks as the end of its paragraph: where that changes with the text, it is part of the same change. */
+function withNumberLook(
+  paragraph: ParagraphBlock,
+  { __paragraphMarkFormat: previousFormat = {} }: ParagraphBlock,
+): ParagraphBlock {
+  if (textFormatKey(previousFormat) === textFormatKey(paragraph.__paragraphMarkFormat ?? {})) return paragraph
+  const changes: RevisionNode[] = []
+  walkNodes(paragraph.children, (node) => {
+    if (node.type === 'revision' && node.changeType === 'format') changes.push(node)
+  })
+  const change = changes.at(-1)
+  if (!change) return paragraph
+  const { revisionId: id, author, date } = change
+  const by = { ...(author !== undefined && { author }), ...(date !== undefined && { date }) }
+  return { ...paragraph, markFormatRevision: { id, ...by, previousFormat } }
 }
 
 /** Refusing the change leaves the paragraph in the list in which it is now, on the level that it had in its own. */

@@ -281,3 +281,15 @@ test('a clause that states the level which its style gives it is the same', () =
   const changes = [1, 2].map((listLevel) => buildRedlineDocument(clause({}), clause({ listId: '1', listLevel })))
   expect(changes.map(({ document }) => document.revisions.length)).toEqual([0, 1])
 })
+
+test("a clause that became bold has the look of its number's mark again once that is rejected", () => {
+  const clause = (text: string, mark: Partial<ParagraphBlock>): WordDocument => ({
+    ...createBlankDocument(''),
+    blocks: [{ ...paragraphOf(text), ...mark }],
+  })
+  const bold = clause('*Rent*', { __paragraphMarkFormat: { bold: true } })
+  const { document } = buildRedlineDocument(clause('Rent', {}), bold)
+  expect(document.revisions).toHaveLength(1)
+  const { id } = document.revisions[0]!
+  expect(document.blocks[0]).toMatchObject({ markFormatRevision: { id, previousFormat: {} } })
+})
