@@ -101,12 +101,14 @@ test('a table of contents asked for in a table comes behind it', () => {
 })
 
 test.each([
-  ['', [468]],
-  ['<w:numPr><w:numId w:val="1"/></w:numPr>', [48, 468]],
-])('page numbers of a list pass the stops that its styles have for other things: %s', (numbering, expected) => {
+  ['none', undefined, [468]],
+  ['short', '%1', [48, 468]],
+  ['wider than their stop', 'Chapter %1:', [48, 66, 468]],
+])('page numbers of a list pass the stops that its styles have for other things; numbers: %s', (_, text, expected) => {
+  const numbering = text ? '<w:numPr><w:numId w:val="1"/></w:numPr>' : ''
   const tabs = '<w:tab w:val="left" w:pos="960"/><w:tab w:val="left" w:leader="dot" w:pos="8700"/>'
   const style = `<w:style w:type="paragraph" w:styleId="TOC1"><w:name w:val="toc 1"/><w:pPr><w:tabs>${tabs}</w:tabs></w:pPr></w:style>`
-  const level = '<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1"/></w:lvl>'
+  const level = `<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`
   const lists = `<w:abstractNum w:abstractNumId="0">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
   const title = heading(1, 'H0').replace('</w:pPr>', `${numbering}</w:pPr>`)
   const kernel = openDocument({ styles: styles + style, numbering: lists, body: `<w:p/>${title}` })

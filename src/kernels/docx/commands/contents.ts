@@ -108,13 +108,18 @@ const styleFormat = (edit: DocumentEdit, styleId: string): ParagraphFormat =>
 function withNumberStop(edit: DocumentEdit, styleId: string, own: Layout, marker: string | undefined): Layout {
   const { tabStops = [], leftIndentPt = 0 } = styleFormat(edit, styleId)
   const stops = mergeTabStops(tabStops, own.tabStops)
-  if (stops.length === 0 || (marker !== undefined) === stops.some(isLeftStop)) return own
-  if (marker === undefined) return own.tabStops ? { tabStops: own.tabStops.filter((stop) => !isLeftStop(stop)) } : own
-  const width = leftIndentPt + marker.length * NUMBER_LETTER_PT + NUMBER_LETTER_PT
-  const positionPt = Math.max(1, Math.ceil(width / NUMBER_STEP_PT)) * NUMBER_STEP_PT
-  const others = own.tabStops?.filter((stop) => stop.positionPt !== positionPt) ?? []
-  return { tabStops: [{ positionPt, alignment: 'left' }, ...others] }
+  const end = leftIndentPt + widthOfNumber(marker ?? '')
+  const hasRoom = stops.some((stop) => isLeftStop(stop) && stop.positionPt > end)
+  if (stops.length === 0 || (marker === undefined ? !stops.some(isLeftStop) : hasRoom)) return own
+  const others = own.tabStops?.filter((stop) => !isLeftStop(stop))
+  if (marker === undefined) return others ? { tabStops: others } : own
+  const positionPt = Math.ceil((end + NUMBER_LETTER_PT) / NUMBER_STEP_PT) * NUMBER_STEP_PT
+  return { tabStops: [{ positionPt, alignment: 'left' }, ...(others ?? [])] }
 }
+
+/** About how wide the number of a chapter is, which may be "Chapter 1:". */
+const widthOfNumber = (marker: string): number =>
+  Array.from(marker).reduce((sum, sign) => sum + (/[\p{L}\p{N}]/u.test(sign) ? 1 : 0.5) * NUMBER_LETTER_PT, 0)
 
 /** About the width of a digit in the size of entries, and how far the stops behind numbers lie apart. */
 const NUMBER_LETTER_PT = 6
