@@ -756,6 +756,7 @@ export class PageAssembler {
     let hanging = box.lines.at(-1)?.leading ?? 0
     let index = flow.index
     let sectionEnd: number | undefined
+    const notes: FootnoteCarry[] = []
     for (; index < blocks.length; index += sourceCount(blocks[index]!)) {
       const next = blocks[index]!
       if (next.type === 'sectionBreak') {
@@ -781,11 +782,18 @@ export class PageAssembler {
       height += part.height
       after = spaceAfter
       hanging = part.leading
+      if (next.type === 'paragraph') {
+        const end = isKept ? undefined : found.end
+        notes.push(...this.newNotes(end === undefined ? next : paragraphPiece(next, 0, end, this.input.context.view)))
+      }
       if (!isKept) break
     }
     flow.lastSeen = Math.max(flow.lastSeen, index)
+    const left = room + FIT_TOLERANCE - (height - hanging)
+    const hasNotes =
+      notes.length === 0 || this.footnotes.add(flow.notes, notes, left + flow.notes.height, this.notesWidth())
     // The next page may have more room than the rest of this one, on which a section began.
-    if (height - hanging <= room + FIT_TOLERANCE || height - hanging > this.mostHeight()) {
+    if ((left >= 0 && hasNotes) || height - hanging > this.mostHeight()) {
       flow.keptUntil = sectionEnd ?? index
       return false
     }
@@ -823,14 +831,20 @@ export class PageAssembler {
 
   /**
    * What must stand together at the start of a block that has so much room, all of it, and its spaces. It begins at a
-   * height of the column, below the space that the text above asks for.
+   * height of the column, below the space that the text above asks for. `end`: the part of a paragraph that must.
    */
   private leastHeight(
     block: WordBlock,
     room: number,
     above: number,
     spaceAbove: number,
-  ): { readonly least: LineHeight; readonly whole: LineHeight; readonly before: number; readonly after: number } {
+  ): {
+    readonly least: LineHeight
+    readonly whole: LineHeight
+    readonly before: number
+    readonly after: number
+    readonly end?: number
+  } {
     const { context } = this.input
     const width = this.columnWidth()
     if (block.type === 'paragraph') {
@@ -841,7 +855,7 @@ export class PageAssembler {
       const whole = { height, leading: lines.at(-1)?.leading ?? 0 }
       if (format.keepLinesTogether || lines.length < 2 * together) return { least: whole, whole, before, after }
       const first = lines.slice(0, together).reduce((sum, line) => sum + line.height, 0)
-      return { least: { height: first, leading: 0 }, whole, before, after }
+      return { least: { height: first, leading: 0 }, whole, before, after, end: lines[together - 1]!.end }
     }
     const { height } = blockBox(block, width, context)
     const withLeast = (least: number) => {

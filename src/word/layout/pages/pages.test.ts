@@ -447,6 +447,17 @@ test('footnotes stand below the text that refers to them, and go on where they h
   expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
 })
 
+test.each([
+  ['goes along with a text whose footnote has no room', 7, 2, ['a1 a2 a3 a4 a5 a6 a7', 'h1 b1 b2']],
+  ['stays with the first lines of one whose footnote comes later', 6, 5, ['a1 a2 a3 a4 a5 a6 h1 b1 b2 b3', 'b4 b5']],
+])('a heading %s', (_, above, count, expected) => {
+  const text = lines('b', count)
+  const referring = { ...text, children: [...text.children, note('1')] }
+  const blocks = [lines('a', above), lines('h', 1, { keepWithNext: true }), referring]
+  const pages = textsOf(pagesOf(blocks, {}, { footnotes: [{ id: '1', text: 'a note' }] }))
+  expect(pages.map((page) => page.replace(OBJECT_CHARACTER, ''))).toEqual(expected)
+})
+
 test.each<[string, number[], number[]]>([
   ['below the rows that have room above them', Array(10).fill(1), [1, 0]],
   ['on the next page if the row with their mark fills this one', [10], [0, 1]],
