@@ -17,16 +17,28 @@ function separator(written: string, width: number, hasBlanks: boolean): string {
 
 type Side = 'left' | 'right' | 'centre'
 
-/** On which side the words of a column stand, by the blanks around them. */
-function sideOf(cells: readonly string[]): Side {
-  if (cells.some((cell) => /^ {2,}\S(?:.*\S)? {2,}$/.test(cell))) return 'centre'
-  return cells.some((cell) => /^ {2,}\S.* $/.test(cell)) ? 'right' : 'left'
-}
+/** In places of a letter. */
+type Measure = (text: string) => number
+const inLetters: Measure = ({ length }) => length
+const WIDE =
+  /[\p{Emoji_Presentation}\u1100-\u115F\u2E80-\uA4CF\uAC00-\uD7A3\uF900-\uFAFF\uFE30-\uFE6F\uFF00-\uFF60\uFFE0-\uFFE6]/u
+/** Emoji and Chinese, Japanese and Korean letters take two places, and what belongs to the letter before it none. */
+const inPlaces: Measure = (text) =>
+  Array.from(text, (letter) => (/[\p{M}\u200D]/u.test(letter) ? 0 : WIDE.test(letter) ? 2 : 1)).reduce(
+    (sum: number, width) => sum + width,
+    0,
+  )
 
-function padded(cell: string, width: number, side: Side): string {
-  const room = width - 2 - cell.length
+function padded(cell: string, width: number, side: Side, measure: Measure): string {
+  const room = width - 2 - measure(cell)
   const before = { left: 0, centre: Math.floor(room / 2), right: room }[side]
   return ` ${' '.repeat(before)}${cell}${' '.repeat(room - before)} `
+}
+
+/** On which side most words of a column stand, by the blanks around them. */
+function sideOf(cells: readonly string[], width: number, measure: Measure): Side {
+  const count = (side: Side) => cells.filter((cell) => cell === padded(cell.trim(), width, side, measure)).length
+  return (['left', 'centre', 'right'] as const).toSorted((one, other) => count(other) - count(one))[0]!
 }
 
 const trimmedCells = (line: string): readonly string[] =>
@@ -110,24 +122,30 @@ export function withColumnsOf(old: string, says: string, said: string, writeCell
   const isTable = says.startsWith('|') && oldLines.length === saidLines.length
   const written = isTable ? withSpellingOf(oldLines, saidLines, says.split('\n'), writeCell).join('\n') : says
   const before = old.split(/\r?\n/).map((line) => cellsOf(line) ?? [])
-  const widths = before[0]!.map(({ length }) => length)
-  const isInLine = (cells: readonly string[]) =>
-    cells.length === widths.length && cells.every(({ length }, at) => length === widths[at])
-  if (widths.length === 0 || before.length < 2 || !before.every(isInLine)) return withLinesOf(old, written)
+  const measure = [inLetters, inPlaces].find((one) =>
+    before.every(
+      (cells) => cells.length === before[0]!.length && cells.every((cell, at) => one(cell) === one(before[0]![at]!)),
+    ),
+  )
+  if (!measure || before[0]!.length === 0 || before.length < 2) return withLinesOf(old, written)
+  const widths = before[0]!.map(measure)
 
   const rows = written.split('\n').map((line) => cellsOf(line)!.map((cell) => cell.trim()))
   const isSameCount = rows[0]!.length === widths.length
   const hasBlanks = before[1]![0]!.startsWith(' ')
   const columns = rows[0]!.map((_, at) => {
     const texts = rows.map((cells, index) => (index === 1 ? (hasBlanks ? '---' : '-') : cells[at]!))
-    const width = Math.max(...texts.map(({ length }) => length + 2), (isSameCount && widths[at]) || 0)
-    return { width, side: isSameCount ? sideOf(before.map((cells) => cells[at]!)) : 'left' }
+    const width = Math.max(...texts.map((text) => measure(text) + 2), (isSameCount && widths[at]) || 0)
+    const written = before.map((cells) => cells[at]!).toSpliced(1, 1)
+    return { width, side: isSameCount ? sideOf(written, widths[at]!, measure) : 'left' }
   })
   const lines = rows.map((cells, index) =>
     cells.map((cell, at) => {
       const { width, side } = columns[at]!
-      return index === 1 ? separator(cell, width, hasBlanks) : padded(cell, width, side)
+      return index === 1 ? separator(cell, width, hasBlanks) : padded(cell, width, side, measure)
     }),
   )
-  return lines.map((cells) => `|${cells.join('|')}|`).join('\n')
+  const table = lines.map((cells) => `|${cells.join('|')}|`).join('\n')
+  // Where no column is wider, lines that say the same stay, however their blanks stand.
+  return isSameCount && columns.every(({ width }, at) => width === widths[at]) ? withLinesOf(old, table) : table
 }

@@ -343,6 +343,12 @@ it.each([
     '| KeyX   |  1   |\n| ------ | :--: |\n| Normal | `--` |\n| Long   | `-`  |',
     undefined,
   ],
+  [
+    '| Key    | Use     |\n|--------|---------|\n| a      |  b      |\n| b      | c       |',
+    '| KeyX   | Use     |\n|--------|---------|\n| a      |  b      |\n| b      | c       |',
+    undefined,
+  ],
+  ['| 鍵   | Use |\n| ---- | --- |\n| long | ✅  |', '| 鍵X  | Use |\n| ---- | --- |\n| long | ✅  |', undefined],
   ['|a|b|\n|-|:-:|\n|long|2|', '|aX|b|\n|-|:-:|\n|long|2|', undefined],
   ['| a | b |\n| - | - |\n| long | 2 |', '| aX | b |\n| - | - |\n| long | 2 |', undefined],
   ['a | b\n:- | -\nc | --- ', '| aX | b |\n:- | -\nc | --- ', undefined],
