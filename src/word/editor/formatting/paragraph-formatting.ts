@@ -68,13 +68,34 @@ export function shownFormat(document: WordDocument, selection: WordSelection, vi
   return selectionFormat({ ...document, blocks }, selection) as SelectionFormat
 }
 
-const LOOKS_OF_STYLES = ['fontFamily', 'fontSizePt', 'bold', 'italic', 'underline', 'color'] as const
+const LOOKS_OF_STYLES = [
+  'fontFamily',
+  'fontSizePt',
+  'bold',
+  'italic',
+  'underline',
+  'color',
+  'allCaps',
+  'smallCaps',
+  'characterSpacingPt',
+] as const
 
 /**
  * A paragraph takes the look of a style that is chosen for it: what most of its letters have of their own goes, as the
- * size and colour of a web page. What sets single words apart stays.
+ * size and colour of a web page, and its own ground and borders. What sets single words apart stays.
  */
-export function yieldToStyle({ id, children }: ParagraphBlock): DocxCommand[] {
+export function yieldToStyle(paragraph: ParagraphBlock): DocxCommand[] {
+  const { shading, borderPreset } = paragraph.format
+  const hasBox = shading !== undefined || borderPreset !== undefined || paragraph.__paragraphBorders !== undefined
+  const withoutBox: DocxCommand = {
+    type: 'paragraph.format',
+    blockIds: [paragraph.id],
+    format: { shading: null, borderPreset: null },
+  }
+  return [...(hasBox ? [withoutBox] : []), ...lettersLikeStyle(paragraph)]
+}
+
+function lettersLikeStyle({ id, children }: ParagraphBlock): DocxCommand[] {
   const rangeOf = (start: number, end: number) => ({
     anchor: { blockId: id, offset: start },
     focus: { blockId: id, offset: end },

@@ -189,21 +189,22 @@ export function useDocxTextFormatting(
     if (ranges.length > 0) editor.applyChanges([...ranges.map(make), { type: 'selection.set', selection }])
   }
 
+  /** Makes a change in each paragraph that was chosen for its style. False when none were. */
+  function forChosen(make: (range: WordSelection) => DocxCommand): boolean {
+    const { document } = editor.snapshot.value
+    const chosen = editor.styles.state.styleSelectionBlockIds.value
+    const paragraphs = chosen.flatMap((id) => findParagraph(document, id) ?? [])
+    if (paragraphs.length > 0) editor.applyChanges(paragraphs.map((one) => make(wholeParagraph(one))))
+    return chosen.length > 0
+  }
+
   function applyTextFormat(change: TextPatch) {
     const isFont = typeof change.fontFamily === 'string' && !change.fontSlots
     const format = isFont ? { ...change, ...chosenFont(change.fontFamily!) } : change
-    const { document, selection } = editor.snapshot.value
-    const chosen = editor.styles.state.styleSelectionBlockIds.value
-    if (chosen.length) {
-      const paragraphs = chosen.map((id) => findParagraph(document, id)).filter((one) => one !== undefined)
-      if (paragraphs.length) {
-        editor.applyChanges(
-          paragraphs.map((paragraph) => ({ type: 'text.format', range: wholeParagraph(paragraph), format })),
-        )
-      }
-    } else if (!selection || selection.kind === 'object') {
-      return
-    } else if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
+    const { selection } = editor.snapshot.value
+    if (forChosen((range) => ({ type: 'text.format', range, format }))) return
+    if (!selection || selection.kind === 'object') return
+    if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
     else if (isCollapsed(selection)) {
       const region = editor.textRegion.value
       const typing = region?.typingFormat ?? typingTextFormat
@@ -218,8 +219,10 @@ export function useDocxTextFormatting(
   function clearTextFormatting() {
     const { selection } = editor.snapshot.value
     typingTextFormat.value = {}
-    if (selection?.kind === 'table') forCells(selection, (range) => ({ type: 'text.clearFormatting', range }))
-    else if (selection) editor.applyChange({ type: 'text.clearFormatting', range: selection })
+    const clear = (range: WordSelection): DocxCommand => ({ type: 'text.clearFormatting', range })
+    if (forChosen(clear)) return
+    if (selection?.kind === 'table') forCells(selection, clear)
+    else if (selection) editor.applyChange(clear(selection))
   }
 
   return {

@@ -120,8 +120,13 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
     return kind === 'object' && objectIds?.length === 1 ? objectIds[0] : undefined
   }
   const numberingOf = (label: string) => preferences.value.numbering[label] ?? USUAL_NUMBERING
-  /** The label of the last caption of a table, and of anything else. */
-  const lastLabels: { table?: string; other?: string } = {}
+  const kindOfTarget = () => {
+    if (editor.selectedTable.value) return 'captionTable'
+    const isEquation = findInlineNode(editor.snapshot.value.document, chosenObject() ?? '')?.node.type === 'math'
+    return isEquation ? 'captionEquation' : 'captionFigure'
+  }
+  /** The label of the last caption of each kind. */
+  const lastLabels: Partial<Record<ReturnType<typeof kindOfTarget>, string>> = {}
   const choose = (label: string) => (captionDraft.value = { ...captionDraft.value, label })
 
   return {
@@ -139,12 +144,12 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
     openCaptionDialog() {
       const id = target()
       if (id === undefined || editor.readonlySurface.value) return
-      const isTable = editor.selectedTable.value !== undefined
-      const label = lastLabels[isTable ? 'table' : 'other']
+      const kind = kindOfTarget()
+      const label = lastLabels[kind]
       captionDraft.value = {
-        label: label !== undefined && captionLabels.value.includes(label) ? label : builtInLabels()[isTable ? 2 : 1]!,
+        label: label !== undefined && captionLabels.value.includes(label) ? label : tr(`docx.references.${kind}`),
         text: '',
-        position: isTable ? 'above' : 'below',
+        position: kind === 'captionTable' ? 'above' : 'below',
         excludeLabel: false,
       }
       captionDialogOpen.value = true
@@ -158,7 +163,7 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
       const split = objectId && splitFromText(editor.snapshot.value.document, objectId, position, columnWidth)
       const { format, includeChapter, chapterLevel, separator } = numberingOf(label)
       // The caret leaves the table for the caption.
-      lastLabels[editor.selectedTable.value ? 'table' : 'other'] = label
+      lastLabels[kindOfTarget()] = label
       const caption: DocxCommand = {
         type: 'caption.insert',
         target: id,

@@ -65,7 +65,7 @@ test('the text that was a style’s model follows the style from then on, but fo
 })
 
 test('a paragraph that is given a style gives up what most of its letters have of their own', () => {
-  const web = { fontFamily: 'Verdana', fontSizePt: 12, color: '#222222' }
+  const web = { fontFamily: 'Verdana', fontSizePt: 12, color: '#222222', allCaps: true }
   const run = (text: string, format: TextFormat) =>
     ({ ...createParagraph('', text).children[0]!, format }) as InlineNode
   const children = [run('It opens in ', web), run('May', { ...web, color: '#CC0000', bold: true })]
@@ -74,9 +74,10 @@ test('a paragraph that is given a style gives up what most of its letters have o
     range: { anchor: { blockId: 'p1', offset: start }, focus: { blockId: 'p1', offset: end } },
     format,
   })
-  expect(yieldToStyle({ ...createParagraph('p1', ''), children })).toEqual([
-    change(0, 12, { fontFamily: null, fontSizePt: null, color: null }),
-    change(12, 15, { fontFamily: null, fontSizePt: null }),
+  expect(yieldToStyle({ ...createParagraph('p1', ''), format: { shading: 'DBE5F1' }, children })).toEqual([
+    { type: 'paragraph.format', blockIds: ['p1'], format: { shading: null, borderPreset: null } },
+    change(0, 12, { fontFamily: null, fontSizePt: null, color: null, allCaps: null }),
+    change(12, 15, { fontFamily: null, fontSizePt: null, allCaps: null }),
   ])
 })
 
