@@ -76,6 +76,13 @@ export function writeCellHtml(cell: CellRecord, text: string, token: string): st
   return `<meta charset="utf-8"><!--StartFragment--><span ${COPY_TOKEN}="${token}">${words}</span><!--EndFragment-->`
 }
 
+/** Black letters on no ground are left to where they go: a table there may have a dark one below its titles. */
+function lookOfLetters({ font, fill }: CellStyle): CellFont | undefined {
+  if (fill || font?.color?.toUpperCase() !== '#000000') return font
+  const { color: _, ...rest } = font
+  return rest
+}
+
 function cellDeclarations(style: CellStyle, width: number): string {
   const { horizontalAlignment = 'general', verticalAlignment, readingOrder, borders, numberFormat } = style
   const horizontal = horizontalAlignment in HORIZONTAL ? HORIZONTAL[horizontalAlignment] : horizontalAlignment
@@ -85,7 +92,7 @@ function cellDeclarations(style: CellStyle, width: number): string {
     'border:none',
     `width:${Math.max(1, width)}px`,
     style.fill && `background-color:${escapeHtml(style.fill)}`,
-    ...fontDeclarations(style.font),
+    ...fontDeclarations(lookOfLetters(style)),
     horizontal && `text-align:${horizontal}`,
     verticalAlignment && `vertical-align:${VERTICAL[verticalAlignment] ?? verticalAlignment}`,
     readingOrder && `direction:${readingOrder === 'rightToLeft' ? 'rtl' : 'ltr'}`,
