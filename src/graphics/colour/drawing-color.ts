@@ -4,6 +4,8 @@ import { type XmlElement, xmlNumber, xmlShare } from '@/ooxml'
 export interface Channels {
   readonly rgb: readonly [number, number, number]
   readonly alpha: number
+  /** After changes of hue, saturation or lightness: black and greys keep what the next such change needs. */
+  readonly hsl?: Hsl
 }
 
 /** A colour such as `a:schemeClr` with its changes; prefixes don't matter. */
@@ -46,8 +48,10 @@ export function hslOf([red, green, blue]: Channels['rgb']): Hsl {
   return [(hue * 60 + 360) % 360, saturation, lightness]
 }
 
+const share = (part: number): number => Math.min(1, Math.max(0, part))
+
 function rgbOf([hue, saturation, lightness]: Hsl): Channels['rgb'] {
-  const [s, l] = [Math.min(1, Math.max(0, saturation)), Math.min(1, Math.max(0, lightness))]
+  const [s, l] = [share(saturation), share(lightness)]
   const turned = ((hue % 360) + 360) % 360
   const channel = (offset: number) => {
     const k = (offset + turned / 30) % 12
@@ -57,8 +61,8 @@ function rgbOf([hue, saturation, lightness]: Hsl): Channels['rgb'] {
 }
 
 const linear = (channel: number): number => {
-  const share = Math.min(1, Math.max(0, channel / 255))
-  return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
+  const light = share(channel / 255)
+  return light <= 0.04045 ? light / 12.92 : ((light + 0.055) / 1.055) ** 2.4
 }
 const gamma = (light: number): number => 255 * (light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055)
 
@@ -70,7 +74,11 @@ export function changeColor(color: Channels, transform: string, amount: number):
     rgb: rgb.map((channel) => gamma(linear(channel) * amount + light * (1 - amount))) as [number, number, number],
     alpha,
   })
-  const inHsl = (change: (hsl: Hsl) => Hsl): Channels => ({ rgb: rgbOf(change(hslOf(rgb))), alpha })
+  const inHsl = (change: (hsl: Hsl) => Hsl): Channels => {
+    const [hue, saturation, lightness] = change(color.hsl ?? hslOf(rgb))
+    const hsl: Hsl = [hue, share(saturation), share(lightness)]
+    return { rgb: rgbOf(hsl), alpha, hsl }
+  }
   switch (transform) {
     case 'tint':
       return mixed(1)
@@ -103,11 +111,11 @@ export function changeColor(color: Channels, transform: string, amount: number):
       return { rgb: [grey, grey, grey], alpha }
     }
     case 'alpha':
-      return { rgb, alpha: amount }
+      return { ...color, alpha: amount }
     case 'alphaMod':
-      return { rgb, alpha: alpha * amount }
+      return { ...color, alpha: alpha * amount }
     case 'alphaOff':
-      return { rgb, alpha: alpha + amount }
+      return { ...color, alpha: alpha + amount }
     default:
       return color
   }
