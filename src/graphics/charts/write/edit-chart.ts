@@ -230,17 +230,18 @@ export class ChartEdit {
     })
     for (const [index, data] of series.entries()) {
       const labels = data.categories ?? categories
+      const known = old[index]?.element
+      const bubbleSizes = data.bubbleSizes ?? (data.sources ? undefined : bubbleSizesOf(known, data.values.length))
       const record = {
         ...(data.name !== undefined && { name: data.name }),
         values: data.values,
         ...(labels && { categories: labels }),
         ...(data.xValues && { xValues: data.xValues }),
-        ...(data.bubbleSizes && { bubbleSizes: data.bubbleSizes }),
+        ...(bubbleSizes && { bubbleSizes }),
         ...(data.color !== undefined && { color: data.color }),
         ...(data.sources && { sources: data.sources }),
       }
       const fresh = fragment(seriesMarkup(record, index, kind, index === series.length - 1))
-      const known = old[index]?.element
       if (!known) {
         const others = this.series.map(({ element }) => element)
         // Where the first ones have gone, the number and the colour of this place may belong to another one.
@@ -259,7 +260,7 @@ export class ChartEdit {
         'c:val': data.values,
         'c:xVal': data.xValues,
         'c:yVal': data.values,
-        'c:bubbleSize': data.bubbleSizes,
+        'c:bubbleSize': bubbleSizes,
       }
       for (const [name, values] of Object.entries(given)) {
         const next = fresh.child(name)
@@ -701,6 +702,16 @@ const pointCount = (series: EditableElement): number => {
   const holder = (series.child('c:val') ?? series.child('c:yVal'))?.children[0]
   const cache = holder?.children.find(({ name }) => name.endsWith('Cache')) ?? holder
   return cache?.children.filter(({ name }) => name === 'c:pt').length ?? 0
+}
+
+/** As large as a series has its bubbles; further ones are like the last. */
+function bubbleSizesOf(series: EditableElement | undefined, count: number): (number | null)[] | undefined {
+  const holder = series?.child('c:bubbleSize')?.children[0]
+  const cache = holder?.children.find(({ name }) => name.endsWith('Cache')) ?? holder
+  const sizes = new Map(cache?.all('c:pt').map((one) => [Number(one.attributes.idx), Number(firstText(one))]))
+  const last = Math.max(...sizes.keys())
+  if (sizes.size === 0) return undefined
+  return Array.from({ length: count }, (_, index) => sizes.get(Math.min(index, last)) ?? null)
 }
 
 /** Other values in the cells that a part of a series has; the cells become more or fewer with them. */

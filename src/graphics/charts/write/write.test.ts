@@ -266,6 +266,15 @@ test('categories of several levels keep them when their cells have moved', () =>
   expect(edit.markup).toContain(cat('S!$B$2:$C$3'))
 })
 
+test('further bubbles are as large as the last one, and all stay so beside another series', () => {
+  const points = { values: [1, 2], xValues: [1, 2] }
+  const markup = newChartMarkup({ type: 'bubble', series: [{ ...points, bubbleSizes: [4, 9] }] })
+  const more = { values: [1, 2, 3], xValues: [1, 2, 3] }
+  for (const series of [[more], [more, more]]) {
+    expect(read(change(markup, { series })).series[0]!.bubbleSizes).toEqual([4, 9, 9])
+  }
+})
+
 test('away from its cells a chart writes numbers as they did, and its table shares', () => {
   const chart = newChartMarkup({ type: 'column', series: [{ values: [1250] }, { values: [0.254] }] })
   const formats = [{ numberFormat: '"$"#,##0' }, { numberFormat: '0%' }]
