@@ -9,6 +9,7 @@ test.each<[html: string, text: string, marks: string]>([
   ['<h1>Title</h1><p>text</p>', 'Title\ntext', '0-5 bold'],
   ['<ul>\n <li>a</li>\n <li><i>b</i></li>\n</ul>', 'a\nb', '2-3 italic'],
   ['a<br>b <a href="https://x.example/">c</a><a href="javascript:x">d</a>', 'a\vb cd', '4-5 hyperlink'],
+  ['<ul><li>a</li><li><br></li></ul><p>b<br></p><p>c</p>', 'a\n\nb\nc', ''],
   ['<style>p{}</style><span style="text-decoration:underline">u</span>', 'u', '0-1 underline'],
   ['H<sub>2</sub>O<span style="vertical-align:super">a</span>', 'H2Oa', '1-2 baseline,3-4 baseline'],
 ])('%s', (html, text, marks) => {

@@ -263,6 +263,8 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false, isP
           isPlain || (node as HTMLElement).style?.whiteSpace.startsWith('pre') || node.localName === 'pre'
         const own = isUnpainted ? look : { ...look, ...paintOf(node, look.fontSize ?? usual) }
         visit(node, lookOf(node, own), keepsBlanks, side)
+        // The last break of a block makes no further line: it only holds an empty one open.
+        if (isBlock && text.endsWith('\v')) text = `${text.slice(0, -1)}\n`
         if (isBlock) endParagraph()
         // Of a block with nothing but a picture, the next paragraph takes over neither side nor bullet.
         if (isBlock && text.split('\n').length - 1 === paragraphIndex) {
