@@ -209,6 +209,18 @@ test('sorting goes by the column that was chosen while its cells are corrected, 
   await expect.poll(rows).toEqual(['Oslo', 'Milk', 30])
 })
 
+test('a rule for what may be typed means the cells that were typed, though others move them', async () => {
+  const session = await open('C2')
+  await page.getByRole('tab', { name: 'Data', exact: true }).click()
+  await page.getByRole('button', { name: 'Data validation', exact: true }).click()
+  const entries = dialog().getByRole('textbox', { name: 'Entries, or the cells that hold them' })
+  await userEvent.type(entries, '=A2:A3')
+  session.apply({ actions: [{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 2 }] })
+  await inDialog('OK').click()
+  const rules = () => sheet(session.getSnapshot().workbook).dataValidations
+  await expect.poll(rules).toMatchObject([{ ranges: ['C4'], formula1: '$A$4:$A$5' }])
+})
+
 test('the menu of a filter stays with its list and what was chosen there while others change rows', async () => {
   const session = await open('B2')
   const filter = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:C3', column: 0, criteria: {}, hasHeader: true }
