@@ -1545,6 +1545,19 @@ test('behind a link that fills a cell, and in its place once it is gone, letters
   }
 })
 
+test('letters that join a link in a cell get no colour of their own', () => {
+  const { deck, slideId, element } = deckWith(table)
+  const range = { startRow: 1, startColumn: 0, endRow: 1, endColumn: 0 }
+  const textStyle = { hyperlink: 'https://example.com/' }
+  const cell = { slideId, elementId: element.id, rowIndex: 1, columnIndex: 0 }
+  deck.run(
+    { type: 'updateTableCell', ...cell, text: 'Map' },
+    { type: 'updateTableCellStyle', slideId, elementId: element.id, range, textStyle },
+  )
+  const markup = new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/slides/slide2.xml')!.bytes())
+  expect(/<a:r>(?:(?!<\/a:r>).)*Map/s.exec(markup)![0]).not.toContain('solidFill')
+})
+
 test('a link keeps the underline that was taken from it away, also where it is typed anew', () => {
   const made = Deck.create()
   const { id: slideId, elements } = made.model.slides[0]!

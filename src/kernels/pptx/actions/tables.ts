@@ -498,10 +498,12 @@ export const tableActions: ActionTable = {
     const range = checkedRange(table, action.range)
     if (ranges) checkTextRanges(table, range, ranges)
     const { deck } = edit
+    const looks = tableLooks(table, deck)
     changeCells(edit, slideId, table, (cells) => {
       for (let row = range.startRow; row <= range.endRow; row++) {
         for (let column = range.startColumn; column <= range.endColumn; column++) {
           const cell = cells[row]![column]!
+          const usual = textStyle && looks(row, column).run
           let next = withFields(
             cell,
             {
@@ -531,15 +533,15 @@ export const tableActions: ActionTable = {
               if (stretches && formatted.runs.length > 0) {
                 return stretches.reduce(
                   (styled, { startOffset, endOffset }) =>
-                    changeRuns(styled, startOffset, endOffset, (run) => styledRun(run, fields, deck)),
+                    changeRuns(styled, startOffset, endOffset, (run) => styledRun(run, fields, deck, usual)),
                   formatted,
                 )
               }
               return {
                 ...formatted,
-                runs: joinedRuns(formatted.runs.map((run) => styledRun(run, fields, deck))),
+                runs: joinedRuns(formatted.runs.map((run) => styledRun(run, fields, deck, usual))),
                 ...((formatted.endRunStyle ?? formatted.runs.length === 0) && {
-                  endRunStyle: styledRun(formatted.endRunStyle ?? {}, fields, deck),
+                  endRunStyle: styledRun(formatted.endRunStyle ?? {}, fields, deck, usual),
                 }),
               }
             })
