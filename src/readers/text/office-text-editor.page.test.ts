@@ -71,20 +71,28 @@ test.each([
   expect(new Uint8Array(await saved.arrayBuffer())).toEqual(bytes)
 })
 
-test('restored text goes into the file in the encoding that was chosen for it', async () => {
+test.each([
+  [
+    'the encoding that was chosen',
+    [107, 0xfd, 0xfe],
+    'kış ışığı',
+    'windows-1254',
+    [107, 0xfd, 0xfe, 32, 0xfd, 0xfe, 0xfd, 0xf0, 0xfd],
+  ],
+  ['the line ends that it had', [97, 10, 98, 13, 10, 99], 'a\nb\ncd', 'utf-8', [97, 10, 98, 13, 10, 99, 100]],
+])('restored text goes into its file with %s', async (_what, file, text, encoding, saved) => {
   const store = new RecoveryStore()
-  const fileName = `istasyon-${Date.now()}.txt`
-  const blob = new Blob(['kış ışığı'], { type: 'text/plain;file-encoding=windows-1254' })
+  const fileName = `istasyon-${encoding}-${Date.now()}.txt`
+  const blob = new Blob([text], { type: `text/plain;file-encoding=${encoding}` })
   await store.put({ documentId: fileName, format: 'text', revision: 1, createdAt: new Date().toISOString(), blob })
   cleanups.push(() => void store.delete(fileName, 'text'))
   const exposed = shallowRef<InstanceType<typeof OfficeTextEditor>>()
-  const props = { source: new Blob([Uint8Array.from([107, 0xfd, 0xfe])]), fileName, recoveryEnabled: true }
+  const props = { source: new Blob([Uint8Array.from(file)]), fileName, recoveryEnabled: true }
   const wrapper = mount(() => h(OfficeTextEditor, { ...props, ref: exposed }), { attachTo: document.body })
   cleanups.push(() => wrapper.unmount())
   await page.getByRole('button', { name: 'Restore' }).click()
-  await expect.poll(() => exposed.value!.getText()).toBe('kış ışığı')
-  const saved = new Uint8Array(await (await exposed.value!.saveFile()).arrayBuffer())
-  expect([...saved]).toEqual([107, 0xfd, 0xfe, 32, 0xfd, 0xfe, 0xfd, 0xf0, 0xfd])
+  await expect.poll(() => exposed.value!.getText()).toBe(text)
+  expect([...new Uint8Array(await (await exposed.value!.saveFile()).arrayBuffer())]).toEqual(saved)
 })
 
 test('the size of a file chooses its screen', () => {

@@ -8,6 +8,8 @@ import { isTextFormat } from './text-files'
 export const DEFAULT_EDITING_BUDGET = 64 << 20
 
 const prefixLength = 24_000
+/** Written as a file before anybody notices. */
+const pieceLength = 1 << 17
 
 export type TextSource = string | Uint8Array | ArrayBuffer | Blob
 
@@ -114,6 +116,11 @@ export class TextBuffer {
 
   getText(): string {
     return this.kernel.request<{ text: string }>({ op: 'text' }).text
+  }
+
+  /** The text as it is now, in pieces of whole lines. Changes made meanwhile don't come in. */
+  getPieces(): Iterable<string> {
+    return piecesOf(this.getDocument())
   }
 
   getPrefix(length = prefixLength): string {
@@ -277,6 +284,15 @@ export class TextBuffer {
 
   private notify(): void {
     for (const listener of this.listeners) listener()
+  }
+}
+
+function* piecesOf(document: Text): Generator<string> {
+  for (let from = 0; from < document.length;) {
+    const { to } = document.lineAt(Math.min(from + pieceLength, document.length))
+    const end = Math.min(to + 1, document.length)
+    yield document.sliceString(from, end)
+    from = end
   }
 }
 

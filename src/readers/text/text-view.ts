@@ -1,6 +1,7 @@
 import { defaultKeymap } from '@codemirror/commands'
 import { bracketMatching, codeFolding, foldAll, foldGutter, foldKeymap, unfoldAll } from '@codemirror/language'
 import {
+  closeSearchPanel,
   getSearchQuery,
   gotoLine,
   highlightSelectionMatches,
@@ -37,6 +38,7 @@ import {
 } from '@codemirror/view'
 import { typedAt } from '@/core/host'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
+import { changedStretch } from './changed-stretch'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
 import { indenting } from './indenting'
@@ -160,10 +162,11 @@ export class TextView {
     this.view.focus()
   }
 
-  /** The whole text anew, as one change that can be undone. */
+  /** Another text, as one change that can be undone. Lines that are the same keep their line ends in the file. */
   replaceText(text: string): void {
-    const { doc } = this.view.state
-    this.view.dispatch({ changes: { from: 0, to: doc.length, insert: text } })
+    const { state } = this.view
+    const change = changedStretch(state.doc, state.toText(text))
+    if (change) this.view.dispatch({ changes: change })
   }
 
   /** Shows the file in another encoding. Fails where it doesn't fit, and changes nothing. */
@@ -206,6 +209,8 @@ export class TextView {
   }
 
   setReadonly(on: boolean): void {
+    // It was made for reading or for writing: only then can it replace.
+    closeSearchPanel(this.view)
     this.view.dispatch({ effects: this.writing.reconfigure(writingOf(on)) })
   }
 

@@ -1,3 +1,4 @@
+import { workInSlices } from '@/core/artifacts'
 import { canOpenBeside, requestFileDelivery } from '@/core/host'
 import { createPersistenceWorkspace, type PersistenceWorkspace, type RecoveryUse } from './persistence-workspace'
 
@@ -9,7 +10,8 @@ export interface TextRecoveryOptions {
   readonly use: () => RecoveryUse
   readonly revision: () => number
   readonly isDirty: () => boolean
-  readonly text: () => string
+  /** The present text, in pieces that are written one by one: whoever types in a long one isn't held up. */
+  readonly pieces: () => Iterable<string>
   /** In which the file is read, where people can choose that. */
   readonly encoding?: () => string
   /** Puts the text in place of the present one, as a change that can be undone. It was written in a file of that encoding. */
@@ -34,9 +36,16 @@ export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorksp
       get dirty() {
         return options.isDirty()
       },
-      exportSnapshot: async () => {
+      async exportSnapshot({ signal } = {}) {
         const encoding = options.encoding?.()
-        return new Blob([options.text()], { type: `text/plain${encoding ? `;file-encoding=${encoding}` : ''}` })
+        const pieces = options.pieces()[Symbol.iterator]()
+        const written: Blob[] = []
+        await workInSlices(() => {
+          const { value } = pieces.next()
+          if (value !== undefined) written.push(new Blob([value]))
+          return value !== undefined
+        }, signal)
+        return new Blob(written, { type: `text/plain${encoding ? `;file-encoding=${encoding}` : ''}` })
       },
       openSnapshot: async (file) => options.replace(await file.text(), FILE_ENCODING.exec(file.type)?.[1]),
     },
