@@ -12,6 +12,8 @@ export interface TextPage {
   readonly start: number
   readonly end: number
   readonly text: string
+  /** In which it was read. */
+  readonly encoding: string
 }
 
 export interface PageOptions {

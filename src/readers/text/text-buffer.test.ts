@@ -79,8 +79,8 @@ test('limits are told apart', async () => {
   await expect(page(0, 7)).rejects.toThrow('pageBytes must be between 8 and 1048576.')
   await expect(page(0, 1048577)).rejects.toThrow('pageBytes must be between 8 and 1048576.')
   await expect(page(9, 8)).rejects.toThrow('Invalid file position.')
-  expect(await page(8, 8)).toEqual({ start: 8, end: 8, text: '' })
-  expect(await page(3, 1048576)).toEqual({ start: 3, end: 8, text: '45678' })
+  expect(await page(8, 8)).toMatchObject({ start: 8, end: 8, text: '' })
+  expect(await page(3, 1048576)).toMatchObject({ start: 3, end: 8, text: '45678' })
 })
 
 test('a source given as text is taken as it is', async () => {

@@ -26,6 +26,8 @@ export interface TextPage {
   readonly start: number
   readonly end: number
   readonly text: string
+  /** In which it was read. */
+  readonly encoding: string
 }
 
 /**
@@ -53,6 +55,7 @@ export function readPage(bytes: Uint8Array, request: PageRequest): TextPage {
     start: readStart + start,
     end: readStart + end,
     text: decodeLeniently(bytes.subarray(start + mark, end), encoding),
+    encoding,
   }
 }
 

@@ -214,6 +214,7 @@ describe('reading a large file page by page', () => {
         expect(page.start).toBe(at)
         expect(page.end).toBeGreaterThan(at)
         expect(page.end - at).toBeLessThanOrEqual(budget)
+        expect(page.encoding).toBe(encoding)
         joined += page.text
         at = page.end
       }
@@ -223,8 +224,8 @@ describe('reading a large file page by page', () => {
 
   test('a page begins with a whole character and ends with a whole line', () => {
     const bytes = encodeText('ä'.repeat(10) + '\r\n' + 'b'.repeat(30), 'utf-8')
-    expect(read(bytes, 1, 24)).toEqual({ start: 2, end: 22, text: 'ä'.repeat(9) + '\r\n' })
-    expect(read(bytes, bytes.length, 24)).toEqual({ start: bytes.length, end: bytes.length, text: '' })
+    expect(read(bytes, 1, 24)).toMatchObject({ start: 2, end: 22, text: 'ä'.repeat(9) + '\r\n' })
+    expect(read(bytes, bytes.length, 24)).toMatchObject({ start: bytes.length, end: bytes.length, text: '' })
   })
 
   test('broken bytes show as replacement characters', () => {
