@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word/ai'
-import { findBlock } from '@/word/model'
+import { findBlock, type WordDocument } from '@/word/model'
 import { exposeDocument, type HostSettings, unlessSomebodyTypes } from '@/ui/document'
 import type { DocxCoauthoring } from './coauthoring/use-coauthoring'
 import type { DocxEditorController } from './editor-context'
@@ -41,6 +41,11 @@ export function createExposedEditor(
     root?.addEventListener('compositionstart', () => (isComposing = true))
     for (const end of ['compositionend', 'focusout']) root?.addEventListener(end, () => (isComposing = false))
   })
+  /** Whether the paragraphs of the selection are still there, as a dialog about it needs them. */
+  const chosenBlocks = (document: WordDocument) => {
+    const { selection } = controller.getSnapshot()
+    return selection && [selection.anchor, selection.focus].map(({ blockId }) => !!findBlock(document, blockId))
+  }
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
     const {
@@ -69,7 +74,8 @@ export function createExposedEditor(
             ? controller.getSnapshot().selection?.focus
             : undefined,
         othersWrite: placesOfWriting,
-        personHolds: editor.openText,
+        personHolds: (document) =>
+          editor.openText(document) ?? (editor.linkDialogOpen.value ? chosenBlocks(document) : undefined),
         numberLists: (listIds, made) =>
           Promise.race([
             editor.numberGeneratedLists(listIds, made),

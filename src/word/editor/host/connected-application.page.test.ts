@@ -78,3 +78,15 @@ test('nothing is selected below the hands of somebody who types', async () => {
   await expect.element(page.getByText('The quay is wet')).toBeVisible()
   await expect.element(page.getByText('The harbour')).toBeVisible()
 })
+
+test('a paragraph stays while somebody makes its words a link', async () => {
+  const run = await open(body('The quay', 'The harbour'))
+  const { values } = await run({ type: 'text.find', query: 'quay' } as never)
+  const remove = () => run({ type: 'paragraph.delete', blockIds: [values![0].matches[0].blockId] } as never)
+  await page.getByText('The quay').dblClick()
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await expect.element(page.getByRole('dialog', { name: 'Link' })).toBeVisible()
+  await expect(remove()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  await userEvent.keyboard('{Escape}')
+  await remove()
+})
