@@ -131,6 +131,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
   ): Promise<Result> {
     const documentName = editor.editorFileName.value
     const copy = createWordEditorController({ documentName })
+    copy.setDefaultActor(editor.reviewUser.value)
     try {
       const { document } = await copy.loadView(await editor.controller.preview(), { documentName })
       await copy.ready()

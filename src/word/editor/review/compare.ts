@@ -31,7 +31,14 @@ export interface DocxCompare {
 export function useDocxCompare(
   editor: Pick<
     DocxEditorController,
-    'controller' | 'props' | 'editorFileName' | 'reviewPolicyInForce' | 'tr' | 'reportFailure' | 'showClipboardStatus'
+    | 'controller'
+    | 'props'
+    | 'editorFileName'
+    | 'reviewPolicyInForce'
+    | 'reviewUser'
+    | 'tr'
+    | 'reportFailure'
+    | 'showClipboardStatus'
   >,
 ): DocxCompare {
   async function read(side: CompareSide): Promise<Blob> {
@@ -53,6 +60,7 @@ export function useDocxCompare(
         return (await editor.controller.compareWith(older, options)).transaction !== undefined
       }
       const copy = createWordEditorController({ documentName: outputName })
+      copy.setDefaultActor(editor.reviewUser.value)
       try {
         await copy.loadView(await read(revised), { documentName: outputName })
         const { transaction } = await copy.compareWith(older, { ...options, marksLocked: true })
