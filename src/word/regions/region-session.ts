@@ -4,7 +4,10 @@ import {
   createParagraph,
   type DocxCommand,
   findInlineNode,
+  inLine,
   inlineOffsetOf,
+  isBesideText,
+  mapInlineNodes,
   type PictureNode,
   resolveWriteCapabilities,
   type SelectionFormat,
@@ -44,6 +47,8 @@ export interface RegionAuthor {
 
 export interface RegionListeners {
   isReadonly(): boolean
+  /** Text boxes and notes have no room beside their text: what is pasted stands in its lines. */
+  readonly holdsOnlyLines?: boolean
   changed(document: WordDocument): void
   selected?(): void
   failed(error: unknown): void
@@ -53,15 +58,17 @@ export interface RegionListeners {
  * Notes, comments and sections belong to the document's own text: what comes from there leaves them behind. Pictures hold
  * their bytes themselves, because only the text goes back to the document around it.
  */
-function forRegion(command: DocxCommand): DocxCommand {
+function forRegion(command: DocxCommand, holdsOnlyLines: boolean): DocxCommand {
   if (command.type !== 'fragment.insert') return command
   const { mediaAssets, fragment: given, ...place } = command
   const fragment = withPicturesWithin(given, mediaAssets)
-  const blocks = fragment.blocks.filter(({ type }) => type !== 'sectionBreak')
+  const own = fragment.blocks.filter(({ type }) => type !== 'sectionBreak')
+  const blocks = holdsOnlyLines ? mapInlineNodes(own, (node) => (isBesideText(node) ? inLine(node) : node)) : own
   return { ...place, fragment: { ...fragment, blocks, footnotes: [], endnotes: [], comments: [] } }
 }
 
-export function useRegionSession({ isReadonly, changed, selected, failed }: RegionListeners): RegionSession {
+export function useRegionSession(listeners: RegionListeners): RegionSession {
+  const { isReadonly, changed, selected, failed, holdsOnlyLines = false } = listeners
   const controller = shallowRef<WordEditorController>()
   const snapshot = shallowRef<WordEditorSnapshot>()
   const isReady = shallowRef(false)
@@ -102,7 +109,9 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
   function write(commands: readonly DocxCommand[]) {
     if (!controller.value || !isReady.value || isReadonly()) return
     try {
-      controller.value.dispatchSemanticIntents(commands.map((command) => resolveWriteCapabilities(forRegion(command))))
+      controller.value.dispatchSemanticIntents(
+        commands.map((command) => resolveWriteCapabilities(forRegion(command, holdsOnlyLines))),
+      )
     } catch (error) {
       failed(error)
     }

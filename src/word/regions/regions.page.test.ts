@@ -183,16 +183,17 @@ test('the words of a box at the foot of the page are shown at once, and typed an
   expect(applied).toMatchObject([[{ type: 'headerFooter.set', content: [{ runs: [{ node }] }] }]])
 })
 
-test('a copied picture goes into a text box or footer with its bytes', async () => {
+test('a copied picture goes into a text box or footer with its bytes, and into the line of a text box', async () => {
   const texts: WordDocument[] = []
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const failed = (error: unknown) => expect.fail(String(error))
   const changed = (text: WordDocument) => texts.push(text)
-  const session = scope.run(() => useRegionSession({ isReadonly: () => false, changed, failed }))!
+  const session = scope.run(() => useRegionSession({ isReadonly: () => false, changed, failed, holdsOnlyLines: true }))!
   const document = createBlankDocument('')
   await session.begin(document)
-  const picture = { id: 'cat', type: 'inlinePicture', src: '', assetId: 'pasted', widthPx: 20, heightPx: 10 } as const
+  const size = { widthPx: 20, heightPx: 10 }
+  const picture = { id: 'cat', type: 'inlinePicture', src: '', assetId: 'pasted', wrap: 'tight', ...size } as const
   const blocks = [{ ...createParagraph('p'), children: [picture] }]
   const mediaAssets = [{ id: 'pasted', mimeType: 'image/png', data: new Uint8Array([1, 2, 3]) }]
   const at = { blockId: document.blocks[0]!.id, offset: 0 }
@@ -200,4 +201,5 @@ test('a copied picture goes into a text box or footer with its bytes', async () 
   const pictures = JSON.stringify(texts.at(-1)?.blocks)
   expect(pictures).toContain('data:image/png;base64,AQID')
   expect(pictures).not.toContain('assetId')
+  expect(pictures).toContain('"wrap":"inline"')
 })
