@@ -16,9 +16,9 @@ test('a section that begins within a page keeps side margins of its own', () => 
   expect(shown.map(({ style }) => style!.marginLeft)).toEqual([undefined, '-48px'])
 })
 
-test('where the first column stands at the right, the others follow to its left', () => {
+test('where the first column stands at the right, the others follow to its left, with a line between them', () => {
   const band = {
-    section: { id: 'columns' },
+    section: { id: 'columns', columnSeparator: true },
     frames: [],
     columns: [
       { left: 350, width: 300 },
@@ -29,4 +29,5 @@ test('where the first column stands at the right, the others follow to its left'
   const [shown] = pageColumnBands(page as unknown as LayoutPage)
   expect(shown!.style!.gridTemplateColumns).toBe('300px 50px 300px')
   expect(shown!.groups.map(({ place }) => place)).toEqual([1, 0])
+  expect(shown!.lines).toEqual([2])
 })

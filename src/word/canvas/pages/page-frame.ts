@@ -1,3 +1,4 @@
+import type { WordSection } from '@/word/model'
 import { wordProperties } from '@/word/render'
 import { bodySize, type LayoutPage, type LayoutPiece, type SectionBand } from '@/word/layout'
 
@@ -108,6 +109,8 @@ export interface ColumnBand {
   readonly style?: Style
   readonly groups: readonly ColumnGroup[]
   readonly gridPitchPx?: number
+  /** Between which columns a line stands: the tracks of their gaps. */
+  readonly lines?: readonly number[]
 }
 
 type Frames = Pick<SectionBand, 'frames' | 'columns'>
@@ -138,6 +141,10 @@ function gridStyle(columns: Frames['columns'], height?: number): Style {
   }
 }
 
+/** A line between columns stands in the middle of each gap. */
+const linesBetween = ({ columnSeparator }: WordSection, { length }: Frames['columns']): Pick<ColumnBand, 'lines'> =>
+  columnSeparator && length > 1 ? { lines: Array.from({ length: length - 1 }, (_, index) => 2 * index + 2) } : {}
+
 /** A section that begins within a page has the page's height, but side margins of its own. */
 function sideMargins(page: LayoutPage, { section }: SectionBand): Style {
   const left = leftMargin(section)
@@ -165,10 +172,12 @@ export function pageColumnBands(page: LayoutPage, windowPx?: number): readonly C
       key: band.section.id,
       style: { ...gridStyle(band.columns, band.height), ...sideMargins(page, band) },
       groups: columnGroups(page, band),
+      ...linesBetween(band.section, band.columns),
       ...pitch,
     }))
   }
   if (geometry.columnCount <= 1 || !columnFrames) return [whole('body', geometry.columnWidth)]
   const columns = { frames: columnFrames, columns: geometry.columns }
-  return [{ key: 'body', style: gridStyle(geometry.columns), groups: columnGroups(page, columns), ...pitch }]
+  const lines = linesBetween(page.section, geometry.columns)
+  return [{ key: 'body', style: gridStyle(geometry.columns), groups: columnGroups(page, columns), ...lines, ...pitch }]
 }
