@@ -932,7 +932,11 @@ export class DocumentEdit {
         ? keepControlWhole(splitInlines(paragraph.children, at.offset))
         : [paragraph.children.slice(0, cutAt), paragraph.children.slice(cutAt)]
     const isAtEnd = right.length === 0 || inlineLength(right) === 0
-    const { markRevision, markFormatRevision: ______, generatedListEnd, sectionBreakCarrier: _, ...kept } = paragraph
+    const { markRevision, markFormatRevision, generatedListEnd, sectionBreakCarrier: _, ...kept } = paragraph
+    // Behind a paragraph that is struck as a whole, the new one has the new end: it stays when the other goes.
+    const isStruck = markRevision?.type === 'delete' && inlineLength(paragraph.children) === 0
+    const isGone = isStruck && !this.endsCell(paragraph.id)
+    const endChange = markFormatRevision && { markFormatRevision }
     // What others know the text by goes with it.
     const movesAll = !isAtEnd && inlineLength(left) === 0
     const { sourceAnchors, ...rest } = kept
@@ -942,9 +946,17 @@ export class DocumentEdit {
     const behind = () => (closesGeneratedList(paragraph) ? createParagraph(id) : this.following(paragraph))
     const next = isAtEnd ? behind() : paragraph
     const { pageBreakBefore: __, ...format } = next.format
-    const { sourceParaId: ___, sourceAnchors: ____, markRevision: _____, propertyRevision, ...copied } = next
+    const {
+      sourceParaId: ___,
+      sourceAnchors: ____,
+      markRevision: _____,
+      markFormatRevision: ______,
+      propertyRevision,
+      ...copied
+    } = next
     const second: ParagraphBlock = {
       ...copied,
+      ...(!isGone && endChange),
       id,
       format,
       children: right,
@@ -952,13 +964,11 @@ export class DocumentEdit {
       // Both halves have been changed.
       ...(propertyRevision && !isAtEnd && { propertyRevision }),
     }
-    // Behind a paragraph that is struck as a whole, the new one has the new end: it stays when the other goes.
-    const isStruck = markRevision?.type === 'delete' && inlineLength(paragraph.children) === 0
-    const isGone = isStruck && !this.endsCell(paragraph.id)
     const inserted = this.isTracked ? this.markRevision('insert', isGone ? id : paragraph.id) : undefined
     const [revision, lastRevision] = isGone ? [markRevision, inserted] : [inserted, markRevision]
     const cut = {
       ...first,
+      ...(isGone && endChange),
       children: left,
       ...(generatedListEnd !== undefined && { generatedListEnd }),
       ...(revision && { markRevision: revision }),

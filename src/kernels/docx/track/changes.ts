@@ -285,7 +285,12 @@ export function formatTracked(
   const changed = changeRange(nodes, from, to, (node, around) => {
     const next = change(node)
     if (next === node || isSameFormat(formatOf(node), formatOf(next))) return [node]
-    const isKnown = around.some((one) => one.type === 'revision' && one.changeType !== 'delete')
+    // One's own new words had no look before. Those of others had the one that they gave them.
+    const isKnown = around.some(
+      (one) =>
+        one.type === 'revision' &&
+        (one.changeType === 'format' || (one.changeType === 'insert' && one.author === by.author)),
+    )
     if (isKnown) return [next]
     return [{ ...revisionNode(by, 'format', [next]), previousChildren: [node] }]
   })

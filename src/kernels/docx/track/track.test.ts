@@ -394,6 +394,43 @@ test('a clause that was cut in two before it was made bold has the look of its o
   expect(kernel.document.blocks[0]).not.toHaveProperty('__paragraphMarkFormat')
 })
 
+test('a bold clause that was struck, and written below, has the look of its own number again once that is rejected', () => {
+  const kernel = openDocument(body('One', 'two'))
+  run(kernel, [
+    { type: 'tracking.set', enabled: true },
+    { type: 'text.format', range: range(kernel, 0, 0, 0, 3), format: { bold: true } },
+  ])
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[0]!] })
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 0) })
+  run(kernel, { type: 'revision.reject' })
+  expect(texts(kernel)).toEqual(['One', 'two'])
+  expect(kernel.document.blocks[0]).not.toHaveProperty('__paragraphMarkFormat')
+})
+
+test("another look of somebody else's new words is a change of its own", () => {
+  const kernel = openDocument(body('ab'))
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: 'new' })
+  const format = { bold: true }
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 1, 0, 2), format })
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 2, 0, 4), format }, { actor: 'Bob' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  const { revisions } = again.document
+  expect(revisions.map(({ type, author }) => [type, author])).toEqual([
+    ['insert', 'Ann'],
+    ['format', 'Bob'],
+  ])
+  run(again, { type: 'revision.reject', revisionIds: [revisions[1]!.id] })
+  const runs = collectTextSpans(paragraphsOf(again.document)[0]!.children, 0, [], true)
+  expect(runs.map((one) => [one.text, one.format?.bold ?? false])).toEqual([
+    ['a', false],
+    ['n', true],
+    ['ew', false],
+    ['b', false],
+  ])
+})
+
 test('a new clause that is joined to the one before it can be saved', () => {
   const kernel = openDocument(body('One', 'two'))
   const type = (command: DocxCommand, second: number) =>
