@@ -164,3 +164,19 @@ test('shapes and pictures seen in a mirror stay so, also after something else of
     expect([elements[0]!.flipH, photo.flipH]).toEqual([true, true])
   }
 })
+
+test('linked text boxes know the text that they share, and where they stand in its order', () => {
+  const box = (text: string) =>
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
+    '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
+    `<wps:spPr/>${text}<wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  const first = '<wps:txbx id="7"><w:txbxContent><w:p/></w:txbxContent></wps:txbx>'
+  const { document } = openDocument(`${box(first)}${box('<wps:linkedTxbx id="7" seq="2"/>')}`)
+  const elements = (document.blocks as ParagraphBlock[]).map(
+    ({ children }) => (children[0] as DrawingNode).elements[0]!,
+  )
+  expect(elements.map(({ textChain }) => textChain)).toEqual([
+    { name: '7', part: 0 },
+    { name: '7', part: 2 },
+  ])
+})

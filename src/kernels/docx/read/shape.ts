@@ -402,10 +402,14 @@ export class ShapeReader {
     // Texts without a colour of their own have that of the shape's style, also those that are written later.
     const color = readDrawingColor(this.context.theme, childOf(style, 'a:fontRef'))
     const look = color && { textFormat: { color: `#${color.hex}` } }
+    const next = childNamed(element, 'linkedTxbx')?.attributes
+    if (next) return { ...look, textChain: { name: next.id ?? '', part: Number(next.seq) || 1 } }
     if (content < 0) return { ...look, ...readDrawingText(this.context.theme, childNamed(element, 'txBody'), style) }
     const at = pathOf(pathOf(path, box), content)
     const textBlocks = this.context.readBlocks(element.children[box]!.children[content]!.children, at, this.part)
-    return { textBlocks, text: textBlocks.map(blockText).join('\n'), ...look }
+    const { id: name } = element.children[box]!.attributes
+    const chain = name === undefined ? {} : { textChain: { name, part: 0 } }
+    return { textBlocks, text: textBlocks.map(blockText).join('\n'), ...chain, ...look }
   }
 
   private picture(element: XmlElement, path: string, frame: Frame, groupId?: string): void {

@@ -177,6 +177,7 @@ const elementFields = fieldsOf<WordDrawingElement>()(
     groupId: 'drawing.elements.group sets it.',
     src: 'Pictures are registered.',
     textBlocks: 'text and textFormat make them.',
+    textChain: 'Other programs link boxes.',
     textRuns: notWritten,
     defaultTabStopPx: notWritten,
     customGeometry: 'Forms go by their names.',

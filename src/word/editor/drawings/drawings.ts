@@ -121,7 +121,9 @@ function nearestIn({ left, right, top, bottom }: DOMRect, { clientX, clientY }: 
   return { ...place, target: document.elementFromPoint(place.clientX, place.clientY), detail: 1 }
 }
 
-const canHoldText = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
+/** Where a text only goes on, it isn't typed. */
+const canHoldText = ({ kind, textChain }: WordDrawingElement) =>
+  (kind === 'shape' || kind === 'text') && !textChain?.part
 
 export function useDocxDrawings(
   editor: Pick<

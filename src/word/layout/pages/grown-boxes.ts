@@ -113,13 +113,19 @@ export function boxInWidth(
   return { widthPx, heightPx, elements: [{ ...element, width, height }] }
 }
 
+/** How wide the text of a box is. */
+export function widthOfText(element: WordDrawingElement, { styles }: FlowContext): number {
+  const { right, left } = textMarginsOf(element)
+  const around = sidesAroundText(element, styles) ?? { right: 0, left: 0 }
+  return Math.max(1, element.width - left - right - around.left - around.right)
+}
+
 /** How high a text box has to be for its text. */
 function heightOfText(element: WordDrawingElement, context: FlowContext): number {
-  const { textBlocks = [], width, height } = element
-  const { top, right, bottom, left } = textMarginsOf(element)
-  const around = sidesAroundText(element, context.styles) ?? { top: 0, right: 0, bottom: 0, left: 0 }
-  const room = Math.max(1, width - left - right - around.left - around.right)
-  const needed = contentHeight(textBlocks, room, context) + top + bottom
+  const { textBlocks = [], height } = element
+  const { top, bottom } = textMarginsOf(element)
+  const around = sidesAroundText(element, context.styles) ?? { top: 0, bottom: 0 }
+  const needed = contentHeight(textBlocks, widthOfText(element, context), context) + top + bottom
   // The text area keeps its share of a higher shape.
   const share = height > 0 ? 1 - (around.top + around.bottom) / height : 1
   return Math.ceil(needed / Math.max(0.1, share))

@@ -6,6 +6,7 @@ import { projectTableRevisions } from '../tables/revisions-projection'
 import { withoutGoneSections } from './gone-sections'
 import { withGrownBoxes } from './grown-boxes'
 import { carryHiddenSpacing } from './hidden-spacing'
+import { withLinkedTexts } from './linked-boxes'
 import { joinParagraphs } from '../blocks/joined-paragraphs'
 
 /** The document as a view lays it out. Blocks that the view leaves as they are stay the same objects. */
@@ -25,6 +26,7 @@ export function layoutView(document: WordDocument, view: RevisionsView): WordDoc
   )
     blocks = mapKept(blocks, (block) => (block.type === 'table' ? dropCellContextualSpacing(block, styles) : block))
   blocks = mapKept(blocks, (block) => withGrownBoxes(block, { styles, view }))
+  blocks = withLinkedTexts(blocks, { styles, view })
   blocks = carryHiddenSpacing(blocks, document.contentControls, styles, view)
   blocks = joinParagraphs(blocks, styles, view)
   const shown = blocks === styled.blocks ? styled : { ...styled, blocks }

@@ -141,6 +141,28 @@ test.each([
   expect(told).toEqual([count, 0])
 })
 
+test('text stands below a picture that leaves it no room beside one that hangs down at the other side', () => {
+  const paragraph = (id: string, place: object): WordBlock => {
+    const anchor = createParagraph(id, 'Text')
+    const picture = { id: `in ${id}`, type: 'inlinePicture', wrap: 'square', ...place } as InlineNode
+    const lineHeightRule = { rule: 'exact', pt: 15 } as const
+    return { ...anchor, lineHeightRule, format: { spaceAfterPt: 0 }, children: [picture, ...anchor.children] }
+  }
+  const onPage = (offsetPx: number) => ({ relativeTo: 'page', offsetPx })
+  const hanging = { widthPx: 60, heightPx: 60, horizontalPosition: onPage(200), verticalPosition: onPage(20) }
+  const wide = { widthPx: 160, heightPx: 60, horizontalPosition: { relativeTo: 'column', offsetPx: 0 } }
+  const blocks = [paragraph('first', hanging), paragraph('second', wide)]
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const sections = [{ id: 'section', pageSize: { width: 280, height: 400 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  const second = page!.blocks[1] as LayoutPiece
+  // Beside the one above, the page has no room for a float that is as wide as the column.
+  expect(second.__layoutPageExclusions).toEqual([
+    { side: 'left', top: 0, bottom: 40, width: 179 },
+    { side: 'left', top: 40, bottom: 60, width: 240, from: 40 },
+  ])
+})
+
 test.each([
   ['below each other at one side', 0, [20, 140]],
   ['at both sides, with room for both', 160, [undefined, undefined]],
@@ -387,4 +409,43 @@ test('a pasted text that needs more room gets it, but no painted shape covers ot
     } as unknown as DrawingNode).elements.map(({ textFit }) => textFit)
   expect(fitsOf(elements)).toEqual(['resize', undefined, undefined])
   expect(fitsOf(elements.slice(2))).toEqual(['resize'])
+})
+
+test('a text goes on in the next of its linked boxes, and again where one is written in', () => {
+  const place = { x: 0, y: 0, width: 200, height: 50 }
+  const box = (id: string, part: number, more: object = {}): InlineNode => ({
+    id,
+    type: 'inlineDrawing',
+    wrap: 'inline',
+    elements: [
+      {
+        id: `${id} shape`,
+        kind: 'shape',
+        shapeType: 'rect',
+        ...place,
+        sourcePath: id,
+        textMargins: { top: 0, right: 0, bottom: 0, left: 0 },
+        textChain: { name: '1', part },
+        ...more,
+      },
+    ],
+  })
+  const lineHeightRule = { rule: 'exact', pt: 15 } as const
+  const textOf = (count: number) =>
+    Array.from({ length: count }, (_, index) => ({
+      ...createParagraph(`line${index}`, `${index}`),
+      lineHeightRule,
+      format: { spaceAfterPt: 0 },
+    }))
+  const second = { ...createParagraph('b'), children: [box('second', 1)] }
+  const shownIn = (count: number) => {
+    const first = { ...createParagraph('a'), children: [box('first', 0, { textBlocks: textOf(count) })] }
+    const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks: [second, first] })
+    const drawings = (page!.blocks as ParagraphBlock[]).map(({ children }) => children[0] as DrawingNode)
+    return drawings.map(({ elements }) => elements[0]!.textBlocks?.length ?? 0)
+  }
+  expect([shownIn(2), shownIn(4)]).toEqual([
+    [0, 2],
+    [2, 2],
+  ])
 })

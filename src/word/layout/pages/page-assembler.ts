@@ -82,6 +82,8 @@ const MOST_REPEATS = 5
 /** Space above a paragraph that asks for a new page counted there until Word 2013. */
 const keepsSpaceAboveNewPage = (): boolean => compatibilityModeOr12() < 15
 
+const OTHER_SIDE = { left: 'right', right: 'left', middle: undefined } as const
+
 export const pageId = (index: number): string => `word-page-${index}`
 
 /** Places the blocks of a document on pages, one after the other, and can pause between any two. */
@@ -380,10 +382,16 @@ export class PageAssembler {
     // The paragraph's own objects can't stand above what comes before them.
     if (beside.length === 0 || own.exclusions.length > 0) return beside
     const hanging = movedExclusions(this.flow.exclusions, -top)
+    const column = this.columnWidth()
+    const widest = (ones: readonly Exclusion[]) => Math.max(0, ...ones.map(({ width }) => width))
     return beside.flatMap((one) => {
-      const others = hanging.filter(({ side }) => side === one.side)
+      const across = hanging.filter(({ side }) => side === OTHER_SIDE[one.side])
+      // What fills the column has no room beside them either. The page rounds.
+      const isFull = across.length > 0 && one.width >= column
+      const others = hanging.filter(({ side }) => side === one.side || (isFull && side === OTHER_SIDE[one.side]))
       const from = Math.max(0, ...others.map(({ bottom }) => bottom))
-      const more = one.width - Math.max(0, ...others.map(({ width }) => width))
+      const taken = isFull ? widest(across) + 1 : 0
+      const more = one.width - taken - widest(others.filter(({ side }) => side === one.side))
       const isCovered = others.every(({ top: start }) => start <= one.top)
       if (from === 0 || (one.top < from && more <= 0 && !isCovered)) return [one]
       // Next to the others, the page keeps free what it takes beyond them.

@@ -86,6 +86,7 @@ export function portableElement(element: WordDrawingElement, styles: readonly Wo
     sourcePath: _source,
     diagramShapeId: _point,
     textBlocks,
+    textChain: _chain,
     __runningFieldTextBlocks: _fields,
     __vmlPlainTextFit: _art,
     textWrap: _wrap,

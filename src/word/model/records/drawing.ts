@@ -24,6 +24,8 @@ export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textF
   readonly diagramShapeId?: string
   /** The blocks of a text box. */
   readonly textBlocks?: readonly WordBlock[]
+  /** Boxes of one name share a text, which the first (0) holds: each goes on where the one before is full. */
+  readonly textChain?: { readonly name: string; readonly part: number }
   readonly __runningFieldTextBlocks?: readonly WordBlock[]
   readonly textWrap?: boolean | string
   readonly textFit?: string
