@@ -691,20 +691,27 @@ export class DocxCollaboration {
     }
     for (const change of changes) change.isStale = false
     let { transaction } = parcel
-    if (assets) {
-      try {
-        const upload: typeof assets.upload = (...media) => assets.upload(...media)
-        if (replayProtocol >= docxReplayProtocols.documentAssets) {
-          transaction = await prepareInsertableDocuments(transaction, upload, this.options.resourceMemoryBudgetBytes)
+    for (;;) {
+      const made = changes.map((change) => change.transaction)
+      if (assets) {
+        try {
+          const upload: typeof assets.upload = (...media) => assets.upload(...media)
+          if (replayProtocol >= docxReplayProtocols.documentAssets) {
+            transaction = await prepareInsertableDocuments(transaction, upload, this.options.resourceMemoryBudgetBytes)
+          }
+          transaction = await uploadInlineMedia(transaction, upload, this.uploads)
+        } catch (error) {
+          if (!isCurrent()) return
+          this.options.onAssetUploadError?.(error, id)
+          return this.gate.reject(id, { refusal: 'asset-upload-failed' })
         }
-        transaction = await uploadInlineMedia(transaction, upload, this.uploads)
-      } catch (error) {
         if (!isCurrent()) return
-        this.options.onAssetUploadError?.(error, id)
-        return this.gate.reject(id, { refusal: 'asset-upload-failed' })
-      }
-      if (!isCurrent()) return
-    } else transaction = withWrittenMedia(transaction)
+      } else transaction = withWrittenMedia(transaction)
+      if (changes.every((change, index) => change.transaction === made[index])) break
+      // Somebody else's change has come meanwhile, upon which these are made anew.
+      parcel = parcelWith(changes)
+      transaction = parcel.transaction
+    }
     const hasMedia = sharedAssetsOf(transaction).length > 0
     for (const change of changes) Object.assign(change, { parcel, hasMedia } satisfies Partial<Change>)
     const hold: BlockHold = {

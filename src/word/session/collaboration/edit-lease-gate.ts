@@ -334,9 +334,9 @@ export class EditLeaseGate {
     if (asksAgain) {
       for (const id of refused.blockIds) {
         const lease = this.leaseByBlock.get(id)
-        if (lease) this.forget(lease)
+        if (lease) this.release(lease)
       }
-      if (this.exclusiveLease) this.forget(this.exclusiveLease)
+      if (this.exclusiveLease) this.release(this.exclusiveLease)
       this.requestForPending()
     }
     this.submit()
@@ -534,7 +534,7 @@ export class EditLeaseGate {
     for (const id of blockIds) {
       const earlier = this.leaseByBlock.get(id)
       earlier?.blockIds.delete(id)
-      if (earlier && !earlier.exclusive && earlier.blockIds.size === 0) this.forget(earlier)
+      if (earlier && !earlier.exclusive && earlier.blockIds.size === 0) this.release(earlier)
       this.leaseByBlock.set(id, lease)
       this.refusedHolders.delete(id)
     }
