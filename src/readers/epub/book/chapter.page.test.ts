@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { decodePoint, encodePoint } from '../renderer/points'
-import { sanitizeChapterDocument } from './chapter'
+import { chooseCases, sanitizeChapterDocument } from './chapter'
 import { parseEpubMarkup } from './markup'
 import type { EpubBook } from './book'
 import { resolveBookPath } from './paths'
@@ -28,6 +28,21 @@ test('a chapter loses what could run or lead away', () => {
   expect(page.querySelector('script, base, meta')).toBeNull()
   expect([page.body.attributes.length, page.querySelector('a')!.attributes.length]).toEqual([0, 0])
   expect(page.querySelector('p')!.className).toBe('k')
+})
+
+test.each([
+  ['x', 'picture'],
+  ['http://www.w3.org/1998/Math/MathML', 'formula'],
+])('of what a book offers for %s one is shown', (namespace, shown) => {
+  const page = parseEpubMarkup(
+    `<!DOCTYPE html PUBLIC "-//W3C//DTD XHTML 1.1//EN" "http://www.w3.org/TR/xhtml11/DTD/xhtml11.dtd">
+     <html xmlns="http://www.w3.org/1999/xhtml" xmlns:e="http://www.idpf.org/2007/ops"><body><e:switch>
+     <e:case required-namespace="${namespace}"><p>formula</p></e:case><e:default><p>picture</p></e:default>
+     </e:switch>&eacute;</body></html>`,
+    'application/xhtml+xml',
+  )
+  chooseCases(page)
+  expect(page.body.textContent!.trim()).toBe(`${shown}é`)
 })
 
 describe('pictures and styles', () => {

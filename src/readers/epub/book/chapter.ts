@@ -11,6 +11,7 @@ export function loadChapterDocument(book: EpubBook, item: BookSpineItem, resourc
   const document = item.mediaType.includes('svg') ? pageOfDrawing(text) : parsePage(text, item.mediaType)
   if (!document.body) document.documentElement.append(document.createElementNS(xhtmlNamespace, 'body'))
   sanitizeChapterDocument(document)
+  chooseCases(document)
   resources?.rewriteChapter(document, item.href)
   return document
 }
@@ -23,6 +24,18 @@ function pageOfDrawing(text: string): Document {
   const page = parseEpubMarkup(emptyPage, 'application/xhtml+xml')
   page.body.append(page.importNode(parseEpubMarkup(text, 'image/svg+xml').documentElement, true))
   return page
+}
+
+const drawnNamespaces = ['http://www.w3.org/1998/Math/MathML', 'http://www.w3.org/2000/svg']
+
+/** Books offer formulas twice, as such and as pictures for readers without them: the first that can be drawn stays. */
+export function chooseCases(document: Document): void {
+  for (const choice of Array.from(document.getElementsByTagNameNS('http://www.idpf.org/2007/ops', 'switch'))) {
+    const chosen = Array.from(choice.children).find(
+      (each) => each.localName === 'default' || drawnNamespaces.includes(each.getAttribute('required-namespace') ?? ''),
+    )
+    choice.replaceWith(...(chosen?.childNodes ?? []))
+  }
 }
 
 const isScriptAddress = (value: string): boolean =>

@@ -1,9 +1,16 @@
 export const xhtmlNamespace = 'http://www.w3.org/1999/xhtml'
 
+/**
+ * For the document types of XHTML the browser first learns the names of all letters, which takes longer than reading
+ * most chapters. Only a text that has such names needs that.
+ */
+const withoutIdleDoctype = (text: string): string =>
+  /&(?!#|(?:amp|lt|gt|quot|apos);)/.test(text) ? text : text.replace(/<!DOCTYPE[^[>]*>/i, '')
+
 /** Chapters with faults in their markup are read as a web page would be. */
 export function parseEpubMarkup(text: string, type: DOMParserSupportedType = 'application/xml'): Document {
   const source = text.replace(/^\uFEFF/, '')
-  const document = new DOMParser().parseFromString(source, type)
+  const document = new DOMParser().parseFromString(type === 'text/html' ? source : withoutIdleDoctype(source), type)
   if (type === 'text/html' || !document.querySelector('parsererror')) return document
   if (type === 'application/xhtml+xml') return new DOMParser().parseFromString(source, 'text/html')
   const message = 'The EPUB package document is not well-formed XML.'

@@ -1,5 +1,6 @@
-import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { SLICE_MS, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
 import { searchFormatsText } from '@/core/kernels'
+import type { BookSpineItem } from './archive'
 import type { EpubBook } from './book'
 import { loadChapterDocument, readChapterText } from './chapter'
 
@@ -25,6 +26,17 @@ export interface SearchBookOptions {
 
 const mostMatches = 10_000
 
+/** The texts of chapters that were searched before: whoever types on searches them again with each letter. */
+const readBefore = new WeakMap<EpubBook, Map<BookSpineItem, string>>()
+
+function textOf(book: EpubBook, item: BookSpineItem): string {
+  const texts = readBefore.get(book) ?? new Map<BookSpineItem, string>()
+  readBefore.set(book, texts)
+  const text = texts.get(item) ?? readChapterText(loadChapterDocument(book, item).body).text
+  texts.set(item, text)
+  return text
+}
+
 /** The matches in the whole book, chapter by chapter; the page stays responsive meanwhile. */
 export async function* searchEpubBook(
   book: EpubBook,
@@ -35,9 +47,10 @@ export async function* searchEpubBook(
   let count = 0
   // The first one comes again, for what stands before the place in it.
   const chapters = [...book.spine.slice(start.index), ...book.spine.slice(0, start.index + 1)]
+  let sliceEnd = performance.now() + SLICE_MS
   for (const [done, item] of chapters.entries()) {
     throwIfEditorTaskAborted(signal)
-    const { text } = readChapterText(loadChapterDocument(book, item).body)
+    const text = textOf(book, item)
     const matches = searchFormatsText(text, query, mostMatches)
     for (const [occurrence, { from, to }] of matches.entries()) {
       const isBehind = from / text.length >= start.fraction
@@ -59,7 +72,9 @@ export async function* searchEpubBook(
       if (++count >= limit) return
     }
     onProgress?.(done + 1, chapters.length)
-    await new Promise((resolve) => setTimeout(resolve))
+    if (performance.now() < sliceEnd) continue
+    await yieldToPage(signal)
+    sliceEnd = performance.now() + SLICE_MS
   }
 }
 
