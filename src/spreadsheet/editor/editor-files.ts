@@ -40,7 +40,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     },
     fileName,
     openedFile: workbook.openedFile,
-    ending: /\.(?:xlsx|xlsm|xltm|csv|tsv)$/i,
+    ending: /\.(?:xlsx|xlsm|xltm|csv|tsv|jmp)$/i,
     nameless: 'workbook',
     endingOf(file, format) {
       if (format === 'pdf-all') return 'pdf'
