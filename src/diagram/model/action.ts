@@ -375,6 +375,7 @@ const baseFields = {
   name: text,
   rotation: number,
   hidden: flag,
+  unprinted: flag,
   locked: flag,
   groupId: text,
   comments: list(comment),

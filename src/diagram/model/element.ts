@@ -55,6 +55,8 @@ interface ElementBase {
   /** The place in the page's paint order. */
   readonly zIndex: number
   readonly hidden?: boolean
+  /** Its layers are seen on the screen only. */
+  readonly unprinted?: boolean
   readonly locked?: boolean
   /** Elements with the same one are selected together; groups don't nest. */
   readonly groupId?: string

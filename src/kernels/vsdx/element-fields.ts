@@ -62,6 +62,7 @@ const FIELDS = {
 
   name: content('alone'),
   hidden: content('alone'),
+  unprinted: content('alone'),
   locked: content('alone'),
   comments: content('alone'),
   hyperlink: content('alone'),

@@ -1210,7 +1210,7 @@ test('what is cut goes on elsewhere with all that the file has of it: the object
     '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId9" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/oleObject" Target="../embeddings/budget.bin"/></Relationships>'
   const step = box(2, 'LayerMember=4 QuickStyleFillColor=100')
   const file = readZip(drawingFile({ shapes: [shape({ id: 1, cells: BOX, content }), step] }))
-  const layer = tag('Row', { IX: 4 }, cells('Name=Steps Visible=1'))
+  const layer = tag('Row', { IX: 4 }, cells('Name=Steps Visible=1 Print=0'))
   const list = textOf(writeZip([...file.values()]), 'visio/pages/pages.xml')
   const parts = {
     'visio/pages/_rels/page1.xml.rels': links,
@@ -1221,6 +1221,7 @@ test('what is cut goes on elsewhere with all that the file has of it: the object
   const added = Object.entries(parts).map(([path, text]) => createZipEntry(path, new TextEncoder().encode(text)))
   const drawing = new TestDrawing(writeZip([...others, ...added]))
   const elements = drawing.page.elements
+  expect(elements.map(({ unprinted }) => unprinted)).toEqual([undefined, true])
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-2', changes: { text: 'Sow' } })
   drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['shape-1', 'shape-2'] })
   drawing.apply({ type: 'page.add', page: { id: 7, name: 'Two', width: 960, height: 960, elements: [] } })

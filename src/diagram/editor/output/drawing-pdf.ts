@@ -17,8 +17,8 @@ const placeOf = (pageId: number) => `drawing-page-${pageId}`
 /** Areas over shapes that lead elsewhere. */
 const linksOn = ({ elements }: VsdxPage): readonly HTMLAnchorElement[] =>
   withMembers(elements).flatMap((element) => {
-    const { hyperlink, hidden } = element
-    if (!hyperlink || hidden) return []
+    const { hyperlink, hidden, unprinted } = element
+    if (!hyperlink || hidden || unprinted) return []
     const { x, y, width, height } = boxOf(element)
     const link = document.createElement('a')
     link.href = hyperlink.targetPageId === undefined ? (hyperlink.address ?? '') : `#${placeOf(hyperlink.targetPageId)}`

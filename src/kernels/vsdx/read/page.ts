@@ -155,7 +155,11 @@ export function pageContext(
 ): PageContext {
   const layers = new Map<string, Layer>()
   for (const [key, { cells }] of sheet.sections.get('Layer')?.rows ?? []) {
-    layers.set(key, { isVisible: isSet(cells.get('Visible')?.value ?? '1'), isLocked: isSet(cells.get('Lock')?.value) })
+    layers.set(key, {
+      isVisible: isSet(cells.get('Visible')?.value ?? '1'),
+      isPrinted: isSet(cells.get('Print')?.value ?? '1'),
+      isLocked: isSet(cells.get('Lock')?.value),
+    })
   }
   const byShape = new Map<number, Connect[]>()
   for (const connect of connects) byShape.set(connect.fromSheet, [...(byShape.get(connect.fromSheet) ?? []), connect])

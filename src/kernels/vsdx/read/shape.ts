@@ -36,6 +36,7 @@ import { dataNameAt, readText, type TextPaints } from './text'
 
 export interface Layer {
   readonly isVisible: boolean
+  readonly isPrinted: boolean
   readonly isLocked: boolean
 }
 
@@ -175,6 +176,7 @@ function common(shape: ShapeCells, page: PageContext) {
   const layers = (shape.text('LayerMember') ?? '').split(';').flatMap((index) => page.layers.get(index.trim()) ?? [])
   return {
     hidden: (layers.length > 0 && layers.every(({ isVisible }) => !isVisible)) || undefined,
+    unprinted: (layers.some(({ isVisible }) => isVisible) && layers.every(({ isPrinted }) => !isPrinted)) || undefined,
     locked: shape.isOn('LockDelete') || (layers.length > 0 && layers.every(({ isLocked }) => isLocked)) || undefined,
     groupId: ownNote(shape, 'groupId'),
     hyperlink: readHyperlink(shape, page),
