@@ -90,8 +90,8 @@ test.each([1, 2, 3, 4, 5, 6])(
 
 /** Two people in one document of these paragraphs. */
 const writeTogether = (...texts: string[]) => workTogether(body(...texts))
-async function workTogether(content: string) {
-  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
+async function workTogether(content: string, chance: () => number = () => 0) {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: chance })
   const source = openDocument(content).save()
   const [ann, bob] = await Promise.all(
     ['ann', 'bob'].map(async (name) => {
@@ -409,3 +409,47 @@ test('two people fill in fields of one table at the same time', async () => {
   const left = ['Ansgar', '81', 'Xenia', '62', '']
   expect(texts()).toEqual([left, left])
 })
+
+test.each([10, 16, 23, 25])(
+  'a form is the same for two who fill it in and step back and forward (%i)',
+  async (seed) => {
+    const pick = random(seed * 6151 + 3)
+    const field = (name: string, content: string) =>
+      `<w:sdt><w:sdtPr><w:alias w:val="${name}"/><w:showingPlcHdr/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+    const line = (name: string) => `<w:p><w:r><w:t>${name}</w:t></w:r></w:p>`
+    const cell = (name: string) => field(name, `<w:tc>${line(name)}</w:tc>`)
+    const row = (...names: readonly string[]) => `<w:tr>${names.map(cell).join('')}</w:tr>`
+    const table = `<w:tbl>${row('name', 'kg')}${row('seat', 'price')}</w:tbl>`
+    const { service, ann, bob } = await workTogether(
+      `${table}<w:p/>${field('report', line('report'))}<w:p/>${field('weather', line('weather'))}<w:p/>`,
+      () => pick(2 ** 30) / 2 ** 30,
+    )
+    for (let step = 0; step < 60; step++) {
+      const { controller } = [ann!, bob!][pick(2)]!
+      const { document, history } = controller.getSnapshot()
+      const { id } = document.contentControls[pick(document.contentControls.length)]!
+      const what = pick(10)
+      if (what < 5) {
+        const value = what === 4 ? ({ kind: 'empty' } as const) : ({ kind: 'text', text: 'xyz'[pick(3)]! } as const)
+        controller.execute({ type: 'contentControl.data.set', id, values: [value] })
+      } else if (what < 8 ? history.canUndo : history.canRedo) {
+        try {
+          controller[what < 8 ? 'undo' : 'redo']()
+        } catch (error) {
+          // Both have answered the same field.
+          expect(error).toMatchObject({ details: { reason: 'historyConflict' } })
+        }
+      }
+      for (let moves = pick(8); moves > 0; moves--) {
+        service.step()
+        await Promise.resolve()
+      }
+      if (pick(3) === 0) await new Promise((resolve) => setTimeout(resolve))
+    }
+    await service.settle(ann!, bob!)
+    const [text, other] = [ann!, bob!].map(({ controller }) =>
+      paragraphsOf(controller.getDocument()).map(paragraphText).join('|'),
+    )
+    expect(other).toBe(text)
+  },
+)
