@@ -1474,6 +1474,20 @@ test('a row that is cut comes back as a row, also where the caret is left in a f
   await expect.poll(texts).toEqual(['a', 'b'])
 })
 
+test('gradients of two open documents have names of their own', async () => {
+  const stops = [
+    { offset: 0, color: '#ffffff' },
+    { offset: 1, color: '#336699' },
+  ]
+  const box = { id: 'box', kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 60, height: 40 } as const
+  const elements = [{ ...box, fillGradient: { type: 'linear', angle: 90, stops } }] as const
+  const drawing = { id: 'd', type: 'inlineDrawing', widthPx: 60, heightPx: 40, elements } as const
+  const blocks = [{ ...createParagraph('p0'), children: [drawing] }]
+  const hosts = [await mountCanvas(blocks), await mountCanvas(blocks)].map(({ host }) => host)
+  const names = () => hosts.map((host) => host.querySelector('linearGradient')?.id)
+  await expect.poll(() => new Set(names().filter(Boolean)).size).toBe(2)
+})
+
 test('what a form asks stays in it when it is cut', async () => {
   const place = { inlineNodeId: 'group', blockIds: ['p0'], rootBlockIds: ['p0'] }
   const children = [

@@ -21,6 +21,7 @@ type Host = HTMLElement & { _vnode?: VNode | null }
 const DRAWING = /component update|scheduler flush|runtime-1[45]$/
 /** A second failure so soon would come from the content itself. */
 const PAUSE = 1000
+let pageRoots = 0
 
 /**
  * Draws pages into an element that the component leaves empty. When drawing fails, because something else changed the
@@ -52,7 +53,11 @@ export function useLastingPages(
       // Not within the update that failed.
       queueMicrotask(() => isLive && renew(element))
     }
-    const config = Object.create(appContext.config, { errorHandler: { value: errorHandler } })
+    // Drawn by themselves, pages count their ids from 1: those of two documents would be the same.
+    const config = Object.create(appContext.config, {
+      errorHandler: { value: errorHandler },
+      idPrefix: { value: `pages${++pageRoots}` },
+    })
     pages.appContext = { ...appContext, provides, config }
     retire = () => {
       isLive = false
