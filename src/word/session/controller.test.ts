@@ -6,6 +6,7 @@ import {
   createParagraph,
   type DocxCommand,
   findParagraph,
+  inlinePlainText,
   type ParagraphBlock,
   type TextNode,
   paragraphText,
@@ -506,6 +507,26 @@ test('a place that repeats an answer of a protected form follows it', async () =
   const editor = await openTexts([], { document })
   editor.execute(insert('p1', 4, 'e'))
   expect(textsOf(editor)).toEqual(['Holme', 'Holme'])
+})
+
+test('a place that repeats the choice from a list of a protected form follows it', async () => {
+  const formField = { choices: ['Adult', 'Child'], choice: 'Adult' }
+  const list = { id: 'f', type: 'field', fieldType: 'FORMDROPDOWN', instruction: 'FORMDROPDOWN', children: [] } as const
+  const kind = { id: 'b', type: 'bookmark', name: 'Kind', children: [{ ...list, formField }] } as const
+  const { children } = createParagraph('r', 'Adult')
+  const repeated = { id: 'r', type: 'field', fieldType: 'REF', instruction: 'REF Kind', children } as const
+  const document = {
+    ...createBlankDocument('Form'),
+    blocks: [
+      { ...createParagraph('p1'), children: [kind] },
+      { ...createParagraph('p2'), children: [repeated] },
+    ],
+    documentProtection: { mode: 'forms', enforcement: true },
+  } as const
+  const editor = await openTexts([], { document })
+  editor.execute({ type: 'contentControl.data.set', id: 'f', values: [{ kind: 'text', text: 'Child' }] })
+  const [, line] = editor.getDocument().blocks as ParagraphBlock[]
+  expect(inlinePlainText(line!.children)).toBe('Child')
 })
 
 test('in a protected form, the fields in a text box are filled in, and nothing beside them', async () => {

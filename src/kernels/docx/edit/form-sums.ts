@@ -5,6 +5,8 @@ import {
   fieldTypeOf,
   formulaOf,
   inlinePlainText,
+  type InlineNode,
+  isFormList,
   isFormOnly,
   isFormText,
   namesBookmarks,
@@ -15,11 +17,13 @@ import type { BodyDifference } from './difference'
 import type { DocumentEdit } from './document-edit'
 import { findNode, replaceNode } from './inline-nodes'
 
+const isAnswer = (node: InlineNode) => isFormText(node) || isFormList(node)
+
 /** The names by which other places repeat answers of older forms. */
 function answerNames(blocks: BodyDifference['blocks']): ReadonlySet<string> {
   const names = new Set<string>()
   walkInlineNodes(blocks, (node) => {
-    if (node.type === 'bookmark' && childrenOf(node)?.some(isFormText)) names.add(node.name)
+    if (node.type === 'bookmark' && childrenOf(node)?.some(isAnswer)) names.add(node.name)
   })
   return names
 }

@@ -2,7 +2,7 @@ import type { WordNote } from '../records/annotation'
 import type { ParagraphBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { fieldTypeOf, parseFieldInstruction } from '../fields'
-import { childrenOf, type InlineNode } from '../records/inline'
+import { childrenOf, formSignText, type InlineNode, isFormSign } from '../records/inline'
 import { controlledNodes } from '../text/side-text'
 import { inlineNodeLength, inlineText, paragraphText } from '../text/text'
 import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
@@ -103,7 +103,7 @@ export function bookmarkTexts(document: WordDocument): Map<string, string> {
     enter: (name) => texts.set(name, texts.get(name) ?? ''),
     leaf(node, active) {
       if (active.size === 0) return
-      const text = inlineText([node])
+      const text = isFormSign(node) ? formSignText(node) : inlineText([node])
       for (const name of active) texts.set(name, (texts.get(name) ?? '') + text)
     },
   }
