@@ -123,6 +123,7 @@ describe('formulas in tables', () => {
     ['average(a1:b2) + -1', '.', 1],
     ['B2 * 50%', '.', 2],
     ['SUM(ABOVE, 1)', '.', 6.5],
+    ['SUM(<A1:B2>)*<B2>', '.', 24],
     ['B2/0', '.', undefined],
     ['IF(B2;1;2)', ',', undefined],
     ['SUM(ABOVE', '.', undefined],

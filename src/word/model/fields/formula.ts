@@ -93,7 +93,9 @@ const FUNCTIONS: Readonly<Record<string, (values: readonly number[]) => number>>
 }
 
 /** Nothing for what isn't known here: then a field keeps its result. */
-export function evaluateFormula(expression: string, cells: CellNumbers, decimal: DecimalSign): number | undefined {
+export function evaluateFormula(given: string, cells: CellNumbers, decimal: DecimalSign): number | undefined {
+  // Some programs write cells as <B2>.
+  const expression = given.replace(/<([a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?)>/gi, '$1')
   const number = decimal === ',' ? String.raw`\d+(?:,\d+)?` : String.raw`\d+(?:\.\d+)?`
   const pattern = new RegExp(
     String.raw`\s*(?:(${number})|([a-z]{1,2}\d+(?::[a-z]{1,2}\d+)?(?![\p{L}\d_]))|([\p{L}_][\p{L}\d_]*)|(\S))`,

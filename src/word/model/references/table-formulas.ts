@@ -160,8 +160,13 @@ export class TableFormulas {
         values.push(value)
       }
     }
-    const [first, last = first] = reference.split(':').map(cellIndexes)
-    if (!first || !last) return undefined
+    const [one, another = one] = reference.split(':').map(cellIndexes)
+    if (!one || !another) return undefined
+    // Some programs name the last cell first.
+    const [first, last] = [Math.min, Math.max].map((end) => ({
+      row: end(one.row, another.row),
+      column: end(one.column, another.column),
+    })) as [CellIndexes, CellIndexes]
     const values: number[] = []
     for (let row = first.row; row <= last.row; row++) {
       const cells = grid
