@@ -66,17 +66,21 @@ export function directedParts(
   })
 }
 
-/** A bracket as it is drawn: the other way round where the text runs from right to left. */
+/**
+ * A bracket as it is drawn: the other way round where the text runs from right to left. It runs with what it holds, while a
+ * full stop behind it may already run the other way.
+ */
 function drawnBracket(node: Text, index: number, { direction }: CSSStyleDeclaration): string {
   const character = node.data[index]!
   const mirrored = MIRRORED.get(character)!
   const boxOf = (at: number) => boxOfText(node, at, at + 1)
   const own = boxOf(index)
-  const isNeighbour = (box: DOMRect) => box.width > 0 && isBeside(own, box)
-  const next = index + 1 < node.length ? boxOf(index + 1) : undefined
-  if (next && isNeighbour(next)) return next.left < own.left ? mirrored : character
-  const last = index > 0 ? boxOf(index - 1) : undefined
-  if (last && isNeighbour(last)) return last.left > own.left ? mirrored : character
+  const isOpening = PAIRS.indexOf(character) % 2 === 0
+  for (const step of isOpening ? [1, -1] : [-1, 1]) {
+    const at = index + step
+    const box = at >= 0 && at < node.length ? boxOf(at) : undefined
+    if (box && box.width > 0 && isBeside(own, box)) return (box.left - own.left) * step < 0 ? mirrored : character
+  }
   return direction === 'rtl' ? mirrored : character
 }
 
