@@ -52,6 +52,25 @@ test('a list button goes on with the list right above, whatever was used elsewhe
   expect(changed).toMatchObject([{ action: 'apply', listId: '2', blockIds: ['next'] }])
 })
 
+test('a list button gives marks, also where the headings of a file have a list without any', () => {
+  const preset = numberingPresets().find(({ kind }) => kind === 'numbering')!
+  const levels = preset.levels.map((level) => ({ ...level, format: 'none', levelText: '' }))
+  const document = {
+    ...createBlankDocument('Report'),
+    blocks: [createParagraph('text', 'text')],
+    numberingDefinitions: [{ ...preset, id: '1', levels }],
+  }
+  const changed: DocxCommand[] = []
+  useDocxLists({
+    snapshot: ref({ document, selection: null }),
+    selectionFormat: ref({}),
+    selectedParagraphIds: () => ['text'],
+    i18n: ref({ locale: 'en' }),
+    applyChange: (command: DocxCommand) => changed.push(command),
+  } as never).primaryListAction('numbering')
+  expect(changed).toMatchObject([{ action: 'apply', definition: { id: preset.id } }])
+})
+
 test('headings that were numbered one by one follow their styles as soon as a list belongs to these', () => {
   const preset = numberingPresets().find(({ kind }) => kind === 'multilevel')!
   const text = createParagraph('text', 'text')

@@ -41,6 +41,9 @@ const KIND_OF_TYPE: Readonly<Record<string, ListKind>> = {
 }
 const MOST_RECENT = 3
 
+/** Files hold lists that show nothing, such as that of headings without numbers. Nobody chooses them. */
+const showsMarks = ({ levels: [first] }: NumberingDefinition) => first?.format !== 'none' || !!first.levelText?.trim()
+
 const listIdOf = (paragraph: ParagraphBlock | undefined) => paragraph?.listId ?? paragraph?.numbering?.id
 
 export function useDocxLists(
@@ -56,7 +59,7 @@ export function useDocxLists(
   let isUpdating = false
 
   const definitions = computed(() => editor.snapshot.value.document.numberingDefinitions)
-  const availableListDefinitions = computed(() => [...definitions.value, ...presets.value])
+  const availableListDefinitions = computed(() => [...definitions.value.filter(showsMarks), ...presets.value])
   const activeParagraph = computed(() => {
     const { document, selection } = editor.snapshot.value
     return selection && selection.kind !== 'object' ? findParagraph(document, selection.anchor.blockId) : undefined
