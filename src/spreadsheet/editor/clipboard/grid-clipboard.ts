@@ -30,6 +30,7 @@ import {
 import { picturePixels, uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { isEqual } from '@/schema'
+import type { DateSystem } from '@/text/numbers'
 import { holdHands } from '@/ui/base'
 import {
   type ClipboardAdapter,
@@ -96,6 +97,7 @@ import {
   cellMatrix,
   cellsForOtherSheet,
   cellsForOtherWorkbook,
+  inDateSystem,
   type CopiedMark,
   marksWithin,
   createSpreadsheetPayload,
@@ -858,7 +860,11 @@ export function useGridClipboard(
     const { cells, merges, range, sheetId, revision } = payload
     const isOwn = payload.workbookId === workbookId()
     if (cells && !isOwn) {
-      const others = cellsForOtherWorkbook(payload, selection.range.value.start)
+      const others = cellsForOtherWorkbook(
+        payload,
+        selection.range.value.start,
+        snapshot.value.workbook.locale?.dateSystem,
+      )
       const matrix = others.cells as readonly (readonly CellInput[])[]
       if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true, payload.marks))) return false
       if (others.hasResults) notify('clipboardResults')
@@ -1214,7 +1220,7 @@ export function useGridClipboard(
     const table = tableIn(read)
     const matrix =
       (isOwn && valuesOf(stored!.payload)) ||
-      (others && valuesOf(others, true)) ||
+      (others && valuesOf(others, true, snapshot.value.workbook.locale?.dateSystem ?? 1900)) ||
       (table && valuesFromOfficeTable(table, snapshot.value.workbook.locale)) ||
       valuesOfMergedTable(read.html, snapshot.value.workbook.locale) ||
       (read.plainText && typedCells(read.plainText))
@@ -1448,9 +1454,14 @@ const widthOf = (matrix: readonly (readonly unknown[])[]) =>
   matrix.reduce((widest, { length }) => Math.max(widest, length), 0)
 
 /** Copied cells without formulas and looks; nothing when there were too many to travel. */
-const valuesOf = (payload: SpreadsheetPayload, withNumberFormats = false) =>
+const valuesOf = (
+  payload: SpreadsheetPayload,
+  withNumberFormats = false,
+  system: DateSystem | undefined = payload.dateSystem,
+) =>
   cellsOf(payload)?.map((row) =>
-    row.map((cell): CellInput => {
+    row.map((given): CellInput => {
+      const cell = inDateSystem(given, payload.dateSystem, system)
       const numberFormat = withNumberFormats && cell.style?.numberFormat
       return { value: plainCellValue(cell), ...(numberFormat ? { style: { numberFormat } } : {}) }
     }),

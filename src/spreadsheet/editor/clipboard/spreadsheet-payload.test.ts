@@ -82,6 +82,18 @@ test('bars go along to another workbook, over the cells that were copied', () =>
   expect(marksWithin(sheet, [0, 3, 4], [1, 2])).toEqual([{ areas, rule }])
 })
 
+test('dates stay the same in a workbook that counts its days from another year', () => {
+  const format = (numberFormat: string, value: number) => ({ value, style: { numberFormat } })
+  const cells = [[format('yyyy-mm-dd', 3000), format('h:mm', 0.5), { value: 3000 }]]
+  const payload = { version: 1, workbookId: 'a', sheetId: 'b', range: 'A1:C1', merges: [], cells } as const
+  const at = { row: 0, column: 0 }
+  const valuesIn = (from: 1904 | undefined, to: 1904 | undefined) =>
+    cellsForOtherWorkbook({ ...payload, ...(from && { dateSystem: from }) }, at, to).cells[0]!.map(({ value }) => value)
+  expect(valuesIn(1904, undefined)).toEqual([4462, 0.5, 3000])
+  expect(valuesIn(undefined, 1904)).toEqual([1538, 0.5, 3000])
+  expect(valuesIn(1904, 1904)).toEqual([3000, 0.5, 3000])
+})
+
 test('in another workbook, cells look as rules made them look', () => {
   const cells = [[{ value: 'late', style: { font: { bold: true } } }, {}]]
   const ruledStyles = { '0,0': { fill: '#FF0000' }, '0,1': { fill: '#FF0000' } }

@@ -1,3 +1,4 @@
+import { type DateSystem, isDateFormat } from '@/text/numbers'
 import {
   type Axis,
   type CellPosition,
@@ -34,6 +35,8 @@ export interface SpreadsheetPayload {
   /** What formulas of the workbook may call beside cells, in lower case. */
   readonly names?: readonly string[]
   readonly sheetId: string
+  /** From which year the workbook counts the days of its dates, if not from 1900. */
+  readonly dateSystem?: 1904
   readonly range: string
   /** Rows of cells; absent when the range is too large to travel: then only this workbook can paste it. */
   readonly cells?: readonly (readonly CellRecord[])[]
@@ -188,6 +191,7 @@ export function createSpreadsheetPayload(
       ...workbook.worksheets.flatMap(({ tables }) => tables.map(({ name }) => name.toLowerCase())),
     ],
     sheetId: sheet.id,
+    ...(workbook.locale?.dateSystem === 1904 && { dateSystem: 1904 }),
     range: address,
     merges: mergesWithin(sheet, range),
     ...(withCells ? { cells: cellMatrix(sheet, range) } : { revision }),
@@ -233,8 +237,9 @@ function losesCells(formula: string, from: CellRange, to: CellRange): boolean {
  * cells instead become their results.
  */
 export function cellsForOtherWorkbook(
-  { cells: own = [], names = [], ruledStyles = {}, range }: SpreadsheetPayload,
+  { cells: own = [], names = [], ruledStyles = {}, range, dateSystem }: SpreadsheetPayload,
   at: CellPosition,
+  system?: DateSystem,
 ): {
   readonly cells: readonly (readonly CellRecord[])[]
   readonly hasResults: boolean
@@ -242,7 +247,7 @@ export function cellsForOtherWorkbook(
   const cells = own.map((row, down) =>
     row.map((cell, right) => {
       const style = mergeCellStyle(cell.style, ruledStyles[`${down},${right}`])
-      return style === cell.style ? cell : { ...cell, style: style! }
+      return inDateSystem(style === cell.style ? cell : { ...cell, style: style! }, dateSystem, system)
     }),
   )
   const known = new Set(names)
@@ -265,6 +270,22 @@ export function cellsForOtherWorkbook(
     return isBound(cell) || isLeft ? withResult(cell) : cell
   }
   return { cells: cells.map((row) => row.map(resultOf)), hasResults: all.some(isBound) }
+}
+
+/** Days between the first ones of both ways to count. */
+const BETWEEN_SYSTEMS = 1462
+
+/** The same date where days are counted from another year. Times of a day and spans stay as they are. */
+export function inDateSystem(cell: CellRecord, from: DateSystem = 1900, to: DateSystem = 1900): CellRecord {
+  const { value, cachedValue, style } = cell
+  const format = style?.numberFormat
+  if (from === to || !format || !isDateFormat(format) || !/[yd]|mmm/i.test(format)) return cell
+  const days = from === 1904 ? BETWEEN_SYSTEMS : -BETWEEN_SYSTEMS
+  return {
+    ...cell,
+    ...(typeof value === 'number' && { value: value + days }),
+    ...(typeof cachedValue === 'number' && { cachedValue: cachedValue + days }),
+  }
 }
 
 function withResult(cell: CellRecord): CellRecord {
