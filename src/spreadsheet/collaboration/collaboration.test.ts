@@ -206,6 +206,8 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
     [rows('insert', 2), set('A3', { value: 'x' })],
     ',a,b,x,c,d',
   ],
+  ['a cell that is copied down', [rows('insert', 2)], [copy('A1', 'A2:A4')], 'a,a,,a,a'],
+  ['a cell that is copied to fewer rows', [rows('delete', 2)], [copy('A1', 'A2:A4')], 'a,a,a'],
   ['an entry elsewhere', [set('A4', { value: 'y' })], [rows('insert', 1), set('A2', { value: 'x' })], 'a,x,b,c,y'],
   [
     'two new rows in one place',

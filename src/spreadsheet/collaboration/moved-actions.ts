@@ -570,8 +570,11 @@ function movedCopy(
   }
   const source = parseRangeAddress(sourceRange)
   const isApart = sourceSheet !== targetSheet || !rangesIntersect(source, target)
-  // Parts of repeated or turned cells can't be told apart.
-  if (transpose || !isApart || sizeOf(sourceRange) !== sizeOf(filled)) return undefined
+  const isOne = { row: source.start.row === source.end.row, column: source.start.column === source.end.column }
+  const isAsWide = (axis: 'row' | 'column') =>
+    isOne[axis] || source.end[axis] - source.start[axis] === target.end[axis] - target.start[axis]
+  // Parts of turned cells, or of several that are repeated, can't be told apart.
+  if (transpose || !isApart || !isAsWide('row') || !isAsWide('column')) return undefined
   const parts = partsNow(targetSheet, target, follow)
   const copies = parts?.flatMap(({ row, column }): readonly Fields[] => {
     const areaAt = (top: number, left: number) =>
@@ -579,7 +582,12 @@ function movedCopy(
         start: { row: top, column: left },
         end: { row: top + row.count - 1, column: left + column.count - 1 },
       })
-    const taken = areaAt(source.start.row + row.from, source.start.column + column.from)
+    const [first, last] = ['start', 'end'].map((end) => {
+      const at = (axis: 'row' | 'column', { from, count }: Stretch) =>
+        source.start[axis] + (isOne[axis] ? 0 : from + (end === 'start' ? 0 : count - 1))
+      return { row: at('row', row), column: at('column', column) }
+    })
+    const taken = formatRangeAddress({ start: first!, end: last! })
     const found = follow({ sheetId: sourceSheet, range: taken })
     if (!found || sizeOf(found.range) !== sizeOf(taken)) return []
     return [{ ...action, sourceSheet: found.sheetId, sourceRange: found.range, targetRange: areaAt(row.to, column.to) }]
