@@ -18,8 +18,9 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       if (!text) continue
       const { left, right, top, height } = piece.getBoundingClientRect()
       const line = isNew ? undefined : lines.pop()
-      // Of text that runs from right to left the renderer leaves out the blanks between pieces.
-      const hasBlank = line && right <= line.box.left && needsSpace(line.text, text, line.box.left - right, height)
+      // The renderer leaves out the blanks of text that runs from right to left, and files those between columns.
+      const gap = line ? Math.max(line.box.left - right, left - line.box.right) : 0
+      const hasBlank = line && gap > 0 && needsSpace(line.text, text, gap, height)
       lines.push(lineWith(line, { text: hasBlank ? ` ${text}` : text, box: { left, right, top, height } }))
       isNew = false
     }

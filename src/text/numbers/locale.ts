@@ -22,14 +22,25 @@ export const DEFAULT_LOCALE_SETTINGS: LocaleSettings = Object.freeze({
   formulaArgumentSeparator: ',',
 })
 
-const EURO = 'AT BE CY DE EE ES FI FR GR HR IE IT LT LU LV MT NL PT SI SK'
-const OTHERS =
-  'AU:AUD BR:BRL CA:CAD CH:CHF CN:CNY CZ:CZK DK:DKK GB:GBP HU:HUF IN:INR JP:JPY KR:KRW LI:CHF MX:MXN NO:NOK NZ:NZD ' +
-  'PL:PLN RU:RUB SE:SEK TR:TRY'
-const CURRENCIES = new Map([
-  ...EURO.split(' ').map((region) => [region, 'EUR'] as const),
-  ...OTHERS.split(' ').map((entry) => entry.split(':') as [string, string]),
-])
+/** Regions by their money. All others use dollars of the United States. */
+const MONEY =
+  'EUR:AD,AT,BE,BG,CY,DE,EE,ES,FI,FR,GR,HR,IE,IT,LT,LU,LV,MC,ME,MT,NL,PT,SI,SK,SM,VA,XK ' +
+  'AED:AE AFN:AF ALL:AL AMD:AM AOA:AO ARS:AR AUD:AU,KI,NR,TV AWG:AW AZN:AZ BAM:BA BBD:BB BDT:BD BHD:BH BIF:BI BMD:BM ' +
+  'BND:BN BOB:BO BRL:BR BSD:BS BTN:BT BWP:BW BYN:BY BZD:BZ CAD:CA CDF:CD CHF:CH,LI CLP:CL CNY:CN COP:CO CRC:CR CUP:CU ' +
+  'CVE:CV CZK:CZ DJF:DJ DKK:DK,FO,GL DOP:DO DZD:DZ EGP:EG ERN:ER ETB:ET FJD:FJ GBP:GB,GG,IM,JE GEL:GE GHS:GH GMD:GM ' +
+  'GNF:GN GTQ:GT GYD:GY HKD:HK HNL:HN HTG:HT HUF:HU IDR:ID ILS:IL,PS INR:IN IQD:IQ IRR:IR ISK:IS JMD:JM JOD:JO JPY:JP ' +
+  'KES:KE KGS:KG KHR:KH KMF:KM KRW:KR KWD:KW KYD:KY KZT:KZ LAK:LA LBP:LB LKR:LK LRD:LR LSL:LS LYD:LY MAD:EH,MA MDL:MD ' +
+  'MGA:MG MKD:MK MMK:MM MNT:MN MOP:MO MRU:MR MUR:MU MVR:MV MWK:MW MXN:MX MYR:MY MZN:MZ NAD:NA NGN:NG NIO:NI NOK:NO,SJ ' +
+  'NPR:NP NZD:CK,NU,NZ OMR:OM PEN:PE PGK:PG PHP:PH PKR:PK PLN:PL PYG:PY QAR:QA RON:RO RSD:RS RUB:RU RWF:RW SAR:SA ' +
+  'SBD:SB SCR:SC SDG:SD SEK:SE SGD:SG SLE:SL SOS:SO SRD:SR SSP:SS STN:ST SYP:SY SZL:SZ THB:TH TJS:TJ TMT:TM TND:TN ' +
+  'TOP:TO TRY:TR TTD:TT TWD:TW TZS:TZ UAH:UA UGX:UG UYU:UY UZS:UZ VES:VE VND:VN VUV:VU WST:WS XAF:CF,CG,CM,GA,GQ,TD ' +
+  'XCD:AG,DM,GD,KN,LC,VC XOF:BF,BJ,CI,GW,ML,NE,SN,TG XPF:NC,PF YER:YE ZAR:ZA ZMW:ZM'
+const CURRENCIES = new Map(
+  MONEY.split(' ').flatMap((entry) => {
+    const [currency, regions] = entry.split(':') as [string, string]
+    return regions.split(',').map((region) => [region, currency] as const)
+  }),
+)
 
 /** ISO code of the money of a language tag's region. */
 export const currencyOf = (locale: string): string =>

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { dateFromSerial, serialFromDate } from './dates'
 import { fillDigitPlaceholders } from './digits'
 import { formatGeneralNumber } from './general'
-import { normalizeLocaleSettings } from './locale'
+import { currencyOf, normalizeLocaleSettings } from './locale'
 import { splitNumberFormatSections, tokenizeNumberFormatSection } from './sections'
 
 it.each([
@@ -72,6 +72,11 @@ it('counts days there and back in both systems', () => {
     }
   }
   expect(serialFromDate(2024, 14, 0)).toBe(serialFromDate(2025, 1, 31))
+})
+
+it('regions have money of their own', () => {
+  const currencies = ['ar-EG', 'he', 'bg', 'fr-SN', 'es-SV', 'en-US'].map(currencyOf)
+  expect(currencies).toEqual(['EGP', 'ILS', 'EUR', 'XOF', 'USD', 'USD'])
 })
 
 it('completes locale settings and names what it refuses', () => {

@@ -73,6 +73,11 @@ test('rows of a table keep apart, items whose mark stands far off don’t', () =
   )
   const withGap = [...rows, lineOf(24, [0, 'Queen '], [200, 'asked for'])]
   expect(runningText(withGap)).toMatch(/\nQueen\t\tasked for$/)
+  const figures = [
+    lineOf(0, [0, 'Dock Road '], [130, '1,640.00'], [176, '19.5 %']),
+    lineOf(12, [0, 'Old Street '], [145, '64.00'], [181, '4.0 %']),
+  ]
+  expect(runningText(figures)).toBe('Dock Road\t1,640.00\t19.5 %\nOld Street\t64.00\t4.0 %')
   const item = [lineOf(0, [0, '1. '], [40, 'Bring back what you have borrowed before']), lineOf(12, [40, 'the summer'])]
   expect(runningText(item)).toBe('1. Bring back what you have borrowed before the summer')
 })

@@ -4,8 +4,10 @@ import { escapeHtml } from '@/ooxml'
 export interface CopiedLine {
   readonly text: string
   readonly box: { readonly left: number; readonly right: number; readonly top: number; readonly height: number }
-  /** Parts that stand far from one another, as in a row of a table. */
+  /** Parts with more than a blank between them, where some stand far from one another, as in a row of a table. */
   readonly cells?: readonly Cell[]
+  /** The same of any line. */
+  readonly parts?: readonly Cell[]
 }
 
 interface Cell {
@@ -33,14 +35,17 @@ export function lineWith(line: CopiedLine | undefined, { text, box }: CopiedLine
   // A blank has no place of its own: it fills the room before the next piece.
   if (!text.trim()) return { ...line, text: words }
   if (!line.text.trim()) return { text: words, box }
-  const isFar = box.left - line.box.right > 1.5 * line.box.height && !IS_ITEM_MARK.test(line.text)
+  const gap = box.left - line.box.right
+  const isFar = gap > 1.5 * line.box.height && !IS_ITEM_MARK.test(line.text)
   const sides = { left: Math.min(line.box.left, box.left), right: Math.max(line.box.right, box.right) }
   const own = { text, left: box.left, right: box.right }
-  const cells = line.cells ?? [{ text: line.text, left: line.box.left, right: line.box.right }]
-  const last = cells.at(-1)!
+  const known = line.parts ?? [{ text: line.text, left: line.box.left, right: line.box.right }]
+  const last = known.at(-1)!
   const longer = { text: last.text + text, left: Math.min(last.left, own.left), right: Math.max(last.right, own.right) }
-  const now = isFar ? [...cells, own] : line.cells && [...cells.slice(0, -1), longer]
-  return { text: words, box: { ...line.box, ...sides }, ...(now && { cells: now }) }
+  // Figures of neighbouring columns may nearly touch.
+  const isApart = isFar || (gap > 0.5 * line.box.height && !IS_ITEM_MARK.test(line.text))
+  const parts = isApart ? [...known, own] : [...known.slice(0, -1), longer]
+  return { text: words, box: { ...line.box, ...sides }, parts, ...((isFar || line.cells) && { cells: parts }) }
 }
 
 /** The texts of lines, where rows that follow one another have tabs between their columns. */
