@@ -1,18 +1,45 @@
 import type { IconName } from '@/ui/base'
-import { containerOf, type VsdxElement, type VsdxPage } from '../../model'
+import { containerOf, isSwimlane, type VsdxElement, type VsdxPage, withContents } from '../../model'
 import { inFlowOrder, proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, hasElements, isWritable } from './conditions'
 import { inRoomOf } from './layout-room'
 
+/** The class that a row belongs to, or the frame in which a server stands: they are laid out as one. */
+function unitOf(elements: readonly VsdxElement[], element: VsdxElement): VsdxElement {
+  const holder = containerOf(elements, element)
+  const isLane = holder?.kind === 'shape' && (isSwimlane(holder) || holder.shapeType.startsWith('CFF'))
+  return holder && !isLane ? unitOf(elements, holder) : element
+}
+
 /** What a layout is about: the selected shapes, else those that connectors hold on to. Titles and frames stay. */
 function laidOutIds(editor: DiagramEditor, { elements }: VsdxPage): readonly string[] | undefined {
-  const selected = editor.selection.elements.value.filter(({ kind }) => kind !== 'connector')
-  if (selected.length > 1) return selected.map(({ id }) => id)
+  const unitsOf = (some: readonly VsdxElement[]) => [...new Set(some.map((one) => unitOf(elements, one).id))]
+  const chosen = editor.selection.elements.value.filter(({ kind }) => kind !== 'connector')
+  const selected = unitsOf(chosen)
+  if (selected.length > 1) return selected
+  // Somebody lays out what stands in one frame.
+  if (chosen.length > 1) return chosen.map(({ id }) => id)
   const numbers = new Set(elements.flatMap((one) => (one.kind === 'connector' ? [one.fromShapeId, one.toShapeId] : [])))
   const connected = elements.filter(({ kind, sourceShapeId }) => kind !== 'connector' && numbers.has(sourceShapeId))
+  const units = unitsOf(connected)
+  if (units.length > 1) return units
   return connected.length > 1 ? connected.map(({ id }) => id) : undefined
+}
+
+/** With what stands in or on the elements that move, as when they are dragged. */
+function withWhatTheyHold({ elements }: VsdxPage, moved: readonly VsdxElement[]): readonly VsdxElement[] {
+  const ids = new Set(moved.map(({ id }) => id))
+  const held = moved.flatMap((next) => {
+    const before = elements.find(({ id }) => id === next.id)
+    const [right, down] = before ? [next.x - before.x, next.y - before.y] : [0, 0]
+    if (!before || next.kind === 'connector' || (right === 0 && down === 0)) return []
+    return withContents(elements, [before])
+      .filter(({ id, kind }) => !ids.has(id) && kind !== 'connector')
+      .map((one) => ({ ...one, x: one.x + right, y: one.y + down }))
+  })
+  return held.length > 0 ? [...moved, ...held] : moved
 }
 
 /** Lanes keep their steps; all else makes way for what stays. */
@@ -33,7 +60,7 @@ export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void
   const update = {
     type: 'elements.update',
     pageId: page.id,
-    elements: onPage(editor.pages.value, page, inFlowOrder(page, proposal)),
+    elements: withWhatTheyHold(page, onPage(editor.pages.value, page, inFlowOrder(page, proposal))),
   } as const
   // As it will be, with connectors on their new ways.
   const laidOut = session.probe([update]).pages.find(({ id }) => id === page.id)

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { ref, shallowRef } from 'vue'
+import type { VsdxConnector, VsdxElement, VsdxPage } from '../../model'
+import type { DiagramEditor } from '../editor-context'
+import { previewLayout } from './layout'
+
+const box = (id: string, number: number, x: number, y: number, [width, height]: readonly [number, number]) =>
+  ({
+    id,
+    sourceShapeId: number,
+    kind: 'shape',
+    shapeType: 'rect',
+    text: id,
+    x,
+    y,
+    width,
+    height,
+    zIndex: number,
+  }) as VsdxElement
+const list = (id: string, number: number, x: number, y: number) =>
+  ({ ...box(id, number, x, y, [100, 60]), semanticRole: 'list' }) as VsdxElement
+
+test.each([[[]], [['Boat', 'Crew']], [['Boat', 'name', 'Crew', 'age']]])(
+  'classes are laid out with their rows, chosen: %j',
+  (chosen) => {
+    const line = { id: 'line', sourceShapeId: 9, kind: 'connector', fromShapeId: 1, toShapeId: 3, x: 0, y: 0 }
+    const elements = [
+      list('Boat', 1, 40, 300),
+      box('name', 2, 40, 330, [100, 20]),
+      list('Crew', 3, 300, 40),
+      box('age', 4, 300, 70, [100, 20]),
+      { ...line, width: 10, height: 10, zIndex: 9, path: '' } as VsdxConnector,
+    ]
+    const page = { id: 0, name: 'Page', width: 960, height: 960, elements } as VsdxPage
+    const layoutPreview = shallowRef<{ readonly elements: readonly VsdxElement[] }>()
+    previewLayout(
+      {
+        page: ref(page),
+        pages: ref([page]),
+        selection: { elements: ref(elements.filter(({ id }) => (chosen as string[]).includes(id))) },
+        session: ref({
+          probe: ([{ elements: next }]: [{ elements: readonly VsdxElement[] }]) => ({
+            pages: [{ ...page, elements: elements.map((old) => next.find(({ id }) => id === old.id) ?? old) }],
+          }),
+        }),
+        layoutPreview,
+      } as unknown as DiagramEditor,
+      'hierarchy',
+    )
+    const placeOf = (id: string) => layoutPreview.value!.elements.find((one) => one.id === id)!
+    for (const [name, row] of [
+      ['Boat', 'name'],
+      ['Crew', 'age'],
+    ] as const) {
+      const [whole, part] = [placeOf(name), placeOf(row)]
+      expect([part.x - whole.x, part.y - whole.y]).toEqual([0, 30])
+    }
+    expect(placeOf('Crew').y).toBeGreaterThan(placeOf('Boat').y)
+  },
+)
