@@ -7,5 +7,8 @@ export function keepUndoInField(event: Event): void {
   const focused = document.activeElement as HTMLElement | null
   if (!inputType.startsWith('history') || !(target instanceof Element)) return
   const isHere = target.contains(focused) || (focused?.isContentEditable && focused.contains(target))
-  if (!isHere) event.preventDefault()
+  if (isHere) return
+  event.preventDefault()
+  // Editors that step back by themselves aren't meant either.
+  event.stopImmediatePropagation()
 }
