@@ -2731,6 +2731,19 @@ test.each<[string, Parameters<typeof drawingFile>[0]]>([
   expect(vsdxLooksEqual(now, then), `${JSON.stringify(now)}\n${JSON.stringify(then)}`).toBe(true)
 })
 
+test('other programs find the masters of shapes that were copied to another page', () => {
+  const drawing = new TestDrawing(drawingFile({ shapes: [INSTANCE], master: GROUP }))
+  const [element] = drawing.page.elements
+  const copyOf = { pageId: 0, elementId: element!.id }
+  drawing.apply(
+    { type: 'page.add', page: { id: 7, name: 'Two', width: 960, height: 960, elements: [] } },
+    { type: 'element.add', pageId: 7, element: { ...element!, id: 'copy', sourceShapeId: -20 }, copyOf },
+  )
+  const saved = drawing.kernel.save()
+  expect(textOf(saved, 'visio/pages/page2.xml')).toContain('Master="2"')
+  expect(textOf(saved, 'visio/pages/_rels/page2.xml.rels')).toMatch(/relationships\/master".*masters\/master\d+\.xml/)
+})
+
 test('members that only the master has are written when they are painted', () => {
   const drawing = new TestDrawing(drawingFile({ shapes: [INSTANCE], master: GROUP.replace(RECTANGLE, '') }))
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-7', changes: { fill: '#00ff00' } })

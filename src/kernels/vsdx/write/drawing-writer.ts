@@ -162,7 +162,18 @@ export class DrawingWriter {
       paints: this.drawing.paints,
       sourceOf: (elementId) => this.sourceOf(page.id, elementId),
     })
-    editor.write(partPath, yield* writer.writing())
+    const text = yield* writer.writing()
+    editor.write(partPath, text)
+    this.relateMasters(editor, partPath, text)
+  }
+
+  /** Other programs look for the masters that shapes name among the relationships of their page. */
+  private relateMasters(editor: PackageEditor, partPath: string, text: string): void {
+    const known = new Set(editor.relationshipsOf(partPath, 'master').map(([, part]) => part))
+    for (const id of new Set(Array.from(text.matchAll(/\sMaster=["'](\d+)/g), ([, found]) => Number(found)))) {
+      const { partPath: part } = this.drawing.masters.get(id) ?? {}
+      if (part && editor.has(part) && !known.has(part)) editor.relate(partPath, `${VISIO}/master`, part)
+    }
   }
 
   private relationOf(editor: PackageEditor, partPath: string, source: ReadPage, id: string): string | undefined {
