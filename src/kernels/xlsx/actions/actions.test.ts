@@ -2217,6 +2217,16 @@ test('a filter stays with its columns, and hides nothing once they are gone', ()
   expect(valuesOf(workbook)).toMatchObject({ F9: 30 })
 })
 
+test('copied parts of what a formula fills are values, and all of it with the formula is filled anew', () => {
+  const workbook = workbookOf({ A1: '=SEQUENCE(4)' })
+  const copy = (sourceRange: string, targetRange: string) =>
+    change(workbook, { type: 'range.copy', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetRange })
+  copy('A2:A3', 'C1')
+  copy('A1:A4', 'E1')
+  expect(cellsOf(workbook)).toMatchObject({ C1: 2, C2: 3, E1: '=SEQUENCE(4)' })
+  expect(valuesOf(workbook)).toMatchObject({ E1: 1, E4: 4 })
+})
+
 test('a spilling formula that goes with its row takes its values along', () => {
   const workbook = workbookOf({ A1: 1, B2: '=SEQUENCE(4)' })
   change(workbook, { type: 'row.delete', sheet, index: 1, count: 1 })

@@ -149,7 +149,9 @@ export const copyHandlers: ActionHandlers = {
           }
           if (parts.style) copyCell(context, from, sourceRow, sourceColumn, to, row, column, { style: true })
         } else {
-          const isBound = bound?.has(`${sourceRow} ${sourceColumn}`)
+          const isBound =
+            parts.content === 'formulas' &&
+            (bound?.has(`${sourceRow} ${sourceColumn}`) || isLeftBehind(from, sourceRow, sourceColumn, source, rows))
           copyCell(
             context,
             from,
@@ -211,6 +213,14 @@ function copyHeights(
 function leavesTable(from: Sheet, sourceRow: number, sourceColumn: number, to: Sheet, row: number, column: number) {
   const table = from.tables.find(({ area }) => contains(area, sourceRow, sourceColumn))
   return !!table && !(from.key === to.key && (row === sourceRow || contains(table.area, row, column)))
+}
+
+/** Whether a formula that doesn't come along has filled a cell, which brings its value then. */
+function isLeftBehind(from: Sheet, row: number, column: number, source: Area, rows?: readonly number[]): boolean {
+  const array = from.arrays.get(-from.cells.formula(row, column))
+  if (!array) return false
+  const comesAlong = contains(source, array.top, array.left) && (rows?.includes(array.top) ?? true)
+  return array.isDataTable || !comesAlong || !(array.dynamic || isInside(array, source))
 }
 
 /** Gives formulas of tables as they read outside; those of a column are all the same. */
