@@ -96,6 +96,7 @@ import {
   type CarriedCells,
   cellsOfHtmlTable,
   cellsOfOfficeTable,
+  columnsWithin,
   columnWidthsForWords,
   columnWidthsOf,
   officeTableOf,
@@ -216,8 +217,7 @@ const widthsOfWords = (cells: CarriedCells, font?: string): readonly number[] =>
 /** How high a table becomes at this width: long words and texts need more than one line. */
 function tableHeight(cells: CarriedCells, width: number, rowHeight: number, font?: string): number {
   const widths = widthsOfWords(cells, font)
-  const total = widths.reduce((sum, one) => sum + one, 0)
-  const colWidths = widths.map((one) => (one * width) / total)
+  const colWidths = columnsWithin(widths, columnWidthsForWords(cells, font), width)
   return heightOf(withWholeWords(cells, colWidths, font), colWidths, rowHeight, font)
 }
 
@@ -694,7 +694,7 @@ export function useDeckClipboard(
     // Sheets are narrow beside slides.
     const width = box.width ?? Math.min(room * 0.9, Math.max(total, room * 0.4))
     const elementId = insert.newElementId(before)
-    const colWidths = widths.map((one) => (one * width) / total)
+    const colWidths = columnsWithin(widths, columnWidthsForWords(cells, font), width)
     const whole = withWholeWords(cells, colWidths, font)
     const shown = box.height ? whole : withRowsWithin(whole, colWidths, free, font)
     const table = { slideId, elementId }

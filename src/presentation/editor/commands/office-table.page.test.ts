@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   cellsOfHtmlTable,
   cellsOfOfficeTable,
+  columnsWithin,
   columnWidthsOf,
   officeTableOf,
   withLettersOf,
@@ -88,6 +89,15 @@ test('lines that fill a column of a sheet stay whole on a slide', () => {
   expect(wide).toBeGreaterThan(112)
   expect(hidden).toBe(0)
   expect(columnWidthsOf({ ...table, source: 'docx' })).toEqual([100, 0])
+})
+
+test.each([
+  [600, [200, 200, 200]],
+  [240, [86, 80, 73]],
+  [105, [40, 35, 30]],
+])('columns of 100, 100 and 100 with words of 80, 70 and 60 in a room of %i', (room, expected) => {
+  const widths = columnsWithin([100, 100, 100], [80, 70, 60], room)
+  expect(widths.map(Math.floor)).toEqual(expected)
 })
 
 test('empty cells are as high as the written ones', () => {

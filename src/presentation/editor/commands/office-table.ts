@@ -347,6 +347,17 @@ const wordWidths = (cells: CarriedCells, deckFont?: string): readonly number[] =
 export const columnWidthsForWords = (cells: CarriedCells, deckFont?: string): readonly number[] =>
   wordWidths(cells, deckFont).map((width) => width + 2 * USUAL_ROOM)
 
+/** Columns in so much room. Where that is too little, those with room beside their words give way first. */
+export function columnsWithin(widths: readonly number[], least: readonly number[], room: number): readonly number[] {
+  const total = widths.reduce((sum, width) => sum + width, 0)
+  const spare = widths.map((width, column) => Math.max(0, width - (least[column] ?? 0)))
+  const allSpare = spare.reduce((sum, one) => sum + one, 0)
+  if (total <= room) return widths.map((width) => (width * room) / total)
+  if (allSpare < total - room)
+    return widths.map((width, column) => ((width - spare[column]!) * room) / (total - allSpare))
+  return widths.map((width, column) => width - (spare[column]! * (total - room)) / allSpare)
+}
+
 /**
  * Narrow columns keep their words whole, with less room beside them and then with smaller letters. `deckFont` is that of
  * letters without a font of their own.
