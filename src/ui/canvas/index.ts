@@ -74,7 +74,8 @@ export {
 } from './clipboard/pasted-lists'
 export { copiedPage, wordsOfPage } from './clipboard/shown-page'
 export { textWithObjects } from './clipboard/text-objects'
-export { type CopiedLine, copyRunningText, lineWith, runningText } from './clipboard/running-text'
+export { type CopiedLine, lineWith } from './clipboard/copied-line'
+export { copyRunningText, runningText } from './clipboard/running-text'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'
 export {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { type CopiedLine, copyRunningText, lineWith, runningText } from './running-text'
+import { type CopiedLine, lineWith } from './copied-line'
+import { copyRunningText, runningText } from './running-text'
 
 /** Lines of letters that are 5 wide and 10 high, 12 apart or farther. */
 const copied = (...lines: readonly (readonly [text: string, left?: number, lower?: number])[]) =>
@@ -59,11 +60,12 @@ test.each([
   expect(copied(...lines)).toBe(text)
 })
 
+const lineOf = (top: number, ...pieces: readonly (readonly [left: number, text: string])[]) =>
+  pieces.reduce<CopiedLine | undefined>((line, [left, text]) => {
+    return lineWith(line, { text, box: { left, right: left + 5 * text.trim().length, top, height: 10 } })
+  }, undefined)!
+
 test('rows of a table keep apart, items whose mark stands far off don’t', () => {
-  const lineOf = (top: number, ...pieces: readonly (readonly [left: number, text: string])[]) =>
-    pieces.reduce<CopiedLine | undefined>((line, [left, text]) => {
-      return lineWith(line, { text, box: { left, right: left + 5 * text.trim().length, top, height: 10 } })
-    }, undefined)!
   const rows = [
     lineOf(0, [0, 'Hive '], [60, 'yellow with a blue lid '], [200, 'sold in Osted']),
     lineOf(12, [0, 'Swarm '], [60, 'white and new in spring '], [200, 'left on May 12']),
@@ -80,6 +82,43 @@ test('rows of a table keep apart, items whose mark stands far off don’t', () =
   expect(runningText(figures)).toBe('Dock Road\t1,640.00\t19.5 %\nOld Street\t64.00\t4.0 %')
   const item = [lineOf(0, [0, '1. '], [40, 'Bring back what you have borrowed before']), lineOf(12, [40, 'the summer'])]
   expect(runningText(item)).toBe('1. Bring back what you have borrowed before the summer')
+})
+
+test.each([
+  [
+    'figures stand in the middle of names with two lines',
+    [
+      lineOf(0, [0, 'Lower Quay'], [130, '41'], [180, '33']),
+      lineOf(18, [0, 'Saturday Market and']),
+      lineOf(30, [0, 'its side streets']),
+      lineOf(24, [130, '68'], [180, '64']),
+      lineOf(48, [0, 'Others'], [130, '46'], [180, '43']),
+      lineOf(66, [0, 'Whoever is refused can show the scale again within a month.']),
+    ],
+    'Lower Quay\t41\t33\nSaturday Market and its side streets\t68\t64\nOthers\t46\t43\nWhoever is refused can show the scale again within a month.',
+  ],
+  [
+    'cells begin at the top of their row',
+    [
+      lineOf(0, [0, 'Plate'], [80, 'It was frozen to the'], [200, 'no']),
+      lineOf(12, [80, 'ice below, and weigh-']),
+      lineOf(24, [80, 'ed too much.']),
+      lineOf(42, [0, 'Seal'], [80, 'It is broken.'], [200, 'yes']),
+    ],
+    'Plate\tIt was frozen to the ice below, and weighed too much.\tno\nSeal\tIt is broken.\tyes',
+  ],
+  [
+    'a label beside several rows leaves them apart',
+    [lineOf(6, [0, 'Fees']), lineOf(0, [60, 'Scales'], [150, '40']), lineOf(12, [60, 'Weights'], [150, '3'])],
+    'Fees\tScales\t40\n\tWeights\t3',
+  ],
+])('a table: %s', (_, lines, text) => {
+  expect(runningText(lines)).toBe(text)
+})
+
+test('blanks between pieces of a cell stay', () => {
+  const row = (top: number) => lineOf(top, [0, 'EASY:'], [25, ' '], [28, '3'], [90, 'SEVERE:'], [125, ' '], [128, '2'])
+  expect(runningText([row(0), row(12)])).toBe('EASY: 3\tSEVERE: 2\nEASY: 3\tSEVERE: 2')
 })
 
 test('several paragraphs stay apart where lines would run on, and rows are a table', () => {
