@@ -126,3 +126,11 @@ export function fillDigitPlaceholders(digits: string, placeholders: string, sepa
   }
   return texts.map((_, index) => (index === 0 ? ' '.repeat(blanks) + grouped : ''))
 }
+
+/** A number or date by the usual signs: input methods of East Asia type wide ones, Arabic and Persian keyboards their own. */
+export function withUsualDigits(text: string, decimalSeparator = '.', groupSeparator = ','): string {
+  const arabic: Readonly<Record<string, string>> = { '٪': '%', '٫': decimalSeparator, '٬': groupSeparator }
+  return text
+    .replace(/[\uFF05-\uFF1A]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/[٠-٩۰-۹٪٫٬]/g, (sign) => arabic[sign] ?? String(sign.charCodeAt(0) & 0xf))
+}

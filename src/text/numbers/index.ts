@@ -1,6 +1,6 @@
 export { type CalendarDate, dateFromSerial, serialFromDate } from './dates'
 export { stepFormatDecimals, withTwoDecimals } from './decimal-places'
-export { fillDigitPlaceholders, fixedDecimals } from './digits'
+export { fillDigitPlaceholders, fixedDecimals, withUsualDigits } from './digits'
 export { type CellValue, formatCellValue, type FormattedValue, formatSpreadsheetValue } from './format'
 export { formatGeneralNumber } from './general'
 export {

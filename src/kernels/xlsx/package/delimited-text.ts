@@ -4,7 +4,13 @@ import type { ActionContext } from '../actions/context'
 import { formatColumns } from '../actions/row-column-formats'
 import type { RecognizedInput } from '@/spreadsheet/session/model'
 import { LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
-import { isDateFormat, normalizeLocaleSettings, regionalSettings, usesLetterPaper } from '@/text/numbers'
+import {
+  isDateFormat,
+  normalizeLocaleSettings,
+  regionalSettings,
+  usesLetterPaper,
+  withUsualDigits,
+} from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { fileWidthFromCharacters } from './read/sheet-settings'
 import { bareTime, MOST_DIGITS, regionalValue, shortDate, wholeNegative, writtenRegion } from './written-region'
@@ -21,6 +27,8 @@ export interface DelimitedOptions {
 }
 
 const ROWS_AT_ONCE = 500
+/** As Arabic and Persian ones, and the wide ones of East Asia. */
+const hasOwnDigits = /[０-９٠-٩۰-۹]/
 /** What many programs write first tells others which character parts the columns. It is no row. */
 const NAMED_DELIMITER = /^"?sep=(.)"?(?:\r\n?|\n|$)/i
 /** As files number it. */
@@ -28,8 +36,8 @@ const A4 = 9
 /** Characters of "2026-01-05 08:30:00" and some room. */
 const SECONDS_WIDTH = 20
 const POWER = /^\d+e\d+$/i
-/** Letters and digits in one word. */
-const CODE = /^(?=.*\d)(?=.*[a-z])[\da-z]+$/i
+/** Letters and digits in one word, such as "SPRING-10". */
+const CODE = /^(?=.*\d)(?=.*[a-z])[\da-z]+(?:[-_./][\da-z]+)*$/i
 /** From here on, a number without a format is written as a power of ten. */
 const LEAST_POWER = 1e11
 const GROUPED = ['#,##0', '#,##0.00'] as const
@@ -95,7 +103,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         continue
       }
       // Blanks around a number only fill its column.
-      const bare = field.trim()
+      const bare = withUsualDigits(field.trim())
       if (inferTypes && /^\d{12,}$/.test(bare)) withLongNumbers.add(column)
       const read = inferTypes ? (isoDate(bare) ?? (written && regionalValue(bare, written))) : undefined
       if (read) {
@@ -108,7 +116,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         } else noteDecimals(column, bare)
         continue
       }
-      if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
+      if (inferTypes && /^0\d+$/.test(bare)) codes.add(column)
       if (written && shortDate(bare, written)) withShortDates.add(column)
       if (inferTypes && bareTime(bare)) withTimes.add(column)
       if (written && wholeNegative(bare)) withWholeNegatives.add(column)
@@ -118,7 +126,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         sheet.cells.setValue(row, column, field.replaceAll(/\r\n?/g, '\n'))
         sheet.cells.setStyle(row, column, (wrapped ??= context.styleIndex({ wrapText: true }, 0)))
       } else {
-        const value = inferTypes && !isForeign ? inferValue(field) : field
+        const inferred = inferTypes && !isForeign ? inferValue(hasOwnDigits.test(field) ? bare : field) : field
+        const value = typeof inferred === 'string' ? field : inferred
         sheet.cells.setValue(row, column, value)
         if (typeof value === 'number') noteDecimals(column, field)
       }

@@ -1,4 +1,4 @@
-import { MONEY_SIGN, type Region, regionOf } from '@/text/numbers'
+import { MONEY_SIGN, type Region, regionOf, withUsualDigits } from '@/text/numbers'
 import { recognizeDateTimeInput, type RecognizedInput, recognizeNumberInput } from '@/spreadsheet/session/model'
 
 /** How a text file writes its numbers and dates, as far as that can be seen from them. */
@@ -34,7 +34,7 @@ const SHORT_DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{2}$/
 const NAMED_MONTH = /^(\d{1,2})([- ])(\p{L}{3,})\2\d{4}$/u
 /** As in "Mar 7, 2025". */
 const MONTH_FIRST = /^(\p{L}{3,}) (\d{1,2}), \d{4}$/u
-const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
+const YEAR_FIRST = /^\d{4}(?:\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?|年\d{1,2}月\d{1,2}日)$/
 
 /** How many show the way numbers are written. */
 const RECORDS_LOOKED_AT = 1000
@@ -58,7 +58,7 @@ export function writtenRegion(
     const isOrderOpen = seen.slashed && !seen.dayFirst && !seen.monthFirst
     if (++count > RECORDS_LOOKED_AT && !isOrderOpen) break
     for (const written of record) {
-      const field = written.trim()
+      const field = withUsualDigits(written.trim())
       if (count <= RECORDS_LOOKED_AT) {
         const digits = field.replace(SIGNS, '')
         if (COMMA_DECIMALS.test(digits)) numbers.comma++

@@ -1,4 +1,4 @@
-import { hidesPenceOf, isMoneyFormat, type LocaleSettings, numberKind, regionOf } from '@/text/numbers'
+import { hidesPenceOf, isMoneyFormat, type LocaleSettings, numberKind, regionOf, withUsualDigits } from '@/text/numbers'
 import {
   type CellInput,
   type CellRecord,
@@ -37,14 +37,6 @@ export interface CellInputOptions {
 
 const LIKE_CODES = /^\s*(?:[\d０-９٠-٩۰-۹]+|\d+e\d+)\s*$/i
 
-/** A number or date by the usual signs: input methods of East Asia type wide ones, Arabic keyboards their own. */
-function withUsualSigns(text: string, { decimalSeparator, groupSeparator }: ReturnType<typeof regionOf>): string {
-  const arabic: Readonly<Record<string, string>> = { '٪': '%', '٫': decimalSeparator, '٬': groupSeparator }
-  return text
-    .replace(/[\uFF05-\uFF1A]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-    .replace(/[٠-٩۰-۹٪٫٬]/g, (sign) => arabic[sign] ?? String(sign.charCodeAt(0) & 0xf))
-}
-
 /** What a typed text means. */
 export function parseCellInput(text: string, options: CellInputOptions = {}): ParsedCellInput {
   if (text.startsWith("'")) return { value: text.slice(1), quotePrefix: true }
@@ -57,7 +49,7 @@ export function parseCellInput(text: string, options: CellInputOptions = {}): Pa
   if (isSpreadsheetErrorValue(trimmed.toUpperCase())) return { value: trimmed.toUpperCase() }
   const { locale = {}, today = new Date() } = options
   const region = regionOf(locale.locale)
-  const plain = withUsualSigns(trimmed, region)
+  const plain = withUsualDigits(trimmed, region.decimalSeparator, region.groupSeparator)
   return (
     recognizeNumberInput(plain, region) ??
     recognizeDateTimeInput(plain, { today, region, dateSystem: locale.dateSystem ?? 1900 }) ?? { value: text }
