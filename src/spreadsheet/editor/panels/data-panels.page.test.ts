@@ -221,6 +221,27 @@ test('a rule for what may be typed means the cells that were typed, though other
   await expect.poll(rules).toMatchObject([{ ranges: ['C4'], formula1: '$A$4:$A$5' }])
 })
 
+test('a rule opened in one of its cells says what holds there, and is changed there or in all of them', async () => {
+  const session = await open('C3')
+  const validation = { type: 'custom', formula1: '=C2<100' } as const
+  session.apply({ actions: [{ type: 'dataValidation.set', sheet: 'sheet-1', ranges: ['C2:C9'], validation }] })
+  const change = async (formula: string, everywhere: boolean) => {
+    await page.getByRole('button', { name: 'Data validation', exact: true }).click()
+    const field = dialog().getByRole('textbox', { name: 'Formula that must be true' })
+    await expect.element(field).toHaveValue('=C3<100')
+    if (everywhere) await dialog().getByText('All cells with this rule: C2:C9').click()
+    await field.fill(formula)
+    await inDialog('OK').click()
+  }
+  const rules = () => sheet(session.getSnapshot().workbook).dataValidations
+  await page.getByRole('tab', { name: 'Data', exact: true }).click()
+  await change('=C3<200', false)
+  await expect.poll(rules).toMatchObject([{ ranges: ['C2', 'C4:C9'] }, { ranges: ['C3'], formula1: 'C3<200' }])
+  session.undo()
+  await change('=C2<300', true)
+  await expect.poll(rules).toMatchObject([{ ranges: ['C2:C9'], formula1: 'C2<300' }])
+})
+
 test('the menu of a filter stays with its list and what was chosen there while others change rows', async () => {
   const session = await open('B2')
   const filter = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:C3', column: 0, criteria: {}, hasHeader: true }

@@ -6,6 +6,7 @@ import {
   plainCellValue,
   type WorksheetState,
 } from '../../../session'
+import { moveFormulaText } from '../../formula/move-references'
 import { type SheetExtent, WHOLE_SHEET } from '../../workbook-binding'
 import { readRange, withCorners } from './data-range'
 
@@ -33,6 +34,16 @@ export function readRanges(text: string): readonly string[] | undefined {
     .filter(Boolean)
     .map((part) => readRange(withCorners(part)))
   return ranges.length && !ranges.includes(undefined) ? ranges.map((range) => formatRangeAddress(range!)) : undefined
+}
+
+/**
+ * What a rule's formula, written for the first cell of some ranges, says of the first one of others. Entries and numbers
+ * stay as they are.
+ */
+export function formulaFor(text: string, from: readonly string[], to: readonly string[]): string {
+  if (!text.startsWith('=') || !from.length || !to.length) return text
+  const [before, after] = [parseRangeAddress(from[0]!).start, parseRangeAddress(to[0]!).start]
+  return moveFormulaText(text, after.row - before.row, after.column - before.column)
 }
 
 /**

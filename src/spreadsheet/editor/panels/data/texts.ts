@@ -119,6 +119,7 @@ export const dataPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.validation.errorStyle.information': ['Accept it and say so', '信息'],
   'xlsx.validation.errorStyle.stop': ['Refuse it', '停止'],
   'xlsx.validation.errorStyle.warning': ['Warn', '警告'],
+  'xlsx.validation.everywhere': ['All cells with this rule: {cells}', '使用此规则的所有单元格：{cells}'],
   'xlsx.validation.formula': ['Formula that must be true', '必须为真的公式'],
   'xlsx.validation.items': ['Entries, or the cells that hold them', '来源'],
   'xlsx.validation.itemsPlaceholder': ['Yes, No, Maybe', '是, 否, 待定'],
