@@ -8,6 +8,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '这些单元格由数组公式共同填充。请先选择整个数组。',
   ],
   [
+    'The cells {cells} are filled together',
+    'One formula or data table fills {cells}, so no rows or columns can come or go within. Do it outside of them.',
+    '{cells} 由同一个公式或模拟运算表填充，无法在其中插入或删除行列。请在其外部操作。',
+  ],
+  [
     'The cell is filled by the formula of another cell',
     'A formula in another cell fills this one. Change that formula instead.',
     '此单元格由其他单元格中的公式填充。请更改该公式。',

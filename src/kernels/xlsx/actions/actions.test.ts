@@ -786,12 +786,13 @@ test.each([
   expect(workbook.introduce().model.worksheets[0]!.cells.A6!.cachedValue).toBe(10)
 })
 
-test('a cell whose list of entries has been deleted takes any word and offers none', () => {
+test('entries that stand in cells are taken whatever their capitals; once they are deleted, any word is', () => {
   const workbook = workbookOf({ A1: 'Role', C1: 'Vet', C2: 'Nurse' })
   const type = { type: 'cell.set', sheet, address: 'A2', cell: { value: 'Driver' }, validateInput: true } as const
   const validation = { type: 'list', formula1: '=$C$1:$C$2' } as const
   change(workbook, { type: 'dataValidation.set', sheet, ranges: ['A2'], validation })
   expect(() => change(workbook, type)).toThrow()
+  change(workbook, { ...type, cell: { value: 'nurse' } })
   change(workbook, { type: 'column.delete', sheet, index: 2, count: 1 }, type)
   const found = query(workbook, { type: 'range.get', sheet, range: 'A2' })
   expect(found).toMatchObject({ cells: [[{ value: 'Driver', editability: { options: [] } }]] })
@@ -1044,7 +1045,7 @@ test('cells that push others aside look like those above or before them', () => 
   expect(formatted).toEqual(['B1', 'C1', 'B2', 'B3', 'B4'])
 })
 
-test('a column beside dates or codes shows what is typed into it', () => {
+test('a column beside dates or codes shows what is typed into it, and goes on with months above a plan', () => {
   const workbook = workbookOf({
     A1: 'Day',
     A2: 46031,
@@ -1058,6 +1059,7 @@ test('a column beside dates or codes shows what is typed into it', () => {
     C7: 'Day',
     C8: 46031,
     C9: '13.01.2026',
+    C13: 7,
   })
   const look = (range: string, numberFormat: string) =>
     ({ type: 'range.format', sheet, range, style: { numberFormat, font: { bold: true } } }) as const
@@ -1066,12 +1068,13 @@ test('a column beside dates or codes shows what is typed into it', () => {
     look('A2:B3', 'm/d/yyyy'),
     look('C2:C3', '@'),
     look('A5', 'm/d/yyyy'),
+    look('A12:C12', 'mmm yy'),
     look('C8', 'm/d/yyyy'),
     ...[3, 2, 1].map((index) => ({ type: 'column.insert', sheet, index, count: 1 }) as const),
   )
   const { cells } = workbook.introduce().model.worksheets[0]!
-  const formats = ['B3', 'D3', 'F3', 'B5', 'F8'].map((address) => cells[address]?.style?.numberFormat)
-  expect(formats).toEqual(['m/d/yyyy', 'General', 'General', 'm/d/yyyy', 'General'])
+  const formats = ['B3', 'D3', 'F3', 'B5', 'F8', 'F12'].map((address) => cells[address]?.style?.numberFormat)
+  expect(formats).toEqual(['m/d/yyyy', 'General', 'General', 'm/d/yyyy', 'General', 'mmm yy'])
   expect(cells.F3?.style?.font?.bold).toBe(true)
 })
 
@@ -2223,7 +2226,8 @@ test('copied parts of what a formula fills are values, and all of it with the fo
     change(workbook, { type: 'range.copy', sourceSheet: sheet, sourceRange, targetSheet: sheet, targetRange })
   copy('A2:A3', 'C1')
   copy('A1:A4', 'E1')
-  expect(cellsOf(workbook)).toMatchObject({ C1: 2, C2: 3, E1: '=SEQUENCE(4)' })
+  change(workbook, { type: 'range.fill', sheet, sourceRange: 'A2:A3', targetRange: 'A2:B3' })
+  expect(cellsOf(workbook)).toMatchObject({ B2: 2, B3: 3, C1: 2, C2: 3, E1: '=SEQUENCE(4)' })
   expect(valuesOf(workbook)).toMatchObject({ E1: 1, E4: 4 })
 })
 
@@ -2378,6 +2382,7 @@ test('what would leave rows hidden, tables over each other or half an array is r
     [{ type: 'filter.apply', sheet, range: 'A2:C9', column: 0, criteria: { values: ['1'] } }, /overlaps the table/],
     [move('C1:C2', 'A3'), /overlaps the table/],
     [move('E1', 'G2'), /part of an array/],
+    [{ type: 'row.insert', sheet, index: 1, count: 1 }, /The cells G1:G2 are filled together/],
   ] as const)
     expect(() => change(workbook, action)).toThrow(reason)
   expect(workbook.introduce().model).toEqual(before)

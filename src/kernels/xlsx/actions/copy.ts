@@ -216,7 +216,13 @@ function leavesTable(from: Sheet, sourceRow: number, sourceColumn: number, to: S
 }
 
 /** Whether a formula that doesn't come along has filled a cell, which brings its value then. */
-function isLeftBehind(from: Sheet, row: number, column: number, source: Area, rows?: readonly number[]): boolean {
+export function isLeftBehind(
+  from: Sheet,
+  row: number,
+  column: number,
+  source: Area,
+  rows?: readonly number[],
+): boolean {
   const array = from.arrays.get(-from.cells.formula(row, column))
   if (!array) return false
   const comesAlong = contains(source, array.top, array.left) && (rows?.includes(array.top) ?? true)

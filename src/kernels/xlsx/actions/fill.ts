@@ -6,7 +6,7 @@ import { growLists, openLists } from './list-growth'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { isFiltered } from './formats'
-import { copyCell, copyRules } from './copy'
+import { copyCell, copyRules, isLeftBehind } from './copy'
 
 type Mode = 'auto' | 'copy' | 'series'
 
@@ -92,7 +92,7 @@ function* fillPart(
       // A merged range takes one cell of the source, unless that is merged likewise.
       if (merges.length && isCovered(row, column) && !isCovered(sourceRow, sourceColumn)) continue
       copyCell(context, from, sourceRow, sourceColumn, to, row, column, {
-        content: 'formulas',
+        content: isLeftBehind(from, sourceRow, sourceColumn, source) ? 'values' : 'formulas',
         style: true,
         links: true,
       })

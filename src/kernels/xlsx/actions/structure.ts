@@ -21,7 +21,7 @@ import {
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
 import { closedUp, type Interval, intervalsOf, spreadOut } from '../intervals'
 import { release } from '../formula'
-import { cellName, parseArea } from '../package/references'
+import { areaName, cellName, parseArea } from '../package/references'
 import { moved } from './copy'
 import { inheritRules, inheritRulesInRows, takeRules } from './rules'
 import { noteFormulas } from './table-growth'
@@ -655,8 +655,14 @@ function inheritLooksFromLeft(
     const own = cells.style(row, index - 1)
     if (!own) return
     const kind = kindOf(own)
+    const beside = [row - 1, row + 1]
+    // Months above a plan go on to the right.
+    const isSeries =
+      index > 2 &&
+      [index - 2, index - 3].every((column) => kindAt(row, column) === kind) &&
+      beside.every((next) => kindAt(next, index - 1) !== kind)
     const isOfList =
-      kind !== 'number' && [row - 1, row + 1].some((next) => isFilled(next) || kindAt(next, index - 1) === kind)
+      kind !== 'number' && !isSeries && beside.some((next) => isFilled(next) || kindAt(next, index - 1) === kind)
     const look = isOfList && kindAt(row, index + count) !== kind ? withoutKind(own) : own
     for (let column = index; column < index + count; column++) cells.setStyle(row, column, look)
   })
@@ -671,7 +677,7 @@ function refuseCutArrays(sheet: Sheet, { type, axis, intervals }: ShapeChange): 
       type === 'insert'
         ? spreadOut(last, intervals) - spreadOut(first, intervals) + 1
         : closedUp(last + 1, intervals) - closedUp(first, intervals)
-    if (left > 0 && left !== last - first + 1) throw new Error('You can’t change part of an array')
+    if (left > 0 && left !== last - first + 1) throw new Error(`The cells ${areaName(array)} are filled together`)
   }
 }
 

@@ -67,7 +67,10 @@ function accepts(
     Array.isArray(result) ? (result[0]?.[0] ?? null) : (result as Scalar)
 
   if (rule.type === 'list') {
-    const wanted = String(value ?? '').trim()
+    // Entries that stand in cells are found as lookups find them, whatever their capitals.
+    const isTyped = rule.formula1?.startsWith('"')
+    const plain = (item: Scalar) => (isTyped ? String(item ?? '') : String(item ?? '').toLowerCase())
+    const wanted = plain(value).trim()
     const entries = evaluate(rule.formula1)
     // Entries that have been deleted can't be asked for.
     if (entries instanceof CellError) return true
@@ -75,14 +78,12 @@ function accepts(
     const region = regionOf(locale)
     /** Words of the rule itself mean what they would if they were typed: "20%" is 0.2. */
     const isMeant = (item: Scalar) => {
-      if (typeof value !== 'number' || typeof item !== 'string' || !rule.formula1?.startsWith('"')) return false
+      if (typeof value !== 'number' || typeof item !== 'string' || !isTyped) return false
       return (
         (recognizeNumberInput(item, region) ?? recognizeDateTimeInput(item, { region, dateSystem }))?.value === value
       )
     }
-    return listItems(entries, rule.formula1).some(
-      (item) => item === value || String(item ?? '') === wanted || isMeant(item),
-    )
+    return listItems(entries, rule.formula1).some((item) => item === value || plain(item) === wanted || isMeant(item))
   }
   if (rule.type === 'custom') {
     // The rule looks at the cell as it would be.
