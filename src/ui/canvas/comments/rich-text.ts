@@ -72,7 +72,11 @@ const SKIPPED = new Set(
     ' ',
   ),
 )
-const BLOCKS = new Set(['div', 'p', 'li'])
+const BLOCKS = new Set(
+  'address article aside blockquote caption dd div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6 header li main nav ol p pre section table tr ul'.split(
+    ' ',
+  ),
+)
 const FORMAT_KEYS = ['bold', 'italic', 'underline', 'strikethrough', 'color', 'highlight', 'href'] as const
 
 /**
@@ -83,6 +87,8 @@ export function htmlToRichRuns(editor: Element, mentions?: MentionRange[]): Comm
   const paragraphs: { runs: CommentRun[] }[] = [{ runs: [] }]
   let offset = 0
   let isBreakPending = false
+  /** The first line of a cell stands beside the cells before it. */
+  let isCellStart = false
   let reading: { kind: string; id: string; label: string; start?: number } | undefined
 
   const current = () => paragraphs.at(-1)!
@@ -95,6 +101,7 @@ export function htmlToRichRuns(editor: Element, mentions?: MentionRange[]): Comm
     const text = content.replaceAll('\u00a0', ' ')
     if (!text) return
     if (isBreakPending) openParagraph()
+    isCellStart = false
     if (reading) reading.start ??= offset
     offset += text.length
     const { runs } = current()
@@ -114,8 +121,13 @@ export function htmlToRichRuns(editor: Element, mentions?: MentionRange[]): Comm
       if (!isPlaceholder) openParagraph()
       return
     }
+    const isCell = name === 'td' || name === 'th'
+    if (isCell) {
+      if (element.previousElementSibling) addText('\t', {})
+      isCellStart = true
+    }
     const isBlock = BLOCKS.has(name)
-    if (isBlock && (current().runs.length || isBreakPending)) openParagraph()
+    if (isBlock && !isCellStart && (current().runs.length || isBreakPending)) openParagraph()
     const mention = mentions && !reading ? mentionOf(element) : undefined
     if (mention) reading = mention
     const inner = { ...format, ...formatOf(element) }
@@ -124,11 +136,31 @@ export function htmlToRichRuns(editor: Element, mentions?: MentionRange[]): Comm
       if (reading?.start !== undefined) mentions!.push({ ...mention, start: reading.start, end: offset })
       reading = undefined
     }
-    if (isBlock) isBreakPending = true
+    if (isCell) isBreakPending = false
+    else if (isBlock) isBreakPending = true
   }
   for (const child of editor.childNodes) walk(child, {})
   while (paragraphs.length > 1 && !current().runs.length) paragraphs.pop()
   return paragraphs
+}
+
+/** Reads copied HTML: its white space is that of a page, where only code keeps line breaks. */
+export function pastedRichRuns(html: string): CommentParagraph[] {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  const endsLine = (node: Node | null) => !node || /^(?:t[dh]|thead|tbody|tfoot|br)$/.test(node.nodeName.toLowerCase())
+  const isAtLine = (node: Node | null) => endsLine(node) || BLOCKS.has(node!.nodeName.toLowerCase())
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (text.parentElement!.closest('pre')) continue
+    const { previousSibling, nextSibling, parentNode } = text
+    const isEdge = isAtLine(parentNode)
+    let words = text.data.replaceAll(/[\t\n\r ]+/g, ' ')
+    if (previousSibling ? isAtLine(previousSibling) : isEdge) words = words.trimStart()
+    if (nextSibling ? isAtLine(nextSibling) : isEdge) words = words.trimEnd()
+    text.data = words
+  }
+  return htmlToRichRuns(body)
 }
 
 function mentionOf(element: HTMLElement) {
