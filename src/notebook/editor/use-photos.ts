@@ -29,11 +29,11 @@ export function usePhotos({ notebook, page, selected, commitPage }: OpenNotebook
     (isThere) => isThere || (isAdjusting.value = false),
   )
 
-  function choosePhotoFile(file?: Blob) {
+  function choosePhotoFile(file?: Blob | Promise<Blob>) {
     const pageId = page.value?.id
     if (!file || !pageId || settings.isReadonly()) return
     void settings.whileBusy(async () => {
-      const picture = await loadPictureFile(file, settings.decodeImage())
+      const picture = await loadPictureFile(await file, settings.decodeImage())
       // Somebody has gone on to another page meanwhile.
       if (settings.isReadonly() || page.value?.id !== pageId) return
       pending.value = { ...picture, pageId }
