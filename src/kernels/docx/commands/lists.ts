@@ -203,12 +203,16 @@ export interface GivenList {
   readonly number?: number
 }
 
-/** Binds neighbours that come with lists of their own to new ones; where a level looks different, another list begins. */
+/**
+ * Binds neighbours that come with lists of their own to new ones. Where a level looks different or leaps to a number,
+ * another list begins.
+ */
 export function withGivenLists<Block extends WordBlock>(
   edit: DocumentEdit,
   paragraphs: readonly { readonly block: Block; readonly list?: GivenList }[],
 ): Block[] {
   let levels = new Map<number, GivenList>()
+  let last = new Map<number, number | undefined>()
   let members: number[] = []
   const out = paragraphs.map(({ block }) => block)
   const finish = () => {
@@ -232,6 +236,7 @@ export function withGivenLists<Block extends WordBlock>(
       }
     }
     levels = new Map()
+    last = new Map()
     members = []
   }
   for (const [index, { list }] of paragraphs.entries()) {
@@ -239,11 +244,15 @@ export function withGivenLists<Block extends WordBlock>(
       finish()
       continue
     }
-    const known = levels.get(levelOf(list))
+    const level = levelOf(list)
+    const known = levels.get(level)
+    const before = last.get(level)
+    const isLeap = list.start !== undefined && before !== undefined && list.start !== before + 1
     const isOther =
       known && (known.kind !== list.kind || known.format !== list.format || known.levelText !== list.levelText)
-    if (isOther) finish()
-    if (!levels.has(levelOf(list))) levels.set(levelOf(list), list)
+    if (isOther || isLeap) finish()
+    if (!levels.has(level)) levels.set(level, list)
+    last.set(level, list.number)
     members.push(index)
   }
   finish()

@@ -315,6 +315,18 @@ test('pasted lists bring their markers', () => {
   expect(markers).toEqual([undefined, '•', 'c.', '•', 'I)', undefined, undefined])
 })
 
+test('pasted items keep the numbers that they were given', () => {
+  const kernel = openDocument(body('', 'end'))
+  const item = (number: number, start?: number, level = 0) => ({
+    runs: [{ text: 'x' }],
+    list: { kind: 'numbering', level, format: 'decimal', levelText: `%${level + 1}.`, number, ...(start && { start }) },
+  })
+  const paragraphs = [item(3, 3), item(4, 4), item(1, undefined, 1), item(9, 9), item(10)]
+  run(kernel, { type: 'text.insertRich', at: at(kernel, 0, 0), paragraphs })
+  const markers = paragraphsOf(kernel.document).flatMap(({ numbering }) => numbering?.marker ?? [])
+  expect(markers).toEqual(['3.', '4.', '1.', '9.', '10.'])
+})
+
 test.each([
   ['Quote', ['Quote', 'Quote', 'Quote', 'Quote']],
   ['Heading1', ['Heading1', undefined, undefined, 'Heading1']],
