@@ -271,6 +271,22 @@ test('what was written outlives its panel, and the start of another answer', asy
   await expect.poll(() => fieldsIn()).toEqual(['new'])
 })
 
+test('what was begun is there again after a while in which nothing could be written', async () => {
+  const panel = show({})
+  find('textarea').focus()
+  await userEvent.keyboard('new')
+  find('[data-comment-id="b"] button', 'Reply').click()
+  await expect.poll(() => document.activeElement?.matches('[data-comment-id="b"] textarea')).toBe(true)
+  await userEvent.keyboard('answer')
+  // While another comment is stored, people write on.
+  await panel.setProps({ disabled: true })
+  expect(fieldsIn()).toEqual(['new', 'answer'])
+  await panel.setProps({ disabled: false, readonly: true })
+  expect(fieldsIn()).toEqual([])
+  await panel.setProps({ readonly: false })
+  await expect.poll(() => fieldsIn()).toEqual(['new', 'answer'])
+})
+
 test('whoever answers a thread that somebody else deletes goes on with a comment of their own', async () => {
   const threads = shallowRef<CommentItem[]>([{ id: 'a', text: 'first thread' }])
   const editor = defineComponent(() => {
