@@ -27,7 +27,7 @@ export const isTouching = (a: Box, b: Box): boolean =>
   a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
 /** The lanes of the built-in stencil, and those of opened files by their master's name. */
-const LANE = /^(crossFunctionalSwimlane|Swimlane\b|CFF Container)/
+const LANE = /^(crossFunctionalSwimlane|Swimlane\b(?! List)|CFF Container)/
 
 /** A lane among others, not a frame in which others may stand. */
 export const isSwimlane = (element: VsdxElement): boolean =>
@@ -100,6 +100,17 @@ export function copiesBeneathShapes<T extends VsdxElement>(
   return copies.map((copy, index) => (isLow(copy, index) ? { ...copy, zIndex } : copy))
 }
 
+/** Whether it is a phase of a process as other programs have it: a box across all the lanes. */
+export const isPhase = (element: VsdxElement): boolean =>
+  element.kind === 'shape' && element.semanticRole === 'container' && element.shapeType.startsWith('Separator')
+
+/** Lanes and phases of other programs have their name in a member. */
+function nameBox(element: VsdxElement): Box | undefined {
+  if (element.kind !== 'shape' || element.text || !(isSwimlane(element) || isPhase(element))) return undefined
+  const name = element.children?.find((member) => member.kind === 'shape' && member.text)
+  return name && boxOf(name)
+}
+
 /** Where the name of a lane or container stands on the page. */
 function titleBox(element: VsdxElement): Box | undefined {
   if (element.kind !== 'shape' || !element.textMargins || isList(element) || !isContainer(element)) return undefined
@@ -120,8 +131,14 @@ export interface LaneBand {
   readonly depth: number
 }
 
-export function laneBand(element: VsdxElement): LaneBand | undefined {
-  const title = titleBox(element)
+/** The band of a lane, wherever its name is kept. */
+export const laneBand = (element: VsdxElement): LaneBand | undefined =>
+  isPhase(element) ? undefined : (bandAt(element, nameBox(element)) ?? ownBand(element))
+
+/** The band of a lane that has its name as its own text. */
+export const ownBand = (element: VsdxElement): LaneBand | undefined => bandAt(element, titleBox(element))
+
+function bandAt(element: VsdxElement, title: Box | undefined): LaneBand | undefined {
   if (!title) return undefined
   const { x, y, width, height } = element
   const depths = { x: title.x + title.width - x, y: title.y + title.height - y }
@@ -137,7 +154,7 @@ export function laneBand(element: VsdxElement): LaneBand | undefined {
  * its edges and not on its title, by which it is moved. Containers without a title in a band of its own have none.
  */
 export function isOnLaneFloor(element: VsdxElement, { x, y }: Point, reach: number): boolean {
-  const title = element.rotation ? undefined : titleBox(element)
+  const title = element.rotation ? undefined : (nameBox(element) ?? titleBox(element))
   if (!title || title.width * title.height > (element.width * element.height) / 2) return false
   const isAt = (box: Box, by: number) =>
     x >= box.x - by && x <= box.x + box.width + by && y >= box.y - by && y <= box.y + box.height + by
@@ -163,6 +180,18 @@ function standsOn(element: VsdxElement, box: Box, area: Box): boolean {
   )
 }
 
+/**
+ * Whether a container may hold an element that lies on it. Phases go through the lanes and hold neither these nor steps.
+ * The lists of lanes and of phases, on which these lie in other programs' files, hold nothing else.
+ */
+function mayHold(container: VsdxElement, element: VsdxElement): boolean {
+  if (isPhase(container) || (isPhase(element) && isSwimlane(container))) return false
+  if (container.kind !== 'shape' || !isList(container)) return true
+  const { shapeType } = container
+  if (shapeType.startsWith('Swimlane List')) return isSwimlane(element)
+  return !shapeType.startsWith('Phase List') || isPhase(element)
+}
+
 type Holders = ReadonlyMap<VsdxElement, VsdxElement>
 const known = new WeakMap<readonly VsdxElement[], Holders>()
 
@@ -179,7 +208,9 @@ function holdersIn(elements: readonly VsdxElement[]): Holders {
   const found = new Map<VsdxElement, VsdxElement>()
   for (const [place, element] of containers.length ? elements.entries() : []) {
     const box = boxOf(element)
-    const all = containers.filter((one) => one.element !== element && standsOn(element, box, one.box))
+    const all = containers.filter(
+      (one) => one.element !== element && mayHold(one.element, element) && standsOn(element, box, one.box),
+    )
     const beneath = all.filter((one) => one.place < place)
     const near = beneath.length ? beneath : all
     const inner = near.filter((one) => !near.some((other) => standsOn(other.element, other.box, one.box)))
@@ -188,6 +219,10 @@ function holdersIn(elements: readonly VsdxElement[]): Holders {
   known.set(elements, (holders = found))
   return holders
 }
+
+/** The steps in a phase, as other programs name them. */
+export const inPhase = (elements: readonly VsdxElement[], phase: VsdxElement): VsdxElement[] =>
+  elements.filter((one) => one.kind !== 'connector' && !isContainer(one) && standsOn(one, boxOf(one), boxOf(phase)))
 
 /** What an element of a page stands on. */
 export const containerOf = (elements: readonly VsdxElement[], element: VsdxElement): VsdxElement | undefined =>

@@ -1,4 +1,4 @@
-import { laneBand, type VsdxPage, type VsdxShape, type VsdxTextFormat } from '../../model'
+import { ownBand, type VsdxPage, type VsdxShape, type VsdxTextFormat } from '../../model'
 import { heightForText } from '../new-elements'
 
 /** Points below which nobody reads a name. */
@@ -22,10 +22,10 @@ export function laneNameFormat(
   lane: VsdxShape,
   before: VsdxShape | undefined,
 ): VsdxTextFormat | undefined {
-  const band = laneBand(lane)
+  const band = ownBand(lane)
   if (!band || (lane.textRuns?.length ?? 0) > 1) return undefined
   const own = sizeOf(lane)
-  const others = elements.filter((one) => one.id !== lane.id && laneBand(one)?.axis === band.axis) as VsdxShape[]
+  const others = elements.filter((one) => one.id !== lane.id && ownBand(one)?.axis === band.axis) as VsdxShape[]
   const wasMadeSmaller = before?.text && !fits(before, own + 1)
   let size = wasMadeSmaller ? Math.max(own, ...others.map(sizeOf)) : own
   while (size > SMALLEST && !fits(lane, size)) size = Math.max(SMALLEST, size - 1)

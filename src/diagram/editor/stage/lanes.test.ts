@@ -58,6 +58,49 @@ test('lanes take along what stands on them', () => {
   expect([laneOf('lower', 'below'), laneOf('lower', 'tall'), laneOf('below')]).toEqual(['lower', undefined, undefined])
 })
 
+test('lanes of other programs keep their steps through all phases, and their frame grows with them', () => {
+  const made = (semanticRole: string, ...box: Parameters<typeof shape>) =>
+    ({ ...shape(...box), semanticRole }) as VsdxElement
+  const lane = (id: string, x: number) => {
+    const name = { ...shape(`${id} name`, 'rect', x, 40, 100, 20), text: id }
+    return { ...made('container', id, 'Swimlane (vertical)', x, 40, 100, 400), children: [name] } as VsdxElement
+  }
+  const elements = [
+    made('container', 'frame', 'CFF Container', 10, 10, 200, 430),
+    made('list', 'lanes', 'Swimlane List', 10, 40, 200, 400),
+    made('list', 'phases', 'Phase List', 10, 60, 200, 380),
+    lane('ward', 10),
+    lane('lift', 110),
+    made('container', 'first', 'Separator (vertical)', 10, 60, 200, 190),
+    made('container', 'last', 'Separator (vertical)', 10, 250, 200, 190),
+    shape('ring', 'rect', 20, 100, 80, 40),
+    shape('bring', 'rect', 20, 300, 80, 40),
+    { ...shape('line', '', 100, 320, 20, 0), kind: 'connector', connectorType: 'straight' } as VsdxElement,
+  ]
+  const page = { id: 0, name: '', width: 800, height: 600, elements }
+  const find = (id: string) => elements.find((one) => one.id === id)!
+  expect(withLaneContents(page, [find('ward')]).map(({ id }) => id)).toEqual(['ward', 'ring', 'bring'])
+  expect(withLaneContents(page, [find('last')])).toEqual([find('last')])
+  expect([30, 200].map((y) => isOnLaneFloor(find('ward'), { x: 60, y: 20 + y }, 4))).toEqual([false, true])
+  expect(withLaneContents(page, [find('frame')])).toHaveLength(elements.length)
+  const wider = ['frame', 'lanes', 'phases', 'first', 'last'].map((elementId) => ({
+    elementId,
+    changes: { width: 300 },
+  }))
+  expect(laneCopyActions(page, find('ward'), false)).toMatchObject([
+    { type: 'elements.move', elementIds: ['lift'], dx: 100 },
+    ...wider,
+    { type: 'elements.duplicate', elementIds: ['ward', 'ring', 'bring'], offsetX: 100, offsetY: 0 },
+  ])
+  const { actions } = roomAround(page, [find('ward')])!
+  expect(actions([{ ...find('ward'), height: 450 }]).slice(-4)).toMatchObject([
+    { elementId: 'frame', changes: { y: 10, height: 480 } },
+    { elementId: 'lanes', changes: { height: 450 } },
+    { elementId: 'phases', changes: { height: 430 } },
+    { elementId: 'last', changes: { height: 240 } },
+  ])
+})
+
 test('a cabinet takes along the devices that were put in it', () => {
   const connectionPoints = [0.2, 0.27, 0.34, 0.41].flatMap((y) => [
     { x: 0.1, y },

@@ -6,11 +6,13 @@ import {
   isDivider,
   isFloor,
   isList,
+  isPhase,
   isSwimlane,
   isTouching,
   laneBand,
   membersOfList,
   mountedIn,
+  ownBand,
   type Point,
   shiftElement,
   standingOn,
@@ -126,7 +128,11 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
   })
 }
 
-/** The lines between phases that go through all the lanes, which move and get longer with these. */
+/** The frame of a process as other programs have it, and the boxes and lists in it that reach over all the lanes. */
+const isAroundLanes = (one: VsdxElement): boolean =>
+  isPhase(one) || (one.kind === 'shape' && /^(CFF Container|Swimlane List|Phase List)/.test(one.shapeType))
+
+/** The lines between phases that go through all the lanes, which move and get longer with these, as do frames. */
 function dividersThrough(
   { id: pageId, elements }: Pick<VsdxPage, 'id' | 'elements'>,
   slots: readonly Slot[],
@@ -139,9 +145,10 @@ function dividersThrough(
     (one) =>
       one[from] < (first.start + first.end) / 2 &&
       one[from] + one[size] > (last.start + last.end) / 2 &&
-      one[across] >= first.lane[across] &&
-      one[across] + one[length] <= first.lane[across] + first.lane[length] &&
-      isDivider(one) &&
+      ((one[across] >= first.lane[across] &&
+        one[across] + one[length] <= first.lane[across] + first.lane[length] &&
+        isDivider(one)) ||
+        (isAroundLanes(one) && isTouching(boxOf(one), boxOf(first.lane)))) &&
       !one.rotation &&
       !one.hidden &&
       !one.locked,
@@ -156,6 +163,17 @@ function dividersThrough(
             const changes = { [from]: one[from] + way, [size]: one[size] + growth }
             return { type: 'element.update', pageId, elementId: one.id, changes }
           }),
+    /** What becomes of frames when the lanes begin and end elsewhere along their length. */
+    lengthened: (next: LaneBox): VsdxAction[] => {
+      const { lane } = first
+      const [before, after] = [next[across] - lane[across], next[across] + next[length] - lane[across] - lane[length]]
+      return dividers.filter(isAroundLanes).flatMap((one): VsdxAction[] => {
+        const start = one[across] < lane[across] + NEAR ? before : 0
+        const end = one[across] + one[length] > lane[across] + lane[length] - NEAR ? after : 0
+        const changes = { [across]: one[across] + start, [length]: one[length] + end - start }
+        return start || end ? [{ type: 'element.update', pageId, elementId: one.id, changes }] : []
+      })
+    },
   }
 }
 
@@ -291,7 +309,12 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
           ...(isLonger && !resized ? [update(lane, { [across]: box[across], [length]: box[length] })] : []),
         ]
       })
-      return [...moves, ...dividers.actions(before, growth), ...foot.actions(before + growth)]
+      return [
+        ...moves,
+        ...dividers.actions(before, growth),
+        ...(isLonger ? dividers.lengthened(box) : []),
+        ...foot.actions(before + growth),
+      ]
     },
   }
 }
@@ -538,7 +561,10 @@ export function laneBesideActions(added: NewLane): VsdxAction[] | undefined {
   const offset = { offsetX: x - lane.x, offsetY: y - lane.y }
   return [
     { type: 'elements.duplicate', pageId, elementIds: [lane.id], ...offset, identities: [identity] },
-    { type: 'element.update', pageId, elementId: identity.id, changes: { text, textRuns: undefined } },
+    // Where the name stands in a member, people type the new one over the old one.
+    ...(ownBand(lane)
+      ? [{ type: 'element.update', pageId, elementId: identity.id, changes: { text, textRuns: undefined } } as const]
+      : []),
     ...moves,
     ...(added.growsPage ? growthActions(page, farthest) : []),
   ]

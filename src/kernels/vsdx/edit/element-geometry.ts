@@ -2,7 +2,7 @@ import {
   formatPathData,
   isBareGroup,
   type LaneBand,
-  laneBand,
+  ownBand,
   type Matrix,
   parsePathData,
   presetOutline,
@@ -123,7 +123,7 @@ export function followBox(before: VsdxShape, after: VsdxShape): VsdxShape {
     next = { ...next, path: formatPathData(transformPath(parsePathData(before.path), [a, 0, 0, d, 0, 0])) }
   }
   if (!isSameSize && before.textMargins && after.textMargins === before.textMargins) {
-    const band = laneBand(before)
+    const band = ownBand(before)
     next = { ...next, textMargins: vsdxTextMarginsIn(before, after, band?.axis)! }
     if (band && before.geometry && after.geometry === before.geometry) {
       next = { ...next, geometry: withBandOf(before, before.geometry, band, after) }

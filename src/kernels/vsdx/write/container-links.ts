@@ -1,5 +1,5 @@
 import type { EditableElement } from '@/ooxml'
-import { isContainer, isList, membersOfList, standingOn, type VsdxElement } from '@/diagram/model'
+import { inPhase, isContainer, isList, isPhase, membersOfList, standingOn, type VsdxElement } from '@/diagram/model'
 import { SheetEditor } from './sheet-editor'
 
 /** What the cell "Relationships" calls the members of a shape, and for a member what it belongs to. */
@@ -9,7 +9,8 @@ const KINDS = [
     members: 1,
     holders: 4,
     isOne: (element: VsdxElement) => isContainer(element) && !isList(element),
-    membersOf: (elements: readonly VsdxElement[], container: VsdxElement) => standingOn(elements, [container]),
+    membersOf: (elements: readonly VsdxElement[], container: VsdxElement) =>
+      isPhase(container) ? inPhase(elements, container) : standingOn(elements, [container]),
   },
   { structure: 'List', members: 2, holders: 5, isOne: isList, membersOf: membersOfList },
 ] as const

@@ -4,7 +4,7 @@ import {
   isBareGroup,
   isRoundedRectangle,
   isTextBeside,
-  laneBand,
+  ownBand,
   type Matrix,
   multiply,
   parsePathData,
@@ -406,7 +406,7 @@ function writeBlock(
   const { isMirroredX = false, isMirroredY = false } = placement ?? {}
   const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
   const angle = (-(shape.textRotation ?? 0) * Math.PI) / 180
-  const band = laneBand(shape)
+  const band = ownBand(shape)
   const isInside = !band && left >= 0 && right >= 0 && top >= 0 && bottom >= 0 && !shape.textRotation
   const inside = isInside ? { left: 0, right: 0, top: 0, bottom: 0 } : { left, right, top, bottom }
   const scale = shape.width ? width / shape.width : shape.height ? height / shape.height : 1 / 96
@@ -505,7 +505,7 @@ function writeOutline(
     toInches[0] * matrix[4] + toInches[4],
     toInches[3] * matrix[5] + toInches[5],
   ]
-  const band = laneBand(shape)
+  const band = ownBand(shape)
   const written = isEmpty || isFolded ? [] : paths
   for (const [index, path] of written.entries()) {
     const rows = master?.rows(`Geometry${index}`)
