@@ -73,6 +73,20 @@ test('words below a shape go to other editors as a box below it, those inside st
   expect(words).toMatchObject({ text: 'Ann', x: 72, width: 96, y: 110, height: 20, fill: 'none' })
 })
 
+test('other editors get room for whole letters', () => {
+  const row = { id: 'a', sourceShapeId: 1, kind: 'shape', x: 0, y: 50, width: 200, height: 24, zIndex: 1, text: 'age' }
+  const textFormat = { fontSizePt: 12 }
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [] }
+  const sent = (textMargins: object) =>
+    officeDrawingOf([{ ...row, textFormat, textMargins } as unknown as VsdxElement], page).elements.at(-1)!
+  const { top, bottom } = sent({ top: 5, bottom: 5 }).textMargins!
+  expect(top).toBe(bottom)
+  expect(24 - top! - bottom!).toBeGreaterThan(17)
+  const below = sent({ top: 26, bottom: -8 })
+  expect(below.height).toBeGreaterThan(17)
+  expect(below.y + below.height / 2).toBeCloseTo(50 + 12 + 17)
+})
+
 test('parts with colours and words of their own go to other editors as shapes', () => {
   const cell = (x: number, text: string) => ({ id: text, x: x + 1, y: 1, width: 8, height: 8, text })
   const geometry = {

@@ -25,6 +25,7 @@ import {
   type VsdxPage,
   type VsdxShape,
   type VsdxTextFormat,
+  type VsdxTextMargins,
 } from '../../model'
 import { writtenScript } from '@/text/equations'
 import { DATA_LETTERS, dataGraphicParts, vsdxTextBounds } from '../../render'
@@ -90,6 +91,19 @@ function labelOf(connector: VsdxConnector): DrawingElement[] {
 }
 const LABEL_SIZE = 9
 
+/** How high the lines of a shape are elsewhere: other programs measure letters otherwise. */
+const heightOfLines = (shape: VsdxShape): number => (vsdxTextBounds(shape)?.content.height ?? 0) * 1.05
+
+/** Other editors have margins of their own, which don't shrink with a copy, and cut off lines that don't fit between them. */
+function marginsAround(shape: VsdxShape): Required<VsdxTextMargins> {
+  const margins = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
+  const { top, bottom } = margins
+  const room = Math.max(0, shape.height - heightOfLines(shape))
+  if (!shape.text || shape.textDirection === 'vertical' || top < 0 || bottom < 0 || top + bottom <= room) return margins
+  const share = room / (top + bottom)
+  return { ...margins, top: top * share, bottom: bottom * share }
+}
+
 /**
  * Text that stands below or beside its shape, is wider than it or turned in it: other editors keep the words of a shape
  * inside and upright, so that these get a box of their own.
@@ -105,7 +119,8 @@ function wordsBeside(shape: VsdxShape): DrawingElement[] {
   if ((isInside && !textRotation) || across <= 0) return []
   // Other programs measure letters otherwise.
   const wide = across * 1.1 + 8
-  const high = Math.max(1, down)
+  const high = Math.max(1, down, heightOfLines(shape))
+  const growth = { top: high - down, middle: 0, bottom: down - high }[verticalAlignment ?? 'middle'] / 2
   const angle = (rotation * Math.PI) / 180
   const centre = {
     x: x + width / 2 + dx * Math.cos(angle) - dy * Math.sin(angle),
@@ -118,7 +133,7 @@ function wordsBeside(shape: VsdxShape): DrawingElement[] {
       shapeType: 'textBox',
       zIndex,
       x: centre.x - wide / 2,
-      y: centre.y - high / 2,
+      y: centre.y + growth - high / 2,
       width: wide,
       height: high,
       rotation: (rotation + textRotation) % 360 || undefined,
@@ -201,8 +216,7 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
     fill: '#ffffff',
     stroke: '#333333',
     ...shape,
-    // Other editors have margins of their own, which don't shrink with a copy.
-    textMargins: { ...VSDX_TEXT_MARGINS, ...element.textMargins },
+    textMargins: marginsAround(element),
     // As new text boxes have it. Other editors know it by the word that files use.
     ...(element.fill === 'transparent' && { fill: 'none' }),
     ...(element.stroke === 'transparent' && { stroke: 'none' }),
