@@ -77,6 +77,22 @@ test('a form is filled in as fast as somebody taps and types, and a text that fo
   expect(next!.top).toBeLessThan(before!.top - 12)
 })
 
+test('a field is shown with its page, not with the room that a flat page has beside it', async () => {
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([300, 400])
+  file.getForm().createTextField('name').addToPage(sheet, { x: 20, y: 300, width: 200, height: 20 })
+  file.addPage([2000, 400])
+  const { editor, press } = await open(await file.save())
+  const edges = (selector: string) => editor.get(selector).element.getBoundingClientRect()
+  await press('Fill in form')
+  await expect
+    .poll(() => {
+      const [view, page] = [edges('.qrn-kit-pdf-viewer__viewport'), edges('.qrn-kit-pdf-viewer__page-frame')]
+      return Math.abs(page.left + page.width / 2 - view.left - view.width / 2)
+    })
+    .toBeLessThan(20)
+})
+
 test('regions to be made unreadable are taken back one by one, or clicked and deleted', async () => {
   const file = await PDFDocument.create()
   file.addPage([600, 800])
