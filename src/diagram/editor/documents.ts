@@ -61,7 +61,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     const clipboard = useDrawingClipboard(
       { ...parts, ...useNewElements(drawing, selection) } as unknown as DiagramEditor,
       (notice) => {
-        throw new Error(notice)
+        if (notice) throw new Error(notice)
       },
     )
     return { drawing, selection, texts, clipboard }

@@ -64,7 +64,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     const entries = useCellEntries(workbook, nothing, nothing)
     const editing = useCellEditing(workbook, view, selection, entries, { refusal: (reason) => reason ?? 'refused' })
     const clipboard = useGridClipboard(workbook, selection, (notice) => {
-      throw new Error(notice)
+      if (notice) throw new Error(notice)
     })
     return { workbook, editing, clipboard }
   })!

@@ -142,6 +142,8 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   readonly noticeTone: Readonly<Ref<NoticeTone>>
   /** Shows a notice; as a warning unless told otherwise. */
   tell(text: string, tone?: NoticeTone): void
+  /** Shows what came of copying or pasting. Without a text, what it said last goes: the next has begun. */
+  tellOfClipboard(text?: string): void
   readonly readingPictures: ReadingPictures
   readonly history: HistoryTarget
   readonly historyMenu: ReturnType<typeof useHistoryMenu>
@@ -195,6 +197,11 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   const shown = ref<{ readonly text: string; readonly tone: NoticeTone }>({ text: '', tone: 'warning' })
   const tell = (text: string, tone: NoticeTone = 'warning') => void (shown.value = { text, tone })
   const notice = computed({ get: () => shown.value.text, set: (text) => tell(text) })
+  let ofClipboard = ''
+  const tellOfClipboard = (text = '') => {
+    if (text || (ofClipboard && notice.value === ofClipboard)) notice.value = text
+    ofClipboard = text
+  }
   const readingPictures: ReadingPictures = async (reading) => {
     const text = t('readingPictures')
     const timer = setTimeout(() => tell(text, 'info'), MOMENT)
@@ -311,6 +318,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     notice,
     noticeTone: computed(() => shown.value.tone),
     tell,
+    tellOfClipboard,
     readingPictures,
     historyMenu: useHistoryMenu(shallowRef(ports.history), { readonly: isReadOnly, revision: ports.revision }),
     finder: useFindReplace(computed(ports.findSource), { readonly: isReadOnly }),

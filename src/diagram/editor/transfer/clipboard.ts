@@ -171,7 +171,8 @@ type Ports = Pick<
 /** @param resumeText Gives the keyboard to the text that is being typed, if there is one. */
 export function useDrawingClipboard(
   editor: Ports,
-  notify: (notice: ClipboardNotice) => void,
+  /** Without a notice: something new begins, what was said of the last is over. */
+  notify: (notice?: ClipboardNotice) => void,
   resumeText: () => boolean = () => false,
 ): DrawingClipboard {
   /** What was copied here last, and where that is at home. */
@@ -441,8 +442,12 @@ export function useDrawingClipboard(
       const taken = content()
       return taken !== undefined && writeClipboardContentToTransfer(data, taken)
     },
-    pasteFrom: async (data) => paste(await withLostFormats(readDataTransfer(data, PASTED_FORMATS), PASTED_FORMATS)),
+    async pasteFrom(data) {
+      notify()
+      return paste(await withLostFormats(readDataTransfer(data, PASTED_FORMATS), PASTED_FORMATS))
+    },
     async run(command, at) {
+      notify()
       const isInText = resumeText()
       if (isInText && command !== 'paste') return void document.execCommand(command)
       if (command === 'paste') {

@@ -399,7 +399,8 @@ export function useDeckClipboard(
   arrange: ArrangeCommands,
   slides: SlideCommands,
   imports: Pick<ContentImport, 'pasteSlides'>,
-  notify: (notice: ClipboardNotice) => void,
+  /** Without a notice: something new begins, what was said of the last is over. */
+  notify: (notice?: ClipboardNotice) => void,
   /** What was copied elsewhere can't come here. */
   onRefused: (problem: Error) => void,
   /** Formats of the host's own. */
@@ -1130,6 +1131,7 @@ export function useDeckClipboard(
       return true
     },
     async pasteFrom(data) {
+      notify()
       const found = await withLostFormats(readDataTransfer(data, formats), formats)
       const look = asked
       asked = undefined
@@ -1138,6 +1140,7 @@ export function useDeckClipboard(
       return false
     },
     async run(command, subject = 'elements', look = 'destination') {
+      notify()
       if (command === 'paste') {
         const found = await readSystemClipboard(formats)
         deck.message.value = ''

@@ -273,6 +273,22 @@ test('digits pasted below codes are codes, other numbers stay numbers', async ()
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test('what was said of an earlier paste is over when the next one begins', async () => {
+  await select('H30')
+  const paste = (text: string) => {
+    const clipboardData = new DataTransfer()
+    if (text) clipboardData.setData('text/plain', text)
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  }
+  paste('')
+  await expect.element(page.getByText('There is nothing to paste.')).toBeVisible()
+  paste('Lark')
+  await expect.poll(() => contents('H30')).toEqual(['Lark'])
+  expect(page.getByText('There is nothing to paste.').query()).toBeNull()
+})
+
 test('unlocked cells of a protected sheet take in a table whose words want wider columns', async () => {
   session.apply({
     actions: [

@@ -238,7 +238,8 @@ function identityOf(opened: object | undefined): string {
 export function useGridClipboard(
   workbook: WorkbookBinding,
   selection: GridSelection,
-  notify: (notice: ClipboardNotice) => void,
+  /** Without a notice: something new begins, what was said of the last is over. */
+  notify: (notice?: ClipboardNotice) => void,
   adapters: readonly ClipboardAdapter[] = [],
   objects?: SelectedObjects,
 ): GridClipboard {
@@ -1285,6 +1286,7 @@ export function useGridClipboard(
     async onPaste(event, onlyValues = false) {
       event.preventDefault()
       if (!workbook.isEditable.value) return
+      notify()
       if (copying) {
         await copying
         const read = { plainText: stored?.text ?? '', html: '', custom: {}, images: [], readStatus: 'success' } as const
@@ -1306,6 +1308,7 @@ export function useGridClipboard(
       if (!isPasted && !hasPasteableContent(read)) notify('clipboardEmpty')
     },
     async run(command) {
+      notify()
       if (command === 'paste') await copying
       const current = ++operation
       if (command !== 'paste') {
