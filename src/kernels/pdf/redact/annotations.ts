@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import { type Box, latin1Bytes, PdfDict, type PdfFile, PdfRef, type PdfValue, readBox } from '@/kernels/pdf-core'
+import { isHidden } from '../form/fields'
 import type { PdfSource } from '../source'
 import { ContentRedactor } from './content'
 import { meets } from './geometry'
@@ -20,6 +21,15 @@ export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<numb
       if (isBeside(file, pageNumber, regions, annotation)) continue
       if (entry instanceof PdfRef) gone.add(entry.number)
       else goneWithin.add(entry)
+    }
+  }
+  // Nobody sees the values of fields whose other places are hidden.
+  for (const number of gone) {
+    const field = file.dict(file.dict(new PdfRef(number))?.raw('Parent'))
+    const left = file.list(field?.raw('Kids')).filter((kid) => kid instanceof PdfRef && !gone.has(kid.number))
+    const dicts = left.map((kid) => file.dict(kid))
+    if (dicts.every((dict) => dict && !dict.has('T') && isHidden(file, dict))) {
+      for (const kid of left) gone.add((kid as PdfRef).number)
     }
   }
   // Answers and pop-up windows go with what they belong to, and answers to these too.

@@ -162,6 +162,23 @@ it('leaves the lines of a field that aren’t marked, and nothing of the others'
 })
 
 it.each([
+  [2, false],
+  [4, true],
+])('keeps the value of a field only as long as one of its other places is seen (%i)', (flags, isLeft) => {
+  const { all } = redacted({
+    content: '',
+    page: '/Annots[9 0 R 10 0 R]',
+    catalog: '/AcroForm<</Fields[8 0 R]>>',
+    more: [
+      '<</FT/Tx/T(a)/V(Secret)/Kids[9 0 R 10 0 R]>>',
+      '<</Parent 8 0 R/Subtype/Widget/Rect[8 39 90 60]>>',
+      `<</Parent 8 0 R/Subtype/Widget/F ${flags}/Rect[120 2 190 12]>>`,
+    ],
+  })
+  expect(all.includes('Secret')).toBe(isLeft)
+})
+
+it.each([
   [10, false],
   [110, true],
 ])('keeps words that were written beside a region, though their box reaches into it (%i)', (left, isLeft) => {
