@@ -61,7 +61,8 @@ function bracketWays(text: string, isRightToLeft: boolean): ReadonlyMap<number, 
     if (start === undefined) continue
     const inside = Array.from(text.slice(start, end), wayOf)
     const before = Array.from(text.slice(0, start), wayOf).findLast((way) => way !== undefined) ?? isRightToLeft
-    if (!inside.includes(!isRightToLeft) && !inside.includes(isRightToLeft)) continue
+    // Digits alone go with the letters before them, as the year behind a name does.
+    if (inside.every((way) => way === undefined) && !DIGIT.test(text.slice(start, end))) continue
     const way = inside.includes(isRightToLeft) ? isRightToLeft : before
     for (const at of [start, end]) ways.set(at, way)
   }

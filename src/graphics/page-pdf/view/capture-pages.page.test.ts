@@ -112,7 +112,7 @@ it('draws brackets the way that the text around them runs', async () => {
   const { pages } = await capturePages([
     page(
       '<p dir="rtl" style="margin:0">שלום (<b>Sea</b>) ה-Port:</p><p style="margin:0">Sea (שלום)</p>' +
-        '<p dir="rtl" style="margin:0">מול Bar (Sea).</p>',
+        '<p dir="rtl" style="margin:0">מול Bar (Sea).</p><p dir="rtl" style="margin:0">מול Bar (<b>Sea</b>)</p>',
     ),
   ])
   const lines = new Map<number, { x: number; text: string }[]>()
@@ -125,9 +125,9 @@ it('draws brackets the way that the text around them runs', async () => {
       .map(({ text }) => text)
       .join(' '),
   )
-  expect(drawn).toEqual([': Port - ה ( Sea ) שלום', 'Sea ( שלום )', '. Bar ( Sea ) מול'])
+  expect(drawn).toEqual([': Port - ה ( Sea ) שלום', 'Sea ( שלום )', '. Bar ( Sea ) מול', 'Bar ( Sea ) מול'])
   const read = pages[0]!.items.map((item) => (item.kind === 'text' ? (item.actualText ?? item.text) : ''))
-  expect(read.join('')).toBe('שלום(Sea)ה-Port:Sea(שלום)מולBar(Sea).')
+  expect(read.join('')).toBe('שלום(Sea)ה-Port:Sea(שלום)מולBar(Sea).מולBar(Sea)')
 })
 
 it('keeps pictures in backgrounds', async () => {

@@ -37,7 +37,7 @@ export function directedParts(
   node: Text,
   start: number,
   end: number,
-  { style, block }: Pick<ElementFacts, 'style' | 'block'>,
+  facts: Pick<ElementFacts, 'style' | 'block'>,
 ): DirectedPart[] {
   const parts: { text: string; isLeftward: boolean; first: Place; last: Place; isBracket: boolean; at: number }[] = []
   for (const { segment, index } of graphemes.segment(node.data.slice(start, end))) {
@@ -60,7 +60,11 @@ export function directedParts(
   return parts.map(({ text, first, last, isLeftward, isBracket, at }) => {
     const left = Math.min(first.left, last.left)
     const width = Math.max(first.right, last.right) - left
-    const shown = isBracket ? drawnBracket(node, at, style) : isLeftward ? joinedLetters(text, node, at, block) : text
+    const shown = isBracket
+      ? drawnBracket(node, at, facts)
+      : isLeftward
+        ? joinedLetters(text, node, at, facts.block)
+        : text
     const actualText = isBracket && shown !== text && { actualText: text }
     return { text: shown, ...actualText, left, top: first.top, width, height: first.height }
   })
@@ -70,18 +74,27 @@ export function directedParts(
  * A bracket as it is drawn: the other way round where the text runs from right to left. It runs with what it holds, while a
  * full stop behind it may already run the other way.
  */
-function drawnBracket(node: Text, index: number, { direction }: CSSStyleDeclaration): string {
+function drawnBracket(node: Text, index: number, { style, block }: Pick<ElementFacts, 'style' | 'block'>): string {
   const character = node.data[index]!
   const mirrored = MIRRORED.get(character)!
-  const boxOf = (at: number) => boxOfText(node, at, at + 1)
-  const own = boxOf(index)
+  const own = boxOfText(node, index, index + 1)
   const isOpening = PAIRS.indexOf(character) % 2 === 0
   for (const step of isOpening ? [1, -1] : [-1, 1]) {
-    const at = index + step
-    const box = at >= 0 && at < node.length ? boxOf(at) : undefined
+    const box = boxBeside(node, index, step, block)
     if (box && box.width > 0 && isBeside(own, box)) return (box.left - own.left) * step < 0 ? mirrored : character
   }
-  return direction === 'rtl' ? mirrored : character
+  return style.direction === 'rtl' ? mirrored : character
+}
+
+/** Of the character before or behind one, which may stand in another format. */
+function boxBeside(node: Text, index: number, step: number, block: Element): DOMRect | undefined {
+  const at = index + step
+  if (at >= 0 && at < node.length) return boxOfText(node, at, at + 1)
+  const texts = node.ownerDocument.createTreeWalker(block, NodeFilter.SHOW_TEXT)
+  texts.currentNode = node
+  const next = (step > 0 ? texts.nextNode() : texts.previousNode()) as Text | null
+  const edge = step > 0 || !next ? 0 : next.length - 1
+  return next?.length ? boxOfText(next, edge, edge + 1) : undefined
 }
 
 /** In font sizes, the widest gap that all readers take for a blank within a text. */
