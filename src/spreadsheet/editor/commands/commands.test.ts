@@ -75,6 +75,7 @@ test.each([
   ['en-US', '"$"#,##0.00_);[Red]\\("$"#,##0.00\\)'],
   ['en-GB', '"£"#,##0.00;[Red]-"£"#,##0.00'],
   ['de-DE', '#,##0.00" €";[Red]-#,##0.00" €"'],
+  ['ja-JP', '"￥"#,##0;[Red]-"￥"#,##0'],
 ])('money in %s has the sign of the region', (locale, code) => expect(moneyCode(locale)).toBe(code))
 
 test('tab-separated texts keep tabs, breaks and quotation marks inside of cells', () => {

@@ -84,20 +84,33 @@ export const NUMBER_PRESETS = [
 ] as const
 export type NumberPreset = (typeof NUMBER_PRESETS)[number]
 
+const amountCode = (decimals: number) => `#,##0${decimals ? `.${'0'.repeat(decimals)}` : ''}`
+
 /** The sign stands at the left edge of the cell, the numbers below each other. */
 export function accountingCode(sign: string, decimals = 2): string {
-  const number = `#,##0${decimals ? `.${'0'.repeat(decimals)}` : ''}`
+  const number = amountCode(decimals)
   const start = sign ? `"${sign}"* ` : '* '
   return `_(${start}${number}_);_(${start}\\(${number}\\);_(${start}"-"${'?'.repeat(decimals)}_);_(@_)`
 }
 
-/** The sign of a region's money, and whether it stands behind the number. */
-export function moneyOf(locale: string): { readonly sign: string; readonly isBehind: boolean; readonly gap: string } {
+interface Money {
+  readonly sign: string
+  /** The sign stands behind the number. */
+  readonly isBehind: boolean
+  readonly gap: string
+  /** Yen have none. */
+  readonly decimals: number
+}
+
+/** How a region writes its money. */
+export function moneyOf(locale: string): Money {
   const options = { style: 'currency', currency: currencyOf(locale), currencyDisplay: 'narrowSymbol' } as const
-  const parts = new Intl.NumberFormat(locale, options).formatToParts(1)
+  const format = new Intl.NumberFormat(locale, options)
+  const parts = format.formatToParts(1)
+  const { maximumFractionDigits: decimals = 2 } = format.resolvedOptions()
   const at = parts.findIndex(({ type }) => type === 'currency')
   const gap = parts.some(({ type, value }) => type === 'literal' && !value.trim()) ? ' ' : ''
-  return { sign: parts[at]!.value, isBehind: parts.findIndex(({ type }) => type === 'integer') < at, gap }
+  return { sign: parts[at]!.value, isBehind: parts.findIndex(({ type }) => type === 'integer') < at, gap, decimals }
 }
 
 /** Money of a region whose losses stand out. */
@@ -109,12 +122,13 @@ export function moneyCode(locale: string): string {
 /** The codes of the usual formats in a region. */
 export function numberPresetCode(preset: NumberPreset, locale: string): string {
   const isChinese = locale.startsWith('zh')
-  const { sign, isBehind, gap } = moneyOf(locale)
+  const { sign, isBehind, gap, decimals } = moneyOf(locale)
+  const amount = amountCode(decimals)
   return {
     general: 'General',
     number: '0.00',
-    currency: isBehind ? `#,##0.00"${gap}${sign}"` : `"${sign}${gap}"#,##0.00`,
-    accounting: accountingCode(sign),
+    currency: isBehind ? `${amount}"${gap}${sign}"` : `"${sign}${gap}"${amount}`,
+    accounting: accountingCode(sign, decimals),
     shortDate: 'm/d/yyyy',
     longDate: isChinese ? 'yyyy"年"m"月"d"日"' : '[$-F800]dddd, mmmm dd, yyyy',
     time: isChinese ? 'h:mm:ss' : '[$-F400]h:mm:ss AM/PM',
