@@ -21,7 +21,7 @@ export function buildPivot(workbook: Workbook, table: PivotTableRecord, source: 
   let pivot = tables.get(table)
   if (!pivot) {
     const { locale } = workbook.content
-    const cube = new PivotCube(table, source, locale.dateSystem)
+    const cube = new PivotCube(table, source, locale)
     const show = (value: CellValue, format?: string) => formatCellValue(value, format, locale)
     tables.set(table, (pivot = { cube, layout: layOutPivot(cube, show) }))
   }

@@ -6,7 +6,7 @@ import type {
   PivotTableRecord,
   PivotValueField,
 } from '@/spreadsheet/session/model'
-import type { DateSystem } from '@/text/numbers'
+import type { LocaleSettings } from '@/text/numbers'
 import { CellError, type Scalar } from '../store'
 import { calendarOrder } from './calendar-order'
 import { groupingOf } from './grouping'
@@ -51,6 +51,7 @@ export class PivotCube {
   readonly values: readonly PivotValue[]
   readonly rowRoot: PivotNode
   readonly columnRoot: PivotNode
+  readonly compareItems: ItemOrder
   /** Positions of the records that take part. */
   records: readonly number[]
   private totals = new Map<PivotNode, Map<PivotNode, Totals[]>>()
@@ -59,8 +60,9 @@ export class PivotCube {
   constructor(
     readonly table: PivotTableRecord,
     readonly source: PivotSource,
-    private readonly system: DateSystem,
+    private readonly region: Pick<LocaleSettings, 'locale' | 'dateSystem'>,
   ) {
+    this.compareItems = itemOrder(region.locale)
     const fieldOf = ({ sourceColumn }: { readonly sourceColumn: PivotColumn }) => this.field(sourceColumn)
     this.rows = table.rowFields.map(fieldOf)
     this.columns = table.columnFields.map(fieldOf)
@@ -120,7 +122,7 @@ export class PivotCube {
     const position = group?.base === undefined ? own : source.position(group.base)
     if (position === undefined) throw new Error(`The source has no column "${column}"`)
     const values = source.columns[position]!
-    const grouping = group && groupingOf(group, values, this.system)
+    const grouping = group && groupingOf(group, values, this.region.dateSystem)
     const items = inOneSpelling(values.map((value) => (grouping ? grouping.groupOf(value) : itemValue(value))))
     const order =
       settings.sort === 'manual' && settings.items ? settings.items : (grouping?.order ?? calendarOrder(items) ?? [])
@@ -257,10 +259,11 @@ export class PivotCube {
       const [rank, otherRank] = [ranks.get(itemKey(one.item)), ranks.get(itemKey(other.item))]
       if (rank !== undefined || otherRank !== undefined) {
         return (
-          direction * ((rank ?? Infinity) - (otherRank ?? Infinity)) || direction * compareItems(one.item, other.item)
+          direction * ((rank ?? Infinity) - (otherRank ?? Infinity)) ||
+          direction * this.compareItems(one.item, other.item)
         )
       }
-      return direction * compareItems(one.item, other.item)
+      return direction * this.compareItems(one.item, other.item)
     })
     for (const child of node.children) this.sort(child, fields, amount)
   }
@@ -290,11 +293,15 @@ export function nodesAt(node: PivotNode, depth: number): PivotNode[] {
 
 const KINDS = ['number', 'string', 'boolean']
 
-/** Numbers, texts, truth values. */
-export function compareItems(one: CellValue, other: CellValue): number {
-  if (typeof one !== typeof other) return KINDS.indexOf(typeof one) - KINDS.indexOf(typeof other)
-  if (typeof one === 'number') return one - (other as number)
-  return String(one).localeCompare(String(other), 'en', { sensitivity: 'accent' })
+export type ItemOrder = (one: CellValue, other: CellValue) => number
+
+/** Numbers, texts as a region sorts them, truth values. */
+export function itemOrder(locale: string): ItemOrder {
+  const { compare } = new Intl.Collator(locale, { sensitivity: 'accent' })
+  return (one, other) => {
+    if (typeof one !== typeof other) return KINDS.indexOf(typeof one) - KINDS.indexOf(typeof other)
+    return typeof one === 'number' ? one - (other as number) : compare(String(one), String(other))
+  }
 }
 
 /** The items on the way to a node, outermost first. */

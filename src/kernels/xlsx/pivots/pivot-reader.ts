@@ -13,6 +13,7 @@ import { areaName, cellName, parseArea } from '../package/references'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
 import { calendarOrder } from './calendar-order'
 import { cacheItem, type PivotCache } from './pivot-cache-reader'
+import type { ItemOrder } from './pivot-cube'
 import { itemKey, type PivotSource } from './pivot-source'
 import { AGGREGATION_NAMES } from './totals'
 
@@ -65,6 +66,7 @@ export interface PivotReading {
   readonly live: PivotSource | undefined
   readonly source: PivotTableRecord['source']
   readonly system: DateSystem
+  readonly compareItems: ItemOrder
   formatOf(number: number): string | undefined
 }
 
@@ -211,7 +213,10 @@ class PivotPart {
     const present = items.filter(({ isMissing }) => !isMissing)
     const isUsualOrder = group
       ? present.every(({ place }, at) => at === 0 || place > present[at - 1]!.place)
-      : isAscending(present.map(({ value }) => value))
+      : isAscending(
+          present.map(({ value }) => value),
+          this.reading.compareItems,
+        )
     const sort =
       attributes.sortType === 'ascending' || attributes.sortType === 'descending' ? attributes.sortType : 'manual'
     const reference = [...descendantsOf(childOf(node, 'autoSortScope'), 'reference')][0]
@@ -308,18 +313,14 @@ function formOf(attributes: XmlNode['attributes'], isTable: boolean): PivotTable
   return isOn(attributes.compact, true) ? 'compact' : 'outline'
 }
 
-const KINDS = ['number', 'string', 'boolean']
-
 /** Whether items stand in the order that they take without any wish. */
-function isAscending(items: readonly CellValue[]): boolean {
+function isAscending(items: readonly CellValue[], compareItems: ItemOrder): boolean {
   const order = calendarOrder(items)
   if (order) return items.every((item, index) => item === (order[index] ?? null))
   return items.every((item, index) => {
     const before = items[index - 1]
     if (index === 0 || item === null) return true
     if (before === null || before === undefined) return false
-    if (typeof before !== typeof item) return KINDS.indexOf(typeof before) < KINDS.indexOf(typeof item)
-    if (typeof item === 'number') return Number(before) <= item
-    return itemKey(before) === itemKey(item) || String(before).localeCompare(String(item), 'en') <= 0
+    return itemKey(before) === itemKey(item) || compareItems(before, item) <= 0
   })
 }

@@ -12,7 +12,7 @@ import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
 import type { BuiltPivot } from './built-pivot'
 import type { PivotCacheWriter } from './pivot-cache-writer'
 import { calendarOrder } from './calendar-order'
-import { compareItems, keyOf } from './pivot-cube'
+import { type ItemOrder, keyOf } from './pivot-cube'
 import type { PivotLine } from './pivot-layout'
 import { SHARES, SUBTOTALS } from './pivot-reader'
 import { itemKey } from './pivot-source'
@@ -127,7 +127,7 @@ export function writePivotTable(
       table.fields?.find(({ sourceColumn }) => cache.position(sourceColumn) === position) ?? {}
     const axis = axisOf(position)
     const isValue = table.valueFields.some(({ sourceColumn }) => cache.position(sourceColumn) === position)
-    const listed = axis || settings.shownItems ? orderedItems(field.values, settings) : []
+    const listed = axis || settings.shownItems ? orderedItems(field.values, settings, cube.compareItems) : []
     items.set(position, listed)
     const page = pages.get(position)
     const shown = settings.shownItems ?? (page && page.items.length > 1 ? page.items : undefined)
@@ -211,6 +211,7 @@ export function writePivotTable(
 function orderedItems(
   values: readonly CellValue[],
   { sort, items = [], group }: Partial<PivotFieldSettings>,
+  compareItems: ItemOrder,
 ): readonly CellValue[] {
   // Groups stand in the order of time or size already.
   if (group && !sort) return values

@@ -398,6 +398,19 @@ test('a label is spelled as most of its items are, in whatever order they stand'
   ])
 })
 
+test('items stand as the region sorts them, and keep on doing so in a file', () => {
+  const coffees = ['أسوان', 'حراز', 'إثيوبيا']
+  const built = workbookOf(cellsFrom([['Coffee', 'Sold'], ...coffees.map((name) => [name, 1])]))
+  change(built, { type: 'locale.set', settings: { locale: 'ar-EG' } })
+  change(built, { ...create({ rowFields: ['Coffee'], valueFields: ['Sold'] }), sourceRange: 'A1:B4' })
+  const names = (workbook: OpenWorkbook) => output(workbook).map(([name]) => name)
+  expect(names(built).slice(1, 4)).toEqual(['إثيوبيا', 'أسوان', 'حراز'])
+  const opened = OpenWorkbook.open(built.save(), CLOCK)
+  change(opened, { type: 'cell.set', sheet, address: 'A2', cell: { value: 'أسمرة' } })
+  change(opened, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  expect(names(opened).slice(1, 4)).toEqual(['إثيوبيا', 'أسمرة', 'حراز'])
+})
+
 test('months stand in their own order, and keep it through a file', () => {
   const months = [
     ['Month', 'Amount'],

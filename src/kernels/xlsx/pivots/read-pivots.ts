@@ -8,6 +8,7 @@ import { childOf, childrenOf, contentOf, descendantsOf, isOn, parseXmlTree, type
 import { once, type Workbook } from '../store'
 import { builtInFormat } from '../styles/number-format-codes'
 import { cacheItem, type PivotCache, readPivotCache, readPivotRecords } from './pivot-cache-reader'
+import { itemOrder } from './pivot-cube'
 import { readPivotSource, sourceArea } from './pivot-source'
 import { readPivotTable } from './pivot-reader'
 
@@ -31,7 +32,8 @@ export function readPivots(
   numberFormats: ReadonlyMap<number, string>,
 ): Map<string, PivotParts> {
   const parts = new Map<string, PivotParts>()
-  const system = workbook.content.locale.dateSystem
+  const { dateSystem: system, locale } = workbook.content.locale
+  const compareItems = itemOrder(locale)
   const formatOf = (number: number) => numberFormats.get(number) ?? builtInFormat(number)
   const load = (part: string) => decodeXmlBytes(file.get(part)!.bytes())
   const caches = new Map<string, PivotCache | undefined>()
@@ -59,6 +61,7 @@ export function readPivots(
           live: attempt(() => readPivotSource(workbook, source)),
           source,
           system,
+          compareItems,
           formatOf,
         }),
       )

@@ -5,7 +5,7 @@ import { sourceElement } from '../package/write/source-element'
 import { WORKBOOK_ORDER } from '../package/write/workbook-part'
 import { childOf, childrenOf, descendantsOf, parseXmlTree } from '../package/xml-tree'
 import type { Sheet, WorkbookContent } from '../store'
-import { compareItems } from './pivot-cube'
+import { itemOrder } from './pivot-cube'
 import { itemKey } from './pivot-source'
 import type { SlicerParts } from './read-pivots'
 import type { WrittenPivots } from './write-pivots'
@@ -113,6 +113,7 @@ export function writeSlicerCaches(
   { written }: WrittenPivots,
 ): WrittenSlicers | undefined {
   const slicersOf = ({ sheets }: WorkbookContent) => sheets.flatMap(({ settings }) => settings.slicers)
+  const compareItems = itemOrder(content.locale.locale)
   const now = slicersOf(content)
   const old = new Map(slicersOf(before).map((slicer) => [slicer.id, slicer]))
   let isOther = false

@@ -1,7 +1,7 @@
 import type { CellValue, SlicerRecord } from '@/spreadsheet/session/model'
 import { findPivot } from '../actions/pivots'
 import { buildPivot, type BuiltPivot, builtSource } from '../pivots/built-pivot'
-import { compareItems, keyOf, type PivotNode } from '../pivots/pivot-cube'
+import { itemOrder, keyOf, type PivotNode } from '../pivots/pivot-cube'
 import type { PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue } from '../pivots/pivot-source'
 import { invalid, pageOf, type Paging, type WorkbookView } from './workbook-view'
@@ -99,6 +99,7 @@ export const pivotReads = {
     const name = String(reference).toLowerCase()
     const slicer = slicers.find(({ id }) => id === reference) ?? slicers.find((one) => one.name.toLowerCase() === name)
     if (!slicer) throw invalid(`Slicer not found: ${reference}`)
+    const compareItems = itemOrder(view.workbook.content.locale.locale)
     const items = new Map(itemsToChoose(view, slicer).map((item) => [itemKey(item), item]))
     return [...items.values()].sort((one, other) => {
       if (one === null || other === null) return Number(one === null) - Number(other === null)
