@@ -5,10 +5,10 @@ test.each([
   [
     'cells and rows apart',
     `<table><caption>July</caption>
-      <tr><th>Lane</th> <th>Count</th></tr>
+      <tr><th>Lane</th> <th>Count</th><th></th></tr>
       <tr><td><p>Pound Lane</p><p>upper part</p></td><td><p>1,204</p></td><td>12.5%</td></tr>
     </table>after`,
-    'July\nLane\tCount\nPound Lane\nupper part\t1,204\t12.5%\nafter',
+    'July\nLane\tCount\t\nPound Lane\nupper part\t1,204\t12.5%\nafter',
   ],
   [
     'headings, and lines of its source together',

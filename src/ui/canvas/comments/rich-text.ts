@@ -136,7 +136,7 @@ export function htmlToRichRuns(editor: Element, mentions?: MentionRange[]): Comm
       if (reading?.start !== undefined) mentions!.push({ ...mention, start: reading.start, end: offset })
       reading = undefined
     }
-    if (isCell) isBreakPending = false
+    if (isCell) isBreakPending = isCellStart = false
     else if (isBlock) isBreakPending = true
   }
   for (const child of editor.childNodes) walk(child, {})
