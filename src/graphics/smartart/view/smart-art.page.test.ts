@@ -87,6 +87,24 @@ test('the bin takes away a shape and, clicked again, what stood below it, not th
   dialog.unmount()
 })
 
+test('further lines of a point begin below its first letter, as on the slide', async () => {
+  const { dialog } = edit('process3', [
+    { id: 'a', text: 'Autumn' },
+    { id: 'b', text: 'Sample books for all who come to the trade days', parentId: 'a' },
+  ])
+  const linesOf = () => {
+    const words = [...document.querySelectorAll('foreignObject div')].find((one) => one.textContent!.startsWith('• '))!
+    const range = document.createRange()
+    range.selectNodeContents(words)
+    return [...range.getClientRects()].map(({ left }) => Math.round(left))
+  }
+  await expect.poll(() => linesOf().length).toBeGreaterThan(2)
+  const [first, second, third] = linesOf()
+  expect(second).toBeGreaterThan(first!)
+  expect(third).toBe(second)
+  dialog.unmount()
+})
+
 test("colours are the document's own, and a step back takes them away", async () => {
   const steps: unknown[] = []
   const smartArt = createDrawingmlSmartArt('test', { layout: 'default', items: [{ id: 'a', text: 'Plan' }] })
