@@ -115,7 +115,7 @@ export function renderChartNode(
     const font = [JSON.stringify(fontFamily), ...chartFontFallbacks(fontFamily)].join(', ')
     const { fontSize, line, height } = titleBand(chart, element.width)
     const wraps = height > line ? 'pre-line' : 'nowrap'
-    const look = `font: ${rounded(fontSize)}px/${line}px ${font}; text-align: center; white-space: ${wraps}; overflow-wrap: anywhere; overflow: hidden; text-overflow: ellipsis`
+    const look = `font: ${rounded(fontSize)}px/${line}px ${font}; text-align: center; white-space: ${wraps}; overflow-wrap: anywhere; overflow: hidden; text-overflow: ellipsis; unicode-bidi: plaintext`
     title.setAttribute(
       'style',
       `flex: none; height: ${height}px; color: ${color}; ${look}${bold ? '; font-weight: 700' : ''}`,

@@ -21,6 +21,9 @@ test('a changed text of a diagram changes its paragraph of the stored drawing, w
     drawing(paragraph('One'), paragraph('Two ', 'and ', 'less')),
   )
   expect(changeDrawingTexts(old, data('Else', 'Two and more'), data('Else', 'Two'))).toBeUndefined()
+  expect(changeDrawingTexts(drawing(paragraph('One')), data('One'), data('قهوة Haraz!'))).toBe(
+    drawing(paragraph('قهوة Haraz!').replace('<a:p>', '<a:p><a:pPr rtl="1"/>')),
+  )
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { EMU_PER_PIXEL, type EditableElement, newEditableElement } from '@/ooxml'
+import { beginsRightToLeft } from '@/text/scripts'
 import { normalizeDiagramColor } from '../style/color-element'
 import { changedPieces } from './changed-pieces'
 import type { DrawingmlDiagramNode } from './diagram-data'
@@ -72,9 +73,16 @@ function changedRuns(text: string, line: Line | undefined, look: EditableElement
   })
 }
 
+/** The format of another paragraph, with the direction of the text. */
+function propertiesFor(text: string, like: EditableElement | undefined): readonly EditableElement[] {
+  const isRightToLeft = beginsRightToLeft(text)
+  const properties = like?.child('a:pPr')?.copy() ?? (isRightToLeft ? newEditableElement('a:pPr') : undefined)
+  if (isRightToLeft !== undefined) properties?.set('rtl', isRightToLeft ? 1 : undefined)
+  return properties ? [properties] : []
+}
+
 /** A paragraph with that text. What another one says and looks like stays as far as the text does. */
 export function createParagraph(text: string, like?: EditableElement): EditableElement {
-  const properties = like?.child('a:pPr')?.copy()
   const end = like?.child('a:endParaRPr')?.copy()
   const look = find(like, 'a:rPr')
   const old = linesOf(like)
@@ -86,7 +94,7 @@ export function createParagraph(text: string, like?: EditableElement): EditableE
     return [...lineBreak, ...changedRuns(line, old[before[index]!], look)]
   })
   const last = end ?? (text ? undefined : newEditableElement('a:endParaRPr', { lang: 'en-US' }))
-  return newEditableElement('a:p', {}, [...(properties ? [properties] : []), ...content, ...(last ? [last] : [])])
+  return newEditableElement('a:p', {}, [...propertiesFor(text, like), ...content, ...(last ? [last] : [])])
 }
 
 export function createNodePoint(node: DrawingmlDiagramNode, modelId: string): EditableElement {

@@ -7,6 +7,7 @@ import {
   smartArtInDrawingOrder,
 } from '@/graphics/smartart'
 import type { CustomGeometryCommand } from '@/graphics/shapes'
+import { beginsRightToLeft } from '@/text/scripts'
 import type {
   PptxDiagramElement,
   PptxElement,
@@ -164,6 +165,7 @@ function shapeElement(
     defaultRunStyle: style,
     paragraphs: text.split('\n').map((line, index) => ({
       ...(align && { align }),
+      ...(beginsRightToLeft(line) && { rtl: true, align: align ?? 'r' }),
       ...(text.startsWith(BULLET) && !align && hanging(style, index > 0)),
       runs: [{ text: line, ...style }],
     })),
