@@ -6,6 +6,7 @@ import {
   layoutColumns,
   layoutRows,
   type RowView,
+  sizeOf,
   sparklinesOf,
   textReach,
 } from '../../session/render'
@@ -69,7 +70,8 @@ export function preparePrintedSheet(
       const reaching = merges.filter((merge) => merge.start.row < start && merge.end.row >= start)
       const above = [...new Set(reaching.map((merge) => merge.start.row))]
       const own = Array.from({ length: end - start + 1 }, (_, index) => start + index)
-      return [...above, ...own].map(viewOf).filter(({ height }) => height > 0)
+      // A filtered list may have thousands of hidden rows between two that are printed.
+      return [...above, ...own].filter((row) => sizeOf(rows, row) > 0).map(viewOf)
     },
   }
 }

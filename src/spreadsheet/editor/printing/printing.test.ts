@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { effectScope, ref } from 'vue'
 import { type CellRecord, type ChartRecord, createWorksheetState, type WorksheetState } from '../../session'
-import { createAxisLayout } from '../../session/render'
-import { cellRecords } from '../../session/session.fixture'
+import { CellPresentation, createAxisLayout } from '../../session/render'
+import { cellRecords, sessionOf } from '../../session/session.fixture'
+import { bindWorkbook } from '../workbook-binding.fixture'
 import { pageNoteCodes, readPageNote } from './page-notes'
 import { layOutPages } from './print-pages'
+import { preparePrintedSheet } from './printed-sheet'
 import { createCellModels } from './repeated-cells'
 
 const axis = (count: number, defaultSize: number) =>
@@ -135,4 +138,20 @@ test('a file draws one cell of those that look alike in a column, and knows the 
   // Of rows above the page only merged cells reach into it: nothing can be drawn after the others.
   const below = draw(rows.slice(0, 3), { columnSpan, rowSpan: { start: 1, end: 2 } }, { x: 9, y: -20 })
   expect([...below.models.keys()]).toEqual(['A2', 'B2', 'B3'])
+})
+
+test('rows that a filter hides between two printed ones cost nothing', async () => {
+  const scope = effectScope()
+  const workbook = scope.run(() => bindWorkbook())!
+  const session = sessionOf({ A1: 'Shop', A2: 'Whitby', A3: 'Kendal', A4: 'Whitby', A5: 'Kendal', A6: 'Whitby' })
+  const criteria = { values: ['Whitby'] }
+  session.apply({ actions: [{ type: 'filter.apply', sheet: 'sheet-1', range: 'A1:A6', column: 0, criteria }] })
+  await workbook.open(session)
+  const present = vi.spyOn(CellPresentation.prototype, 'row')
+  const view = { viewSizes: ref(new Map()), showFormulas: ref(false) } as never
+  const printed = preparePrintedSheet(workbook, view, workbook.sheet.value)
+  expect(printed.rowsOf({ start: 0, end: 5 }).map(({ row }) => row)).toEqual([0, 1, 3, 5])
+  expect(present).toHaveBeenCalledTimes(4)
+  present.mockRestore()
+  scope.stop()
 })
