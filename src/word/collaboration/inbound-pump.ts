@@ -5,7 +5,14 @@ export class InboundPump<Message> {
   private queue: Message[] = []
   private isRunning = false
   private isClosed = false
-  private readonly waiting = new Set<{ readonly isReached: () => boolean; readonly resolve: () => void }>()
+  /** How many messages have come, and how many of them are handled. */
+  private come = 0
+  private handled = 0
+  private readonly waiting = new Set<{
+    readonly come: number
+    readonly isReached: () => boolean
+    readonly resolve: () => void
+  }>()
 
   constructor(
     /** A promise holds the messages behind it. */
@@ -20,13 +27,17 @@ export class InboundPump<Message> {
   push(message: Message): void {
     if (this.isClosed) return
     this.queue.push(message)
+    this.come++
     if (!this.isRunning) void this.run()
   }
 
-  /** Settles once that is so and all messages that have come are handled, or at the end. */
+  /**
+   * Settles once that is so and all messages that have come by now are handled, or at the end. Others may come without a
+   * pause while many people type.
+   */
   until(isReached: () => boolean): Promise<void> {
     if (this.isClosed || (!this.isBusy && isReached())) return Promise.resolve()
-    return new Promise((resolve) => this.waiting.add({ isReached, resolve }))
+    return new Promise((resolve) => this.waiting.add({ come: this.come, isReached, resolve }))
   }
 
   private async run(): Promise<void> {
@@ -40,7 +51,9 @@ export class InboundPump<Message> {
       } catch (error) {
         this.onError(error, message)
       }
+      this.handled++
       if (performance.now() - since < SLICE_MS) continue
+      this.settle()
       await new Promise((resolve) => setTimeout(resolve))
       since = performance.now()
     }
@@ -50,8 +63,11 @@ export class InboundPump<Message> {
 
   /** Looks whether somebody has waited long enough. */
   check(): void {
-    if (this.isBusy) return
-    for (const one of [...this.waiting].filter(({ isReached }) => isReached())) {
+    if (!this.isBusy) this.settle()
+  }
+
+  private settle(): void {
+    for (const one of [...this.waiting].filter(({ come, isReached }) => come <= this.handled && isReached())) {
       this.waiting.delete(one)
       one.resolve()
     }
