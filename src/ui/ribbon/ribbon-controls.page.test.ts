@@ -1,11 +1,12 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { defineComponent, h, nextTick } from 'vue'
+import { defineComponent, h, nextTick, ref } from 'vue'
 import { useRibbonMode } from '@/ui/base'
 import { UiTextField } from '@/ui/controls'
 import FontSizePicker from './FontSizePicker.vue'
 import { provideEditorFileActions } from './file-actions'
+import { loadRibbonPopover } from './load-popover'
 import './RibbonPopoverPanel.vue'
 import UiColorPicker from './UiColorPicker.vue'
 import UiEditorFileSection from './UiEditorFileSection.vue'
@@ -20,6 +21,7 @@ import type { SelectionPaneRow } from './UiSelectionPane.vue'
 import UiSmartArtPagedGallery from './UiSmartArtPagedGallery.vue'
 import UiTableSizePicker from './UiTableSizePicker.vue'
 
+vi.mock('./load-popover', { spy: true })
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
 
@@ -219,6 +221,25 @@ test('a popover in which nothing can be used is closed by Escape', async () => {
   await vi.waitFor(() => expect(popover()).toBe(document.activeElement))
   await userEvent.keyboard('{Escape}')
   expect(wrapper.emitted('update:modelValue')).toEqual([[true], [false]])
+})
+
+test('a popover that could not be fetched is fetched, or told of, with each further press', async () => {
+  const failed = vi.fn<() => void>()
+  const load = vi.mocked(loadRibbonPopover).mockRejectedValue(new TypeError('Offline'))
+  const open = ref(false)
+  const setOpen = (isOpen: boolean) => (open.value = isOpen)
+  mount(() => h(UiRibbonPopover, { label: 'Export', modelValue: open.value, 'onUpdate:modelValue': setOpen }), {
+    attachTo: document.body,
+    global: { config: { errorHandler: failed } },
+  })
+  for (const times of [1, 2]) {
+    named('Export').click()
+    await vi.waitFor(() => expect(failed).toHaveBeenCalledTimes(times))
+    expect(open.value).toBe(false)
+  }
+  load.mockReset()
+  named('Export').click()
+  await popoverShown()
 })
 
 test('a popover that is higher than the window is scrolled within it', async () => {
