@@ -131,6 +131,13 @@ test('a person added beside another one of an organisation chart has the new nam
   expect(added).not.toHaveProperty('text')
 })
 
+test('the list of its lanes is in the way of no quickly added shape', () => {
+  const list = shape(20, 20, 900, 600, { shapeType: 'Swimlane List', semanticRole: 'list' })
+  const lane = shape(20, 20, 900, 300, { shapeType: 'Swimlane', semanticRole: 'container' })
+  const step = shape(100, 100, 100, 60)
+  expect(quickAddPosition(step, pageOf([list, lane, step]), 'right')).toEqual({ x: 280, y: 100 })
+})
+
 test('a quickly added shape stays on the swimlane of its source', () => {
   const source = shape(100, 100)
   const lanes = [20, 220, 420].map((y) => shape(20, y, 900, 200, { shapeType: 'crossFunctionalSwimlane' }))

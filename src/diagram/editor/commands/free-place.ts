@@ -9,6 +9,7 @@ import {
   type VsdxElement,
   type VsdxPage,
 } from '../../model'
+import { isAroundLanes } from '../stage/lanes'
 
 export interface Crowd {
   readonly page: Pick<VsdxPage, 'width' | 'height'>
@@ -28,7 +29,7 @@ const MOST_TRIES = 60
 export function obstaclesAround(element: VsdxElement | Box, elements: readonly VsdxElement[]): VsdxElement[] {
   const own = 'kind' in element ? boxOf(element) : element
   const taking = (one: VsdxElement, isMember: boolean): readonly VsdxElement[] => {
-    if (one === element || one.kind !== 'shape' || one.hidden || isFloor(one)) return []
+    if (one === element || one.kind !== 'shape' || one.hidden || isFloor(one) || isAroundLanes(one)) return []
     const box = boxOf(one)
     if (one.children?.length && isTouching(own, box)) return one.children.flatMap((child) => taking(child, true))
     return isMember && isInside(own, box) ? [] : [one]

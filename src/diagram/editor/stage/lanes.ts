@@ -129,7 +129,7 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
 }
 
 /** The frame of a process as other programs have it, and the boxes and lists in it that reach over all the lanes. */
-const isAroundLanes = (one: VsdxElement): boolean =>
+export const isAroundLanes = (one: VsdxElement): boolean =>
   isPhase(one) || (one.kind === 'shape' && /^(CFF Container|Swimlane List|Phase List)/.test(one.shapeType))
 
 /** The lines between phases that go through all the lanes, which move and get longer with these, as do frames. */
