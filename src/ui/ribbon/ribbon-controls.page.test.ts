@@ -1,12 +1,11 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { defineComponent, h, nextTick, ref } from 'vue'
-import { useRibbonMode } from '@/ui/base'
+import { defineComponent, type FunctionalComponent, h, nextTick, ref } from 'vue'
+import { lazyPart, useRibbonMode } from '@/ui/base'
 import { UiTextField } from '@/ui/controls'
 import FontSizePicker from './FontSizePicker.vue'
 import { provideEditorFileActions } from './file-actions'
-import { loadRibbonPopover } from './load-popover'
 import './RibbonPopoverPanel.vue'
 import UiColorPicker from './UiColorPicker.vue'
 import UiEditorFileSection from './UiEditorFileSection.vue'
@@ -21,7 +20,6 @@ import type { SelectionPaneRow } from './UiSelectionPane.vue'
 import UiSmartArtPagedGallery from './UiSmartArtPagedGallery.vue'
 import UiTableSizePicker from './UiTableSizePicker.vue'
 
-vi.mock('./load-popover', { spy: true })
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
 
@@ -225,21 +223,22 @@ test('a popover in which nothing can be used is closed by Escape', async () => {
 
 test('a popover that could not be fetched is fetched, or told of, with each further press', async () => {
   const failed = vi.fn<() => void>()
-  const load = vi.mocked(loadRibbonPopover).mockRejectedValue(new TypeError('Offline'))
+  const load = vi.fn<() => Promise<FunctionalComponent>>().mockRejectedValue(new TypeError('Offline'))
+  const Panel = lazyPart(load)
   const open = ref(false)
   const setOpen = (isOpen: boolean) => (open.value = isOpen)
   mount(() => h(UiRibbonPopover, { label: 'Export', modelValue: open.value, 'onUpdate:modelValue': setOpen }), {
     attachTo: document.body,
-    global: { config: { errorHandler: failed } },
+    global: { config: { errorHandler: failed }, stubs: { RibbonPopoverPanel: defineComponent(() => () => h(Panel)) } },
   })
   for (const times of [1, 2]) {
     named('Export').click()
     await vi.waitFor(() => expect(failed).toHaveBeenCalledTimes(times))
     expect(open.value).toBe(false)
   }
-  load.mockReset()
+  load.mockResolvedValue(() => 'Fetched')
   named('Export').click()
-  await popoverShown()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Fetched'))
 })
 
 test('a popover that is higher than the window is scrolled within it', async () => {
