@@ -3,16 +3,19 @@ const PAUSE = 1500
 
 /**
  * Whoever types where others delete the place goes on typing for a moment. These letters belong to the lost text, and are no
- * commands for what is there now. Tells them when the person pauses or does something else.
+ * commands for what is there now. Tells them when the person pauses or does something else. Gives what ends it untold.
  */
-export function collectLateLetters(tell: (letters: string) => void): void {
+export function collectLateLetters(tell: (letters: string) => void): () => void {
   let letters = ''
   let timer = setTimeout(stop, PAUSE)
 
-  function stop() {
+  function end() {
     clearTimeout(timer)
     window.removeEventListener('keydown', note, true)
     window.removeEventListener('pointerdown', stop, true)
+  }
+  function stop() {
+    end()
     tell(letters)
   }
   function note(event: KeyboardEvent) {
@@ -28,4 +31,5 @@ export function collectLateLetters(tell: (letters: string) => void): void {
   }
   window.addEventListener('keydown', note, true)
   window.addEventListener('pointerdown', stop, true)
+  return end
 }

@@ -167,6 +167,9 @@ export function useTypedTexts<Place, Options = object>(
   let retry: ReturnType<typeof setTimeout> | undefined
   /** What somebody was typing whose place is gone, as long as they go on. */
   let late: TypedText<Place> | undefined
+  /** The whole document is closed: what is typed from now on is for another. */
+  let isClosed = false
+  let dropLetters = () => {}
 
   const isTyping = () =>
     latest !== undefined &&
@@ -227,7 +230,7 @@ export function useTypedTexts<Place, Options = object>(
   /** A field has closed in which somebody was typing, because its place is gone. */
   function awaitLetters(typed: TypedText<Place>) {
     late = typed
-    collectLateLetters((letters) => {
+    dropLetters = collectLateLetters((letters) => {
       const { from, to } = late!
       late = undefined
       const last = changesBetween(from, to).at(-1)
@@ -263,7 +266,11 @@ export function useTypedTexts<Place, Options = object>(
     isHeldBack.value = sharing() !== undefined && [...followed].some((live) => live.text() !== live.base)
     if (waiting.value.length > 0 || isHeldBack.value) retry = setTimeout(offer, RETRY)
   }
-  onScopeDispose(() => clearTimeout(retry))
+  onScopeDispose(() => {
+    isClosed = true
+    dropLetters()
+    clearTimeout(retry)
+  })
 
   function flush() {
     for (const live of followed) live.flush()
@@ -283,7 +290,7 @@ export function useTypedTexts<Place, Options = object>(
         followed.delete(live)
         const { place, base: from } = live
         const to = live.text()
-        if (sharing() && !late && (wasTyping || from !== to) && textAt(place) === undefined)
+        if (sharing() && !isClosed && !late && (wasTyping || from !== to) && textAt(place) === undefined)
           awaitLetters({ place, from: '', to: '' })
         // The rest of what was typed belongs to the same step, however late it comes.
         if (from !== to && sharing()) waiting.value = [...waiting.value, { place, from, to }]
