@@ -29,7 +29,7 @@ export const cellHandlers: ActionHandlers = {
     const { row, column } = cellOf(address)
     const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
     const before = sheet.cells.value(row, column)
-    const lists = validateInput ? openLists(context, sheet, { top: row, bottom: row, left: column, right: column }) : []
+    const lists = validateInput && openLists(context, sheet, { top: row, bottom: row, left: column, right: column })
     const given = givenFormat(context, sheet, row, column)
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
@@ -38,7 +38,7 @@ export const cellHandlers: ActionHandlers = {
       growTable(context, sheet, row, column)
       showDecimals(context, sheet, row, column, before)
       showAllResults(context, sheet, row, column)
-      yield* growLists(context, sheet, lists)
+      if (lists) yield* growLists(context, sheet, lists)
     }
     return inputWarning ? { count: 1, result: { inputWarning } } : 1
   },
@@ -57,7 +57,7 @@ export const cellHandlers: ActionHandlers = {
     const target = repeatedArea(areaOf(range), height, width)
     const source = options.translateFormulas && options.sourceStart ? cellOf(options.sourceStart) : undefined
     // What is pasted comes from somewhere.
-    const lists = options.sourceStart ? openLists(context, sheet, target) : []
+    const lists = options.sourceStart && openLists(context, sheet, target)
     releaseCovered(context, sheet, target)
     for (let row = target.top; row <= target.bottom; row++) {
       if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / height
@@ -80,7 +80,7 @@ export const cellHandlers: ActionHandlers = {
     }
     forgetFormulas(sheet, target)
     growTableUnder(context, sheet, target)
-    yield* growLists(context, sheet, lists)
+    if (lists) yield* growLists(context, sheet, lists)
     return areaSize(target)
   },
 

@@ -549,7 +549,12 @@ describe('a pivot table', () => {
     change(below, ...typed, refresh)
     const inserted = opened({ C6: '=SUM(C2:C5)' })
     change(inserted, { type: 'row.insert', sheet, index: 5, count: 1 }, ...typed, refresh)
-    expect([below, inserted].map((workbook) => output(workbook).at(-1)![1])).toEqual([72, 72])
+    // A note and a total that are typed below a list without one are no rows of it.
+    const alone = opened({})
+    change(alone, ...typed, type('A7', 'As of May'), refresh)
+    const total = type('C7', null)
+    change(alone, { ...total, cell: { formula: 'SUM(C2:C6)' } }, refresh)
+    expect([below, inserted, alone].map((workbook) => output(workbook).at(-1)![1])).toEqual([72, 72, 72])
   })
 
   test('covers nothing that isn’t its own', () => {
