@@ -24,6 +24,19 @@ const inLine = (xml: string) =>
     .replace(/<wp:wrapSquare[^>]*>/, '')
     .replace('</wp:anchor>', '</wp:inline>')
 
+/** The second stands 60 pixels further to the right, above the first. */
+function twoBoxes() {
+  const free = shape.replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>')
+  const [paragraph, run] = [
+    free.slice(0, free.indexOf('<w:r><w:t>')),
+    free.match(/<w:r><w:drawing>.*<\/w:drawing><\/w:r>/)![0],
+  ]
+  const second = run
+    .replace('<wp:align>left</wp:align>', '<wp:posOffset>571500</wp:posOffset>')
+    .replace('relativeHeight="1"', 'relativeHeight="2"')
+  return `${paragraph}${second}</w:p>`
+}
+
 const frame = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-inline--drawing')!
 
 async function drag(element: Element, x: number, y: number) {
@@ -96,15 +109,7 @@ test('dragging over the words of a text box in a line marks them, also where the
 })
 
 test('several chosen boxes go together, by pointer and by keys, and have their handles above all others', async () => {
-  const free = shape.replace(/<wp:wrapSquare[^>]*>/, '<wp:wrapNone/>')
-  const [paragraph, run] = [
-    free.slice(0, free.indexOf('<w:r><w:t>')),
-    free.match(/<w:r><w:drawing>.*<\/w:drawing><\/w:r>/)![0],
-  ]
-  const second = run
-    .replace('<wp:align>left</wp:align>', '<wp:posOffset>571500</wp:posOffset>')
-    .replace('relativeHeight="1"', 'relativeHeight="2"')
-  await openEditor(`${paragraph}${second}</w:p>`)
+  await openEditor(twoBoxes())
   const frames = () => [...document.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-inline--drawing')]
   await expect.poll(() => frames().length).toBe(2)
   const places = () =>
@@ -131,6 +136,20 @@ test('several chosen boxes go together, by pointer and by keys, and have their h
   await expect.poll(() => new Set(places().map(([left]) => left)).size).toBe(1)
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.poll(() => frames().length).toBe(0)
+})
+
+test('a box that is put in front of the text lies in front of other boxes, too', async () => {
+  await openEditor(twoBoxes())
+  const frames = () => [...document.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-inline--drawing')]
+  await expect.poll(() => frames().length).toBe(2)
+  const { left, top } = frames()[0]!.getBoundingClientRect()
+  const seen = () => frames().findIndex((one) => one.contains(document.elementFromPoint(left + 80, top + 30)))
+  expect(seen()).toBe(1)
+  await page.elementLocator(frames()[0]!).click({ position: { x: 10, y: 30 } })
+  await page.getByRole('tab', { name: 'Shape', exact: true }).click()
+  await page.getByRole('button', { name: 'Wrap text' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'In front of the text' }).click()
+  await expect.poll(seen).toBe(0)
 })
 
 test('a new shape lies above those that stand where it is put', async () => {

@@ -99,7 +99,10 @@ export function placeOfNewShape(
   return { wrap: 'inFrontText', ...placeIn(paragraph, page, { left: left + by, top: top + by }) }
 }
 
-/** Another wrap for the selected objects. One that leaves its line stays where it was. */
+/**
+ * Another wrap for the selected objects. One that leaves its line stays where it was, and one that is put in front of the
+ * text lies in front of other objects, too.
+ */
 export function objectWrapCommands(
   { snapshot, editorRoot }: Pick<DocxEditorController, 'snapshot' | 'editorRoot'>,
   chosen: string,
@@ -110,7 +113,8 @@ export function objectWrapCommands(
     const node = findInlineNode(document, id)?.node
     if (node?.type !== 'inlinePicture' && node?.type !== 'inlineDrawing' && node?.type !== 'inlineShape') return []
     const isLeaving = wrap !== 'inline' && (node.wrap ?? 'inline') === 'inline'
-    const format = { wrap, ...(isLeaving && seenPlace(editorRoot.value, id)) }
+    const lifted = wrap === 'inFrontText' ? { __docxStackHeight: null } : {}
+    const format = { wrap, ...lifted, ...(isLeaving && seenPlace(editorRoot.value, id)) }
     if (node.type === 'inlineShape') return [{ type: 'shape.format', shapeId: id, format }]
     const spaced = { ...format, ...distanceFor(wrap, node) }
     return [
