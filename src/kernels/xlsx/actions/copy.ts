@@ -16,6 +16,7 @@ import { clearFormula, fillArray, inheritStyle, setExtras } from './cell-input'
 import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { cutRanges, withRanges } from './rules'
+import { copySparklines } from './sparklines'
 import { columnFormatAt, formatColumns, formatRows } from './row-column-formats'
 import { parseArea, areaName } from '../package/references'
 
@@ -111,6 +112,7 @@ export const copyHandlers: ActionHandlers = {
     }
     if (mode === 'validation' || mode === 'all') copyRules(context, from, source, to, target, { mode, transpose, rows })
     if (mode === 'validation') return areaSize(target)
+    if (mode === 'all') copySparklines(context, from, source, to, target, { transpose, rows })
     const parts: CopiedParts = {
       all: WHOLE_CELL,
       values: { content: 'values' as const },
@@ -118,7 +120,7 @@ export const copyHandlers: ActionHandlers = {
       formats: { style: true },
       comments: { notes: true },
     }[mode]
-    const lists = parts.content ? openLists(context, to, target) : []
+    const lists = parts.content && openLists(context, to, target)
     if (parts.content) releaseCovered(context, to, target)
     const outside = formulasOutside(context, from.key)
     const bound = rows && parts.content === 'formulas' ? formulasAboutRows(context, from, source, rows) : undefined
@@ -184,7 +186,7 @@ export const copyHandlers: ActionHandlers = {
     if (mode === 'all' && !transpose && isWholeRows && target.left === 0)
       copyHeights(context, from, to, target, (row) => rows?.[row % height] ?? source.top + (row % height))
     if (parts.content) forgetFormulas(to, target)
-    yield* growLists(context, to, lists)
+    if (lists) yield* growLists(context, to, lists)
     // Without some of their rows, arrays and merged ranges aren't what they were.
     if (rows) return areaSize(target)
     if (parts.content === 'formulas' && !operation && !transpose) copyArrays(context, from, source, to, target)

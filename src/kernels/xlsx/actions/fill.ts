@@ -7,6 +7,7 @@ import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { isFiltered } from './formats'
 import { copyCell, copyRules, isLeftBehind } from './copy'
+import { copySparklines } from './sparklines'
 
 type Mode = 'auto' | 'copy' | 'series'
 
@@ -31,6 +32,7 @@ export const fillHandlers: ActionHandlers = {
         part.right === source.right &&
         (part.top > source.bottom || part.bottom < source.top)
       copyRules(context, from, source, sheet, part)
+      copySparklines(context, from, source, sheet, part)
       count += yield* fillPart(context, from, sheet, source, part, isVertical, mode)
       yield* growLists(context, sheet, lists)
     }

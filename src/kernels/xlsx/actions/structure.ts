@@ -24,6 +24,7 @@ import { release } from '../formula'
 import { areaName, cellName, parseArea } from '../package/references'
 import { moved } from './copy'
 import { inheritRules, inheritRulesInRows, takeRules } from './rules'
+import { inheritSparklines, takeSparklines } from './sparklines'
 import { noteFormulas } from './table-growth'
 import { writeFormula, writeValue } from './cell-input'
 import {
@@ -64,6 +65,7 @@ export const structureHandlers: ActionHandlers = {
     if (axis === 'row') {
       inheritLooksFromAbove(context, key, top, bottom - top + 1, list, area)
       inheritRulesInRows(context, context.edit(reference), area, !!list)
+      inheritSparklines(context, key, area, !!list)
     } else inheritLooksFromLeft(context, key, left, right - left + 1, area)
     return areaSize(area)
   },
@@ -121,14 +123,11 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     inheritRowLooks(context, key, index, count, list)
     joinTables(context, key, tables, index, count)
   }
-  if (axis === 'row')
-    inheritRulesInRows(
-      context,
-      context.edit(reference),
-      { ...ALL_COLUMNS, top: index, bottom: index + count - 1 },
-      !!list,
-    )
-  else inheritRules(context, context.edit(reference), axis, index, count)
+  if (axis === 'row') {
+    const rows = { ...ALL_COLUMNS, top: index, bottom: index + count - 1 }
+    inheritRulesInRows(context, context.edit(reference), rows, !!list)
+    inheritSparklines(context, key, rows, !!list)
+  } else inheritRules(context, context.edit(reference), axis, index, count)
   if (axis === 'row') {
     if (list) joinGroupBelow(context, context.edit(reference), index, count)
     calculateNewRows(context, key, index, count)
@@ -933,11 +932,13 @@ export function* moveCells(
     target: { sheet: targetKey, row, column },
   }
   const bringRules = takeRules(context, from, source, to.key, target, change)
+  const bringSparklines = takeSparklines(context, from, source, to.key, target, change)
   const comments = sourceKey === targetKey ? [] : takeComments(context, from, source, rows, columns)
   yield* followChange(context, change, targetKey, (y, x) =>
     contains(target, y, x) ? [y - rows, x - columns, sourceKey] : [y, x],
   )
   bringRules()
+  bringSparklines()
   if (comments.length) {
     const { threadedComments } = workbook.sheet(targetKey)!.settings
     context.set(workbook.sheet(targetKey)!, { threadedComments: [...threadedComments, ...comments] })

@@ -371,6 +371,32 @@ test('sparklines follow their cells, on copies of their sheet too', () => {
   expect(reopen(again).introduce().model.worksheets[0]!.sparklineGroups ?? []).toEqual([])
 })
 
+test('sparklines come along with copied and moved cells, and into new rows of their list', () => {
+  const line = (row: number) => ({ source: `Sheet1!A${row}:B${row}`, location: `E${row}` })
+  const group = { id: 'sparklines-1', type: 'column', colors: {}, displayEmptyCellsAs: 'gap' } as const
+  const workbook = reopen(workbookOf(cells, {}, { sparklineGroups: [{ ...group, sparklines: [line(2), line(3)] }] }))
+  const from = { sourceSheet: sheet, sourceRange: 'A3:E3' }
+  change(
+    workbook,
+    { type: 'sheet.add' },
+    { type: 'sheet.rename', sheet: 'sheet-2', name: 'My copy' },
+    { type: 'range.copy', ...from, targetSheet: 'sheet-2', targetRange: 'A1:E1' },
+    { type: 'range.move', ...from, targetSheet: 'sheet-2', targetAddress: 'A5' },
+    { type: 'range.fill', sheet, sourceRange: 'E2', targetRange: 'E2:E3' },
+    { type: 'row.insert', sheet, index: 2, count: 1 },
+    { type: 'range.move', sourceSheet: sheet, sourceRange: 'A2:E2', targetSheet: sheet, targetAddress: 'A9' },
+  )
+  const lines = reopen(workbook)
+    .introduce()
+    .model.worksheets.map(({ sparklineGroups }) =>
+      sparklineGroups?.flatMap(({ sparklines }) => sparklines.map(({ source, location }) => `${location} ${source}`)),
+    )
+  expect(lines.map((one) => one?.toSorted())).toEqual([
+    ['E3 Sheet1!A3:B3', 'E4 Sheet1!A4:B4', 'E9 Sheet1!A9:B9'],
+    ["E1 'My copy'!A1:B1", "E5 'My copy'!A5:B5"],
+  ])
+})
+
 test('deleted texts are gone from the file', () => {
   const workbook = reopen(workbookOf({ A1: 'secret', A2: 'shared', A3: 'shared' }))
   change(workbook, { type: 'range.clear', sheet, range: 'A1:A2', applyTo: 'contents' })

@@ -199,11 +199,12 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
     added.length + completions.length > 0 && !holdsFormats
       ? `<${tag}ext xmlns:x14="${X14}" uri="${FORMATS_EXTENSION}">${extensionFormats('', undefined, added, completions)}</${tag}ext>`
       : ''
-  if (!list) {
-    const sparklines = groups.length
+  const newSparklines =
+    groups.length && !childrenOf(list, 'ext').some((one) => isExtension(one, SPARKLINES_EXTENSION))
       ? `<${tag}ext uri="${SPARKLINES_EXTENSION}">${writeSparklines(text, root, groups)}</${tag}ext>`
       : ''
-    return newFormats || sparklines ? `<${tag}extLst>${newFormats}${sparklines}</${tag}extLst>` : undefined
+  if (!list) {
+    return newFormats || newSparklines ? `<${tag}extLst>${newFormats}${newSparklines}</${tag}extLst>` : undefined
   }
   if (!hasFormats && !hasValidations && !hasSparklines) return undefined
   const items = childrenOf(list, 'ext').map((node) => {
@@ -223,7 +224,7 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
     }
     return text.slice(node.start, node.end)
   })
-  const content = newFormats + items.join('')
+  const content = newFormats + newSparklines + items.join('')
   return content && String(sourceElement(text, list, 'extLst', prefix).setMarkup('ext', content))
 }
 
