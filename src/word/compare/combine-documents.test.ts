@@ -74,6 +74,26 @@ function showBlock(block: WordBlock): string {
 const combine = (original: readonly string[], revised: readonly string[]) =>
   combineDocuments(documentOf(original, 'A'), documentOf(revised, 'B'), { originalAuthor: 'O', revisedAuthor: 'R' })
 
+test('words that one person made bold and the other one larger are both, in one change', () => {
+  const look = (author: string, format: object): WordDocument => {
+    const [block, ...rest] = documentOf(['a {~word~} here'], author).blocks as ParagraphBlock[]
+    const changed = (node: InlineNode): InlineNode => {
+      if (node.type !== 'revision') return node
+      return { ...node, children: node.children.map((one) => ({ ...one, format }) as InlineNode) }
+    }
+    return { ...documentOf([], author), blocks: [{ ...block!, children: block!.children.map(changed) }, ...rest] }
+  }
+  const [first, second] = [
+    { bold: true, color: 'FF0000' },
+    { fontSizePt: 20, color: '00FF00' },
+  ]
+  const { blocks } = combineDocuments(look('A', first), look('B', second)).document
+  expect(blocks.map(showBlock)).toEqual(['a {~B:word} here'])
+  const { children, previousChildren } = (blocks[0] as ParagraphBlock).children[1] as RevisionNode
+  expect(children).toMatchObject([{ format: { bold: true, fontSizePt: 20, color: '00FF00' } }])
+  expect(previousChildren).toMatchObject([{ format: {} }])
+})
+
 describe('both copies keep their changes', () => {
   test.each<[name: string, a: readonly string[], b: readonly string[], combined: readonly string[]]>([
     ['in one paragraph', ['The {+big +}house stands'], ['The house {-stands-}'], ['The {+A:big }house {-B:stands}']],

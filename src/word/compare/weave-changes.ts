@@ -1,4 +1,5 @@
-import { childrenOf, type InlineNode, type RevisionNode, splitInlines, type TextFormat } from '@/word/model'
+import { childrenOf, formatRuns, type InlineNode, type RevisionNode, splitInlines, type TextFormat } from '@/word/model'
+import { isEqual } from '@/schema'
 import type { ChangeMarks } from './change-marks'
 import { lengthBefore } from './pending-changes'
 import { isStillPending } from './settled-paragraphs'
@@ -85,7 +86,8 @@ export class ChangeWeaver {
       return
     }
     if (type === 'format') {
-      if (piece.type !== 'text') out.push(piece)
+      if (piece.type === 'revision' && format) out.push(withOtherLook(piece, format))
+      else if (piece.type !== 'text') out.push(piece)
       else {
         const old = previous ? { ...piece, format: previous } : piece
         out.push(this.marks.node(makeMark(), [format ? { ...piece, format } : piece], [old]))
@@ -117,6 +119,25 @@ export class ChangeWeaver {
       return node.previousChildren ? { ...own, previousChildren: part(node.previousChildren) } : own
     })
   }
+}
+
+/**
+ * Text that has got a look from both people. It has one change of its look only: where the other one has changed what this
+ * one left alone, that is part of it.
+ */
+function withOtherLook(change: RevisionNode, other: TextFormat): RevisionNode {
+  const before = formatRuns(change.previousChildren ?? [])[0]?.format
+  if (!before) return change
+  const isSame = (one: TextFormat, two: TextFormat, key: string) =>
+    isEqual(Reflect.get(one, key), Reflect.get(two, key))
+  const theirs = Object.keys({ ...before, ...other }).filter((key) => !isSame(before, other, key))
+  const children = change.children.map((node) => {
+    const free = theirs.filter((key) => node.type === 'text' && isSame(before, node.format, key))
+    if (node.type !== 'text' || free.length === 0) return node
+    const look = { ...node.format, ...Object.fromEntries(free.map((key) => [key, Reflect.get(other, key)])) }
+    return { ...node, format: Object.fromEntries(Object.entries(look).filter(([, value]) => value !== undefined)) }
+  })
+  return children.every((node, index) => node === change.children[index]) ? change : { ...change, children }
 }
 
 /** Cuts content where a place was before all pending changes. New content there stays on the left, but at the start. */
