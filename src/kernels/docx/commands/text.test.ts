@@ -354,6 +354,19 @@ test('pasted headings have their own font, other paragraphs the one at the caret
   expect(fonts).toEqual([['Courier New'], ['Courier New'], [undefined]])
 })
 
+test('pasted words keep their own emphasis behind emphasised ones', () => {
+  const kernel = openDocument(body('Start'))
+  const format = { italic: true, fontSizePt: 9 }
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 0, 0, 5), format })
+  const runs = [
+    { text: 'plain', format: { italic: null } },
+    { text: 'loud', format: { italic: null, bold: true } },
+  ]
+  run(kernel, { type: 'text.insertRich', at: at(kernel, 0, 5), paragraphs: [{ runs }] })
+  const formats = formatRuns(paragraphsOf(kernel.document)[0]!.children).map((one) => one.format)
+  expect(formats).toEqual([format, { fontSizePt: 9 }, { fontSizePt: 9, bold: true }])
+})
+
 test('formats of inserted paragraphs make lists, levels and heights of lines', () => {
   const kernel = openDocument(body('Start', ''))
   const item = (text: string, format: ParagraphFormat) => ({ runs: [{ text }], format })

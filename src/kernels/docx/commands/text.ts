@@ -258,7 +258,7 @@ export function richBlocks(
       id: index === 0 && paragraphs.length === 1 ? '' : edit.ids.paragraph(),
       type: 'paragraph',
       children: runs.flatMap((run): InlineNode[] => {
-        const nodes = edit.textNodes(run.text, { ...around, ...run.format })
+        const nodes = edit.textNodes(run.text, patchTextFormat(around, run.format ?? {}))
         if (run.field) {
           const fieldType = run.field.instruction.trim().split(/\s+/)[0]?.toUpperCase() ?? ''
           return [

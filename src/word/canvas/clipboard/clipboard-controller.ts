@@ -73,7 +73,7 @@ import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } 
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { offGrid } from './line-grid'
-import { matchingFragment, matchingParagraphs } from './matching-format'
+import { matchingFragment, matchingParagraphs, withOwnEmphasis } from './matching-format'
 import { besideOriginals, newObjects } from './pasted-objects'
 import { loadFontsOfTables, withFittingTables } from './pasted-tables'
 import { objectRoomAt, withFittingObjects } from './text-room'
@@ -395,7 +395,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         at: place,
         paragraphs: matchingParagraphs(paragraphs, now, place),
       }))
-      const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : paragraphs
+      const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : withOwnEmphasis(paragraphs)
       return write([...gone.commands, { type: 'text.insertRich', at: gone.at, paragraphs: wanted }])
     }
     ports.replaceSelection(plain(plainText))

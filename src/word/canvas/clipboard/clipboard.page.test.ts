@@ -89,6 +89,11 @@ test.each([
   expect([styleId, format?.alignment]).toEqual(['Quote', alignment])
 })
 
+test('explanations of terms stand further in, as on their page', () => {
+  const html = '<dl><dt>a</dt><dd>b<p>c</p></dd></dl><p>d</p>'
+  expect(importClipboardHtml(html).map(({ format }) => format?.leftIndentPt)).toEqual([undefined, 30, 30, undefined])
+})
+
 test('links have the colour of links, unless they have one of their own', () => {
   const html =
     '<p style="color:rgb(1,2,3)">a<a href="https://a.b">b</a><a href="https://a.b" style="color:red">c</a></p>'

@@ -115,9 +115,14 @@ interface Look {
   /** What a word processor says of the list of a paragraph whose marker stands in its text. */
   readonly writtenList?: string
   readonly isPreformatted?: boolean
+  /** Of explanations below their terms. */
+  readonly leftIndentPt?: number
   /** As the page says; otherwise the first letter tells. */
   readonly isRightToLeft?: boolean
 }
+
+/** As pages show them. Points. */
+const EXPLANATION_INDENT = 30
 
 function lookOf(element: Element, around: Look): Look {
   const level = headingLevel(element)
@@ -132,7 +137,9 @@ function lookOf(element: Element, around: Look): Look {
   const beginsAtEdge = isQuotation && (align === 'start' || element.getAttribute('type') === 'cite')
   const edge = beginsAtEdge ? (isRightToLeft ? 'right' : 'left') : around.alignment
   const alignment = /^(left|center|right|justify)$/.test(align) ? align : edge
+  const leftIndentPt = (around.leftIndentPt ?? 0) + (element.tagName === 'DD' ? EXPLANATION_INDENT : 0)
   return {
+    ...(leftIndentPt > 0 && { leftIndentPt }),
     ...(isRightToLeft !== undefined && { isRightToLeft }),
     ...(styleId && { styleId }),
     ...(alignment && { alignment }),
@@ -193,6 +200,7 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
     const format = {
       ...(isRightToLeft && { rightToLeft: true }),
       ...(look.alignment && { alignment: look.alignment }),
+      ...(look.leftIndentPt && !list && { leftIndentPt: look.leftIndentPt }),
       ...(list && { listType, listLevel: list.level }),
     } as ParagraphFormat
     paragraphs.push({ runs: found, format, ...(look.styleId && { styleId: look.styleId }), ...(list && { list }) })

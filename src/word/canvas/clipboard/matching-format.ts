@@ -9,6 +9,7 @@ import {
   paragraphsOf,
   type ParagraphFormat,
   PROMPT_COLOR,
+  type RichInsertParagraph,
   type RichTextParagraph,
   type TextFormat,
   type WordBlock,
@@ -133,3 +134,12 @@ export function matchingParagraphs<Paragraph extends Pick<RichTextParagraph, 'ru
     } as unknown as Paragraph
   })
 }
+
+const PLAIN = Object.fromEntries(KEPT.map((key) => [key, null]))
+
+/** Text of other programs with its own look: what the words around it are emphasised by doesn't reach it. */
+export const withOwnEmphasis = (paragraphs: readonly RichInsertParagraph[]): RichInsertParagraph[] =>
+  paragraphs.map((paragraph) => ({
+    ...paragraph,
+    runs: paragraph.runs.map((run) => ({ ...run, format: { ...PLAIN, ...run.format } })),
+  }))

@@ -18,7 +18,8 @@ export interface CommandMedia {
 export interface RichInsertParagraph {
   readonly runs: readonly {
     readonly text: string
-    readonly format?: TextFormat
+    /** Laid over what is written at that place; null takes away what that has. */
+    readonly format?: Patch<TextFormat>
     readonly hyperlink?: { readonly url: string }
     readonly field?: { readonly instruction: string }
   }[]
