@@ -73,21 +73,23 @@ export function propertyRevision(marks: ChangeMarks, original: ParagraphBlock, r
   const { type: _, ...mark } = marks.mark('format', { blockId: revised.id, paragraphFormat: true })
   const { listType: __, listLevel: ___, ...previous } = original.format
   const { listType, leftIndentPt, firstLineIndentPt } = revised.format
+  // Refused, it has the number of its style again.
+  const hadStyleList = original.listId === undefined && original.numbering !== undefined
   // A list brings its indents along.
-  const isNewInList = revised.listId !== undefined && original.listId === undefined
+  const isNewInList = revised.listId !== undefined && original.listId === undefined && !hadStyleList
   const isInBoth = revised.listId !== undefined && original.listId !== undefined
-  const { format, listLevel, numbering } = isInBoth ? original : revised
+  const { format, listLevel, numbering } = isInBoth || hadStyleList ? original : revised
   return {
     ...mark,
     previousFormat: {
       ...(isNewInList && leftIndentPt !== undefined && { leftIndentPt }),
       ...(isNewInList && firstLineIndentPt !== undefined && { firstLineIndentPt }),
       ...previous,
-      ...(listType && { listType }),
+      ...(listType && !hadStyleList && { listType }),
       ...(format.listLevel !== undefined && { listLevel: format.listLevel }),
     },
     ...(original.styleId !== undefined && { previousStyleId: original.styleId }),
-    ...(revised.listId !== undefined && { previousListId: revised.listId }),
+    ...(revised.listId !== undefined && !hadStyleList && { previousListId: revised.listId }),
     ...(listLevel !== undefined && { previousListLevel: listLevel }),
     ...(numbering && { previousNumbering: { ...numbering, id: revised.numbering?.id ?? numbering.id } }),
   }

@@ -3,6 +3,7 @@ import {
   collectCommentAnchors,
   createBlankDocument,
   type InlineNode,
+  paragraphForView,
   type ParagraphBlock,
   type ParagraphFormat,
   type TableBlock,
@@ -280,6 +281,18 @@ test('a clause that states the level which its style gives it is the same', () =
   }
   const changes = [1, 2].map((listLevel) => buildRedlineDocument(clause({}), clause({ listId: '1', listLevel })))
   expect(changes.map(({ document }) => document.revisions.length)).toEqual([0, 1])
+})
+
+test('a clause that was put on another level has the number of its style again once that is rejected', () => {
+  const clause = (level: number, list: Partial<ParagraphBlock> = {}): WordDocument => {
+    const numbering = { id: '1', level, marker: `level ${level}`, format: 'decimal' }
+    return { ...createBlankDocument(''), blocks: [{ ...paragraphOf('Rent'), styleId: 'Clause', numbering, ...list }] }
+  }
+  const lower = clause(2, { listId: '1', listLevel: 2, format: { listType: 'decimal', leftIndentPt: 54 } })
+  const { document } = buildRedlineDocument(clause(1), lower)
+  const refused = paragraphForView(document.blocks[0] as ParagraphBlock, 'original')
+  expect(refused).toMatchObject({ styleId: 'Clause', format: {}, numbering: { marker: 'level 1' } })
+  expect([refused.listId, refused.format]).toEqual([undefined, {}])
 })
 
 test("a clause that became bold has the look of its number's mark again once that is rejected", () => {
