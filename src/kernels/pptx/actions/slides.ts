@@ -472,9 +472,12 @@ export const slideActions: ActionTable = {
     const comments = copiedComments(edit, slides, new GivenIds(newCommentIds))
     let at = index ?? edit.deck.slides.length
     const copies = new Map<string, string>()
+    const present = new Set(edit.deck.slides.map((slide) => slide.id))
     for (const [order, slide] of slides.entries()) {
       const id = edit.newSlideId(slideIds.take())
-      for (const name of [slide.id, slide.path]) if (name !== undefined) copies.set(name, id)
+      // What was cut out of this deck is still meant by the links to it, a copy only by those that came along.
+      const names = fromThisDeck && present.has(slide.id) ? [] : [slide.id, slide.path]
+      for (const name of names) if (name !== undefined) copies.set(name, id)
       const written = comments[order] && { comments: comments[order] }
       const copy = copiedSlide({ ...slide, ...written, elements: ownElements(slide) }, id, ids)
       const {
@@ -505,9 +508,12 @@ export const slideActions: ActionTable = {
       if (keepLegible)
         keepReadable(edit, edit.slide(id), { isNew: true, isMeant: ({ type }) => /^(?:text|shape|table)$/.test(type) })
     }
-    if (fromThisDeck) return
-    for (const id of new Set(copies.values()))
-      edit.updateSlide(id, { elements: relinked(edit.slide(id).elements, copies) })
+    if (copies.size === 0) return
+    for (const id of fromThisDeck ? edit.deck.slides.map((slide) => slide.id) : new Set(copies.values())) {
+      const { elements } = edit.slide(id)
+      const next = relinked(elements, copies, fromThisDeck)
+      if (next !== elements) edit.updateSlide(id, { elements: next })
+    }
   },
 
   deleteSlide(edit, { slideId }) {

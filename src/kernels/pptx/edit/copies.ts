@@ -96,10 +96,13 @@ export function copiedSlide(slide: PptxSlide, id: string, ids: CopyIds): PptxSli
   }
 }
 
-/** Records of slides that came together from another deck: links among these lead to the copies, others to slides nowhere. */
-export function relinked<Value>(value: Value, copies: ReadonlyMap<string, string>): Value {
+/**
+ * Records whose links to slides lead to the copies of these. Links to other slides stay within a deck; from elsewhere they
+ * would lead nowhere.
+ */
+export function relinked<Value>(value: Value, copies: ReadonlyMap<string, string>, areOthersHere = false): Value {
   if (Array.isArray(value)) {
-    const next = value.map((one) => relinked(one, copies))
+    const next = value.map((one) => relinked(one, copies, areOthersHere))
     return next.some((one, index) => one !== value[index]) ? (next as Value) : value
   }
   if (typeof value !== 'object' || value === null) return value
@@ -107,8 +110,8 @@ export function relinked<Value>(value: Value, copies: ReadonlyMap<string, string
   const next = Object.entries(record).flatMap(([name, field]) => {
     const isSlide =
       /^(?:hyperlink|hoverHyperlink)$/.test(name) && String(record[`${name}Action`]).endsWith('hlinksldjump')
-    if (!isSlide) return [[name, relinked(field, copies)] as const]
-    const copy = copies.get(String(field))
+    if (!isSlide) return [[name, relinked(field, copies, areOthersHere)] as const]
+    const copy = copies.get(String(field)) ?? (areOthersHere ? field : undefined)
     return copy === undefined ? [] : [[name, copy] as const]
   })
   const isSame = next.length === Object.keys(record).length && next.every(([name, field]) => field === record[name])

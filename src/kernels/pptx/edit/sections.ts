@@ -34,9 +34,8 @@ export function coveringSections(deck: PptxDocument, sections: readonly PptxSect
   })
 }
 
-/** Removes a slide and every mention of it. */
+/** Removes a slide from the deck's lists. Links to it lead nowhere in the file, unless it is pasted again. */
 export function removeSlide(edit: DeckEdit, slideId: string): void {
-  const path = edit.deck.slides.find(({ id }) => id === slideId)?.path
   edit.run({ type: 'removeSlide', slideId })
   const { sections, customShows } = edit.deck
   const without = <T extends { readonly slideIds: readonly string[] }>(list: readonly T[]) =>
@@ -50,16 +49,5 @@ export function removeSlide(edit: DeckEdit, slideId: string): void {
       return rest
     })
     edit.updateDeck({ customShows: shows })
-  }
-  if (path !== undefined) removeLinksTo(edit, path)
-}
-
-function removeLinksTo(edit: DeckEdit, path: string): void {
-  for (const slide of edit.deck.slides) {
-    for (const element of slide.elements) {
-      if (element.hyperlink !== path || element.sourceTransform?.inheritedProjection) continue
-      const { hyperlink: _, hyperlinkAction: __, hyperlinkTooltip: ___, ...next } = element
-      edit.updateElement(slide.id, element, next)
-    }
   }
 }
