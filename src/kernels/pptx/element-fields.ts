@@ -93,6 +93,7 @@ const FIELDS = {
   lastColumn: 'table',
   bandedRows: 'table',
   bandedColumns: 'table',
+  rightToLeft: 'table',
 
   // Charts and diagrams are parts of their own, which are written whole.
   chart: 'part',

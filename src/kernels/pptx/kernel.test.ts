@@ -1778,6 +1778,26 @@ test('links lead to slides that are new, too, and to those that came with theirs
   )
   const pasted = other.saved()
   expect([2, 4].map((at) => linkOf(pasted, at))).toEqual([pasted.model.slides[3]!.path, undefined])
+  // A slide that is cut and pasted is still the one that others lead to, as the original of a copy is.
+  const cut = saved.model.slides[1]!
+  saved.run({ type: 'pasteSlides', slides: [cut], fromThisDeck: true })
+  expect(linkOf(saved, 0)).toBe(cut.path)
+  saved.run(
+    { type: 'deleteSlide', slideId: cut.id },
+    { type: 'pasteSlides', slides: [cut], index: 0, fromThisDeck: true },
+  )
+  const moved = saved.saved()
+  expect(linkOf(moved, 1)).toBe(moved.model.slides[0]!.path)
+})
+
+test('a table that is read from the right keeps its direction', () => {
+  const deck = Deck.create()
+  const slideId = deck.model.slides[0]!.id
+  deck.run(
+    { type: 'addTable', slideId, id: 't', values: [['one', 'two']] },
+    { type: 'updateTableStyle', slideId, elementId: 't', rightToLeft: true },
+  )
+  expect(deck.saved().model.slides[0]!.elements.at(-1)).toMatchObject({ type: 'table', rightToLeft: true })
 })
 
 test('the animation of a group goes with it', () => {

@@ -122,6 +122,7 @@ export const FIELD_TEXTS = {
   lastColumn: 'The last column stands out.',
   bandedRows: 'Rows have colours in turn.',
   bandedColumns: 'Columns have colours in turn.',
+  rightToLeft: 'The first column stands on the right.',
   tableStyleId: 'Style, by its id.',
   grouping: 'How series stand together: "clustered", "stacked" or "percentStacked".',
   barDirection: 'Bars that lie, or columns.',

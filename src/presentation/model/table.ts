@@ -43,6 +43,8 @@ export interface PptxTableFlags {
   readonly lastColumn?: boolean
   readonly bandedRows?: boolean
   readonly bandedColumns?: boolean
+  /** The first column stands on the right, and what cells have on their left is drawn there. */
+  readonly rightToLeft?: boolean
 }
 
 export interface PptxTable extends PptxTableFlags {

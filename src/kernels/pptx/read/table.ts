@@ -28,6 +28,7 @@ export const TABLE_FLAGS: Readonly<Record<keyof PptxTableFlags, string>> = {
   lastColumn: 'lastCol',
   bandedRows: 'bandRow',
   bandedColumns: 'bandCol',
+  rightToLeft: 'rtl',
 }
 
 export function readTableFlags(properties: XmlElement | undefined): PptxTableFlags {

@@ -370,25 +370,36 @@ function styleOfCells(table: PptxTableElement, range: CellRange): TableStyle {
     lastColumn: table.lastColumn === true && range.endColumn === colWidths.length - 1,
     bandedRows: table.bandedRows === true,
     bandedColumns: table.bandedColumns === true,
+    ...(table.rightToLeft && { rightToLeft: true }),
   }
 }
 
 const officeTable = (table: PptxTableElement) =>
   officeTableOf(
     table.rows.map(({ cells }) => cells),
-    { columnWidthsPx: table.colWidths, rowHeightsPx: drawnRowHeights(table) },
+    {
+      columnWidthsPx: table.colWidths,
+      rowHeightsPx: drawnRowHeights(table),
+      ...(table.rightToLeft && { isRightToLeft: true }),
+    },
   )
 
 /** The tables of copied text, and the text around them. */
-function htmlTables(html: string): { readonly tables: readonly CarriedCells[]; readonly around: MarkedText } {
+function htmlTables(html: string): {
+  readonly tables: readonly CarriedCells[]
+  readonly areRightToLeft: readonly boolean[]
+  readonly around: MarkedText
+} {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
   if (readClipboardHtmlToken(html) === undefined) darkenLetters(body)
   takePicturesOut(body)
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
-  const tables = found.map(cellsOfHtmlTable)
+  const filled = found.filter(({ rows }) => rows.length > 0)
+  const tables = filled.map(cellsOfHtmlTable)
+  const areRightToLeft = filled.map((table) => /^rtl$/i.test(table.closest('[dir]')?.getAttribute('dir') ?? ''))
   for (const table of found) table.remove()
-  return { tables: tables.filter(({ length }) => length > 0), around: readPastedHtml(body.innerHTML, { isPart: true }) }
+  return { tables, areRightToLeft, around: readPastedHtml(body.innerHTML, { isPart: true }) }
 }
 
 export function useDeckClipboard(
@@ -602,7 +613,13 @@ export function useDeckClipboard(
       widths = [],
       areFigures = false,
       style,
-    }: { readonly widths?: readonly number[]; readonly areFigures?: boolean; readonly style?: TableStyle } = {},
+      isRightToLeft = false,
+    }: {
+      readonly widths?: readonly number[]
+      readonly areFigures?: boolean
+      readonly style?: TableStyle
+      readonly isRightToLeft?: boolean
+    } = {},
   ): boolean {
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
@@ -615,11 +632,11 @@ export function useDeckClipboard(
     const place = insert.freePlace(['obj', 'tbl'])
     if (!place) {
       const y = belowOthers(ROW_HEIGHT * cells.length)
-      return insert.add(tableActions(slideId, shown, widths, y === undefined ? {} : { y }, { style }))
+      return insert.add(tableActions(slideId, shown, widths, y === undefined ? {} : { y }, { style, isRightToLeft }))
     }
     const { placeholderId, box } = place
     const room = { x: box.x, y: box.y, width: box.width, placeholderId }
-    return insert.add(tableActions(slideId, shown, widths, room, { style }))
+    return insert.add(tableActions(slideId, shown, widths, room, { style, isRightToLeft }))
   }
 
   /**
@@ -682,7 +699,8 @@ export function useDeckClipboard(
       before = 0,
       // A single row is the head of nothing.
       style = cells.length > 1 ? undefined : { firstRow: false },
-    }: { readonly before?: number; readonly style?: TableStyle | undefined } = {},
+      isRightToLeft = false,
+    }: { readonly before?: number; readonly style?: TableStyle | undefined; readonly isRightToLeft?: boolean } = {},
   ) {
     const areGiven = given.length === cells[0]?.length && given.some((width) => width > 0)
     const font = deckFont()
@@ -716,6 +734,7 @@ export function useDeckClipboard(
         // New tables have rows of a usual height at least.
         rowHeights: cells.map(() => height / cells.length),
       } satisfies EditorAction,
+      ...(isRightToLeft ? [{ type: 'updateTableStyle', ...table, rightToLeft: true } satisfies EditorAction] : []),
     ]
   }
 
@@ -980,17 +999,23 @@ export function useDeckClipboard(
     }
     const copiedTable = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (copiedTable) {
-      const table = asSeenFromLeft(copiedTable)
+      const { value: target } = selection.table
+      const isInOther = selection.cells.value && !target?.rightToLeft
+      const table = isInOther ? asSeenFromLeft(copiedTable) : copiedTable
       return pasteCells(cellsOfOfficeTable(table), {
         widths: columnWidthsOf(table),
         areFigures: table.source === 'xlsx',
+        isRightToLeft: table.isRightToLeft === true,
         ...(table.source === 'pptx' && { style: { firstRow: false, bandedRows: false } }),
       })
     }
     const objects = textWithObjects(found)
     const { html } = objects?.text ?? found
-    const { tables, around } =
-      (objects || /<table\b/i.test(html)) && isReadable(html) ? htmlTables(html) : { tables: [] }
+    const {
+      tables,
+      around,
+      areRightToLeft = [],
+    } = (objects || /<table\b/i.test(html)) && isReadable(html) ? htmlTables(html) : { tables: [] }
     const [first] = tables
     if (first?.length || objects) {
       const { value: target } = selection.table
@@ -1031,7 +1056,10 @@ export function useDeckClipboard(
           ...shown.flatMap((one, index): readonly EditorAction[] => {
             const y = start + (last && whole - last) + total(heights.slice(0, index))
             const box = { x, y, width, height: row * one.length }
-            return tableActions(slideId, one, [], box, { before: index + (around?.text ? 1 : 0) })
+            return tableActions(slideId, one, [], box, {
+              before: index + (around?.text ? 1 : 0),
+              isRightToLeft: areRightToLeft[index] === true,
+            })
           }),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], {
@@ -1041,7 +1069,7 @@ export function useDeckClipboard(
           ...clearingFrom(slideId, aside.y),
         ])
       }
-      if (first?.length) return pasteCells(first)
+      if (first?.length) return pasteCells(first, { isRightToLeft: areRightToLeft[0] === true })
     }
     const pictures = images?.images ?? []
     const blobs = pictures.length

@@ -222,9 +222,10 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
 
   function moveCells(event: KeyboardEvent): boolean {
     const { tableCellSelection: cells } = selection.record.value
-    const [across, down] = ARROWS[event.key] ?? []
+    const [toRight, down] = ARROWS[event.key] ?? []
     const { value: table } = selection.table
-    if (!cells || !table || across === undefined) return false
+    if (!cells || !table || toRight === undefined) return false
+    const across = table.rightToLeft ? -toRight : toRight
     // From the far side of a merged cell on.
     const area = areaAt(table, cells.focusRow, cells.focusColumn)
     const row = down! > 0 ? area.endRow : down! < 0 ? area.startRow : cells.focusRow

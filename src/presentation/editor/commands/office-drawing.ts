@@ -421,19 +421,21 @@ export const drawnRowHeights = ({ rows, colWidths }: Pick<PptxTableElement, 'row
 
 /** One box for each cell that isn't covered. */
 function tableBoxes(table: PptxTableElement): DrawingElement[] {
-  const { id, x, y, rows, colWidths } = table
+  const { id, x, y, rows, colWidths, rightToLeft } = table
   const heights = drawnRowHeights(table)
   return rows.flatMap(({ cells }, row) =>
     cells.flatMap(({ text, rowSpan = 1, colSpan = 1, merged, fill, borders, verticalAlign, padding }, column) => {
       if (merged) return []
       const border = borders?.bottom ?? borders?.top
+      const width = total(colWidths.slice(column, column + colSpan))
+      const before = total(colWidths.slice(0, column))
       return defined({
         id: `${id}-${row + 1}-${column + 1}`,
         kind: 'shape' as const,
         shapeType: 'rect',
-        x: x + total(colWidths.slice(0, column)),
+        x: x + (rightToLeft ? total(colWidths) - before - width : before),
         y: y + total(heights.slice(0, row)),
-        width: total(colWidths.slice(column, column + colSpan)),
+        width,
         height: total(heights.slice(row, row + rowSpan)),
         fill: plainColor(fill ?? 'none'),
         fillOpacity: opacityOfColor(fill),

@@ -99,7 +99,7 @@ function officeCell(cell: PptxTableCell): OfficeTableCell {
 /** For other editors of the suite. */
 export const officeTableOf = (
   cells: readonly (readonly PptxTableCell[])[],
-  sizes: Pick<OfficeTablePayload, 'columnWidthsPx' | 'rowHeightsPx'> = {},
+  sizes: Pick<OfficeTablePayload, 'columnWidthsPx' | 'rowHeightsPx' | 'isRightToLeft'> = {},
 ): OfficeTablePayload => ({
   kind: 'office-table',
   version: 1,

@@ -1,5 +1,5 @@
 import type { IconName, TextIn } from '@/ui/base'
-import type { EditorAction } from '../../model'
+import type { EditorAction, PptxTable } from '../../model'
 import type { CellRange } from '../cell-range'
 import type { PresentationEditor } from '../editor-context'
 import { type DeckCondition, deckCommands, type DeckFacts, isWritable } from './conditions'
@@ -19,7 +19,11 @@ const sizeOf = ({ startRow, endRow, startColumn, endColumn }: CellRange) => ({
 const change = (
   text: TextIn<'pptx.table'>,
   icon: IconName,
-  make: (target: { readonly slideId: string; readonly elementId: string }, range: CellRange) => EditorAction,
+  make: (
+    target: { readonly slideId: string; readonly elementId: string },
+    range: CellRange,
+    table: PptxTable,
+  ) => EditorAction,
   ...can: readonly DeckCondition[]
 ): DeckFacts => ({
   text: `pptx.table.${text}`,
@@ -29,7 +33,7 @@ const change = (
     const { slide, table, cells } = editor.selection
     const { value: before } = cells
     const elementId = table.value!.id
-    const action = make({ slideId: slide.value!.id, elementId }, rangeOf(editor))
+    const action = make({ slideId: slide.value!.id, elementId }, rangeOf(editor), table.value!)
     if (editor.run([action]) && before) chooseNew(editor, elementId, before, action)
   },
 })
@@ -69,16 +73,16 @@ export const tableCommands = deckCommands(
       index: range.endRow + 1,
       count: sizeOf(range).rows,
     })),
-    'insert.columnLeft': change('insertLeft', 'column-add', (target, range) => ({
+    'insert.columnLeft': change('insertLeft', 'column-add', (target, range, { rightToLeft }) => ({
       type: 'insertTableColumns',
       ...target,
-      index: range.startColumn,
+      index: rightToLeft ? range.endColumn + 1 : range.startColumn,
       count: sizeOf(range).columns,
     })),
-    'insert.columnRight': change('insertRight', 'column-add', (target, range) => ({
+    'insert.columnRight': change('insertRight', 'column-add', (target, range, { rightToLeft }) => ({
       type: 'insertTableColumns',
       ...target,
-      index: range.endColumn + 1,
+      index: rightToLeft ? range.startColumn : range.endColumn + 1,
       count: sizeOf(range).columns,
     })),
     'edit.deleteRows': change(

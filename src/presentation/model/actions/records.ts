@@ -371,6 +371,7 @@ const ELEMENTS: { readonly [Type in PptxElement['type']]: Field<Extract<PptxElem
       lastColumn: flag,
       bandedRows: flag,
       bandedColumns: flag,
+      rightToLeft: flag,
       tableStyleId: text,
     },
   ),

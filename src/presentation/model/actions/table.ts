@@ -382,6 +382,7 @@ export const EDITOR_ACTIONS = {
     lastColumn: flag,
     bandedRows: flag,
     bandedColumns: flag,
+    rightToLeft: flag,
     tableStyleId,
   }),
 

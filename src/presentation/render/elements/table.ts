@@ -45,11 +45,20 @@ function colorBehindLines(rows: PptxTable['rows']): string | undefined {
 export function paintTable(context: SlideContext, node: HTMLElement, element: PptxTableElement): HTMLTableElement {
   const { document } = context
   const table = createNode(document, 'table', 'table-grid')
-  const flags = ['firstRow', 'lastRow', 'firstColumn', 'lastColumn', 'bandedRows', 'bandedColumns'] as const
+  const flags = [
+    'firstRow',
+    'lastRow',
+    'firstColumn',
+    'lastColumn',
+    'bandedRows',
+    'bandedColumns',
+    'rightToLeft',
+  ] as const
   setFacts(table, {
     tableStyleId: element.tableStyleId,
     ...Object.fromEntries(flags.map((one) => [one, element[one]])),
   })
+  if (element.rightToLeft) table.dir = 'rtl'
   const columns = document.createElement('colgroup')
   for (const width of percentTrackSizes(element.colWidths)) {
     const column = document.createElement('col')
@@ -67,16 +76,17 @@ export function paintTable(context: SlideContext, node: HTMLElement, element: Pp
   })
   table.append(columns, body)
   setStyles(table, { 'background-color': colorBehindLines(element.rows) })
-  placeOuterBorders(table, element.rows)
+  placeOuterBorders(table, element)
   node.append(table)
   return table
 }
 
 /** The outer borders lie half outside of the frame; browsers would put them inside. */
-function placeOuterBorders(table: HTMLTableElement, rows: PptxTable['rows']): void {
+function placeOuterBorders(table: HTMLTableElement, { rows, rightToLeft }: PptxTable): void {
   const [first, last] = [rows[0]?.cells[0], rows[0]?.cells.findLast(({ merged }) => !merged)]
   const half = (cell: PptxTableCell | undefined, edge: (typeof EDGES)[number]) => borderWidth(cell?.borders?.[edge]) / 2
-  const [top, left, right] = [half(first, 'top'), half(first, 'left'), half(last, 'right')]
+  const [top, start, end] = [half(first, 'top'), half(first, 'left'), half(last, 'right')]
+  const [left, right] = rightToLeft ? [end, start] : [start, end]
   if (top + left + right === 0) return
   setStyles(table, { 'margin-top': px(-top), 'margin-left': px(-left), width: `calc(100% + ${px(left + right)})` })
 }
@@ -85,12 +95,14 @@ const total = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + si
 
 function renderCell(
   context: SlideContext,
-  { colWidths, rows }: PptxTable,
+  { colWidths, rows, rightToLeft }: PptxTable,
   cell: PptxTableCell,
   row: number,
   column: number,
 ): HTMLTableCellElement {
-  const { rowSpan = 1, colSpan = 1, borders = {}, verticalAlign } = cell
+  const { rowSpan = 1, colSpan = 1, verticalAlign } = cell
+  const { left, right } = cell.borders ?? {}
+  const borders = rightToLeft ? { ...cell.borders, left: right, right: left } : (cell.borders ?? {})
   const node = context.document.createElement('td')
   if (rowSpan > 1) node.rowSpan = rowSpan
   if (colSpan > 1) node.colSpan = colSpan
@@ -125,6 +137,7 @@ function renderCell(
   const content = createNode(context.document, 'div', 'cell-text', directionStyles(cell.textDirection))
   if (cell.anchorCenter) content.classList.add('is-centred')
   if (cell.rtl) content.dir = 'rtl'
+  else if (rightToLeft) content.dir = 'ltr'
   setFacts(content, { tableCellContent: true })
   renderParagraphs(context, content, cell.text)
   node.append(content)
