@@ -64,7 +64,7 @@ test('a table of a web page keeps values, merges and looks, and the text around 
   )
   expect(web).toMatchObject({ widths: [expect.any(Number), 300], cells: [[{}, { style: { wrapText: true } }]] })
   expect(sheet).toMatchObject({ widths: [], cells: [[{}, { value: expect.stringContaining('Wind') }]] })
-  const text = '<p style="color:red"><b>One</b></p><p>and <i>two</i></p>'
+  const text = '<p style="color:red"><b>One</b></p><p style="color:#333333">and <i style="color:#0070C0">two</i></p>'
   expect(readSpreadsheetHtmlText(text, 'One\r\nand two')).toEqual([
     [{ value: 'One', style: { font: { bold: true } } }],
     [
@@ -72,7 +72,8 @@ test('a table of a web page keeps values, merges and looks, and the text around 
         value: 'and two',
         richText: [
           { text: 'and ', font: {} },
-          { text: 'two', font: { italic: true } },
+          // Only words that stand out from others have a colour of their own.
+          { text: 'two', font: { italic: true, color: '#0070C0' } },
         ],
       },
     ],

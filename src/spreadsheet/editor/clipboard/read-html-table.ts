@@ -83,9 +83,16 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
     (!hasEquation && (cells.length !== said.length || !cells.every(isSaid)))
   )
     return undefined
-  // Fonts, sizes and colours are those of the sheet.
+  // Fonts, sizes and the colour of the whole are those of the sheet.
   const emphasis = ({ bold, italic, underline, strike, verticalAlign }: CellFont = {}): CellFont =>
     present({ bold, italic, underline, strike, verticalAlign })
+  const colored = (runs: readonly Run[]): CellInput['richText'] => {
+    const areMany = new Set(runs.map(({ font }) => font.color)).size > 1
+    return runs.map(({ text, font }) => {
+      const color = areMany && isColorful(font.color) ? font.color : undefined
+      return { text, font: { ...emphasis(font), ...(color && { color }) } }
+    })
+  }
   const rows = cells.values()
   const placed = hasEquation ? cells : lines.map((line) => (line.trim() ? rows.next().value! : []))
   return placed.map(([cell]) => {
@@ -95,7 +102,7 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
     return [
       {
         value,
-        ...(richText && { richText: richText.map((run) => ({ text: run.text, font: emphasis(run.font) })) }),
+        ...(richText && { richText: colored(richText as readonly Run[]) }),
         ...(hyperlink && { hyperlink }),
         ...(Object.keys(font).length > 0 && { style: { font } }),
       },
@@ -356,6 +363,15 @@ const fontWithin = (element: Element): CellFont =>
 const namedColor = (name: string) => {
   const digits = /^(?:black)?$/i.test(name) ? undefined : presetColor(name)
   return digits && `#${digits}`
+}
+
+/** Not black or grey, which pages have for their plain text. */
+function isColorful(color: string | undefined): boolean {
+  const channels = /^#(..)(..)(..)$/
+    .exec(color ?? '')
+    ?.slice(1)
+    .map((digits) => Number.parseInt(digits, 16))
+  return channels !== undefined && Math.max(...channels) - Math.min(...channels) > 32
 }
 
 interface Run {
