@@ -71,6 +71,25 @@ test('End and Enter go on in the text of a box that is only selected', async () 
   expect(paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Body\uFFFC')
 })
 
+test('a picture in a text box is chosen by a press, and goes with Delete', async () => {
+  const sign =
+    '<w:r><w:drawing><wp:inline><wp:extent cx="381000" cy="190500"/><wp:docPr id="2" name="Sign"/><a:graphic><a:graphicData ' +
+    'uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:blipFill><a:blip/></pic:blipFill><pic:spPr/>' +
+    '</pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>'
+  const editor = await openEditor(box.replace('<w:r><w:t>Inside', `${sign}$&`))
+  const written = () => (editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode
+  const kinds = () => (written().elements[0]!.textBlocks![0] as ParagraphBlock).children.map(({ type }) => type)
+  await expect.poll(kinds).toEqual(['inlinePicture', 'text'])
+  await inside().dblClick({ force: true })
+  const text = page.getByRole('group', { name: 'Text of the shape' })
+  const picture = () => text.element().querySelector('.qrn-kit-docx-word-picture-frame')!
+  await expect.poll(picture).not.toBeNull()
+  await page.elementLocator(picture()).click()
+  await expect.poll(() => picture().classList.contains('is-selected')).toBe(true)
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(kinds).toEqual(['text'])
+})
+
 test('a word is replaced by a double click whose second press began before the text was open', async () => {
   const editor = await openEditor(box)
   await inside().click({ force: true, position: { x: 20, y: 6 } })
