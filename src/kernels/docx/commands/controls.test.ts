@@ -25,6 +25,38 @@ test.each([
   },
 )
 
+test.each([
+  ['in a line', '<w:p>', '<w:r><w:t>Which?</w:t></w:r>', '</w:p>'],
+  ['of its own', '', '<w:p><w:r><w:t>Which?</w:t></w:r></w:p>', '<w:p/>'],
+])(
+  'choices from a list %s are tracked: rejected, the one before is there again, or the question',
+  (_, from, asked, to) => {
+    const items = ['Rye', 'Oats'].map((text) => `<w:listItem w:displayText="${text}" w:value="${text}"/>`).join('')
+    const properties = `<w:sdtPr><w:showingPlcHdr/><w:dropDownList>${items}</w:dropDownList></w:sdtPr>`
+    const kernel = openDocument(`${from}<w:sdt>${properties}<w:sdtContent>${asked}</w:sdtContent></w:sdt>${to}`)
+    const { id } = kernel.document.contentControls[0]!
+    const choose = (text: string) =>
+      run(kernel, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
+    const reject = () =>
+      run(kernel, { type: 'revision.reject', revisionIds: kernel.document.revisions.map((one) => one.id) })
+    run(kernel, { type: 'tracking.set', enabled: true })
+    const seen: string[] = []
+    const note = () => seen.push(`${texts(kernel)[0]} ${kernel.document.revisions.map(({ type }) => type).join()}`)
+    choose('Rye')
+    choose('Oats')
+    note()
+    reject()
+    note()
+    choose('Rye')
+    run(kernel, { type: 'revision.accept', revisionIds: kernel.document.revisions.map((one) => one.id) })
+    choose('Oats')
+    note()
+    reject()
+    note()
+    expect(seen).toEqual(['Oats insert', 'Which? ', 'Oats delete,insert', 'Rye '])
+  },
+)
+
 test('a date that is typed letter by letter is known as that day', () => {
   const date =
     '<w:date w:fullDate="2026-05-04T00:00:00Z"><w:dateFormat w:val="d.M.yyyy"/><w:lid w:val="de-DE"/></w:date>'

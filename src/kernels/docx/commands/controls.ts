@@ -11,6 +11,7 @@ import {
   type DocxCommand,
   findInlineControl,
   findInlineNode,
+  hasLockedContents,
   type InlineNode,
   inlineLength,
   isControlInBody,
@@ -34,6 +35,7 @@ import { answerFormat } from '../edit/answered-prompts'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { findNode, replaceNode, wrapRange } from '../edit/inline-nodes'
+import { deleteTracked } from '../track/changes'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { whereControlStands } from './side-text'
@@ -237,7 +239,14 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   const first = isQuestion ? EMPTY : given
   const asking = control.importedShowingPlaceholder && first.kind !== 'empty' ? control : undefined
   // More letters are typed behind them, and all are accepted or rejected together.
-  const isWritten = isTracked && asking !== undefined && isTypedIn(control) && first.kind === 'text'
+  const isWritten =
+    isTracked && first.kind === 'text' && (isChosen(control) || (asking !== undefined && isTypedIn(control)))
+  /** What is chosen takes the place of the answer before, which stays until that is accepted. */
+  const written = ({ id: blockId, children: old }: ParagraphBlock, children: readonly InlineNode[]) => {
+    if (!isWritten) return children
+    const gone = asking ? [] : deleteTracked(old, 0, inlineLength(old), edit.changeAuthor)
+    return [...gone, ...edit.asInsertedIn(blockId, children)]
+  }
   if (control.inlineNodeId !== undefined) {
     const { node, paragraph } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')
     const like = { ...paragraph, children: node.children }
@@ -245,7 +254,7 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
       edit,
       [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, asking)),
     )
-    setInlineContent(edit, node.id, isWritten ? edit.asInsertedIn(paragraph.id, children) : children)
+    setInlineContent(edit, node.id, written(like, children))
   } else if (control.rowIds?.length) repeatRows(edit, control, values, placeholder)
   else {
     const roots = (control.rootBlockIds ?? control.blockIds ?? []).map((one) => edit.block(one))
@@ -253,8 +262,11 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
     const paragraphs = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, asking))
     // Who fills in a form gets new lines, no paragraphs.
     const isAnswer = first.kind === 'text' && more.length === 0 && isFormOnly(edit.document)
-    const blocks = (isAnswer ? [{ ...paragraphs[0]!, children: inLines(edit, paragraphs) }] : paragraphs).map((one) =>
-      isWritten ? { ...one, children: edit.asInsertedIn(one.id, one.children) } : one,
+    const blocks = (isAnswer ? [{ ...paragraphs[0]!, children: inLines(edit, paragraphs) }] : paragraphs).map(
+      (one) => ({
+        ...one,
+        children: written({ ...like, id: one.id }, one.children),
+      }),
     )
     fillBlocks(edit, control, roots, blocks)
   }
@@ -264,6 +276,11 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   const date = old && { date: { ...looks, ...(day !== undefined && { value: `${day}T00:00:00Z` }) } }
   replaceControl(edit, { ...rest, ...date, ...(first.kind === 'empty' && { importedShowingPlaceholder: true }) })
 }
+
+/** Whether a control's answers are chosen from a list or a calendar. */
+const isChosen = (control: ContentControl) =>
+  (control.type === 'dropDownList' || control.type === 'comboBox' || control.type === 'date') &&
+  !hasLockedContents(control)
 
 const inLines = (edit: DocumentEdit, paragraphs: readonly ParagraphBlock[]): InlineNode[] =>
   paragraphs.flatMap(({ children }, index) => [
@@ -277,7 +294,7 @@ export function askAgain(edit: DocumentEdit, before: WordDocument): void {
   for (const control of document.contentControls)
     if (
       control.placeholder !== undefined &&
-      isTypedIn(control) &&
+      (isTypedIn(control) || isChosen(control)) &&
       isControlInBody(document, control) &&
       contentControlText(document, control) === '' &&
       contentControlText(before, control) !== ''

@@ -120,17 +120,31 @@ function madeForNothing(edit: DocumentEdit, before: readonly WordRevision[], mar
   return now.filter((one) => !known.has(one) && isInText(one) && !marked.has(one.id)).map((one) => one.id)
 }
 
+/** Changed blocks without the rows that their tables had before: one letter doesn't lead through a whole table. */
+function withoutKnownRows({ before, blocks }: BodyDifference): Pick<BodyDifference, 'before' | 'blocks'> {
+  const rowsOf = (all: readonly WordBlock[]) =>
+    new Set(all.flatMap((block) => (block.type === 'table' ? block.rows : [])))
+  const [old, next] = [rowsOf(before), rowsOf(blocks)]
+  if (old.size === 0 || next.size === 0) return { before, blocks }
+  const without = (all: readonly WordBlock[], known: ReturnType<typeof rowsOf>) =>
+    all.map((block) =>
+      block.type === 'table' ? { ...block, rows: block.rows.filter((row) => !known.has(row)) } : block,
+    )
+  return { before: without(before, next), blocks: without(blocks, old) }
+}
+
 /**
  * Drops changes, comments, notes and inline controls whose place in the text is gone. The whole document is searched only
  * when a changed block has lost one.
  */
 export function dropLostRecords(
   edit: DocumentEdit,
-  { blocks, before }: BodyDifference,
+  difference: BodyDifference,
   /** The tracked changes and comments before the transaction. */
   { revisions, comments }: Pick<WordDocument, 'revisions' | 'comments'>,
 ): void {
-  if (before.length === 0 && revisions === edit.get('revisions')) return
+  if (difference.before.length === 0 && revisions === edit.get('revisions')) return
+  const { blocks, before } = withoutKnownRows(difference)
   leaveLostControls(edit, before, blocks)
   const old = collect(before)
   const next = collect(blocks)
