@@ -67,6 +67,16 @@ export interface LayoutKeys {
   readonly __layoutPageTableClearancePx?: number
   readonly __layoutPageTableFloatSide?: Exclusion['side']
   readonly __layoutPageTableFloatOffsetPx?: number
+  /** The same of a paragraph with a frame, which has its own width. Pixels. */
+  readonly __layoutFrame?: {
+    readonly side: 'left' | 'right'
+    /** From the column's edge at that side. */
+    readonly offset: number
+    readonly width: number
+    /** To the text beside it, and to that below. */
+    readonly distance: number
+    readonly below: number
+  }
   /** What it takes from the text of a header or footer. */
   readonly __layoutFloatExclusion?: Exclusion
 }

@@ -50,7 +50,8 @@ function linked(run: HeaderFooterRun, id: string, children: InlineNode[]): Inlin
 }
 
 function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview): WordBlock {
-  const { table, runs, format, alignment, tabStops, styleId, lineHeightRule, __paragraphBorders, textFormat } = markup
+  const { table, runs, format, alignment, tabStops, styleId, lineHeightRule, __paragraphBorders, __frame, textFormat } =
+    markup
   if (table) return table
   return {
     id,
@@ -62,6 +63,7 @@ function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview):
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphBorders && { __paragraphBorders }),
+    ...(__frame && { __frame }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
   }
 }
@@ -119,7 +121,8 @@ export function regionDocument(
 }
 
 function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): HeaderFooterMarkup {
-  const { children, format, styleId, lineHeightRule, __paragraphBorders, __paragraphMarkFormat: textFormat } = paragraph
+  const { children, format, styleId, lineHeightRule, __paragraphBorders, __frame } = paragraph
+  const { __paragraphMarkFormat: textFormat } = paragraph
   const { alignment, tabStops, ...rest } = format
   return {
     runs: headerFooterRunsFromInlines(children, partPath),
@@ -130,6 +133,7 @@ function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): Head
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphBorders && { __paragraphBorders }),
+    ...(__frame && { __frame }),
     ...(partPath && { partPath }),
   }
 }

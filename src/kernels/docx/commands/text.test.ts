@@ -15,7 +15,7 @@ import {
   textRemoval,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
-import type { WordKernel } from '../word-kernel'
+import { WordKernel } from '../word-kernel'
 
 const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId: ids(kernel)[paragraph]!, offset })
 
@@ -352,6 +352,19 @@ test('pasted headings have their own font, other paragraphs the one at the caret
     formatRuns(children).map((one) => one.format.fontFamily),
   )
   expect(fonts).toEqual([['Courier New'], ['Courier New'], [undefined]])
+})
+
+test('what is written on in a frame stays in it, also in the file; a drop capital keeps its own', () => {
+  const framed = (more: string) =>
+    `<w:p><w:pPr><w:framePr w:wrap="around"${more}/></w:pPr><w:r><w:t>Ab</w:t></w:r></w:p>`
+  const kernel = openDocument(framed(' w:w="900"') + framed(' w:dropCap="drop"'))
+  for (const index of [1, 0]) run(kernel, { type: 'paragraph.split', at: at(kernel, index, 1) })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    const frames = paragraphsOf(document).map(({ __frame }) => __frame && (__frame['w:w'] ?? __frame['w:dropCap']))
+    expect(frames).toEqual(['900', '900', 'drop', undefined])
+  }
 })
 
 test('pasted words keep their own emphasis behind emphasised ones', () => {

@@ -941,10 +941,11 @@ export class DocumentEdit {
     const movesAll = !isAtEnd && inlineLength(left) === 0
     const { sourceAnchors, ...rest } = kept
     const { generatedList: _______, ...ordinary } = rest
-    const first = isAboveList ? ordinary : movesAll ? rest : kept
+    const first = isAboveList ? ordinary : movesAll ? withoutCapital(rest) : kept
     const id = this.ids.paragraph()
     const behind = () => (closesGeneratedList(paragraph) ? createParagraph(id) : this.following(paragraph))
-    const next = isAtEnd ? behind() : paragraph
+    const following = isAtEnd ? behind() : paragraph
+    const next = movesAll ? following : withoutCapital(following)
     const { pageBreakBefore: __, ...format } = next.format
     const {
       sourceParaId: ___,
@@ -1026,6 +1027,7 @@ export class DocumentEdit {
       numbering: ___,
       lineHeightRule: ____,
       __paragraphBorders: _____,
+      __frame: ______,
       ...rest
     } = paragraph
     const { rightToLeft } = paragraph.format
@@ -1422,6 +1424,11 @@ function keepControlWhole([left, right]: readonly [readonly InlineNode[], readon
 /** A paragraph whose end isn't struck any more. */
 function withoutDeletion({ markRevision: mark, ...rest }: ParagraphBlock): ParagraphBlock {
   return { ...rest, ...(mark?.insertion && { markRevision: mark.insertion }) }
+}
+
+/** A line above or below a drop capital is none itself. */
+function withoutCapital<Paragraph extends Pick<ParagraphBlock, '__frame'>>(paragraph: Paragraph): Paragraph {
+  return paragraph.__frame?.['w:dropCap'] ? { ...paragraph, __frame: undefined } : paragraph
 }
 
 function withoutOutline(paragraph: ParagraphBlock): ParagraphBlock {

@@ -224,6 +224,7 @@ export function readParagraphProperties(
   const styleId = valueOf(properties, 'w:pStyle')
   const outlineLevel = numberOf(valueOf(properties, 'w:outlineLvl'))
   const markFormat = mark && context.textFormat(part, properties)
+  const frame = childOf(properties, 'w:framePr')
   return {
     ...defaultStyle,
     ...(styleId !== undefined && { styleId }),
@@ -231,11 +232,16 @@ export function readParagraphProperties(
     ...withList(context.lists, format, readListBinding(properties), styleId),
     ...(lineHeightRule && { lineHeightRule }),
     ...(borders && { __paragraphBorders: borders }),
+    ...(frame && { __frame: ownAttributes(frame) }),
     ...(markFormat && Object.keys(markFormat).length > 0 && { __paragraphMarkFormat: markFormat }),
     ...readMarkRevision(context, blockId, mark),
     ...readPropertyRevision(context, blockId, properties),
   }
 }
+
+/** Without those of other programs, whose prefixes another document doesn't know. */
+const ownAttributes = ({ attributes }: XmlElement): Readonly<Record<string, string>> =>
+  Object.fromEntries(Object.entries(attributes).filter(([name]) => name.startsWith('w:')))
 
 /**
  * A paragraph's format with the indents of its list, which only its own win over. Number "0" takes it out of its style's

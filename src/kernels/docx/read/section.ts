@@ -259,7 +259,7 @@ export function markupOf(
 }
 
 function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterMarkup {
-  const { format, styleId, lineHeightRule, __paragraphBorders, __paragraphMarkFormat: textFormat } = block
+  const { format, styleId, lineHeightRule, __paragraphBorders, __frame, __paragraphMarkFormat: textFormat } = block
   return {
     runs: headerFooterRunsFromInlines(block.children, partPath),
     ...(holdsRevision(block.children) && { markup: trackedRuns(block.children, partPath) }),
@@ -270,6 +270,7 @@ function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterM
     ...(format.tabStops && { tabStops: format.tabStops }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphBorders && { __paragraphBorders }),
+    ...(__frame && { __frame }),
     ...paragraphChanges(block),
     partPath,
   }

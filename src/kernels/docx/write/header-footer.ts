@@ -190,7 +190,7 @@ export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
   if (markup.table) return markup.table
   const runs = markup.markup && markupMatchesRuns(markup) ? markup.markup : markup.runs
   const { format = {}, alignment, tabStops, styleId, lineHeightRule, textFormat, changes } = markup
-  const { __paragraphBorders } = markup
+  const { __paragraphBorders, __frame } = markup
   const block: ParagraphBlock = {
     id,
     type: 'paragraph',
@@ -202,6 +202,7 @@ export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
     ...(styleId !== undefined && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphBorders && { __paragraphBorders }),
+    ...(__frame && { __frame }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
     ...changes,
   }

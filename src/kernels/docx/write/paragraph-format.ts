@@ -11,7 +11,7 @@ const ORDER =
 /** What the properties element of a paragraph, style or list level says. */
 export type ParagraphProperties = Pick<
   ParagraphBlock,
-  'format' | 'styleId' | 'outlineLevel' | 'listId' | 'listLevel' | 'lineHeightRule' | '__paragraphBorders'
+  'format' | 'styleId' | 'outlineLevel' | 'listId' | 'listLevel' | 'lineHeightRule' | '__paragraphBorders' | '__frame'
 >
 
 const switches: readonly [key: keyof ParagraphFormat & string, name: string][] = [
@@ -135,6 +135,11 @@ export function paragraphRules(lists: ListSheet): PropertyRules<ParagraphPropert
         const [id, level] = listOf(value)
         return id === undefined ? '' : `<w:numPr>${valueTag('w:ilvl', level ?? 0)}${valueTag('w:numId', id)}</w:numPr>`
       },
+    },
+    {
+      names: ['w:framePr'],
+      of: ({ __frame }) => __frame,
+      write: ({ __frame }) => (__frame ? tag('w:framePr', __frame) : ''),
     },
     {
       names: ['w:pBdr'],

@@ -64,6 +64,16 @@ test.each([
 })
 
 test.each([
+  ['a capital', { 'w:dropCap': 'drop', 'w:lines': '2' }, 'left'],
+  ['a note at the right', { 'w:w': '1500', 'w:vAnchor': 'text', 'w:xAlign': 'right' }, 'right'],
+  ['not a frame as wide as the text', { 'w:w': '3900', 'w:vAnchor': 'text' }, undefined],
+])('text stands beside the paragraph in its frame: %s', (_, frame, side) => {
+  const framed = { ...lineOfText('framed'), __frame: frame, lineHeightRule: { rule: 'exact', pt: 30 } } as WordBlock
+  const { blocks, estimatedContentHeightPx } = pageOf([framed, lineOfText('one'), lineOfText('two')])
+  expect([blocks[0]!.__layoutPageTableFloatSide, estimatedContentHeightPx]).toEqual([side, side ? 40 : 80])
+})
+
+test.each([
   ['in the text', []],
   ['behind an object that lies on it', [{ ...picture(30, 0, 0), id: 'logo', wrap: 'inFrontText' } as InlineNode]],
 ])('a banner wider than the text takes one line: %s', (_, before) => {

@@ -50,6 +50,7 @@ import { pairSpacingSuppression } from '../rules/spacing'
 import { compatibilityModeOr12, layoutSettings } from '../settings'
 import { blockBox, contentHeight } from '../tables/row-heights'
 import { headerRowCount, leadingRowsKept, splitTable } from '../tables/split-table'
+import { framedParagraph } from './framed-paragraph'
 import { floatingTable, shiftedTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
@@ -286,6 +287,7 @@ export class PageAssembler {
     const { flow } = this
     const { context } = this.input
     const width = this.columnWidth()
+    if (source.__frame && this.placeFramed(source, width)) return
     let piece = withObjectsInColumn(source, this.column(), flow.section, pinned)
     const { gridPitchPx } = this.geometry()
     let box = paragraphBox(piece, width, this.context, gridPitchPx)
@@ -722,6 +724,25 @@ export class PageAssembler {
       flow.lastIndex = flow.index - 1
     }
     return undefined
+  }
+
+  /** Places a paragraph with a frame beside the text that follows; tells whether it stands there. */
+  private placeFramed(source: LayoutPiece<ParagraphBlock>, width: number): boolean {
+    const { flow } = this
+    const { gridPitchPx, isVertical } = this.geometry()
+    const found = isVertical ? undefined : framedParagraph(source, width, this.context, gridPitchPx)
+    if (!found) return false
+    const { piece, height, exclusion } = found
+    const top = flow.y + this.spaceAbove(source, paragraphBox(source, width, this.context, gridPitchPx))
+    const room = this.columnHeight() - flow.notes.height
+    if (!this.isTopOfHighest() && top + height > room + FIT_TOLERANCE) this.moveOn(source)
+    else {
+      this.add(piece)
+      flow.exclusions = [...flow.exclusions, ...movedExclusions([exclusion], top)]
+      flow.tallest = Math.max(flow.tallest, top + height)
+      flow.lastIndex = flow.index - 1
+    }
+    return true
   }
 
   /** Where a table begins that may have no room beside an object. */

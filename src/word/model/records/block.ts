@@ -86,6 +86,8 @@ export interface ParagraphBlock extends SourceKeys {
   /** A tracked change of that. It goes with a change of the paragraph's text where both were made at once. */
   readonly markFormatRevision?: MarkFormatRevision
   readonly __paragraphBorders?: readonly ParagraphBorder[]
+  /** A frame of its own, beside which other text stands, such as that of a drop capital: its attributes in the file. */
+  readonly __frame?: Readonly<Record<string, string>>
   /** A line break's id to its run's format. */
   readonly __docxSourceSoftBreakFormats?: Readonly<Record<string, TextFormat>>
   /** Indents of a list whose marker isn't printed. */

@@ -1,5 +1,5 @@
 import type { RunSurroundings } from './annotation'
-import type { ParagraphChanges, PropertyRevision, TableBlock } from './block'
+import type { ParagraphBlock, ParagraphChanges, PropertyRevision, TableBlock } from './block'
 import type { LineHeightRule, ParagraphBorder, ParagraphFormat, TabStop, TextFormat } from './format'
 import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } from './inline'
 
@@ -74,6 +74,7 @@ export interface HeaderFooterMarkup {
   readonly partPath?: string
   readonly lineHeightRule?: LineHeightRule
   readonly __paragraphBorders?: readonly ParagraphBorder[]
+  readonly __frame?: ParagraphBlock['__frame']
   readonly changes?: ParagraphChanges
   /** The runs with their tracked changes. */
   readonly markup?: readonly HeaderFooterRun[]

@@ -107,10 +107,28 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     ...presetBorders(format.borderPreset, surroundings),
     ...surroundings.borders,
     ...(hanging > 0 && { [padded]: `calc(${surroundings.borders?.[padded] ?? '0pt'} + ${pt(hanging)})` }),
+    ...frameStyle(paragraph.__layoutFrame),
     ...(surroundings.isCollapsed ? { height: '0', 'line-height': '0' } : spacing(lines, surroundings)),
+    ...(paragraph.__layoutFrame && {
+      'margin-bottom': px(paragraph.__layoutFrame.below - Math.max(0, lines.shiftPt) * PX_PER_PT),
+    }),
     // Paragraphs that share their lines have no margins by which to move.
     ...(paragraph.__layoutInlineParagraphRun !== undefined &&
       lines.shiftPt !== 0 && { position: 'relative', top: pt(lines.shiftPt) }),
+  }
+}
+
+/** A paragraph with text beside it. Those that follow each other stand below each other. */
+function frameStyle(frame: LayoutPiece['__layoutFrame']): Declarations {
+  if (!frame) return {}
+  const { side, offset, width, distance } = frame
+  const [near, far] = [px(offset), px(distance)]
+  return {
+    float: side,
+    clear: side,
+    width: px(width),
+    'margin-left': side === 'left' ? near : far,
+    'margin-right': side === 'left' ? far : near,
   }
 }
 
