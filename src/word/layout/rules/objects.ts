@@ -56,15 +56,40 @@ export function objectExtents(
   }
 }
 
-/** How far a turned picture reaches beyond its own box on each side; less than nothing where it takes less room. */
-export function turnedReach(node: InlineNode): { readonly x: number; readonly y: number } {
-  const rotation = node.type === 'inlinePicture' ? node.rotation : undefined
-  if (!rotation) return { x: 0, y: 0 }
-  const { widthPx: width = 240, heightPx: height = 150 } = node as PictureNode
+interface Reach {
+  readonly x: number
+  readonly y: number
+}
+
+/** How far a turned box reaches beyond an upright one with the same middle. */
+function reachOfTurned(
+  rotation: number,
+  width: number,
+  height: number,
+  upright: { width: number; height: number },
+): Reach {
   const angle = (rotation * Math.PI) / 180
   const [along, across] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))]
-  return { x: (width * along + height * across - width) / 2, y: (width * across + height * along - height) / 2 }
+  return {
+    x: (width * along + height * across - upright.width) / 2,
+    y: (width * across + height * along - upright.height) / 2,
+  }
 }
+
+/**
+ * How far a turned picture, or a drawing of one turned shape, reaches beyond its own box on each side; less than nothing
+ * where it takes less room.
+ */
+export function turnedReach(node: InlineNode): Reach {
+  if (node.type !== 'inlinePicture' && node.type !== 'inlineDrawing') return NO_REACH
+  const { widthPx: width = 240, heightPx: height = 150 } = node
+  const own = { width, height }
+  if (node.type === 'inlinePicture') return node.rotation ? reachOfTurned(node.rotation, width, height, own) : NO_REACH
+  const [shape, ...others] = node.elements
+  if (!shape?.rotation || others.length > 0) return NO_REACH
+  return reachOfTurned(shape.rotation, shape.width, shape.height, own)
+}
+const NO_REACH: Reach = { x: 0, y: 0 }
 
 /** How far the outline that text follows reaches beyond an object's own box at its sides. */
 export function outlineReach(node: InlineNode & ObjectPlacement): { readonly left: number; readonly right: number } {

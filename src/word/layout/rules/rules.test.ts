@@ -5,7 +5,7 @@ import { layoutSettings, withLayoutSettings } from '../settings'
 import { evaluateDateField } from './date-field'
 import { lineHeightFactor, isTimesFamily, kerningMode } from './line-metrics'
 import { segmentCjkText } from './line-units'
-import { objectExtents } from './objects'
+import { objectExtents, turnedReach } from './objects'
 import { flattenMeasurePieces, splitAtPageBreaks, splitInlinesAt } from './offset-text'
 import { sharesBorders } from './paragraph-borders'
 import { crossCellContextualSpacing, pairSpacingSuppression } from './spacing'
@@ -210,6 +210,24 @@ describe('objects', () => {
     expect([14, 12].map((mode) => [objectExtents(turned, mode).width, objectExtents(turned, mode).height])).toEqual([
       [100, 200],
       [200, 100],
+    ])
+  })
+
+  test('a turned picture and the one turned shape of a drawing reach beyond their boxes alike', () => {
+    const shape = { id: 'shape', kind: 'shape', x: 0, y: 0, width: 200, height: 100, rotation: 90 } as const
+    const drawing = {
+      id: 'd',
+      type: 'inlineDrawing',
+      name: '',
+      widthPx: 200,
+      heightPx: 100,
+      elements: [shape],
+    } as const
+    const nodes = [picture(200, 100, { rotation: 90 }), drawing as unknown as InlineNode]
+    const reaches = nodes.map(turnedReach).map(({ x, y }) => [Math.round(x), Math.round(y)])
+    expect(reaches).toEqual([
+      [-50, 50],
+      [-50, 50],
     ])
   })
 })
