@@ -158,18 +158,24 @@ test.each([
   expect(chart.series[0]?.dataLabels?.numberFormat).toBe(format)
 })
 
-test('a label written by hand keeps its fields and lines, shows its cell, and looks as it was written', () => {
+test('a label written by hand keeps its fields and lines, shows its cell, and looks and stands as it was left', () => {
   const field = (type: string) =>
     `<a:fld type="${type}"><a:rPr sz="2800" b="1"/><a:t>[${type.toLowerCase()}]</a:t></a:fld>`
   const run = (text: string) => `<a:r><a:t>${text}</a:t></a:r>`
   const rich = `<a:p>${field('CELLRANGE')}${run(': ')}${field('VALUE')}</a:p><a:p>${field('PERCENTAGE')}</a:p>`
-  const labels = `<c:dLbls><c:dLbl><c:idx val="1"/><c:tx><c:rich>${rich}</c:rich></c:tx></c:dLbl></c:dLbls>`
+  const place = '<c:layout><c:manualLayout><c:x val="-0.25"/><c:y val="0.1"/></c:manualLayout></c:layout>'
+  const labels = `<c:dLbls><c:dLbl><c:idx val="1"/>${place}<c:tx><c:rich>${rich}</c:rich></c:tx></c:dLbl></c:dLbls>`
   const cells =
     '<c:extLst><c:ext><x:datalabelsRange xmlns:x="http://schemas.microsoft.com/office/drawing/2012/chart">' +
     '<x:dlblRangeCache><c:ptCount val="2"/><c:pt idx="1"><c:v>Cellar</c:v></c:pt></x:dlblRangeCache>' +
     '</x:datalabelsRange></c:ext></c:extLst>'
   const [doors] = readRenderChart(classic(`<c:pieChart>${series(0, [3, 9], labels + cells)}</c:pieChart>`)).series
   expect(doors!.dataLabels!.overrides).toMatchObject([
-    { index: 1, text: 'Cellar: [VALUE]\n[PERCENTAGE]', textStyle: { fontSize: 28, bold: true } },
+    {
+      index: 1,
+      text: 'Cellar: [VALUE]\n[PERCENTAGE]',
+      textStyle: { fontSize: 28, bold: true },
+      offset: { x: -0.25, y: 0.1 },
+    },
   ])
 })

@@ -290,12 +290,14 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined, name
     const overrides = childrenOf(node, 'dLbl').map((label) => {
       const index = numberOf(label, 'idx') ?? -1
       const written = childOf(label, 'tx')
+      const { x = 0, y = 0 } = readLayout(label) ?? {}
       return present({
         index,
         ...labelSettings(label),
         // A label that was written by hand looks as it was written, in what it says of its own.
         textStyle: { ...textStyle(childOf(node, 'txPr')), ...ownTextStyle(childOf(label, 'txPr') ?? written) },
         text: written && labelText(label, cells[index]),
+        offset: x || y ? { x, y } : undefined,
       })
     })
     const leader = childOf(childOf(node, 'leaderLines'), 'spPr')

@@ -220,6 +220,8 @@ export interface RenderLabelSettings {
   readonly deleted?: boolean
   /** Written by hand, with `LABEL_FIELDS` in brackets. */
   readonly text?: string
+  /** How far somebody moved it from its usual place, as shares of the drawing. */
+  readonly offset?: { readonly x: number; readonly y: number }
 }
 
 export interface RenderDataLabels extends RenderLabelSettings {

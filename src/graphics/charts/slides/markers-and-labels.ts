@@ -152,13 +152,15 @@ function withinDrawing(
 export function appendChartDataLabel(
   context: ChartContext,
   svg: Element,
-  { x, y, anchor = 'middle', baseline }: ChartLabelPlace,
+  { x: usualX, y: usualY, anchor = 'middle', baseline }: ChartLabelPlace,
   text: string,
   prefix: string,
   { settings: given, point, series, source, needsLine, size: own }: ChartLabelFacts = {},
 ): void {
   const merged = series ? mergeChartDataLabels(given, series) : given
   const settings = applyDataLabelOverride(merged, point)
+  const { offset = { x: 0, y: 0 } } = settings ?? {}
+  const [x, y] = [usualX + offset.x * chartSize(svg).width, usualY + offset.y * chartSize(svg).height]
   const isOverridden = point !== undefined && labelOverride(merged, point) !== undefined
 
   const isAway = source && Math.hypot(source.x - x, source.y - y) > LEADER

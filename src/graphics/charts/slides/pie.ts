@@ -169,10 +169,32 @@ export function appendPieChart(
     if (written === undefined || (isThin && holeSize !== undefined && own.radius < outermost)) return undefined
     const isRing = holeSize !== undefined && !isThin
     const middle = start + sweep / 2
-    const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
+    const { textStyle: ownStyle, offset, position } = applyDataLabelOverride(labels, categoryIndex) ?? {}
     const { fontSize } = ownStyle ?? {}
     const size = fontSize ? drawnFontSize(svg, fontSize, LARGEST_LABEL) : 3.4
     const widthOfText = (text: string) => textWidth(text, size, ownStyle)
+    if (offset) {
+      // It was moved away from where it stands elsewhere: at the edge, or in the middle of its slice.
+      const lines = written.split('\n')
+      const height = lines.length * size * 1.15
+      const [across, down] = [Math.max(...lines.map(widthOfText)) / 2, height / 2]
+      const side = position === 'inEnd' ? -1 : position === 'ctr' ? 0 : 1
+      const edge = at(own, side ? 1 : 0.5, middle)
+      const x = edge.x + side * Math.cos(middle) * across
+      const y = edge.y + side * Math.sin(middle) * down
+      const seen = { x: x + offset.x * chartSize(svg).width - own.x, y: y + offset.y * chartSize(svg).height - own.y }
+      const isOnPie = Math.hypot(seen.x / own.radius, seen.y / own.height) < 1
+      const textStyle = { color: isOnPie && isDark(ground) ? '#ffffff' : '#24292f', ...ownStyle }
+      const overrides = labels?.overrides?.map((one) => (one.index === categoryIndex ? { ...one, textStyle } : one))
+      const settings = { ...labels, ...(overrides && { overrides }) }
+      const facts = { settings, point: categoryIndex, source: at(own, 0.97, middle), ...(fontSize && { size }) }
+      return {
+        place: { x, y, anchor: 'middle', baseline: 'middle' },
+        sweep,
+        height,
+        draw: (found) => appendChartDataLabel(context, svg, found, written, prefix, facts),
+      }
+    }
     const half = Math.min(sweep, Math.PI) / 2
     // Where its label stands, a narrow slice is narrower than further out.
     const across = own.radius * Math.min(1.45 * Math.sin(half), 1.24 * Math.tan(half))

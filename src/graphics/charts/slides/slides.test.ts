@@ -244,6 +244,18 @@ test('labels written by hand follow the values', () => {
   expect(texts(withClass(node, 'chart-data-label'))).toEqual(['[sic]', 'Cellar: 9 of 12,75%'])
 })
 
+test('a label of a pie that was moved by hand stands there', () => {
+  const overrides = [{ index: 0, position: 'ctr', offset: { x: -0.2, y: 0.1 } }]
+  const node = draw({ type: 'pieChart', dataLabels: { showValue: true, overrides }, series: [series([1, 1])] })
+  const [, x, y, radius] = /^M (\S+) (\S+) .* A (\S+)/
+    .exec(withClass(node, 'chart-series')[0]!.getAttribute('d')!)!
+    .map(Number) as [number, number, number, number]
+  const [, , width, height] = node.getAttribute('viewBox')!.split(' ').map(Number) as [number, number, number, number]
+  const [label] = withClass(node, 'chart-data-label')
+  expect(Number(label!.getAttribute('x'))).toBeCloseTo(x + radius / 2 - 0.2 * width, 1)
+  expect(Number(label!.getAttribute('y'))).toBeCloseTo(y + 0.1 * height, 1)
+})
+
 test('a legend beside a pie has room for its longest name, wherever it stands', () => {
   const names = ['Amir Haddad', 'Beth Stone', 'Carlos Ruiz', 'Dana Weiss', 'Eli Okafor', 'Maria Fernanda Lindqvist']
   const slices = series([1, 2, 3, 4, 5, 6], { categories: names })

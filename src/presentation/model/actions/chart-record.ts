@@ -66,6 +66,7 @@ const labelSettings = {
   leaderLineColor: text,
   deleted: flag,
   text,
+  offset: record({ x: number, y: number }, {}),
 } satisfies { readonly [Name in keyof RenderLabelSettings]-?: unknown }
 
 const dataLabels = recordOf<RenderDataLabels>()(
