@@ -159,6 +159,21 @@ test('documents leave as pages, texts and Markdown', () => {
   expect(written('html')).toMatch(/<ol><li style="list-style-type:&quot;1\) &quot;">.*item.*<\/li><li/)
 })
 
+test('white words in a coloured box can be read on the page', () => {
+  const words = (text: string) => `<w:p><w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr><w:t>${text}</w:t></w:r></w:p>`
+  const ground = '<a:solidFill><a:srgbClr val="7A4A2A"/></a:solidFill>'
+  const kernel = openDocument(
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="952500" cy="952500"/><wp:docPr id="1" name="Box"/><a:graphic><a:graphicData ' +
+      `uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/><wps:spPr>${ground}</wps:spPr>` +
+      `<wps:txbx><w:txbxContent>${words('Rain')}${words('Gauge')}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData>` +
+      '</a:graphic></wp:inline></w:drawing></w:r></w:p>',
+  )
+  const page = documentAsHtml(kernel.document)
+  expect(page).toMatch(
+    /<span style="display:inline-block;[^"]*background-color:#7a4a2a"><span[^>]*>.*#FFFFFF.*Rain.*<br>.*Gauge(?:<\/span>)+<\/p>/i,
+  )
+})
+
 test('what was ticked and chosen in an older form leaves with it', () => {
   const field = (kind: string, data: string) =>
     `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r>` +

@@ -4,6 +4,7 @@ import {
   type CellBorder,
   childrenOf,
   colorCss,
+  contrastingTextColor,
   countNotes,
   formSignText,
   headingLevelOf,
@@ -27,6 +28,7 @@ import {
   walkInlineNodes,
   type WordBlock,
   type WordDocument,
+  type WordDrawingElement,
   type WordNote,
 } from '@/word/model'
 import { blocksInDrawings } from './drawing-text'
@@ -214,6 +216,24 @@ class PageWriter {
     return nodes.map((node) => this.node(node, inherited, around)).join('')
   }
 
+  /** A picture or text box of a drawing, with its ground: letters are mostly chosen for that. */
+  private element({ src, width, height, text = '', textBlocks, fill, fillGradient }: WordDrawingElement): string {
+    const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
+    const image = src ? `<img src="${escapeHtml(src)}" alt="" ${size}>` : ''
+    // A box can't stand inside a paragraph, so its lines are parts of the line.
+    const words = textBlocks
+      ? this.blocks(textBlocks)
+          .replace(/<(?:p|h\d)\b([^>]*)>/g, '<span$1>')
+          .replace(/<\/(?:p|h\d)>/g, '</span><br>')
+          .replace(/<\/?(?:ul|ol|li|div|table)\b[^>]*>/g, ' ')
+          .replace(/(?:<br>|\s)+$/, '')
+      : escapeHtml(text)
+    const ground = colorCss(fillGradient?.stops[0]?.color ?? fill)
+    if (!words || !ground) return image + words
+    const look = { display: 'inline-block', color: contrastingTextColor(ground), 'background-color': ground }
+    return `${image}<span style="${escapeHtml(declare(look))}">${words}</span>`
+  }
+
   private node(node: InlineNode, inherited: TextFormat, around: Declarations): string {
     switch (node.type) {
       case 'text': {
@@ -230,14 +250,8 @@ class PageWriter {
       case 'inlinePicture':
         return picture(node)
       case 'inlineDrawing': {
-        const images = node.elements.flatMap((one) => (one.src ? [`<img src="${escapeHtml(one.src)}" alt="">`] : []))
-        const texts = node.elements.map((one) =>
-          one.textBlocks ? this.blocks(one.textBlocks) : escapeHtml(one.text ?? ''),
-        )
-        const content = [...images, ...texts].join('')
-        // A box can't stand inside a paragraph, so its text is a part of the line.
-        const plain = content.replace(/<\/?(?:p|h\d|ul|ol|li|div|table)\b[^>]*>/g, ' ')
-        return `<span role="figure"${node.altText ? ` aria-label="${escapeHtml(node.altText)}"` : ''}>${plain}</span>`
+        const content = node.elements.map((one) => this.element(one)).join('')
+        return `<span role="figure"${node.altText ? ` aria-label="${escapeHtml(node.altText)}"` : ''}>${content}</span>`
       }
       case 'inlineShape':
         return escapeHtml(node.text ?? '')
