@@ -5,7 +5,7 @@ import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { writeClipboardContentToTransfer } from './event-data'
 import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
 import { copyArrived, pasteAfter } from './late-copy'
-import { hasMetafiles, withDrawnPictures } from './vector-pictures'
+import { hasVectorPictures, withDrawnPictures } from './vector-pictures'
 import { isLastCopy, rememberCopy, withLostFormats } from './written-copy'
 
 /** Formats of our own pass through the system under this word, which browsers demand. */
@@ -41,7 +41,7 @@ async function pageWithShownPictures(html: string): Promise<Blob> {
   return blobOf(drawn.html, 'text/html')
 }
 
-const pageOf = (html: string) => (hasMetafiles(html) ? pageWithShownPictures(html) : blobOf(html, 'text/html'))
+const pageOf = (html: string) => (hasVectorPictures({ html }) ? pageWithShownPictures(html) : blobOf(html, 'text/html'))
 
 /**
  * Offers the content to the system with everything it has, then with less until the system takes it. False when it
@@ -82,10 +82,10 @@ function copyByCommand(content: ClipboardContent): boolean {
   }
 }
 
-/** The event of a copy can't wait until metafiles are drawn, which other programs don't show in a page. */
+/** The event of a copy can't wait until vector pictures are drawn, turned photos among them, which mails don't show. */
 export async function offerShownPictures(content: ClipboardContent): Promise<void> {
   const { html = '' } = content
-  if (!hasMetafiles(html)) return
+  if (!hasVectorPictures({ html })) return
   const drawn = await withDrawnPictures({ ...content, html }, DENSITY)
   // Something else may have been copied meanwhile.
   if (isLastCopy(content)) await offerToSystem(drawn)

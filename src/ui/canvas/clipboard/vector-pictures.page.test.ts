@@ -31,12 +31,18 @@ test('metafiles, which web views show nowhere, come as pixels', async () => {
   expect((await withDrawnPictures({ html }, 1)).html).toMatch(/<img src="data:image\/png[^"]*" width="40" height="20"/)
 })
 
-test('other programs get pixels for the metafiles of a copy, unless something else was copied since', async () => {
+test.each([
+  ['metafiles', () => toDataUrl(emf([43, u32(0, 0, 50, 50)]), 'image/x-emf')],
+  [
+    'turned photos',
+    () => `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')}`,
+  ],
+])('other programs get pixels for the %s of a copy, unless something else was copied since', async (_, picture) => {
   const written: string[] = []
   const write = vi.spyOn(navigator.clipboard, 'write').mockImplementation(async ([item]) => {
     written.push(await (await item!.getType('text/html')).text())
   })
-  const src = toDataUrl(emf([43, u32(0, 0, 50, 50)]), 'image/x-emf')
+  const src = picture()
   const copies = ['a', 'b'].map((plainText) => ({
     plainText,
     html: `<img alt="${plainText}" src="${src}" width="40">`,

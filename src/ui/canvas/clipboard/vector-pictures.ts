@@ -44,10 +44,6 @@ type Copied = Pick<ClipboardReadResult, 'html'>
 export const hasVectorPictures = ({ html }: Copied): boolean =>
   /<img\b[^>]*\ssrc=["']?data:(?:image\/(?:svg|tif)|[^;,]*[ew]mf[;,])/i.test(html)
 
-/** Pictures that other programs don't show in a page. */
-export const hasMetafiles = (html = ''): boolean =>
-  /<img\b[^>]*\ssrc=["']?data:(?:image\/tif|[^;,]*[ew]mf[;,])/i.test(html)
-
 /**
  * What was copied, with drawn pixels for its vector pictures: not every document can hold these. `density` is how many
  * pixels stand for one on the screen.
