@@ -564,6 +564,11 @@ test('each view goes on where the last one was read', async () => {
   await expect.poll(() => Math.abs(read('.qrn-kit-ui-markdown-preview')() - line)).toBeLessThan(8)
 })
 
+test('a badge that cannot be shown on the page takes the room of its words', async () => {
+  const { find } = await open('![licence](none.png) and more\n', {}, { viewMode: 'word' })
+  await expect.poll(() => find('[data-message=licence]')?.getBoundingClientRect().height).toBe(20)
+})
+
 test('a picture that is clicked on the page is what Delete removes', async () => {
   const picture = Object.assign(document.createElement('canvas'), { width: 80, height: 60 }).toDataURL()
   const { content, find } = await open(`one\n\n![](${picture})\n\ntwo\n`, {}, { viewMode: 'word' })

@@ -112,18 +112,20 @@ export function pictureAddress(src: string, resolve: ResourceResolver | undefine
 }
 
 async function measurePictures(document: WordDocument, resolve: ResourceResolver | undefined) {
-  const sources = new Set<string>()
+  const sources = new Map<string, string>()
   walkInlineNodes(document.blocks, (node) => {
-    if (node.type === 'inlinePicture' && node.src && !node.widthPx) sources.add(node.src)
+    if (node.type === 'inlinePicture' && node.src && !node.widthPx) sources.set(node.src, node.altText ?? '')
   })
   const sizes = new Map<string, PictureSize>()
-  const measured = Array.from(sources, async (src) => {
+  const measured = Array.from(sources, async ([src, words]) => {
     const image = new Image()
     image.src = pictureAddress(src, resolve)
     await image.decode().catch(() => {})
     const { naturalWidth: width, naturalHeight: height } = image
     const scale = Math.min(1, 624 / width)
     if (width) sizes.set(src, { widthPx: Math.round(width * scale), heightPx: Math.round(height * scale) })
+    // In the place of one that can't be shown, such as a badge, stand its words.
+    else if (words) sizes.set(src, { widthPx: Math.min(624, 16 + 7 * words.length), heightPx: 20 })
   })
   if (measured.length) {
     await Promise.race([Promise.all(measured), new Promise((resolve) => setTimeout(resolve, pictureTime))])
