@@ -26,6 +26,7 @@ function windows(versionAdapter?: VersionAdapter) {
         errors: [] as Error[],
         copies: [] as Blob[],
         wasAsked: false,
+        wasReturning: false,
         refusal: undefined as Error | undefined,
       }
       const artifact = {
@@ -40,6 +41,7 @@ function windows(versionAdapter?: VersionAdapter) {
         exportSnapshot: () => new Blob([editor.text]),
         async openSnapshot(blob: Blob) {
           editor.wasAsked = workspace.isAsking.value
+          editor.wasReturning = workspace.isReturning.value
           if (editor.refusal) throw editor.refusal
           editor.text = await blob.text()
           editor.dirty = true
@@ -303,8 +305,9 @@ test('work that was chosen from what a crash left comes back without a question'
 
   chooseKeptWork(left[1]!, left[1]!.fileName!)
   const third = await open()
-  const { text, wasAsked } = third.editor
+  const { text, wasAsked, wasReturning } = third.editor
   expect([text, wasAsked, await third.offered()]).toEqual(['first', false, undefined])
+  expect([wasReturning, third.workspace.isReturning.value]).toEqual([true, false])
   expect((await store.listLeftBehind()).map(({ documentId }) => documentId)).toEqual([left[0]!.documentId])
 })
 

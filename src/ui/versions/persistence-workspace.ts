@@ -72,6 +72,8 @@ export interface PersistenceWorkspace {
   readonly isRecoveryForeign: Readonly<Ref<boolean>>
   /** The offered work stood in the document until other kept work was restored there. */
   readonly isRecoveryReplaced: Readonly<Ref<boolean>>
+  /** Work that people have chosen is on its way; the document is empty until then. */
+  readonly isReturning: Readonly<Ref<boolean>>
   /** The document is open, but kept work may still take its place. */
   readonly isUndecided: Readonly<Ref<boolean>>
   readonly recoveryError: Readonly<Ref<string>>
@@ -173,6 +175,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   let isSaved = false
   let early: EarlySearch | undefined
   const isLooking = ref(false)
+  const isReturning = ref(false)
   /** The question may come late, and somebody has begun to work. */
   let hasNewWork = false
 
@@ -242,9 +245,11 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     if (chosenId === undefined) return lookForWork()
     // The document is empty until the chosen work takes its place: what is typed meanwhile belongs there.
     const release = holdKeys(LONGEST_OPENING)
+    isReturning.value = true
     try {
       await lookForWork(chosenId)
     } finally {
+      isReturning.value = false
       release()
     }
   }
@@ -521,6 +526,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     isAsking: computed(() => recoveryRecord.value !== undefined && !isChosen.value),
     isRecoveryForeign,
     isRecoveryReplaced: isReplaced,
+    isReturning,
     isUndecided: computed(() => isLooking.value || recoveryRecord.value !== undefined),
     recoveryError,
     keepingError,
