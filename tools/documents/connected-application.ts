@@ -135,8 +135,8 @@ const WHOLE = 100_000
 /** Lists of styles and texts keep those that nobody uses any more. */
 const GROWING = /^xl\/(?:styles|sharedStrings)\.xml$/
 
-const savedParts = async (artifact: OpenArtifact) =>
-  partsOf(new Uint8Array(await (await artifact.export()).arrayBuffer()))
+const partsIn = async (file: Blob) => partsOf(new Uint8Array(await file.arrayBuffer()))
+const savedParts = async (artifact: OpenArtifact) => partsIn(await artifact.export())
 
 /**
  * Proves on a real document that each change on offer changes it, is undone by one step, and leaves a file that opens
@@ -181,20 +181,23 @@ export function everyWrite({
         if (lost) throw new Error(`what was added is read otherwise: ${lost}`)
         const stride = Math.ceil(furnished.size / WHOLE)
         const first = [...name].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % stride
+        /** What would be saved now, if the last change left that. */
+        let parts: Parts | undefined
         for (const steps of all.filter((_, index) => index % stride === first)) {
           const command = steps.at(-1)!
           const fail = (reason: string) => failures.push(`${JSON.stringify(command).slice(0, 300)}\n        ${reason}`)
           for (const step of steps.slice(0, -1)) await write(step)
           const gap = await refusalGap(document, command)
           if (gap) fail(gap)
-          const before = await savedParts(artifact)
-          await tryChange(document, command, {
+          const before = steps.length === 1 && parts ? parts : await savedParts(artifact)
+          parts = await tryChange(document, command, {
             before,
             fail,
             open: (file) => open(file, name.split('/').at(-1)!),
             describe,
           })
           for (const _ of steps.slice(0, -1)) await artifact.undo!()
+          if (steps.length > 1) parts = undefined
         }
         const tried = new Set([...document.sent, ...all.flat().map(({ type }) => type), ...except])
         const manifest = artifact.getCommandManifest!() as AiManifest
@@ -214,18 +217,23 @@ interface Trial {
   readonly describe: EveryWriteOptions['describe']
 }
 
-async function tryChange(document: Application, command: AiCommandInput, { before, fail, open, describe }: Trial) {
+/** Gives what would be saved once the change was undone. */
+async function tryChange(
+  document: Application,
+  command: AiCommandInput,
+  { before, fail, open, describe }: Trial,
+): Promise<Parts | undefined> {
   const { artifact, write } = document
   const { revision } = artifact.getState()
   try {
     await write(command)
   } catch (error) {
-    return fail(`refused: ${(error as Error).message}`)
+    return void fail(`refused: ${(error as Error).message}`)
   }
-  if (artifact.getState().revision === revision) return fail('changed nothing')
+  if (artifact.getState().revision === revision) return void fail('changed nothing')
   try {
     const file = await artifact.export()
-    if (!partingOf(before, await savedParts(artifact))) fail('is not in the file')
+    if (!partingOf(before, await partsIn(file))) fail('is not in the file')
     const again = await open(file)
     const difference = lossOf(await describe(document), await describe(again))
     await again.artifact.close()
@@ -234,6 +242,8 @@ async function tryChange(document: Application, command: AiCommandInput, { befor
     fail(`saved and opened again: ${(error as Error).message}`)
   }
   await artifact.undo!()
-  const left = partingOf(before, await savedParts(artifact), (name) => GROWING.test(name))
+  const after = await savedParts(artifact)
+  const left = partingOf(before, after, (name) => GROWING.test(name))
   if (left) fail(`undone: ${left}`)
+  return after
 }
