@@ -28,6 +28,8 @@ interface DeckAiOptions {
   readonly finishTyping: () => void
   readonly text: TextEditing
   readonly typedTexts: DeckTexts
+  /** What an open dialog is about. */
+  readonly dialogElements: () => readonly string[]
   readonly showReads: DocumentFrameState['showReads']
   readonly history: () => HistoryTarget
 }
@@ -70,6 +72,13 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
         return (await capture(selection.slide.value!.id, options)).blob
       }
       const sources = aiSourcesOf(session)
+      const assertDialogStays = (actions: readonly EditorAction[]) => {
+        const ids = options.dialogElements()
+        if (ids.length === 0) return
+        const { slides } = session.planActionsOnDocument(session.peekDocument(), actions).document
+        const left = new Set(slides.flatMap(({ elements }) => elements.map(({ id }) => id)))
+        if (ids.some((id) => !left.has(id))) throw personWritingConflict(aiError, { isOpen: true })
+      }
       const assertTypingStays = (actions: readonly EditorAction[]) => {
         const textAfter = (place: DeckTextPlace) =>
           // Who fills a table would go on in the new cells.
@@ -86,6 +95,7 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           getRevision: () => session.getRevision(),
           prepare(actions) {
             assertTypingStays(actions)
+            assertDialogStays(actions)
             finishTyping()
           },
           apply(actions, facts) {

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
 import { type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { newChartMarkup } from '@/graphics/charts'
 import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
 import { createZipEntry, readZip, toDataUrl, writeZip } from '@/ooxml'
 import { createEditorI18n } from '@/ui/base'
@@ -194,6 +195,25 @@ test('while one fills a table, no application hides it or puts a column where on
     await expect(take()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
   }
   await insert(0)
+})
+
+test('no application deletes a chart while its data stand in a dialog', async () => {
+  const { wrapper } = await open()
+  const chartXml = newChartMarkup({ categories: ['Oak'], series: [{ name: 'Girth', values: [2] }] })
+  const elements = [
+    { id: 'a', type: 'chart' as const, name: 'Girths', x: 80, y: 300, width: 400, height: 200, chartXml },
+  ]
+  wrapper.vm.run([{ type: 'pasteElements', slideId: '256', elements }])
+  const element = wrapper.vm.getDocument()!.slides[0]!.elements.find(({ type }) => type === 'chart')!
+  const take = () => {
+    const command = { type: 'deleteSelection', slideId: '256', elementIds: [element.id] }
+    return wrapper.vm.api!.executeCommands([command], { baseRevision: wrapper.vm.getRevision() })
+  }
+  await page.getByRole('application').getByLabelText('Girths').last().dblClick({ force: true })
+  await expect.element(page.getByRole('dialog', { name: 'Chart data' })).toBeVisible()
+  await expect(take()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  await button('Cancel').click()
+  await take()
 })
 
 test('one goes on in the same text when an application writes a file, which gives it another name', async () => {
