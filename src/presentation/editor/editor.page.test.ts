@@ -9,6 +9,7 @@ import { OFFICE_DRAWING_MIME_TYPE } from '@/graphics/payloads'
 import { createZipEntry, readZip, toDataUrl, writeZip } from '@/ooxml'
 import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
+import { UiImageFormatRibbonGroups } from '@/ui/tools'
 import { paragraphText, type PptxElement, type PptxSlide, type PptxTableElement } from '../model'
 import { DECK_COMMANDS } from './commands'
 import { PPTX_ELEMENT_CLIPBOARD_MIME } from './commands/clipboard'
@@ -1479,6 +1480,18 @@ test('pictures that are selected together are cropped together, and undone at on
   await button('Crop to ratio').click()
   await button('Apply').click()
   await expect.poll(sizes).toEqual([
+    [200, 200],
+    [100, 100],
+  ])
+  // What is made of all pictures next is made of these.
+  const next = async () => {
+    const { optimizeSources = [] } = wrapper.findComponent(UiImageFormatRibbonGroups).props()
+    const all = optimizeSources.map(async ({ source }) =>
+      createImageBitmap(await (await fetch(source as string)).blob()),
+    )
+    return (await Promise.all(all)).map(({ width, height }) => [width, height])
+  }
+  await expect.poll(next).toEqual([
     [200, 200],
     [100, 100],
   ])

@@ -4,7 +4,7 @@ import { optimizeImage, planImageOptimization } from './optimize-image'
 import { decodeImageForCanvas, pictureFile } from './picture-canvas'
 import { placeInPicture } from './picture-look'
 import { clearEdgeBackground, removeImageBackground } from './remove-background'
-import { cropInsetsForAspectRatio, transformImage } from './transform-image'
+import { cropInsetsForAspectRatio, PREVIEW_SIZE, transformImage } from './transform-image'
 import UiImageOptimizeDialog from './UiImageOptimizeDialog.vue'
 import UiImageTransformDialog from './UiImageTransformDialog.vue'
 
@@ -88,6 +88,18 @@ test('adjusts colours, and leaves what is transparent alone', async () => {
   expect(red).toBeGreaterThan(150)
   expect(blue).toBeLessThan(150)
   expect(clear).toBe(NONE)
+})
+
+test('a large photo is as blurred as its preview', async () => {
+  const greyAt = async (width: number) => {
+    const canvas = new OffscreenCanvas(width, width / 4)
+    canvas.getContext('2d')!.fillRect(0, 0, width / 2, width)
+    const { blob } = await transformImage(await canvas.convertToBlob(), { adjustments: { blur: 18 } })
+    return Number((await pixelsOf(blob))[width / 8]![(width / 32) * 17]!.split(',')[3])
+  }
+  const [preview, photo] = [await greyAt(PREVIEW_SIZE), await greyAt(PREVIEW_SIZE * 5)]
+  expect(preview).toBeGreaterThan(20)
+  expect(Math.abs(photo - preview)).toBeLessThan(8)
 })
 
 test('clears the background that touches the border, not what the subject encloses', async () => {

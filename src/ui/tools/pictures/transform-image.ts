@@ -21,7 +21,13 @@ export interface CropInsets {
   readonly bottom: number
 }
 
-/** 0 changes nothing. The first four go from -100 to 100, grey and sepia from 0 to 100; the blur is in pixels. */
+/** The longer side of the preview by which people choose how a picture should look. */
+export const PREVIEW_SIZE = 640
+
+/**
+ * 0 changes nothing. The first four go from -100 to 100, grey and sepia from 0 to 100. The blur is in pixels of the
+ * preview: a face that can't be told there can't be told in the photo either.
+ */
 export interface PictureAdjustments {
   readonly brightness?: number
   readonly contrast?: number
@@ -167,7 +173,8 @@ export async function transformImage(source: PictureSource, options: TransformOp
         : isUpright
           ? size
           : { width: size.height, height: size.width }
-    setFilter(context, adjustments, scale)
+    const pixel = scale * Math.max(1, Math.max(picture.width, picture.height) / PREVIEW_SIZE)
+    setFilter(context, adjustments, pixel)
     drawSmaller(context, picture, { x, y, width: Math.round(width), height: Math.round(height) }, target)
     context.filter = 'none'
     tint(context, adjustments.temperature ?? 0, target)
@@ -214,7 +221,7 @@ function drawSmaller(
   context.drawImage(source, x, y, width, height, -target.width / 2, -target.height / 2, target.width, target.height)
 }
 
-function setFilter(context: CanvasRenderingContext2D, adjustments: PictureAdjustments, scale: number) {
+function setFilter(context: CanvasRenderingContext2D, adjustments: PictureAdjustments, pixel: number) {
   const { brightness = 0, contrast = 0, saturation = 0, blur = 0, grayscale = 0, sepia = 0 } = adjustments
   const factor = (name: string, percent: number) => (percent ? `${name}(${clamp(100 + percent, 0, 200)}%) ` : '')
   const share = (name: string, percent: number) => (percent > 0 ? `${name}(${clamp(percent, 0, 100)}%) ` : '')
@@ -224,7 +231,7 @@ function setFilter(context: CanvasRenderingContext2D, adjustments: PictureAdjust
     factor('saturate', saturation) +
     share('grayscale', grayscale) +
     share('sepia', sepia) +
-    (blur > 0 ? `blur(${blur * scale}px)` : '')
+    (blur > 0 ? `blur(${blur * pixel}px)` : '')
   if (!filter) return
   // Older web views would draw the picture unchanged.
   if (!('filter' in context)) throw pictureFailure('colors', 'This browser cannot adjust the colors of images.')
