@@ -286,6 +286,33 @@ test('Tab stays in the show, each slide is said, and the page behind comes back'
   expect(document.activeElement).toBe(behind)
 })
 
+test('quick ink keeps its curves and dots, and arrows choose among all slides', async () => {
+  const slides: PptxSlide[] = ['One', 'Two', 'Three'].map((text) => ({ id: text, elements: [box('a', text)] }))
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
+  const wrapper = mount(PresentationPlayer, { attachTo: document.body, props: { deck, parts } })
+  const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
+  await expect.poll(() => find('.vornhall-show-stage__slides')?.textContent).toContain('One')
+  await userEvent.keyboard('{Control>}p{/Control}')
+  const frame = find('.vornhall-show-stage__frame')
+  frame.setPointerCapture = () => {}
+  const { left, top } = frame.getBoundingClientRect()
+  const event = (type: string, x: number, more = {}) =>
+    new PointerEvent(type, { pointerId: 1, clientX: left + x, clientY: top + x, bubbles: true, ...more })
+  frame.dispatchEvent(event('pointerdown', 10))
+  frame.dispatchEvent(event('pointermove', 40, { coalescedEvents: [20, 30, 40].map((x) => event('pointermove', x)) }))
+  frame.dispatchEvent(event('pointerup', 40))
+  frame.dispatchEvent(event('pointerdown', 60))
+  frame.dispatchEvent(event('pointerup', 60))
+  const ink = () => [...document.querySelectorAll('polyline')].map((line) => line.getAttribute('points')!.split(' '))
+  await expect.poll(() => ink().map(({ length }) => length)).toEqual([5, 2])
+
+  await userEvent.keyboard('g{ArrowRight}{ArrowRight}{Enter}')
+  await expect.poll(() => find('.vornhall-show-stage__slides').textContent).toContain('Three')
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.poll(() => find('.vornhall-show-stage__slides').textContent).toContain('Two')
+  wrapper.unmount()
+})
+
 test('the presenter sees the notes of every slide from their beginning', async () => {
   const notes = Array.from({ length: 99 }, () => ({ runs: [{ text: 'Ask who has rowed before.' }] }))
   const slides = ['s', 't'].map((id): PptxSlide => ({ id, elements: [], notes }))
