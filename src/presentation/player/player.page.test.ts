@@ -264,28 +264,6 @@ test('dark slides end between two pixels, without a light line beside them', asy
   player.unmount()
 })
 
-test('Tab stays in the show, each slide is said, and the page behind comes back', async () => {
-  const behind = document.body.appendChild(document.createElement('button'))
-  const title = { ...box('a', 'Tides'), placeholder: { type: 'title' } } as PptxTextElement
-  const slides: PptxSlide[] = [
-    { id: 's', elements: [] },
-    { id: 't', elements: [title] },
-  ]
-  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
-  const player = mount(PresentationPlayer, { props: { deck, parts }, attachTo: document.body })
-  const said = () => document.querySelector('body > [aria-live]')?.textContent
-  await expect.poll(said).toBe('Slide 1 of 2')
-  await userEvent.keyboard('{Tab}{Tab}')
-  await expect.poll(() => document.activeElement?.closest('.vornhall-player__controls')).not.toBeNull()
-  await userEvent.keyboard('{ArrowRight}')
-  await expect.poll(said).toBe('Slide 2 of 2: Tides')
-  behind.focus()
-  expect(document.activeElement).not.toBe(behind)
-  player.unmount()
-  behind.focus()
-  expect(document.activeElement).toBe(behind)
-})
-
 test('quick ink keeps its curves and dots, and arrows choose among all slides', async () => {
   const slides: PptxSlide[] = ['One', 'Two', 'Three'].map((text) => ({ id: text, elements: [box('a', text)] }))
   const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
@@ -311,6 +289,28 @@ test('quick ink keeps its curves and dots, and arrows choose among all slides', 
   await userEvent.keyboard('{ArrowLeft}')
   await expect.poll(() => find('.vornhall-show-stage__slides').textContent).toContain('Two')
   wrapper.unmount()
+})
+
+test('Tab stays in the show, each slide is said, and the page behind comes back', async () => {
+  const behind = document.body.appendChild(document.createElement('button'))
+  const title = { ...box('a', 'Tides'), placeholder: { type: 'title' } } as PptxTextElement
+  const slides: PptxSlide[] = [
+    { id: 's', elements: [] },
+    { id: 't', elements: [title] },
+  ]
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
+  const player = mount(PresentationPlayer, { props: { deck, parts }, attachTo: document.body })
+  const said = () => document.querySelector('body > [aria-live]')?.textContent
+  await expect.poll(said).toBe('Slide 1 of 2')
+  await userEvent.keyboard('{Tab}{Tab}')
+  await expect.poll(() => document.activeElement?.closest('.vornhall-player__controls')).not.toBeNull()
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(said).toBe('Slide 2 of 2: Tides')
+  behind.focus()
+  expect(document.activeElement).not.toBe(behind)
+  player.unmount()
+  behind.focus()
+  expect(document.activeElement).toBe(behind)
 })
 
 test('the presenter sees the notes of every slide from their beginning', async () => {
