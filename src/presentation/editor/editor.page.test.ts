@@ -200,7 +200,7 @@ test('while one fills a table, no application hides it or puts a column where on
 
 test('no application deletes a chart while its data stand in a dialog', async () => {
   const { wrapper } = await open()
-  const chartXml = newChartMarkup({ categories: ['Oak'], series: [{ name: 'Girth', values: [2] }] })
+  const chartXml = newChartMarkup({ series: [{ name: 'Girth', values: [2] }] })
   const elements = [
     { id: 'a', type: 'chart' as const, name: 'Girths', x: 80, y: 300, width: 400, height: 200, chartXml },
   ]

@@ -491,7 +491,15 @@ export class ChartEdit {
     if (line !== undefined) {
       const properties = element.ensure('c:spPr')
       if (line === null) properties.put(fragment('<a:ln><a:noFill/></a:ln>'))
-      else properties.put(fragment(lineMarkup({ ...line, ...(line.width !== undefined && { width: line.width * 3 }) })))
+      else {
+        const { width, dash } = line
+        const next = fragment(lineMarkup({ ...line, ...(width !== undefined && { width: width * 3 }) }))
+        const known = properties.child('a:ln')
+        if (width === undefined) next.set('w', known?.attributes.w)
+        const dashes = dash === undefined && known?.child('a:prstDash')
+        if (dashes) next.insert(dashes.copy())
+        properties.put(next)
+      }
     }
     if (marker === null) element.put(fragment('<c:marker><c:symbol val="none"/></c:marker>'))
     else if (marker) {

@@ -168,6 +168,18 @@ test('a series that becomes a line keeps the numbers beside it', () => {
   expect(line).not.toContain('outEnd')
 })
 
+test('a line of another colour stays as wide and dashed as it was', () => {
+  const edit = new ChartEdit(made('line'))
+  edit.formatSeries({ seriesIndex: 0, line: { color: '#AA0000', width: 1, dash: 'dash' } })
+  edit.formatSeries({ seriesIndex: 0, line: { color: '#00AA00' } })
+  const line = /<a:ln [^>]*w="(\d+)".*?<\/a:ln>/s.exec(/<c:ser>.*?<\/c:ser>/s.exec(edit.markup)![0])!
+  expect([line[1], line[0].includes('00AA00'), line[0].includes('<a:prstDash val="dash"/>')]).toEqual([
+    '9525',
+    true,
+    true,
+  ])
+})
+
 test('a colour is that of the line between points, and of the whole area of a filled radar', () => {
   const painted = (kind: 'scatter' | 'radar') => {
     const plain = made(kind)
