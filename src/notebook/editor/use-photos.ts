@@ -48,16 +48,19 @@ export function usePhotos({ notebook, page, selected, commitPage }: OpenNotebook
     if (size + src.length + 512 - replaced.length > NOTEBOOK_LIMITS.bytes) throw new PictureFailure('notebookFull')
   }
 
+  /** Held, as browsers clear away a field that nothing refers to, also while somebody still looks for the photo. */
+  let field: HTMLInputElement | undefined
+
   return {
     pending,
     target,
     isAdjusting,
     choosePhotoFile,
     choose() {
-      const field = document.createElement('input')
+      field = document.createElement('input')
       field.type = 'file'
       field.accept = 'image/*'
-      field.addEventListener('change', () => choosePhotoFile(field.files?.[0]))
+      field.addEventListener('change', () => choosePhotoFile(field?.files?.[0]))
       field.click()
     },
     /** Fills most of the page, or of what is in view of a board. */
