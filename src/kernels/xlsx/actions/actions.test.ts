@@ -2220,6 +2220,30 @@ test('a filter stays with its columns, and hides nothing once they are gone', ()
   expect(valuesOf(workbook)).toMatchObject({ F9: 30 })
 })
 
+test('of two tables with the same formula, only the one that loses a column of it breaks', () => {
+  const workbook = workbookOf({
+    A1: 'Item',
+    B1: 'Price',
+    C1: 'Twice',
+    B2: 5,
+    B6: 'Item',
+    C6: 'Twice',
+    D6: 'Price',
+    D7: 7,
+  })
+  const double = (address: string) => ({ type: 'cell.set', sheet, address, cell: { formula: '[@Price]*2' } }) as const
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:C2' },
+    { type: 'table.create', sheet, range: 'B6:D7' },
+    double('C2'),
+    double('C7'),
+  )
+  expect(valuesOf(workbook)).toMatchObject({ C2: 10, C7: 14 })
+  change(workbook, { type: 'column.delete', sheet, index: 1, count: 1 })
+  expect(valuesOf(workbook)).toMatchObject({ B2: '#REF!', B7: 14 })
+})
+
 test('copied parts of what a formula fills are values, and all of it with the formula is filled anew', () => {
   const workbook = workbookOf({ A1: '=SEQUENCE(4)' })
   const copy = (sourceRange: string, targetRange: string) =>

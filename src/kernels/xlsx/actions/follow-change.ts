@@ -17,6 +17,7 @@ import { changedArea } from '../formula'
 import { closedUp, spreadOut } from '../intervals'
 import {
   type Area,
+  contains,
   intersection,
   LAST_COLUMN,
   LAST_ROW,
@@ -318,6 +319,14 @@ function withWholeList(
   return { ...table, source: { ...table.source, range: areaName({ ...now, bottom: list.bottom }) } }
 }
 
+/** Changes that mean the same for a formula wherever in a table it stands, or on the rest of the sheet. */
+const ABOUT_NAMES: ReadonlySet<ReferenceChange['type']> = new Set([
+  'renameSheet',
+  'renameTable',
+  'cutTable',
+  'renameName',
+])
+
 function* followFormulas(
   context: ActionContext,
   key: number,
@@ -326,8 +335,13 @@ function* followFormulas(
 ): Steps<void> {
   const { workbook, engine } = context
   const { blocks } = workbook.sheet(key)!.cells
-  // When whole columns move, all cells of a column that share a formula share the next one too.
+  // When whole columns move, or something has another name, all cells of a column that share a formula share the next one too.
   const isWholeColumn = 'axis' in change && change.axis === 'column' && !('from' in change) && !('whole' in change)
+  const isAboutNames = ABOUT_NAMES.has(change.type)
+  const { tables } = workbook.sheet(key)!
+  /** Within a table, columns are named without it. */
+  const shareOf = (number: number, row: number, column: number) =>
+    isAboutNames ? number + 2 ** 32 * tables.findIndex(({ area }) => contains(area, row, column)) : number
   const columns: (Map<number, AdjustedFormula<number>> | undefined)[] = []
   for (let index = 0; index < blocks.length; index++) {
     if (index % 16 === 0) yield index / blocks.length
@@ -335,7 +349,7 @@ function* followFormulas(
     for (let column = 0; column < pages.length; column++) {
       const formulas = pages[column]?.formulas
       if (!formulas) continue
-      const known = isWholeColumn ? (columns[column] ??= new Map()) : undefined
+      const known = isWholeColumn || isAboutNames ? (columns[column] ??= new Map()) : undefined
       for (let offset = 0; offset < formulas.length; offset++) {
         const number = formulas[offset]!
         if (number <= 0) continue
@@ -349,10 +363,11 @@ function* followFormulas(
         }
         const [oldRow, oldColumn, oldSheet = key] = former ? former(row, column) : [row, column]
         const before = { sheet: oldSheet, row: oldRow, column: oldColumn }
-        let adjusted = known?.get(number)
+        const share = shareOf(number, row, column)
+        let adjusted = known?.get(share)
         if (!adjusted) {
           adjusted = engine.adjust(number, before, { sheet: key, row, column }, change)
-          known?.set(number, adjusted)
+          known?.set(share, adjusted)
         }
         const { formula, isChanged } = adjusted
         if (formula !== number) workbook.edit(key).cells.setFormula(row, column, formula)
