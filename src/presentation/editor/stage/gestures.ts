@@ -745,6 +745,20 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       begin(event, { move() {}, end() {}, click: follow || tap })
       return
     }
+    // Around the words that are typed at, a drag selects them, too; the frame moves the text.
+    if (editedId === element.id && !hit.cell && isForText(element) && event.pointerType !== 'touch') {
+      const select = (now: PointerEvent) => {
+        if (!text.place.value) typeInto(element, event)
+        text.extendTo(now)
+      }
+      begin(event, {
+        isFine: true,
+        move: (_, now) => select(now),
+        end() {},
+        click: follow || ((last) => typeInto(element, last)),
+      })
+      return
+    }
     // A finger moves a whole table, as it does other objects, and chooses cells from one that is chosen.
     const movesTable = event.pointerType === 'touch' && !selection.cells.value
     const isApart = !wasSelected && groupOf(element) === undefined && !isOnEdge(event, point, [element])

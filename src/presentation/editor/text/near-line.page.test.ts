@@ -46,6 +46,28 @@ test('a double click on a sign between words chooses the sign, on the blank befo
   }
 })
 
+test('a drag from the room below the words that are typed at selects them, and moves nothing', async () => {
+  const deck = Deck.create()
+  const text = 'Ferry to the islands'
+  const target = { slideId: '256', id: 'box' }
+  deck.run(
+    { type: 'addTextBox', ...target, text, x: 100, y: 300, width: 300, height: 40 },
+    { type: 'updateElementGeometry', slideId: '256', elements: [{ elementId: 'box', height: 200 }] },
+  )
+  const stage = await openDeck(deck)
+  await stage.getByText(text).last().click({ force: true })
+  const frame = stage.element().getBoundingClientRect()
+  const words = document.querySelector('[contenteditable="true"] p')!.getBoundingClientRect()
+  const [x, y] = [words.left - frame.left, words.top - frame.top]
+  await userEvent.dragAndDrop(stage, stage, {
+    sourcePosition: { x: x + words.width / 2, y: y + words.height * 2 },
+    targetPosition: { x: x + 1, y: y + words.height / 2 },
+    steps: 5,
+  })
+  await expect.poll(() => getSelection()!.toString()).toBe(text)
+  expect(document.querySelector('[contenteditable="true"] p')!.getBoundingClientRect().top).toBe(words.top)
+})
+
 test('whoever drags from a bullet selects from the words behind it', () => {
   const host = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => host.remove())
