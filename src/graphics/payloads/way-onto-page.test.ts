@@ -15,9 +15,9 @@ const copied = serializeOfficeDrawingPayload({
 test.each([
   ['what fits stays', 700, 200, 0],
   ['what would lie beside the page comes onto it', 1000, 200, -260],
-  ['what is wider than the page begins at its edge', 60, 1000, -40, true],
+  ['what is wider than the page begins at its edge', 60, 1000, -40, 0.75],
   ['what hung over its own page goes on doing so', 1200, 200, 0],
-])('%s', (_, x, width, way, isTooLarge?: boolean) => {
+])('%s', (_, x, width, way, scale?: number) => {
   const found = wayOntoPage({ x, y: 100, width, height: 100 }, { width: 960, height: 720 }, copied)
-  expect(found).toEqual({ x: way, y: 0, isTooLarge })
+  expect(found).toEqual({ x: way, y: 0, ...(scale && { isTooLarge: true, scale }) })
 })

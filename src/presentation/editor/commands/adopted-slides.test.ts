@@ -12,7 +12,14 @@ import {
   type PptxSlide,
   type PptxTextElement,
 } from '../../model'
-import { adoptedElements, adoptingActions, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
+import {
+  adoptedElements,
+  adoptingActions,
+  foreignSlides,
+  inPresentTheme,
+  scaledElements,
+  type SlideLook,
+} from './adopted-slides'
 import { withFittedPlaces } from './fitted-places'
 import { isSelectable } from '../deck-selection'
 import { fixedChart } from './fixed-chart'
@@ -110,6 +117,16 @@ test.each([
   applyEditorActions(target, [{ type: 'restyleDeck', theme: { ...theme!, colors: { ...theme!.colors, ...colors } } }])
   const [adopted] = adoptedElements(slides[0]!.elements, theme, target)
   expect(adopted).toMatchObject({ fill: expected })
+})
+
+test('a table of a wider slide is smaller as a whole on this one', () => {
+  const target = session()
+  const slideId = target.peekDocument().slides[0]!.id
+  const cells = [[{ text: [{ runs: [{ text: 'Quay', fontSize: 20 }] }] }, {}]]
+  applyEditorActions(target, [{ type: 'addTable', slideId, id: 't', cells, x: 40, y: 80, width: 1200, height: 40 }])
+  const [table] = scaledElements(target.peekDocument().slides[0]!.elements.slice(-1), 0.75, target)
+  expect(table).toMatchObject({ x: 30, y: 60, width: 900, colWidths: [450, 450] })
+  expect(table).toMatchObject({ rows: [{ cells: [{ text: [{ runs: [{ fontSize: 15 }] }] }, {}] }] })
 })
 
 test('slides that were copied before the presentation got another theme are pasted in the new one', () => {

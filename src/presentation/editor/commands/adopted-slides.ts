@@ -527,6 +527,19 @@ export function adoptedElements(
   return session.planActionsOnDocument(made, [{ type: 'restyleDeck', theme: own }]).document.slides[0]!.elements
 }
 
+/** Elements as all of their slide would be shown on one that is smaller by `scale`. */
+export function scaledElements(
+  elements: readonly PptxElement[],
+  scale: number,
+  session: PptxKernelSession,
+): readonly PptxElement[] {
+  const { width, height } = session.peekDocument().slideSize
+  const slideSize = { width: width / scale, height: height / scale }
+  const made: PptxDocument = { id: 'foreign', version: 1, slideSize, slides: [{ id: '256', elements }] }
+  const actions = [{ type: 'updateSlideSize', width, height }] as const
+  return session.planActionsOnDocument(made, actions).document.slides[0]!.elements
+}
+
 /** The slides of an earlier state of the presentation, in the theme that it has by now. */
 export function inPresentTheme(before: PptxDocument, session: PptxKernelSession): readonly PptxSlide[] {
   const { theme } = session.peekDocument()

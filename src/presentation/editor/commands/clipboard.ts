@@ -78,7 +78,14 @@ import {
 } from '../text/pasted-text'
 import { letterFormat } from '../text/text-formats'
 import type { TextEditing } from '../text/text-editing'
-import { adoptedElements, type ForeignSlides, foreignSlides, inPresentTheme, type SlideLook } from './adopted-slides'
+import {
+  adoptedElements,
+  type ForeignSlides,
+  foreignSlides,
+  inPresentTheme,
+  scaledElements,
+  type SlideLook,
+} from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import type { ContentImport } from './content-import'
 import {
@@ -778,10 +785,14 @@ export function useDeckClipboard(
     if (parsed?.elements) {
       const { background, inheritedBackground, backgroundFill, inheritedBackgroundFill } = selection.slide.value ?? {}
       const isPlain = /^(?:none|solid)$/.test((backgroundFill ?? inheritedBackgroundFill)?.type ?? 'none')
-      const adopted = adoptedElements(parsed.elements, parsed.theme, deck.session.value!)
-      const bounds = selectionBounds(adopted.map((element) => outerBox(frameOf(element))))
-      const { slideSize } = deck.document.value!
-      const way = bounds && wayOntoPage(bounds, slideSize, custom[OFFICE_DRAWING_MIME_TYPE])
+      const given = adoptedElements(parsed.elements, parsed.theme, deck.session.value!)
+      const wayOf = (pasted: readonly PptxElement[]) => {
+        const bounds = selectionBounds(pasted.map((element) => outerBox(frameOf(element))))
+        return bounds && wayOntoPage(bounds, deck.document.value!.slideSize, custom[OFFICE_DRAWING_MIME_TYPE])
+      }
+      const { scale } = wayOf(given) ?? {}
+      const adopted = scale === undefined ? given : scaledElements(given, scale, deck.session.value!)
+      const way = wayOf(adopted)
       return pasteElements(isPlain ? legibleTexts(adopted, background ?? inheritedBackground) : adopted, {}, way)
     }
     return parsed?.slides ? imports.pasteSlides(parsed as ForeignSlides, look) : undefined
