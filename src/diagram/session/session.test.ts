@@ -158,6 +158,9 @@ test('reads tell what stands where, and which texts don’t fit', async () => {
   const elements = [
     shape(1, { text: 'Start here' }),
     shape(2, { text: 'A very long sentence in a small box '.repeat(4) }),
+    shape(3, {
+      geometry: { paths: [], textSlots: ['Ana Reis', 'Pilot'].map((text) => ({ id: text, text })) },
+    } as never),
   ]
   const { result } = await call(
     {},
@@ -165,11 +168,13 @@ test('reads tell what stands where, and which texts don’t fit', async () => {
     { type: 'elements.find', query: 'HERE', preview: true } as never,
     { type: 'diagnostics.get', pageId: 0 } as never,
     { type: 'page.tree.get', pageId: 0, include: ['text'] } as never,
+    { type: 'elements.find', query: 'pilot' } as never,
   )
-  const [found, checked, tree] = result.values as [object, { diagnostics: object[] }, object]
+  const [found, checked, tree, boxed] = result.values as [object, { diagnostics: object[] }, object, object]
   expect(found).toMatchObject({ total: 1, matches: [{ elementId: 'shape-1', textDigest: 'Start here' }] })
   expect(checked.diagnostics).toContainEqual(expect.objectContaining({ elementId: 'shape-2', code: 'text-overflow' }))
-  expect(tree).toMatchObject({ nodes: [{ text: 'Start here', parentId: null }, {}] })
+  expect(tree).toMatchObject({ nodes: [{ text: 'Start here', parentId: null }, {}, { text: 'Ana Reis\nPilot' }] })
+  expect(boxed).toMatchObject({ matches: [{ elementId: 'shape-3' }] })
 })
 
 test('commands are found by their names and by groups at once', async () => {

@@ -42,6 +42,7 @@ import {
   pageSummary,
   roundedBox,
   textLayout,
+  textOf,
   unionOf,
   visualBounds,
 } from './summaries'
@@ -387,8 +388,9 @@ function findCommand(session: VsdxKernelEditorSession): AiCommand<VsdxAiContext>
 function textsOf(element: VsdxElement): string[] {
   const data = element.kind === 'shape' ? Object.values(element.shapeData ?? {}).map(({ value }) => String(value)) : []
   const members = element.kind === 'shape' ? (element.children ?? []).flatMap(textsOf) : []
-  const text = element.kind === 'image' ? undefined : element.text
-  return [text, element.name, element.altText, ...data, ...members].filter((one): one is string => Boolean(one))
+  return [textOf(element), element.name, element.altText, ...data, ...members].filter((one): one is string =>
+    Boolean(one),
+  )
 }
 
 async function treeNode(
@@ -430,7 +432,7 @@ async function treeNode(
     zIndex,
     locked,
     hidden,
-    ...when('text', element.kind === 'image' ? null : element.text),
+    ...when('text', element.kind === 'image' ? null : textOf(element)),
     ...when('style', elementStyle(element)),
     visualBounds: roundedBox(bounds),
     textBounds: layout?.box ?? null,

@@ -67,8 +67,15 @@ function endpoint(element: VsdxElement | undefined, position: Point | undefined,
   })
 }
 
+/** What a shape says in boxes of their own, such as the name and the role of a person in a chart. */
+const boxedTexts = (element: VsdxElement): readonly string[] =>
+  (element.kind === 'shape' ? (element.geometry?.textSlots ?? []) : []).flatMap(({ text }) => text || [])
+
+export const textOf = (element: VsdxElement): string | undefined =>
+  element.kind === 'image' ? undefined : element.text || boxedTexts(element).join('\n') || element.text
+
 export function elementSummary(page: VsdxPage, element: VsdxElement, include: ReadonlySet<Inclusion>): Fields {
-  const text = element.kind === 'image' ? undefined : element.text
+  const text = textOf(element)
   const data = element.kind === 'shape' ? element.shapeData : undefined
   return told({
     elementId: element.id,
