@@ -1,21 +1,7 @@
 /** How charts write numbers and dates: the part of the spreadsheet's format codes that axes and labels need. */
-import { fixedDecimals, regionOf } from '@/text/numbers'
+import { ENGLISH_MONTHS, fixedDecimals, regionOf } from '@/text/numbers'
 
 const DAY = 86_400_000
-const MONTHS = [
-  'January',
-  'February',
-  'March',
-  'April',
-  'May',
-  'June',
-  'July',
-  'August',
-  'September',
-  'October',
-  'November',
-  'December',
-]
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
 
 /** Stands for a literal character where only the code's own signs count. */
@@ -107,8 +93,8 @@ function formatChartDateCode(serial: number, code: string, date1904: boolean): s
   const texts: Readonly<Record<string, string>> = {
     yyyy: year,
     yy: year.slice(-2),
-    mmmm: MONTHS[month]!,
-    mmm: MONTHS[month]!.slice(0, 3),
+    mmmm: ENGLISH_MONTHS[month]!,
+    mmm: ENGLISH_MONTHS[month]!.slice(0, 3),
     mm: String(month + 1).padStart(2, '0'),
     m: String(month + 1),
     dddd: WEEKDAYS[date.getUTCDay()]!,

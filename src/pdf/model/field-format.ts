@@ -1,3 +1,4 @@
+import { ENGLISH_MONTHS } from '@/text/numbers'
 import { readNumber } from './calculations'
 
 /** How a field shows what was typed, by one of the functions that forms share. */
@@ -44,20 +45,6 @@ const dateFormats = [
   'm/d/yy h:MM tt',
   'm/d/yy HH:MM',
 ]
-const months = [
-  'January',
-  'February',
-  'March',
-  'April',
-  'May',
-  'June',
-  'July',
-  'August',
-  'September',
-  'October',
-  'November',
-  'December',
-]
 
 export const isFieldFormat = ({ name }: FieldFormat): boolean => Object.hasOwn(formats, name)
 
@@ -86,8 +73,8 @@ function formatDate(text: string, format: string): string {
   const parts: Readonly<Record<string, string>> = {
     yyyy: String(date.getUTCFullYear()),
     yy: two(date.getUTCFullYear() % 100),
-    mmmm: months[date.getUTCMonth()]!,
-    mmm: months[date.getUTCMonth()]!.slice(0, 3),
+    mmmm: ENGLISH_MONTHS[date.getUTCMonth()]!,
+    mmm: ENGLISH_MONTHS[date.getUTCMonth()]!.slice(0, 3),
     mm: two(date.getUTCMonth() + 1),
     m: String(date.getUTCMonth() + 1),
     dd: two(date.getUTCDate()),
@@ -113,7 +100,9 @@ function readDate(text: string, format: string): Date | undefined {
   if (found.length < order.length) return undefined
   for (const [index, part] of order.entries()) {
     const word = found[index]!
-    const month = months.findIndex((name) => word.length >= 3 && name.toLowerCase().startsWith(word.toLowerCase()))
+    const month = ENGLISH_MONTHS.findIndex(
+      (name) => word.length >= 3 && name.toLowerCase().startsWith(word.toLowerCase()),
+    )
     if (part === 'm' && month >= 0) value.m = month + 1
     else if (/^\d+$/.test(word)) value[part as 'y' | 'm' | 'd'] = Number(word)
     else return undefined

@@ -8,6 +8,9 @@ export interface CalendarDate {
   readonly weekday: number
 }
 
+export const ENGLISH_MONTHS: readonly string[] =
+  'January February March April May June July August September October November December'.split(' ')
+
 /** The last day that spreadsheets show, 9999-12-31, in each date system. */
 const LAST_DAY = { 1900: 2958465, 1904: 2957003 } as const
 

@@ -1,4 +1,4 @@
-export { type CalendarDate, dateFromSerial, serialFromDate } from './dates'
+export { type CalendarDate, dateFromSerial, ENGLISH_MONTHS, serialFromDate } from './dates'
 export { stepFormatDecimals, withTwoDecimals } from './decimal-places'
 export { fillDigitPlaceholders, fixedDecimals, withUsualDigits } from './digits'
 export { type CellValue, formatCellValue, type FormattedValue, formatSpreadsheetValue } from './format'

@@ -1,9 +1,9 @@
 import type { CellValue, PivotGroup } from '@/spreadsheet/session/model'
-import { dateFromSerial, type DateSystem } from '@/text/numbers'
+import { dateFromSerial, type DateSystem, ENGLISH_MONTHS } from '@/text/numbers'
 import type { Scalar } from '../store'
 import { itemKey, itemValue } from './pivot-source'
 
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+const MONTHS = ENGLISH_MONTHS.map((name) => name.slice(0, 3))
 
 /** Gives the group that a value belongs to, and the order of all groups as far as it is fixed. */
 export interface Grouping {

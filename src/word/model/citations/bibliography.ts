@@ -1,3 +1,4 @@
+import { ENGLISH_MONTHS } from '@/text/numbers'
 import {
   type CitationDay,
   type CitationEntryView,
@@ -66,8 +67,7 @@ const others = (persons: readonly CitationPerson[], name: typeof inverted, all: 
 
 // Dates
 
-const MONTHS = 'January February March April May June July August September October November December'.split(' ')
-const monthOf = ({ month }: CitationDay) => (month === undefined ? '' : (MONTHS[month - 1] ?? ''))
+const monthOf = ({ month }: CitationDay) => (month === undefined ? '' : (ENGLISH_MONTHS[month - 1] ?? ''))
 const dayText = ({ day }: CitationDay) => (day === undefined ? '' : String(day))
 const yearText = ({ year }: CitationDay) => (year === undefined ? '' : String(year))
 const monthDay = (date: CitationDay) => joined(' ', monthOf(date), dayText(date))
