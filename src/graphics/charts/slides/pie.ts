@@ -175,7 +175,7 @@ export function appendPieChart(
     const widthOfText = (text: string) => textWidth(text, size, ownStyle)
     if (offset) {
       // It was moved away from where it stands elsewhere: at the edge, or in the middle of its slice.
-      const lines = written.split('\n')
+      const lines = written.split('\n').flatMap((line) => inLines(line, 0.3 * chartWidth, 4, widthOfText))
       const height = lines.length * size * 1.15
       const [across, down] = [Math.max(...lines.map(widthOfText)) / 2, height / 2]
       const side = position === 'inEnd' ? -1 : position === 'ctr' ? 0 : 1
@@ -192,7 +192,7 @@ export function appendPieChart(
         place: { x, y, anchor: 'middle', baseline: 'middle' },
         sweep,
         height,
-        draw: (found) => appendChartDataLabel(context, svg, found, written, prefix, facts),
+        draw: (found) => appendChartDataLabel(context, svg, found, lines.join('\n'), prefix, facts),
       }
     }
     const half = Math.min(sweep, Math.PI) / 2
