@@ -3,6 +3,7 @@ import type { MathCaret } from '@/text/equations'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type {
   DocxCommand,
+  FieldStop,
   PictureNode,
   TextFormat,
   TextRange,
@@ -123,6 +124,8 @@ export interface WordCanvasProps {
   cellPaint?: CellPaintProvider
   cropPictureId?: string | null
   activeGeneratedListId?: string | null
+  /** Goes on from the last field of a text, or from its first, in the text around it. Answers whether there is one. */
+  leaveFields?: (step: 1 | -1) => boolean
   /** The text stands within that of another document, whose pages its fields name: they say what is stored. */
   isWithinText?: boolean
   renderHeaders?: boolean
@@ -194,6 +197,8 @@ export interface WordCanvasEvents {
   contentControlSelect: [contentControlId: string, event: MouseEvent]
   embeddedObjectActivate: [nodeId: string]
   formCheckBoxOptions: [fieldId: string]
+  /** The field that comes next stands in a text box. */
+  boxFieldSelect: [field: FieldStop]
   lockedEdit: [contentControlId: string]
   hyperlinkNavigate: [bookmark: string]
   tableRangeSelect: [range: TableRange]

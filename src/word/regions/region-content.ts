@@ -10,6 +10,7 @@ import {
   headerFooterRunsFromInlines,
   type InlineNode,
   isBesideText,
+  isFormOnly,
   type ParagraphBlock,
   type WordBlock,
   type WordDocument,
@@ -103,7 +104,7 @@ export function regionDocument(
 ): WordDocument {
   const blocks = content.map((markup, index) => blockOf(markup, `${name}-p${index}`, preview))
   if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(`${name}-p${blocks.length}`))
-  const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
+  const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts, documentProtection } = owner
   const pageMargins = { top, right: 0, bottom: 0, left, header: 0, footer: 0 }
   return {
     ...createBlankDocument('header-footer'),
@@ -115,6 +116,8 @@ export function regionDocument(
     settings,
     ...(themeColors && { themeColors }),
     ...(themeFonts && { themeFonts }),
+    // In a form, only the fields are filled in.
+    ...(isFormOnly(owner) && { documentProtection }),
     // So high that it never fills a page.
     sections: [{ id: 'header-footer-section', pageSize: { width: left + widthPx, height: 20_000 }, pageMargins }],
   }

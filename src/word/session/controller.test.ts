@@ -556,6 +556,27 @@ test('in a protected form, the fields in a text box are filled in, and nothing b
   expect(() => write('Nr. ', '417')).toThrow(/blocks drawing\.element\.update/)
 })
 
+test('in a protected form, the fields of a header are filled in, and nothing beside them', async () => {
+  const line = (label: string, ...answer: string[]) => [
+    { runs: [{ text: label }, ...answer.map((text) => ({ text, controls: ['1'] }))] },
+  ]
+  const blank = createBlankDocument('Form')
+  const [section] = blank.sections
+  const document = {
+    ...blank,
+    sections: [{ ...section!, header: { text: 'No. 1', content: line('No. ', '1') } }],
+    contentControls: [{ id: '1', type: 'text' }],
+    documentProtection: { mode: 'forms', enforcement: true },
+  } as unknown as WordDocument
+  const editor = await openTexts([], { document })
+  const write = (content: ReturnType<typeof line>, more = {}) =>
+    editor.execute({ type: 'headerFooter.set', sectionId: section!.id, kind: 'header', content, ...more })
+  write(line('No. ', '4', '17'))
+  expect(JSON.stringify(editor.getDocument().sections)).toContain('17')
+  expect(() => write(line('Nr. ', '417'))).toThrow(/blocks headerFooter\.set/)
+  expect(() => write(line('No. ', '417'), { linkedToPrevious: true })).toThrow(/blocks headerFooter\.set/)
+})
+
 test('the sums of a protected form follow what is filled in, and go back with it', async () => {
   const sum = { id: 'sum', type: 'field', fieldType: '=SUM(LEFT)', instruction: '=SUM(LEFT)' } as const
   const cells = ['5', '7', ''].map((text, index) => ({

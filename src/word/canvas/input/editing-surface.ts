@@ -266,8 +266,13 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     const isInField =
       document &&
       (takesWordsOnly(document, selection) || isFieldChosen(document, selection) || ports.placeBehindCheckBox())
-    const field = isInField ? fieldBeside(document, selection, shiftKey ? -1 : 1) : undefined
-    if (field) select({ kind: 'text', ...field })
+    if (!isInField) return false
+    const step = shiftKey ? -1 : 1
+    const within = fieldBeside(document, selection, step, false)
+    if (!within && props.leaveFields?.(step)) return true
+    const field = within ?? fieldBeside(document, selection, step)
+    if (field?.box) emit('boxFieldSelect', field)
+    else if (field) select({ kind: 'text', ...field })
     return field !== undefined
   }
 

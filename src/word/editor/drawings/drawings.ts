@@ -17,11 +17,15 @@ import {
   type DocxCommand,
   type DrawingNode,
   findInlineNode,
+  findParagraph,
+  type FieldStop,
+  inlineLength,
   isFormOnly,
   isFormSign,
   isFormText,
   type ShapeNode,
   walkInlineNodes,
+  type WordPosition,
   type WordDrawingElement,
 } from '@/word/model'
 import { drawingAsShown, marginsOfNewShape, textColumnWidth } from '@/word/layout'
@@ -83,6 +87,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   /** Dragging from letters of a text box that stands in a line marks them, as it does in the line. */
   dragShapeText(press: PointerEvent): void
   editDrawingElementText(elementId: string, pressed?: PressedText): void
+  /** Selects a field of a form, also in a text box. */
+  goToField(field: FieldStop): void
   finishShapeText(text: string | undefined): void
   paintSelectedShapes(paint: Paint): void
   formatSelectedDrawing(format: Pick<DrawingNode, 'altText'>): void
@@ -464,6 +470,19 @@ export function useDocxDrawings(
       const element = node?.elements.find(({ id }) => id === elementId)
       if (!node || !element || !canHoldText(element) || editor.readonlySurface.value) return
       editedShape.value = { nodeId: node.id, elementId, text: element.text ?? '', ...(pressed && { pressed }) }
+    },
+    goToField({ box, anchor, focus }) {
+      if (!box) return void run([{ type: 'selection.set', selection: { kind: 'text', anchor, focus } }])
+      const node = drawingOf(box.drawingId)
+      const element = node?.type === 'inlineDrawing' && node.elements.find(({ id }) => id === box.elementId)
+      if (!element) return
+      const pressedAt = ({ blockId, offset }: WordPosition) => {
+        const paragraph = findParagraph({ blocks: element.textBlocks ?? [] }, blockId)
+        return { blockId, fromEnd: inlineLength(paragraph?.children ?? []) - offset, clicks: 1 }
+      }
+      const pressed = { ...pressedAt(box.field.anchor), to: pressedAt(box.field.focus) }
+      editor.selectObject(box.drawingId, anchor.blockId)
+      editedShape.value = { nodeId: box.drawingId, elementId: box.elementId, text: element.text ?? '', pressed }
     },
     finishShapeText(text) {
       const shape = editedShape.value

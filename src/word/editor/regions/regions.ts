@@ -1,6 +1,13 @@
 import { computed, type ComputedRef, shallowRef, type ShallowRef, watch } from 'vue'
 import type { HeaderFooterRegion, PressedText } from '@/word/canvas'
-import { findInlineNode, type WordDocument } from '@/word/model'
+import {
+  controlIdsIn,
+  findInlineNode,
+  hasLockedContents,
+  isFormOnly,
+  resolveHeaderFooterVariant,
+  type WordDocument,
+} from '@/word/model'
 import type { TextRegion } from '@/word/regions'
 import type { DocxEditorController } from '../editor-context'
 
@@ -26,6 +33,8 @@ export interface DocxRegions {
   openText(document: WordDocument): unknown
   /** What is typed in a note, text box or bound control right now belongs into files, pages and kept work too. */
   handOverText(): void
+  /** Opens one that was pressed. Of protected ones, only those open in which a form has fields. */
+  activateHeaderFooter(region: HeaderFooterRegion): void
   /** The one that the page with the caret shows: a section that begins within a page has another from the next page on. */
   openHeaderFooter(kind: HeaderFooterRegion['kind']): void
 }
@@ -37,6 +46,7 @@ export function useDocxRegions(
     | 'alignBoundControls'
     | 'canvasDocumentKey'
     | 'editedShape'
+    | 'isTextProtected'
     | 'laidOutDocument'
     | 'pageStatus'
     | 'readonlySurface'
@@ -70,6 +80,15 @@ export function useDocxRegions(
     handOverText() {
       textRegion.value?.handOver()
       editor.alignBoundControls()
+    },
+    activateHeaderFooter(region) {
+      const { sections, contentControls } = editor.snapshot.value.document
+      const index = sections.findIndex(({ id }) => id === region.sectionId)
+      const { content = [] } = resolveHeaderFooterVariant(sections, index, region.kind, region.variant)
+      const inside = controlIdsIn(content)
+      const isFilledIn = isFormOnly(editor.snapshot.value.document) && !editor.readonlySurface.value
+      const hasFields = contentControls.some((control) => inside.has(control.id) && !hasLockedContents(control))
+      if (!editor.isTextProtected.value || (isFilledIn && hasFields)) openRegion.value = region
     },
     openHeaderFooter(kind) {
       const page = editor.laidOutDocument.value?.pages[editor.pageStatus.value.current - 1]

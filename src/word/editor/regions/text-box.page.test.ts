@@ -251,6 +251,27 @@ test('in a form, lines to fill in are typed where they stand in a text box', asy
   await expect.poll(() => drawn()!.text).toBe('Inside!')
 })
 
+test('Tab leads through the fields of a form into a text box and out of it', async () => {
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  const field = (id: number, text: string) =>
+    `<w:sdt><w:sdtPr><w:id w:val="${id}"/><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt>`
+  const lines = box
+    .replace('<w:r><w:t>Body</w:t></w:r>', field(1, 'Before'))
+    .replace('<w:r><w:t>Inside</w:t></w:r>', field(2, 'Inside'))
+  const editor = await openEditor({ body: `${lines}<w:p>${field(3, 'Behind')}</w:p>`, settings })
+  await page.getByLabelText('Document text').getByText('Before').first().click()
+  await userEvent.keyboard('{Tab}')
+  await expect.poll(() => getSelection()!.toString()).toBe('Inside')
+  await userEvent.keyboard('in{Tab}')
+  await expect.poll(() => getSelection()!.toString()).toBe('Behind')
+  await userEvent.keyboard('out')
+  const texts = () => {
+    const [first, last] = editor.getDocument().blocks as ParagraphBlock[]
+    return [(first!.children.at(-1) as DrawingNode).elements[0]!.text, paragraphText(last!)]
+  }
+  await expect.poll(texts).toEqual(['in', 'out'])
+})
+
 test('where only comments are allowed, neither a text box nor a header opens', async () => {
   const settings = '<w:documentProtection w:edit="comments" w:enforcement="1"/>'
   await openEditor({ body: box, settings })

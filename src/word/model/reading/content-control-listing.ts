@@ -6,7 +6,7 @@ import type { WordDocument } from '../records/document'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { hasLockedContents } from '../review/content-control-guard'
 import { controlsWithin } from '../structure'
-import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
+import { blockOfLine, controlsOfLines, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
 import { inlineOffsetOf } from '../text/span'
 import { blockPlainText, inlineLength, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
 import {
@@ -314,8 +314,39 @@ export function takesWordsOnly(document: WordDocument, selection: WordSelection)
   return !isCaret || start !== focus.offset || focus.isInControl === true || !!control.importedShowingPlaceholder
 }
 
-/** The next field to fill in, or the one before, in the order of the text. The last leads to the first. */
-export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelection, step: 1 | -1) {
+/** A field to fill in. Those in a text box stand where the box does, and are reached in it. */
+export interface FieldStop extends TextRange {
+  readonly box?: { readonly drawingId: string; readonly elementId: string; readonly field: TextRange }
+}
+
+/** The text boxes of a form that have fields, each with the one that comes first in that direction. */
+function boxesWithFields(document: WordDocument, paragraph: ParagraphBlock, step: 1 | -1): FieldStop[] {
+  const found: FieldStop[] = []
+  const { id: blockId, children } = paragraph
+  walkNodes(children, (node) => {
+    if (node.type !== 'inlineDrawing') return
+    for (const { id: elementId, textBlocks: blocks = [] } of node.elements) {
+      const lines = paragraphsOf({ blocks })
+      const edge = lines.at(step > 0 ? 0 : -1)
+      if (!edge) continue
+      const inside = { ...document, blocks, contentControls: controlsOfLines([], blocks, document.contentControls) }
+      const outside = { blockId: edge.id, offset: step > 0 ? -1 : Infinity }
+      const field = fieldBeside(inside, { anchor: outside, focus: outside }, step)
+      const offset = inlineOffsetOf(children, node.id) ?? 0
+      const place = { anchor: { blockId, offset }, focus: { blockId, offset: offset + 1 } }
+      if (field && !field.box) found.push({ ...place, box: { drawingId: node.id, elementId, field } })
+    }
+  })
+  return found
+}
+
+/** The next field to fill in, or the one before, in the order of the text. The last leads to the first, or to nothing. */
+export function fieldBeside(
+  document: WordDocument,
+  { anchor, focus }: WordSelection,
+  step: 1 | -1,
+  goesRound = true,
+): FieldStop | undefined {
   const paragraphs = paragraphsOf(document)
   const places = new Map(paragraphs.map(({ id }, index) => [id, index]))
   const holders = new Set(document.contentControls.map(({ parentId }) => parentId))
@@ -332,19 +363,27 @@ export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelec
   const isFilledIn = (node: FieldNode) => isFormText(node) || isFormList(node) || isBox(node)
   // Where all text can be changed, older fields are like any other words.
   const older = isFormOnly(document)
-    ? paragraphs.flatMap((paragraph) => formFieldsOf(paragraph, isFilledIn).map(({ range }) => range))
+    ? paragraphs.flatMap((paragraph): FieldStop[] => [
+        ...formFieldsOf(paragraph, isFilledIn).map(({ range }) => range),
+        ...boxesWithFields(document, paragraph, step),
+      ])
     : []
-  const fields = [...controls, ...older].toSorted((a, b) => compare(a.anchor, b.anchor) || compare(a.focus, b.focus))
+  const fields: readonly FieldStop[] = [...controls, ...older].toSorted(
+    (a, b) => compare(a.anchor, b.anchor) || compare(a.focus, b.focus),
+  )
   const [start, end] = compare(anchor, focus) <= 0 ? [anchor, focus] : [focus, anchor]
   const isIn = (field: TextRange) => compare(field.anchor, start) <= 0 && compare(end, field.focus) <= 0
   // Where two touch, one is in the first of them, unless the second is selected.
   const isSame = (field: TextRange) => compare(field.anchor, start) === 0 && compare(end, field.focus) === 0
   const at = fields.findIndex(isSame)
   const current = at < 0 ? fields.findIndex(isIn) : at
-  if (current >= 0) return fields.at((current + step) % fields.length)
-  return step > 0
-    ? (fields.find((field) => compare(field.anchor, end) > 0) ?? fields[0])
-    : (fields.findLast((field) => compare(field.focus, start) < 0) ?? fields.at(-1))
+  const next =
+    current >= 0
+      ? fields[current + step]
+      : step > 0
+        ? fields.find((field) => compare(field.anchor, end) > 0)
+        : fields.findLast((field) => compare(field.focus, start) < 0)
+  return next ?? (goesRound ? fields.at(step > 0 ? 0 : -1) : undefined)
 }
 
 function sideContentOf(lines: readonly SideLine[], { id, blockIds = [] }: ContentControl) {

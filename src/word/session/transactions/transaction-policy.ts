@@ -3,10 +3,14 @@ import { isValidXml10String } from '@/ooxml'
 import {
   commandRow,
   controlAt,
+  createParagraph,
   type DocxCommand,
   findInlineNode,
   formTextAt,
   hasLockedContents,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  headerFooterVariant,
   type InlineNode,
   isTrackingLocked,
   isTypedIn,
@@ -143,6 +147,7 @@ const BOX_DESIGN = ['defaultChecked', 'sizeHalfPoints', 'enabled', 'checkedSymbo
 function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   if (command.type === 'contentControl.data.set') return true
   if (command.type === 'drawing.element.update') return fillsTextBox(document, command)
+  if (command.type === 'headerFooter.set') return fillsHeader(document, command)
   if (command.type === 'checkBox.update' && command.target.kind !== 'symbol') {
     return BOX_DESIGN.every((key) => command[key] === undefined)
   }
@@ -175,17 +180,47 @@ function fillsTextBox(
   const { textBlocks } = elements.find(({ id }) => id === elementId) ?? {}
   const next = changes.textBlocks as readonly WordBlock[] | undefined
   if (made || !textBlocks || !next || !Object.keys(changes).every((key) => BOX_TEXT.includes(key))) return false
+  const labels = labelsIn(document)
+  return labels(textBlocks) === labels(next)
+}
+
+/** What stands beside the fields of some text, which only tells them by their names. */
+function labelsIn(document: WordDocument): (blocks: readonly WordBlock[]) => string {
   const open = document.contentControls.filter((control) => !hasLockedContents(control))
   const isOpen = (node: InlineNode) =>
     node.type === 'field'
       ? node.formField !== undefined
       : node.type === 'inlineGroup' && open.some(({ id }) => id === node.contentControlId)
   const lines = new Set(open.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
-  const labels = (blocks: readonly WordBlock[]) => {
+  return (blocks) => {
     const shown = mapInlineNodes(blocks, (node) => (isOpen(node) ? ({ id: node.id } as InlineNode) : node))
     return stableStringify(mapParagraphs(shown, (line) => (lines.has(line.id) ? { ...line, children: [] } : line)))
   }
-  return labels(textBlocks) === labels(next)
+}
+
+/** The same for a header or footer. */
+function fillsHeader(document: WordDocument, command: DocxCommand<'headerFooter.set'>): boolean {
+  const { type: _, sectionId, kind, variant = 'default', content: next, ...more } = command
+  const section = document.sections.find(({ id }) => id === sectionId)
+  const { content } = headerFooterVariant(section?.[kind], variant)
+  if (!content || !next || Object.keys(more).length > 0) return false
+  const labels = labelsIn(document)
+  const open = new Set(document.contentControls.flatMap((one) => (hasLockedContents(one) ? [] : [one.id])))
+  const wordsOf = (run: HeaderFooterRun): string => {
+    if (run.type === 'object') return labels([{ ...createParagraph(''), children: [run.node] }])
+    if (run.type === 'field') return `\n${run.fieldType}\n`
+    return run.type === 'tab' ? '\t' : run.text
+  }
+  const labelsOf = ({ runs, table, controls = [] }: HeaderFooterMarkup): string => {
+    if (controls.some((id) => open.has(id))) return ''
+    if (table) return labels([table])
+    return runs.reduce((text, run) => {
+      const field = run.controls?.find((id) => open.has(id))
+      if (field === undefined) return text + wordsOf(run)
+      return text.endsWith(`\n${field}\n`) ? text : `${text}\n${field}\n`
+    }, '')
+  }
+  return stableStringify(content.map(labelsOf)) === stableStringify(next.map(labelsOf))
 }
 
 /** Where a command changes the text. What is typed is formatted behind its insertion, where the field doesn't reach yet. */
