@@ -230,7 +230,8 @@ class PageWriter {
       : escapeHtml(text)
     const ground = colorCss(fillGradient?.stops[0]?.color ?? fill)
     if (!words || !ground) return image + words
-    const look = { display: 'inline-block', color: contrastingTextColor(ground), 'background-color': ground }
+    const box = { display: 'inline-block', 'vertical-align': 'top', padding: '0 4px' }
+    const look = { ...box, color: contrastingTextColor(ground), 'background-color': ground }
     return `${image}<span style="${escapeHtml(declare(look))}">${words}</span>`
   }
 
