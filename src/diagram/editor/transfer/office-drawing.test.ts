@@ -106,6 +106,8 @@ test('parts with colours and words of their own go to other editors as shapes', 
     { text: 'Strengths', fill: '#ff0000', stroke: '#000000', x: 100, y: 50, width: 100, height: 100 },
     { text: 'Threats', fill: '#00ff00', stroke: 'none', x: 200, y: 50, width: 100, height: 100 },
   ])
+  // They stay one thing.
+  expect(new Set(sent({}).map(({ groupId }) => groupId))).toEqual(new Set(['a-whole']))
   expect(sent({ rotation: 180 })).toMatchObject([{ x: 200 }, { x: 100, rotation: 180 }])
   expect(toldOutside([matrix as VsdxElement]).plainText).toBe('Strengths\nThreats')
 })

@@ -180,8 +180,15 @@ function shownData(shape: VsdxShape): DrawingElement[] {
   })
 }
 
-/** Groups come apart: their members are what other editors can draw. */
+/** What a shape becomes stays together, such as a person's box with its name and role, or a lane with its name. */
 function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingElement[] {
+  const parts = partsOf(element, among)
+  const groupId = element.groupId ?? (element.kind === 'shape' && parts.length > 1 ? `${element.id}-whole` : undefined)
+  return groupId === undefined ? parts : parts.map((part) => ({ ...part, groupId }))
+}
+
+/** Groups come apart: their members are what other editors can draw. */
+function partsOf(element: VsdxElement, among: readonly VsdxElement[]): DrawingElement[] {
   const {
     sourceShapeId: _number,
     hyperlink: link,
@@ -231,7 +238,7 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
   } as unknown as DrawingElement
   const words = wordsBeside(element)
   const beside = [...words, ...shownData(element)]
-  const { text: _text, textRuns: _runs, ...wordless } = own
+  const { text: _text, textRuns: _runs, textMargins: _margins, ...wordless } = own
   const members = (children ?? []).flatMap((child) => portable(child, children!))
   const drawn = words.length > 0 ? wordless : own
   const parts = paintedParts(drawn)

@@ -50,6 +50,18 @@ test('shapes and the line between them come from other editors, and go back', ()
   ])
 })
 
+test('what belongs together elsewhere is a group here, in front of what lay between', () => {
+  const deck = Deck.create()
+  const role = { ...from, id: 'd', text: 'Role', groupId: 'person' }
+  const alone = { ...to, groupId: 'rest of a group' }
+  deck.run(...pastedDrawing(drawing({ ...from, groupId: 'person' }, alone, role, line), slideId, size))
+  const [free, frame, words, connector] = deck.saved().model.slides[1]!.elements.slice(-4)
+  expect(free!.tags?.editorGroupId).toBeUndefined()
+  expect(frame!.tags!.editorGroupId).toBeTruthy()
+  expect(words!.tags!.editorGroupId).toBe(frame!.tags!.editorGroupId)
+  expect(connector).toMatchObject({ connector: { start: { elementId: free!.id }, end: { elementId: frame!.id } } })
+})
+
 test('outlines and the way of lines stay in the file', () => {
   const [above, below] = [
     { ...from, stroke: '#0000FF', strokeWidth: 2 },

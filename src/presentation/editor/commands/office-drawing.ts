@@ -608,11 +608,28 @@ function leadsTo({ x, y, side }: PptxConnectorEnd, next: Point): boolean {
   return side === 'left' ? dx < 0 : side === 'right' ? dx > 0 : side === 'top' ? dy < 0 : side === 'bottom' && dy > 0
 }
 
+/** Members of a group lie together on a slide, where the front-most of them was. */
+function groupedTogether(elements: readonly DrawingElement[]): DrawingElement[] {
+  const groups = new Map<string, DrawingElement[]>()
+  for (const element of elements) {
+    const { groupId } = element
+    if (groupId !== undefined) groups.set(groupId, [...(groups.get(groupId) ?? []), element])
+  }
+  return elements.flatMap((element) => {
+    const { groupId, ...single } = element
+    const members = groupId === undefined ? [] : groups.get(groupId)!
+    if (members.length < 2) return [single]
+    return members.at(-1) === element ? members : []
+  })
+}
+
 /** `shapes` are those that lines may hold on to. */
 function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElement>): PptxElement {
   const { id, kind, name, hidden, x, y, width, height, opacity, rotation, stroke, strokeWidth, shapeType } = drawn
-  const { hyperlink } = drawn
-  const common = defined({ id, name, hidden, x, y, width, height, opacity, hyperlink })
+  const { hyperlink, groupId } = drawn
+  // Pasting numbers the group.
+  const group = groupId !== undefined && { tags: { editorGroupId: groupId }, groupPath: ['1'] }
+  const common = { ...defined({ id, name, hidden, x, y, width, height, opacity, hyperlink }), ...group }
   if (kind === 'image') {
     const { src, altText: description } = drawn
     const customGeometry = customGeometryOf(drawn.geometry)
@@ -715,7 +732,7 @@ export function pastedDrawing(
     place.y += STEP
   }
   const [dx, dy] = [place.x - left * factor, place.y - top * factor]
-  const scaled = elements.map((element) => scaleWithText(element, factor))
+  const scaled = groupedTogether(elements).map((element) => scaleWithText(element, factor))
   const shapes = new Map<string, PptxElement>()
   for (const one of scaled) if (one.kind !== 'connector') shapes.set(one.id, elementOf(one, shapes))
   const pasted = scaled.map((one) => shapes.get(one.id) ?? elementOf(one, shapes))
