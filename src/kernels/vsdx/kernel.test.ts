@@ -1688,6 +1688,19 @@ test.each([
 
 const pageText = (drawing: TestDrawing) => textOf(drawing.kernel.save(), 'visio/pages/page1.xml')
 
+test('names and roles in a person’s box have the same room in other programs as on the page', () => {
+  const drawing = open()
+  const slot = { id: 'role', x: 0, y: 80, width: 144, height: 24, text: 'Head of waterworks' }
+  const place = { id: 'a', sourceShapeId: -1, zIndex: 0, x: 90, y: 90, width: 144, height: 120 }
+  const geometry = { width: 144, height: 120, paths: [{ d: 'M 0 20 H 144 V 120 H 0 Z' }], textSlots: [slot] }
+  const element = { ...place, kind: 'shape', shapeType: 'person', geometry } as const
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  const role = pageText(drawing)
+    .split('<Shape ')
+    .find((one) => one.includes('Head of'))
+  expect(role).toContain('<Cell N="LeftMargin" V="0"/>')
+})
+
 /** The file with one part changed. */
 const withPart = (bytes: Uint8Array, part: string, change: (text: string) => string) =>
   writeZip(

@@ -581,6 +581,8 @@ function writeFoldedMembers(
       stroke: 'none',
       text: slot.text,
       textFormat,
+      // As the page shows it.
+      textMargins: { left: 0, right: 0, top: 0, bottom: 0 },
     }
     members.push(writeElement(member, frame, context.newNumber(0), context, undefined, follows))
   }
