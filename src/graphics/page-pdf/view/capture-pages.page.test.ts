@@ -263,6 +263,11 @@ it.each([
     '<div style="width:40px;height:20px;background:red;clip-path:path(\'M0 0h40l-20 20z\')"></div>',
     ['group', 'group', 'rectangle'],
   ],
+  [
+    'pictures cut to their frames where these stand aslant',
+    '<div style="width:40px;height:20px;overflow:hidden;rotate:30deg"><p style="width:80px;height:80px;background:red"></p></div>',
+    ['group', 'group', 'group', 'rectangle'],
+  ],
   ['frames of charts', '<div style="width:40px;height:20px;box-shadow:inset 0 0 0 1px grey"></div>', ['path']],
 ])('keeps %s', async (_, content, kinds) => {
   expect((await itemsOf(content)).map(({ kind }) => kind)).toEqual(kinds)

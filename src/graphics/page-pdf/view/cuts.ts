@@ -1,5 +1,5 @@
 import type { Matrix, PageItem } from '../plan'
-import type { ElementFacts } from './element-facts'
+import { edgeOf, type ElementFacts, isAslant } from './element-facts'
 import type { PageSpace } from './page-space'
 import { pathOf, svgMatrix } from './svg'
 import { referenced } from './svg-gradients'
@@ -13,14 +13,29 @@ export interface Cut {
   readonly transform: Matrix
 }
 
-/** The outline that an element is cut to; nothing for most, and for rectangles, which need none. */
+/** Farther than any page reaches, in pixels. */
+const FAR = 1e5
+
+/** The outline that an element is cut to; nothing for most, and for upright rectangles, which need none. */
 export function cutOf(element: Element, facts: ElementFacts, rect: DOMRect, space: PageSpace): Cut | undefined {
   const { clipPath } = facts.style
-  if (clipPath === 'none' || clipPath.startsWith('inset(')) return undefined
+  const isRectangle = clipPath === 'none' || clipPath.startsWith('inset(')
+  if (isRectangle && !isAslant(facts.turn)) return undefined
+  // Parts of drawings tell their places by themselves, and what holds nothing cuts nothing off.
+  const isPart = element instanceof SVGElement && element.ownerSVGElement
+  if (isRectangle && (isPart || (clipPath === 'none' && !element.firstChild))) return undefined
   if (element instanceof SVGGraphicsElement && clipPath.startsWith('url('))
     return cutOfDrawing(element, clipPath, space)
   const box = uprightBox(element, facts, rect)
   const transform = boxMatrix(box, facts, space)
+  if (isRectangle) {
+    const edge = edgeOf(box, facts.style, facts.zoom)
+    const own = (place: number, start: number) => Math.max(-FAR, Math.min(FAR, (place - start) / facts.zoom))
+    if (!edge) return undefined
+    const [left, right] = [own(edge.left, box.left), own(edge.right, box.left)]
+    const [top, bottom] = [own(edge.top, box.top), own(edge.bottom, box.top)]
+    return { path: `M${left} ${top}H${right}V${bottom}H${left}Z`, isEvenOdd: false, transform }
+  }
   const [, rule, path] = /^path\((?:(evenodd|nonzero), )?"(.*)"\)$/s.exec(clipPath) ?? []
   if (path !== undefined) return { path, isEvenOdd: rule === 'evenodd', transform }
   const corners = /^polygon\((?:(?:evenodd|nonzero), )?(.*)\)$/.exec(clipPath)?.[1]

@@ -74,7 +74,7 @@ export function factsOf(
   if (element instanceof SVGElement && element.ownerSVGElement) return partOfDrawing(element, style, opacity, around)
   const change = changeOf(style)
   const { zoom, turn } = change ? splitChange(wholeChange(around).multiply(change)) : around
-  const { position, display, zIndex, overflowX, overflowY } = style
+  const { position, display, zIndex } = style
   // Letters and tabs that are only moved within their line, as raised ones are, are read where they stand.
   const isInLine = position === 'relative' && display.startsWith('inline') && zIndex === 'auto'
   const isPositioned = position !== 'static' && !isInLine
@@ -89,11 +89,8 @@ export function factsOf(
     MAKES_CONTEXT.test(style.willChange)
   const isLayer = isPositioned || isContext
   const layer: Layer = isLayer ? [...around.context, [Number(zIndex) || 0, order]] : around.layer
-  const clips = overflowX !== 'visible' && display !== 'inline'
-  const hidden = insetClip(rect, style, zoom)
-  // Some cut off at their sides only.
-  const sides = { left: rect.left, right: rect.right, top: -Infinity, bottom: Infinity }
-  const edge = clips ? (overflowY === 'visible' ? sides : rect) : hidden
+  // What stands aslant is cut along its own sides, not along those of the room around it.
+  const edge = isAslant(turn) ? undefined : edgeOf(rect, style, zoom)
   const clip = edge ? intersection(edge, around.clip) : around.clip
   const lines = style.textDecorationLine
   // Lines are drawn through everything in a line, but not into a box of its own.
@@ -132,6 +129,15 @@ function partOfDrawing(
   const { turn: ___, ...outside } = facts
   const matrix = element.getScreenCTM()
   return matrix ? { ...outside, ...splitChange(new DOMMatrix([matrix.a, matrix.b, matrix.c, matrix.d, 0, 0])) } : facts
+}
+
+export const isAslant = (turn: DOMMatrix | undefined): boolean => turn !== undefined && Math.abs(turn.a * turn.b) > 1e-6
+
+/** Where an element cuts off what it holds, by the box that it would have if nothing turned it. */
+export function edgeOf(box: DOMRect, style: CSSStyleDeclaration, zoom: number): Clip | undefined {
+  if (style.overflowX === 'visible' || style.display === 'inline') return insetClip(box, style, zoom)
+  // Some cut off at their sides only.
+  return style.overflowY === 'visible' ? { left: box.left, right: box.right, top: -Infinity, bottom: Infinity } : box
 }
 
 /** What an element shows of itself that has "clip-path: inset(…)". */
