@@ -96,6 +96,33 @@ export function readExtendedRenderChart(root: XmlElement, schemeColors: SchemeCo
   }
 }
 
+/** The leaves of a treemap or sunburst with their branches. */
+export interface Leaves {
+  /** The names of the leaves first, then those of their branches. One stands at the first of its leaves. */
+  readonly levels: readonly (readonly (string | undefined)[])[]
+  readonly values: readonly (number | null)[]
+}
+
+/** Nothing for charts of other kinds, and for those that leave their values to cells. */
+export function extendedLeaves(root: XmlElement): Leaves | undefined {
+  const series = findAll(root, 'series').find((node) => attributeOf(node, 'hidden') !== '1')
+  if (!/^(?:treemap|sunburst)$/.test(attributeOf(series, 'layoutId') ?? '')) return undefined
+  const id = attributeOf(childOf(series, 'dataId'), 'val')
+  const data = findAll(find(root, 'chartData'), 'data')
+  const source = data.find((one) => attributeOf(one, 'id') === id) ?? data[0]
+  const levels = findAll(find(source, 'strDim'), 'lvl').map(pointsOf)
+  const values = pointsOf(find(find(source, 'numDim'), 'lvl')).map((text) => toNumber(text) ?? null)
+  return levels.length > 0 && values.length > 0 ? { levels, values } : undefined
+}
+
+/** The same as it is drawn: the groups of a treemap, the rings of a sunburst. */
+export const seriesOfLeaves = (
+  series: RenderSeries,
+  { levels }: Pick<Leaves, 'levels'>,
+  type: string,
+  colorOf: (branch: number) => string | undefined,
+): RenderSeries[] => (levels.length > 1 ? bySharedLevels(series, levels, type, colorOf) : [series])
+
 /** The largest first. */
 function sumsByName(series: RenderSeries): RenderSeries {
   const sums = new Map<string, number>()

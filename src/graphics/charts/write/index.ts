@@ -32,4 +32,4 @@ export {
   type NewChartSeries,
   type SeriesSources,
 } from './new-chart'
-export { newWaterfallMarkup } from './new-waterfall'
+export { newExtendedMarkup } from './new-extended'

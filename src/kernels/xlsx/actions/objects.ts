@@ -34,8 +34,9 @@ export const objectHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     if (copyOf) return copyChart(context, sheet, copyOf, options)
     const source = readSourceRange(context.workbook, sheet, range)
-    // Nobody chooses a waterfall, but one may come along from another document.
-    const type = options.type ?? (options.look?.type === 'waterfallChart' ? 'waterfall' : 'column')
+    // Nobody chooses a waterfall or its like, but one may come along from another document.
+    const { layoutId, name: known } = chartKind(options.look?.type) ?? {}
+    const type = options.type ?? (layoutId && known) ?? 'column'
     const formatOfCell = formats(context, source.sheet)
     const asked = { ...guessLayout(source.sheet, source.areas, type, formatOfCell), ...layoutOf(options) }
     // A look or series that come along are about all of the range.

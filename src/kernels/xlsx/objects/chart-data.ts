@@ -38,6 +38,8 @@ export function readChartData(
     // An axis of dates counts their days, others show what stands in the cells.
     const cells = read(one.categoriesSource, !chart.look?.axes?.date, chart.pivotTable !== undefined)
     const categories = cells && joinedLevels(cells, values.length, widthOf(one.categoriesSource))
+    const width = widthOf(one.categoriesSource)
+    const levels = cells && width > 1 && cells.length === width * values.length ? levelsOf(cells, width) : undefined
     const xValues = read(one.xValuesSource)
     const bubbleSizes = read(one.bubbleSizesSource)
     const numberFormat = formatOfNumbers(workbook, engine, sheet, one.valuesSource)
@@ -47,6 +49,7 @@ export function readChartData(
       id: one.id,
       name: seriesName(read(one.nameSource, true), one, index),
       categories: categories ?? values.map((_, place) => place + 1),
+      ...(levels ? { levels } : {}),
       values: values.map(toNumber),
       ...(xValues ? { xValues: xValues.map(toNumber) } : {}),
       ...(bubbleSizes ? { bubbleSizes: bubbleSizes.map(toNumber) } : {}),
@@ -86,6 +89,11 @@ function joinedLevels(cells: readonly CellValue[], points: number, width: number
       .join(' '),
   )
 }
+
+const levelsOf = (cells: readonly CellValue[], width: number): string[][] =>
+  Array.from({ length: width }, (_, level) =>
+    Array.from({ length: cells.length / width }, (__, point) => String(cells[(point + 1) * width - 1 - level] ?? '')),
+  )
 
 const toNumber = (value: CellValue) => (typeof value === 'number' ? value : null)
 

@@ -57,6 +57,19 @@ export function deriveSeries(sheet: Sheet, areas: SourceAreas, type: string, lay
   }
   const categories = hasCategories ? sourceText(sheet, valuesOf(lines.shift()!)) : undefined
   const series: ChartSeries[] = []
+  if (/^(?:treemap|sunburst)$/.test(type) && hasCategories && inColumns) {
+    // The branches stand before the names of the leaves.
+    const line = lines.at(-1)!
+    const values = valuesOf(line)
+    return [
+      {
+        id: 'series-0',
+        ...(hasNames ? { nameSource: sourceText(sheet, nameOf(line)) } : {}),
+        categoriesSource: sourceText(sheet, { ...values, left, right: line - 1 }),
+        valuesSource: sourceText(sheet, values),
+      },
+    ]
+  }
   // Bubbles have their sizes beside them.
   const step = type === 'bubble' && lines.length > 1 && lines.length % 2 === 0 ? 2 : 1
   for (let index = 0; index < lines.length; index += step) {

@@ -16,7 +16,7 @@ export function writeChart(
 ): string {
   const { background, plotBackground, textColor } = chart.style ?? {}
   if (source === undefined || before === undefined) {
-    if (chart.type === 'waterfall') return newSheetChartMarkup(chart, data?.series)
+    if (chartKind(chart.type)?.layoutId) return newSheetChartMarkup(chart, data?.series)
     const made = newSheetChart(chart, data?.series)
     if (textColor) made.setTextColor(textColor)
     made.setPivotSource(pivotSource)

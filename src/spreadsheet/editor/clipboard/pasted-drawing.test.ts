@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
-import { ChartEdit, newChartMarkup, newWaterfallMarkup, withOwnValues } from '@/graphics/charts'
+import { ChartEdit, newChartMarkup, newExtendedMarkup, withOwnValues } from '@/graphics/charts'
 import { type DrawingElement, drawingmlCustomGeometryXml } from '@/graphics/shapes'
 import { type ChartRecord, type DrawingRecord, type SpreadsheetActionOf, XlsxKernelSession } from '../../session'
 import { newKernel, sessionOf } from '../../session/session.fixture'
+import { sheetChartDrawing } from '../grid/objects/sheet-chart-drawing'
 import { pastedDrawingActions } from './pasted-drawing'
 import { portableObject } from './portable-object'
 
@@ -175,7 +176,7 @@ test('a waterfall stays one, with its totals and its cells, also in the file', a
   const sources = { categories: 'S!A2:A4', values: 'S!B2:B4' }
   const series = [{ name: 'Cheese', values: [], subtotals: [2], sources }]
   const names = { categories: ['Cellar', 'Sold', 'Left'], values: [100, -40, 60] }
-  const markup = withOwnValues(newWaterfallMarkup({ title: 'Wheels', series }), [names])
+  const markup = withOwnValues(newExtendedMarkup({ title: 'Wheels', series }), [names])
   const charts = [{ id: 'c', x: 0, y: 0, width: 400, height: 300, markup }]
   const place = { row: 0, column: 0 }
   const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
@@ -186,6 +187,29 @@ test('a waterfall stays one, with its totals and its cells, also in the file', a
     const [chart] = one.getSnapshot().workbook.worksheets[0]!.charts as [ChartRecord]
     expect(chart).toMatchObject({ type: 'waterfall', look: { series: [{ subtotals: [2] }] } })
     expect(one.view.getChartData('sheet-1', chart.id).series).toMatchObject([{ name: 'Cheese', ...names }])
+  }
+})
+
+test.each(['sunburst', 'treemap'])('a %s stays one, with its branches, also in the file', async (type) => {
+  const level = (texts: readonly string[]) =>
+    `<cx:lvl ptCount="3">${texts.map((text, idx) => (text ? `<cx:pt idx="${idx}">${text}</cx:pt>` : '')).join('')}</cx:lvl>`
+  const markup = newExtendedMarkup({ type, series: [{ values: [], sources: { categories: 'S!A1', values: 'S!C1' } }] })
+    .replace('<cx:f>S!A1</cx:f>', level(['Oak', 'Ash', 'Perch']) + level(['Tree', '', 'Fish']))
+    .replace('<cx:f>S!C1</cx:f>', level(['5', '2', '4']))
+  const charts = [{ id: 'c', x: 0, y: 0, width: 400, height: 300, markup }]
+  const place = { row: 0, column: 0 }
+  const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
+  const session = sessionOf({})
+  session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
+  const again = XlsxKernelSession.open(newKernel(), new Uint8Array(await session.exportXlsx()))
+  for (const one of [session, again]) {
+    const [chart] = one.getSnapshot().workbook.worksheets[0]!.charts as [ChartRecord]
+    expect(chart.type).toBe(type)
+    const { series } = sheetChartDrawing(chart, one.view.getChartData('sheet-1', chart.id).series)
+    const [trees] = series
+    expect([series.length, trees!.categories, trees!.values]).toEqual(
+      type === 'sunburst' ? [2, ['Tree', 'Fish'], [7, 4]] : [2, ['Oak', 'Ash'], [5, 2]],
+    )
   }
 })
 

@@ -1,6 +1,7 @@
 import {
   chartKind,
   describedKind,
+  extendedLeaves,
   isChartMarkup,
   parseDrawingmlChart,
   type RenderChart,
@@ -270,14 +271,16 @@ function chartActions(
   free: FreePlace,
 ): SpreadsheetAction[] {
   if (!isChartMarkup(markup)) return []
-  const read = parseDrawingmlChart(parseXmlElement(markup))
+  const root = parseXmlElement(markup)
+  const read = parseDrawingmlChart(root)
+  const leaves = extendedLeaves(root)
   const { title, legend, categoryAxis, valueAxis, dataLabels, stacked, drawing } = read
   const series = drawing ? seriesOfTable(drawing) : []
   const length = Math.max(0, ...series.map(({ values }) => values.length))
   if (!series.length || !length) return []
   const known = describedKind(read) ?? chartKind(drawing!.type)
-  const isWaterfall = known?.name === 'waterfall'
-  const kind = known?.settings || isWaterfall ? known : chartKind('column')!
+  const isNewer = known?.layoutId !== undefined
+  const kind = known?.settings || isNewer ? known : chartKind('column')!
   const across = kind.axes === 'values' ? series[0]!.xValues : series[0]!.categories
   const sizes = kind.name === 'bubble'
   const { value: axis } = drawing!.axes ?? {}
@@ -289,7 +292,12 @@ function chartActions(
     {},
     ...series.flatMap(({ name: text = '' }) => [{ value: text }, ...(sizes ? [{}] : [])]),
   ]
-  const cells: CellInput[][] = [
+  const branches = leaves?.levels.toReversed() ?? []
+  const tree = leaves?.values.map((value, leaf): CellInput[] => [
+    ...branches.map((names) => ({ value: names[leaf] || null })),
+    { value },
+  ])
+  const cells: CellInput[][] = tree ?? [
     ...(isNamed ? [headings] : []),
     ...Array.from({ length }, (_, row) => [
       categoryCell(across?.[row] ?? row + 1, (drawing?.axes?.category ?? drawing?.axes?.date)?.numberFormat),
@@ -318,20 +326,20 @@ function chartActions(
       range,
       options: {
         // Its look says of which kind each series is, and how they are stacked.
-        ...(!isWaterfall && { type: isMixed ? 'combo' : kind.name }),
+        ...(!isNewer && { type: isMixed ? 'combo' : kind.name }),
         look: drawing!,
         ...(name && { name }),
         ...(title && { title }),
         ...(categoryAxis?.title && { categoryAxisTitle: categoryAxis.title }),
         ...(valueAxis?.title && { valueAxisTitle: valueAxis.title }),
         legend:
-          legend?.visible || (isWaterfall && drawing!.legend)
+          legend?.visible || (isNewer && drawing!.legend)
             ? { visible: true, position: legend?.position ?? 'right' }
             : { visible: false },
         showDataLabels: (dataLabels ?? series[0]!.dataLabels)?.showValue === true,
         stacked: stacked !== undefined,
         seriesIn: 'columns',
-        firstRowAsHeaders: isNamed,
+        firstRowAsHeaders: isNamed && !tree,
         firstColumnAsCategories: true,
         anchor: { row: start.row, column: start.column + columns + 1, width, height },
         style: { ...groundOf(drawing!), ...(palette.length === painted.length && { palette }) },

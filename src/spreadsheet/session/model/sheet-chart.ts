@@ -7,7 +7,7 @@ import {
   type NewChart,
   newChartMarkup,
   type NewChartSeries,
-  newWaterfallMarkup,
+  newExtendedMarkup,
 } from '@/graphics/charts'
 import type { ChartData, ChartErrorBars, ChartRecord, ChartSeries } from './sheet-objects'
 
@@ -75,12 +75,12 @@ export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): C
   return edit
 }
 
-/** The same as text. Waterfalls come along from other documents, and have a part of another form. */
+/** The same as text. Waterfalls and their like come along from other documents, and have a part of another form. */
 export function newSheetChartMarkup(chart: ChartRecord, data?: ChartData['series']): string {
-  if (chart.type !== 'waterfall') return newSheetChart(chart, data).markup
+  if (!chartKind(chart.type)?.layoutId) return newSheetChart(chart, data).markup
   const { series, ...drawn } = sheetChart(chart, data)
   const subtotalsOf = (place: number) => chart.look?.series[place]?.subtotals ?? []
-  return newWaterfallMarkup({ ...drawn, series: series.map((one, at) => ({ ...one, subtotals: subtotalsOf(at) })) })
+  return newExtendedMarkup({ ...drawn, series: series.map((one, at) => ({ ...one, subtotals: subtotalsOf(at) })) })
 }
 
 /** An axis writes its numbers as the cells do; other programs read from the file how that is. */

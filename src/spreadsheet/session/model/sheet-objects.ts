@@ -232,6 +232,8 @@ export interface ChartData {
     readonly id: string
     readonly name: string
     readonly categories: readonly CellValue[]
+    /** The texts of each level, the innermost first, where categories have several. */
+    readonly levels?: readonly (readonly string[])[]
     readonly values: readonly (number | null)[]
     readonly xValues?: readonly (number | null)[]
     readonly bubbleSizes?: readonly (number | null)[]

@@ -6,6 +6,7 @@ import {
   isStackedChart,
   readRenderChart,
   regionalChartFormat,
+  seriesOfLeaves,
   type RenderAxis,
   type RenderChart,
   type RenderDataLabels,
@@ -39,7 +40,15 @@ export function sheetChartDrawing(
   locale?: string,
 ): RenderChart {
   const drawing = chart.look ?? newDrawing(chart, data, theme)
-  return inRegion(withValues(drawing, chart, data, accentsOf(schemeColorsOf(theme))), locale)
+  const accentOf = accentsOf(schemeColorsOf(theme))
+  const shown = withValues(drawing, chart, data, accentOf)
+  const [{ levels = [] } = {}] = data
+  const [series] = shown.series
+  const hasBranches = /^(?:treemap|sunburst)Chart$/.test(shown.type ?? '') && levels.length > 1 && series
+  return inRegion(
+    hasBranches ? { ...shown, series: seriesOfLeaves(series, { levels }, shown.type!, accentOf) } : shown,
+    locale,
+  )
 }
 
 function inRegion(drawing: RenderChart, locale = 'en-US'): RenderChart {
