@@ -93,6 +93,21 @@ function movedAlong(place: SheetArea, from: MovingChange, to: MovingChange): She
     : { ...place, left: place.left + by, right: place.right + by }
 }
 
+/** The part of an area that came with inserted rows or columns, where the rest was there before. */
+function insertedPart(place: SheetArea, change: MovingChange): SheetArea | undefined {
+  if (change.type !== 'insert' || change.intervals.length !== 1 || change.sheet !== place.sheet) return undefined
+  const { index, count } = change.intervals[0]!
+  const [start, end] = change.axis === 'row' ? (['top', 'bottom'] as const) : (['left', 'right'] as const)
+  const [first, last] = [Math.max(place[start], index), Math.min(place[end], index + count - 1)]
+  return first > last ? undefined : { ...place, [start]: first, [end]: last }
+}
+
+/** An area that reaches as far along an axis as another one does, too. */
+const reaching = (place: SheetArea, { top, bottom, left, right }: SheetArea, axis: 'row' | 'column'): SheetArea =>
+  axis === 'row'
+    ? { ...place, top: Math.min(place.top, top), bottom: Math.max(place.bottom, bottom) }
+    : { ...place, left: Math.min(place.left, left), right: Math.max(place.right, right) }
+
 /**
  * Where an area stands after `to`, of which the place after `from` is known; undefined when it is gone. Either may
  * be the later one, or both may have begun as the same workbook. `isSorted` takes cells along with sorted rows, also those
@@ -127,8 +142,16 @@ export function followMoves(
     forth: readonly CellMoves[],
   ): SheetArea | undefined => {
     let [place, first] = [start, 0]
+    /** What of the area comes back with later changes. */
+    const parts = new Map<number, SheetArea>()
     for (const [index, { change }] of back.entries()) {
       const next = placeAfter(place, change, true)
+      const part = next && insertedPart(place, change)
+      if (part) {
+        const again = doneAgain(back, index, forth)
+        const along = again < 0 ? undefined : movedAlong(part, change, forth[again]!.change)
+        if (along) parts.set(again, along)
+      }
       if (!next) {
         // It came with this change. Co-authoring takes changes back only to do them again behind those of others.
         const again = doneAgain(back, index, forth)
@@ -145,10 +168,12 @@ export function followMoves(
       }
       place = next
     }
-    for (const { change } of forth.slice(first)) {
+    for (const [index, { change }] of forth.entries()) {
+      if (index < first) continue
       const next = placeAfter(place, change)
       if (!next) return undefined
-      place = next
+      const part = parts.get(index)
+      place = part && 'axis' in change ? reaching(next, part, change.axis) : next
     }
     return place
   }

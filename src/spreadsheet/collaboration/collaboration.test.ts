@@ -429,6 +429,29 @@ test.each(['notes', 'sorted list'])(
   },
 )
 
+test('what somebody writes into a row that they have just inserted stays whole while others write elsewhere', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const amounts = [1, 2].map((value, row) => [{ value }, { formula: `A${row + 1}*2` }])
+  await ann.client.edit([{ type: 'range.setCells', sheet, range: 'A1:B2', cells: amounts }]).done
+  await service.settle(ann, bob)
+  service.disconnect('bob')
+  void bob.client.edit([rows('insert', 2)])
+  void bob.client.edit([set('A3', { value: 3 })])
+  const [source, target] = ['B2', 'B2:B3']
+  void bob.client.edit([
+    { type: 'range.copy', sourceSheet: sheet, sourceRange: source, targetSheet: sheet, targetRange: target },
+  ])
+  void bob.client.edit([set('C1', { formula: 'SUM(A1:B3)' })])
+  await ann.client.edit([rows('insert', 0)]).done
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  for (const { session } of [ann, bob]) {
+    const { cells } = session.getSnapshot().workbook.worksheets[0]!
+    expect([cells.B4?.cachedValue, cells.C2?.formula]).toEqual([6, '=SUM(A2:B4)'])
+  }
+})
+
 test('whoever pastes learns which cells were deleted before they could be filled', async () => {
   const service = new TestService({ format: 'xlsx' })
   const lost: unknown[] = []
