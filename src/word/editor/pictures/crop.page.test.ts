@@ -7,11 +7,12 @@ import { openEditor } from '../editor.fixture'
 
 const picture = () => document.querySelector('.qrn-kit-docx-word-inline--picture')!
 
-async function openPicture() {
+async function openPicture(count = 1) {
   const kernel = openDocument('<w:p><w:r><w:t>One</w:t></w:r></w:p>')
   const bytes = encodePng(Uint8Array.of(0, 0, 0, 255), 1, 1)
   kernel.registerMedia('photo', { bytes, mimeType: 'image/png', size: { width: 90, height: 60 } })
-  run(kernel, { type: 'picture.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, assetId: 'photo' })
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  for (let index = 0; index < count; index++) run(kernel, { type: 'picture.insert', at, assetId: 'photo' })
   const editor = await openEditor('', { source: kernel.save() })
   await expect.poll(picture).not.toBeNull()
   await page.elementLocator(picture()).click()
@@ -53,4 +54,12 @@ test('a cropped picture keeps its crop and its size when its background is remov
   await expect.poll(() => node().assetId).not.toBe(before.assetId)
   const { crop: cut, widthPx, heightPx } = before
   expect(node()).toMatchObject({ crop: cut, widthPx, heightPx })
+})
+
+test('the handles of a turned picture lie above the picture beside it', async () => {
+  await openPicture(2)
+  await page.getByRole('button', { name: 'Rotate right 90°' }).click()
+  await expect.poll(() => picture().getBoundingClientRect().height).toBeGreaterThan(80)
+  const { right, top, bottom } = picture().getBoundingClientRect()
+  expect(document.elementFromPoint(right + 3, (top + bottom) / 2)!.className).toContain('picture-handle')
 })

@@ -76,6 +76,8 @@ function stackingOf({ wrap, __docxStackHeight: height = MOST_STACKED }: PlacedOb
  */
 export function withHandlesAbove(style: Declarations): Declarations {
   const { 'z-index': height, transform, 'background-color': ground } = style
+  // Turned objects take their handles along, in a line above those beside them.
+  if (transform && height === undefined) return { ...style, 'z-index': 1 }
   if (!(Number(height) > 0) || transform || ground) return style
   return { ...style, 'z-index': 'auto', [wordProperties.stackHeight]: height }
 }
