@@ -1169,6 +1169,21 @@ test("a table's name alone stands for its data, whatever becomes of the table", 
   totalIs('=SUM($A$2:$A$3)')
 })
 
+test('formulas filled down beside a table each keep their row of it when it becomes plain cells', () => {
+  const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2 })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A3' })
+  change(workbook, { type: 'cell.set', sheet, address: 'C1', cell: { formula: '=Table1[@Count]' } })
+  change(workbook, {
+    type: 'range.copy',
+    sourceSheet: sheet,
+    sourceRange: 'C1',
+    targetSheet: sheet,
+    targetRange: 'C1:C4',
+  })
+  change(workbook, { type: 'table.delete', table: 'Table1' })
+  expect(cellsOf(workbook)).toMatchObject({ C1: '=#REF!', C2: '=$A2', C3: '=$A3', C4: '=#REF!' })
+})
+
 test('a copied sheet calculates with tables and names of its own', () => {
   const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2 })
   const formula = '=Sheet1!$A$2'

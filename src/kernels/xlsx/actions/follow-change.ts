@@ -322,8 +322,12 @@ function withWholeList(
 /** Changes that mean the same for a formula wherever in a table it stands, or on the rest of the sheet. */
 const ABOUT_NAMES: ReadonlySet<ReferenceChange['type']> = new Set([
   'renameSheet',
+  'moveSheet',
+  'deleteSheet',
+  'deleteLink',
   'renameTable',
   'cutTable',
+  'deleteTable',
   'renameName',
 ])
 
@@ -339,9 +343,13 @@ function* followFormulas(
   const isWholeColumn = 'axis' in change && change.axis === 'column' && !('from' in change) && !('whole' in change)
   const isAboutNames = ABOUT_NAMES.has(change.type)
   const { tables } = workbook.sheet(key)!
-  /** Within a table, columns are named without it. */
-  const shareOf = (number: number, row: number, column: number) =>
-    isAboutNames ? number + 2 ** 32 * tables.findIndex(({ area }) => contains(area, row, column)) : number
+  const deleted = change.type === 'deleteTable' ? tableRows(workbook, change.name) : undefined
+  /** Within a table, columns are named without it. What reads its own row of one can't do so above and below. */
+  const shareOf = (number: number, row: number, column: number) => {
+    if (!isAboutNames) return number
+    const isInRows = deleted !== undefined && row >= deleted.first && row <= deleted.last
+    return number + 2 ** 32 * (2 * tables.findIndex(({ area }) => contains(area, row, column)) + Number(isInRows))
+  }
   const columns: (Map<number, AdjustedFormula<number>> | undefined)[] = []
   for (let index = 0; index < blocks.length; index++) {
     if (index % 16 === 0) yield index / blocks.length
@@ -375,6 +383,12 @@ function* followFormulas(
       }
     }
   }
+}
+
+/** The rows of a table between its headings and its totals. */
+function tableRows({ content }: Workbook, name: string) {
+  const table = content.sheets.flatMap(({ tables }) => tables).find((one) => one.name === name)
+  return table && { first: table.area.top + table.headerRows, last: table.area.bottom - table.totalsRows }
 }
 
 /** Links to places in the workbook. Those whose place is gone stay as they are. */
