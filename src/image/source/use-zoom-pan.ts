@@ -1,4 +1,5 @@
 import { nextTick, ref, type Ref, type ShallowRef } from 'vue'
+import { PointedPlace } from '@/ui/base'
 import type { ImageSize } from '../model'
 
 export const minZoom = 10
@@ -23,10 +24,10 @@ const isNarrow = ({ clientWidth }: HTMLElement) => clientWidth <= 600
 /** Room around the picture, on both sides together; less on phones, as in the stage's style. */
 const stageMargin = (stage: HTMLElement) => (isNarrow(stage) ? 24 : 96)
 
-/** How far a point of the picture has moved from under the pointer, along one axis. */
-function drift(point: number, start: number, length: number, newStart: number, newLength: number): number {
+/** Where a point of the picture is after a zoom, along one axis. */
+function pointAfter(point: number, start: number, length: number, newStart: number, newLength: number): number {
   const share = Math.min(1, Math.max(0, (point - start) / Math.max(1, length)))
-  return newStart + newLength * share - point
+  return newStart + newLength * share
 }
 
 /** Zooming and moving a picture on its stage by wheel, pointer and fingers. */
@@ -79,15 +80,19 @@ export function useZoomPan(
     void zoomAround({ x: event.clientX, y: event.clientY }, tenths(zoom.value * Math.exp(-0.0015 * down)))
   }
 
+  const pointed = new PointedPlace()
   /** The picture's point under the pointer stays there. */
-  async function zoomAround(point: Point, next: number) {
+  async function zoomAround(pointer: Point, next: number) {
     const before = imageFrame.value?.getBoundingClientRect()
+    const { x, y } = stage.value ? pointed.find(pointer, stage.value) : pointer
     zoom.value = next
     await nextTick()
     const after = imageFrame.value?.getBoundingClientRect()
     if (!stage.value || !before || !after) return
-    stage.value.scrollLeft += drift(point.x, before.left, before.width, after.left, after.width)
-    stage.value.scrollTop += drift(point.y, before.top, before.height, after.top, after.height)
+    pointed.bringTo(pointer, stage.value, {
+      x: pointAfter(x, before.left, before.width, after.left, after.width),
+      y: pointAfter(y, before.top, before.height, after.top, after.height),
+    })
   }
 
   const fingers = ([first, second]: readonly [number, number]) => {
@@ -133,8 +138,8 @@ export function useZoomPan(
       const { frame, scroll, middle: start } = pinching
       const left = now.left + element.scrollLeft - scroll.x
       const top = now.top + element.scrollTop - scroll.y
-      element.scrollLeft = scroll.x + drift(start.x, frame.left, frame.width, left, now.width) - (middle.x - start.x)
-      element.scrollTop = scroll.y + drift(start.y, frame.top, frame.height, top, now.height) - (middle.y - start.y)
+      element.scrollLeft = scroll.x + pointAfter(start.x, frame.left, frame.width, left, now.width) - middle.x
+      element.scrollTop = scroll.y + pointAfter(start.y, frame.top, frame.height, top, now.height) - middle.y
       return
     }
     if (pan?.id !== event.pointerId) return

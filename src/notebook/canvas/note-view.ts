@@ -1,4 +1,5 @@
 import { computed, nextTick, onBeforeUnmount, onMounted, shallowRef, watch } from 'vue'
+import { PointedPlace } from '@/ui/base'
 import {
   type Box,
   clamp,
@@ -261,23 +262,24 @@ export function useNoteView(options: ViewOptions) {
   let anchor: { world: Point; client: Point } | undefined
   let zoomRequests = 0
 
+  const pointed = new PointedPlace()
   /** Zooms so that what lies under the point on the screen stays there, or `world` comes there. */
-  function zoomAt(zoom: number, client: Point, world = toPage(client)): void {
+  function zoomAt(zoom: number, client: Point, world?: Point): void {
     if (isBoard.value) {
       const wanted = clamp(zoom, FARTHEST_ZOOM, CLOSEST_ZOOM)
-      anchor = { world, client }
+      anchor = { world: world ?? toPage(client), client }
       if (Math.abs(wanted - settings.zoom) < 1e-9) applyAnchor()
       else options.requestZoom(wanted)
       return
     }
+    const stage = options.viewport()
+    const place = world ?? toPage(stage ? pointed.find(client, stage) : client)
     const request = ++zoomRequests
     options.requestZoom(zoom)
     void nextTick(() => {
       const viewport = options.viewport()
       if (request !== zoomRequests || !viewport) return
-      const now = toClient(world)
-      viewport.scrollLeft += now.x - client.x
-      viewport.scrollTop += now.y - client.y
+      pointed.bringTo(client, viewport, toClient(place))
     })
   }
 

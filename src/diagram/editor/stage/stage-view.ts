@@ -1,4 +1,5 @@
 import { computed, nextTick, ref, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
+import { PointedPlace } from '@/ui/base'
 import { zoomAnchor } from '@/ui/canvas'
 import type { Point, VsdxPage } from '../../model'
 
@@ -74,6 +75,7 @@ export function useStageView(page: () => VsdxPage | undefined, { isPhone, hasRul
     const { left = 0, top = 0, width = 0, height = 0 } = scroller.value?.getBoundingClientRect() ?? {}
     return { clientX: left + width / 2, clientY: top + height / 2 }
   }
+  const pointed = new PointedPlace()
   const view: StageView = {
     zoom,
     fitting,
@@ -83,14 +85,16 @@ export function useStageView(page: () => VsdxPage | undefined, { isPhone, hasRul
       const next = clamped(factor)
       fitting.value = undefined
       if (next === zoom.value) return
-      const point = view.toPage(anchor)
+      const pointer = { x: anchor.clientX, y: anchor.clientY }
+      const place = scroller.value ? pointed.find(pointer, scroller.value) : pointer
+      const point = view.toPage({ clientX: place.x, clientY: place.y })
       zoom.value = next
       void nextTick(() => {
         const after = view.toPage(anchor)
         const { value: box } = scroller
         if (!box) return
-        box.scrollLeft += (point.x - after.x) * next
-        box.scrollTop += (point.y - after.y) * next
+        const now = { x: pointer.x + (point.x - after.x) * next, y: pointer.y + (point.y - after.y) * next }
+        pointed.bringTo(pointer, box, now)
       })
     },
     fitPage: () => fit('page'),

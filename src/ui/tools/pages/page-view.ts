@@ -1,4 +1,5 @@
 import { computed, nextTick, onBeforeUnmount, ref, watch, type Ref, type ShallowRef } from 'vue'
+import { PointedPlace } from '@/ui/base'
 
 /** In units of the document, such as points. */
 export interface PageSize {
@@ -171,12 +172,14 @@ export function usePageView(
     zoomBeforeTurn = undefined
     return zoomAt(next, point)
   }
+  const pointed = new PointedPlace()
   async function zoomAt(next: number, point?: { readonly x: number; readonly y: number }) {
     const element = viewport.value
     const after = clampZoom(next)
     if (!element || after === zoom.value) return
     const view = element.getBoundingClientRect()
-    const { x, y } = point ?? { x: view.left + view.width / 2, y: view.top + view.height / 2 }
+    const pointer = point ?? { x: view.left + view.width / 2, y: view.top + view.height / 2 }
+    const { x, y } = pointed.find(pointer, element)
     // The gaps between pages don't grow with them: what counts is the place on the page.
     const inView = [...framesInView(view)]
     const page = inView.findLast((one) => one.getBoundingClientRect().top <= y) ?? inView[0]
@@ -185,8 +188,10 @@ export function usePageView(
     await nextTick()
     if (!page || !before) return
     const now = page.getBoundingClientRect()
-    element.scrollLeft += now.left + ((x - before.left) / before.width) * now.width - x
-    element.scrollTop += now.top + ((y - before.top) / before.height) * now.height - y
+    pointed.bringTo(pointer, element, {
+      x: now.left + ((x - before.left) / before.width) * now.width,
+      y: now.top + ((y - before.top) / before.height) * now.height,
+    })
   }
 
   function zoomToFit(kind: 'width' | 'page') {
