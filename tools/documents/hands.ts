@@ -316,169 +316,170 @@ async function countsByLibreOffice(before: Uint8Array, after: Uint8Array, name: 
   return (element: string) => (now.counts[element] ?? 0) - (old.counts[element] ?? 0)
 }
 
-/** One proof, in a process of its own, for it leaves the document as it likes. */
-function proof(
-  { extensions, kernels = [], open }: HandsOptions,
-  name: string,
-  prove: (
-    hands: Hands,
-    file: DocumentFile,
-    reopen: (saved: Uint8Array) => Promise<Hands>,
-    failures: Failures,
-  ) => unknown,
-): DocumentKind<{ readonly hands: Hands | undefined }> {
-  const openAgain = async (saved: Uint8Array, file: DocumentFile) => {
-    const hands = await open(new Uint8Array(saved), file)
-    if (!hands) throw new Error('what was saved can’t be edited any more')
-    return hands
-  }
-  return {
-    name,
-    extensions,
-    kernels,
-    limits: { seconds: 240, megabytes: 4096 },
-    open: async (bytes, file) => ({ hands: await open(bytes, file) }),
-    checks: {
-      [name]: async ({ hands }, file) => {
-        const failures = new Failures()
-        if (hands) await prove(hands, file, (saved) => openAgain(saved, file), failures)
-        failures.throwAny()
-      },
-    },
-  }
+type Proof = (
+  hands: Hands,
+  file: DocumentFile,
+  reopen: (saved: Uint8Array) => Promise<Hands>,
+  failures: Failures,
+) => unknown
+
+interface OpenedForProofs {
+  readonly bytes: Uint8Array<ArrayBuffer>
+  /** For the first proof; the others open the document anew, for each leaves it as it likes. */
+  first: Hands | undefined
 }
 
-/** The proofs of one editor, which run side by side. */
-export function keptByHands(options: HandsOptions): DocumentKind[] {
-  return [
-    proof(options, 'typing', async (hands, file, reopen, failures) => {
-      const tried = new Set<string>()
-      for (const place of evenly(hands.places(), Math.max(LEAST_PLACES, Math.round(MOST_PLACES * share(file))))) {
-        const [before, results] = [hands.content(), hands.results?.()]
-        const fail = (reason: string) => failures.add(place.kind, place.name, reason)
-        const text = place.text()
-        const middle = place.placeOf?.(middleOf(text)) ?? middleOf(text)
-        const isTold = !tried.has(place.kind) && (tried.size === 0 || file.size < LARGE)
-        const parts = isTold ? partsOf(await hands.save()) : undefined
-        if (!(await place.type(middle, LETTER))) continue
-        const typed = place.text()
-        const expected = text.slice(0, middle) + LETTER + text.slice(middle)
-        // Names of functions are written in capitals.
-        if (typed.toUpperCase() !== expected.toUpperCase()) fail(`${show(text)} became ${show(typed)}`)
-        const more = beside(before, hands.content(), hands.join)
-        if (more) fail(`with the letter, ${more}`)
-        tried.add(place.kind)
-        if (parts) {
-          const saved = partsOf(await hands.save())
-          const other = partingOf(parts, saved, (name) => ALWAYS.test(name) || place.part.test(name))
-          if (other) fail(`with the letter saved, ${other}`)
-        }
-        await place.takeOut(middle + LETTER.length)
-        const left = firstDifference(before, hands.content()) ?? firstDifference(results, hands.results?.(), ROUNDED)
-        if (left) fail(`without it again, ${left}`)
-        if (more || left) undoAll(hands)
-        if (!place.rewrite || text.length < 2) continue
-        await place.rewrite(text[0] + LETTER + text.slice(1) + LETTER)
-        const both = beside(before, hands.content(), hands.join, 2)
-        if (both) failures.add(`${place.kind}, two letters at once`, place.name, both)
-        await place.rewrite(text)
-        const rest = firstDifference(before, hands.content())
-        if (rest) fail(`without both again, ${rest}`)
-        if (both || rest) undoAll(hands)
+/** The proofs of one editor. */
+export function keptByHands({ extensions, kernels = [], open }: HandsOptions): DocumentKind<OpenedForProofs> {
+  const check = (prove: Proof) => async (opened: OpenedForProofs, file: DocumentFile) => {
+    const hands = opened.first ?? (await open(new Uint8Array(opened.bytes), file))
+    opened.first = undefined
+    if (!hands) return
+    const failures = new Failures()
+    const reopen = async (saved: Uint8Array) => {
+      const again = await open(new Uint8Array(saved), file)
+      if (!again) throw new Error('what was saved can’t be edited any more')
+      return again
+    }
+    await prove(hands, file, reopen, failures)
+    hands.close?.()
+    failures.throwAny()
+  }
+  const typing: Proof = async (hands, file, reopen, failures) => {
+    const tried = new Set<string>()
+    for (const place of evenly(hands.places(), Math.max(LEAST_PLACES, Math.round(MOST_PLACES * share(file))))) {
+      const [before, results] = [hands.content(), hands.results?.()]
+      const fail = (reason: string) => failures.add(place.kind, place.name, reason)
+      const text = place.text()
+      const middle = place.placeOf?.(middleOf(text)) ?? middleOf(text)
+      const isTold = !tried.has(place.kind) && (tried.size === 0 || file.size < LARGE)
+      const parts = isTold ? partsOf(await hands.save()) : undefined
+      if (!(await place.type(middle, LETTER))) continue
+      const typed = place.text()
+      const expected = text.slice(0, middle) + LETTER + text.slice(middle)
+      // Names of functions are written in capitals.
+      if (typed.toUpperCase() !== expected.toUpperCase()) fail(`${show(text)} became ${show(typed)}`)
+      const more = beside(before, hands.content(), hands.join)
+      if (more) fail(`with the letter, ${more}`)
+      tried.add(place.kind)
+      if (parts) {
+        const saved = partsOf(await hands.save())
+        const other = partingOf(parts, saved, (name) => ALWAYS.test(name) || place.part.test(name))
+        if (other) fail(`with the letter saved, ${other}`)
       }
-      const saved = await hands.save()
-      const again = await reopen(saved)
-      const difference = firstDifference(hands.content(), again.content())
-      if (difference) failures.add('saved', 'opened again', difference)
-      if (!file.secondOpinion || file.mayBeRefused) return
-      const before = await seenByLibreOffice(await file.read(file.name), file.name)
-      const after = await seenByLibreOffice(saved, file.name)
-      const parting = firstDifference(before.shown, after.shown)
-      if (parting) failures.add('saved', 'in LibreOffice', parting)
-    }),
+      await place.takeOut(middle + LETTER.length)
+      const left = firstDifference(before, hands.content()) ?? firstDifference(results, hands.results?.(), ROUNDED)
+      if (left) fail(`without it again, ${left}`)
+      if (more || left) undoAll(hands)
+      if (!place.rewrite || text.length < 2) continue
+      await place.rewrite(text[0] + LETTER + text.slice(1) + LETTER)
+      const both = beside(before, hands.content(), hands.join, 2)
+      if (both) failures.add(`${place.kind}, two letters at once`, place.name, both)
+      await place.rewrite(text)
+      const rest = firstDifference(before, hands.content())
+      if (rest) fail(`without both again, ${rest}`)
+      if (both || rest) undoAll(hands)
+    }
+    const saved = await hands.save()
+    const again = await reopen(saved)
+    const difference = firstDifference(hands.content(), again.content())
+    if (difference) failures.add('saved', 'opened again', difference)
+    if (!file.secondOpinion || file.mayBeRefused) return
+    const before = await seenByLibreOffice(await file.read(file.name), file.name)
+    const after = await seenByLibreOffice(saved, file.name)
+    const parting = firstDifference(before.shown, after.shown)
+    if (parting) failures.add('saved', 'in LibreOffice', parting)
+  }
 
-    proof(options, 'moving', async (hands, file, reopen, failures) => {
-      for (const piece of byKind(hands.pieces(), Math.max(1, Math.round(MOST_OF_A_KIND * share(file))))) {
-        const [before, results] = [hands.content(), hands.results?.()]
-        for (const way of ['back', 'away and back'] as const) {
-          const fail = (reason: string) => failures.add(`${piece.kind}, ${way}`, piece.name, reason)
-          if (!piece.select()) continue
-          try {
-            if (!(await hands.cut())) continue
-            const home = hands.caret()
-            const elsewhere = way === 'back' ? home : piece.elsewhere()
-            if (elsewhere !== undefined && way !== 'back') {
-              hands.setCaret(elsewhere)
-              await hands.paste()
-              hands.selectPasted()
-              await hands.cut()
-              hands.setCaret(home)
-            }
-            await hands.paste()
-            const difference =
-              firstDifference(before, hands.content()) ?? firstDifference(results, hands.results?.(), ROUNDED)
-            if (difference) fail(difference)
-          } catch (error) {
-            fail((error as Error).message)
-          }
-          undoAll(hands)
-          const left = firstDifference(before, hands.content())
-          if (left) throw new Error(`${piece.kind} ${piece.name}, undone: ${left}`)
-        }
-      }
-      await reopen(await hands.save())
-    }),
-
-    proof(options, 'undoing', async (hands, file, reopen, failures) => {
-      const original = await hands.save()
-      const [first, counts] = [hands.state(), hands.counts?.()]
-      const edits = Math.max(LEAST_PLACES, Math.round(EDITS * Math.min(1, share(file))))
-      for (let seed = 1; seed <= Math.max(1, Math.round(SEEDS * share(file))); seed++) {
-        const roll = dice(seed)
-        const done: string[] = []
-        const fail = (kind: string, reason: string) =>
-          failures.add(kind, `seed ${seed}`, `${reason}\n      after ${done.join(', ')}`)
-        for (let step = 0; step < edits; step++) {
-          const edit = await hands.edit(roll)
-          if (edit) done.push(edit)
-        }
-        const results = hands.results?.()
-        hands.renew?.()
-        const stale = firstDifference(results, hands.results?.(), ROUNDED)
-        if (stale) fail('made anew', stale)
-        const last = hands.state()
-        const saved = await hands.save()
+  const moving: Proof = async (hands, file, reopen, failures) => {
+    for (const piece of byKind(hands.pieces(), Math.max(1, Math.round(MOST_OF_A_KIND * share(file))))) {
+      const [before, results] = [hands.content(), hands.results?.()]
+      for (const way of ['back', 'away and back'] as const) {
+        const fail = (reason: string) => failures.add(`${piece.kind}, ${way}`, piece.name, reason)
+        if (!piece.select()) continue
         try {
-          assertStrictXml(original, saved)
-          assertOfficePackageIntegrity(saved, file.name, original)
-          const again = await reopen(saved)
-          const told = ({ saved: outline, content }: Hands) => (outline ?? content)()
-          const difference = firstDifference(told(hands), told(again), 0.1)
-          if (difference) fail('saved and opened again', difference)
-          again.close?.()
-          if (file.secondOpinion && hands.counts && !file.mayBeRefused) {
-            const others = await countsByLibreOffice(original, saved, file.name)
-            for (const [name, number] of Object.entries(hands.counts())) {
-              const [own, other] = [number - counts![name]!, others(name)]
-              if (own !== other) fail('in LibreOffice', `${other} more of ${name} instead of ${own}`)
-            }
+          if (!(await hands.cut())) continue
+          const home = hands.caret()
+          const elsewhere = way === 'back' ? home : piece.elsewhere()
+          if (elsewhere !== undefined && way !== 'back') {
+            hands.setCaret(elsewhere)
+            await hands.paste()
+            hands.selectPasted()
+            await hands.cut()
+            hands.setCaret(home)
           }
+          await hands.paste()
+          const difference =
+            firstDifference(before, hands.content()) ?? firstDifference(results, hands.results?.(), ROUNDED)
+          if (difference) fail(difference)
         } catch (error) {
-          fail('saved', (error as Error).message)
+          fail((error as Error).message)
         }
-        const steps = undoAll(hands)
-        const left = firstDifference(first, hands.state())
-        if (left) fail('undone', left)
-        const [old, now] = [original, await hands.save()].map(
-          (bytes) => new Map(Array.from(partsOf(bytes), ([name, text]) => [name, text.replaceAll(HINTS, '')])),
-        )
-        const parting = partingOf(old!, now!, (name) => ALWAYS.test(name) || GROWING.test(name))
-        if (parting) fail('undone and saved', parting)
-        for (let step = 0; step < steps; step++) hands.redo()
-        const missing = firstDifference(last, hands.state())
-        if (missing) fail('done again', missing)
         undoAll(hands)
+        const left = firstDifference(before, hands.content())
+        if (left) throw new Error(`${piece.kind} ${piece.name}, undone: ${left}`)
       }
-    }),
-  ]
+    }
+    await reopen(await hands.save())
+  }
+
+  const undoing: Proof = async (hands, file, reopen, failures) => {
+    const original = await hands.save()
+    const [first, counts] = [hands.state(), hands.counts?.()]
+    const edits = Math.max(LEAST_PLACES, Math.round(EDITS * Math.min(1, share(file))))
+    for (let seed = 1; seed <= Math.max(1, Math.round(SEEDS * share(file))); seed++) {
+      const roll = dice(seed)
+      const done: string[] = []
+      const fail = (kind: string, reason: string) =>
+        failures.add(kind, `seed ${seed}`, `${reason}\n      after ${done.join(', ')}`)
+      for (let step = 0; step < edits; step++) {
+        const edit = await hands.edit(roll)
+        if (edit) done.push(edit)
+      }
+      const results = hands.results?.()
+      hands.renew?.()
+      const stale = firstDifference(results, hands.results?.(), ROUNDED)
+      if (stale) fail('made anew', stale)
+      const last = hands.state()
+      const saved = await hands.save()
+      try {
+        assertStrictXml(original, saved)
+        assertOfficePackageIntegrity(saved, file.name, original)
+        const again = await reopen(saved)
+        const told = ({ saved: outline, content }: Hands) => (outline ?? content)()
+        const difference = firstDifference(told(hands), told(again), 0.1)
+        if (difference) fail('saved and opened again', difference)
+        again.close?.()
+        if (file.secondOpinion && hands.counts && !file.mayBeRefused) {
+          const others = await countsByLibreOffice(original, saved, file.name)
+          for (const [name, number] of Object.entries(hands.counts())) {
+            const [own, other] = [number - counts![name]!, others(name)]
+            if (own !== other) fail('in LibreOffice', `${other} more of ${name} instead of ${own}`)
+          }
+        }
+      } catch (error) {
+        fail('saved', (error as Error).message)
+      }
+      const steps = undoAll(hands)
+      const left = firstDifference(first, hands.state())
+      if (left) fail('undone', left)
+      const [old, now] = [original, await hands.save()].map(
+        (bytes) => new Map(Array.from(partsOf(bytes), ([name, text]) => [name, text.replaceAll(HINTS, '')])),
+      )
+      const parting = partingOf(old!, now!, (name) => ALWAYS.test(name) || GROWING.test(name))
+      if (parting) fail('undone and saved', parting)
+      for (let step = 0; step < steps; step++) hands.redo()
+      const missing = firstDifference(last, hands.state())
+      if (missing) fail('done again', missing)
+      undoAll(hands)
+    }
+  }
+
+  return {
+    extensions,
+    kernels,
+    limits: { seconds: 600, megabytes: 4096 },
+    open: async (bytes, file) => ({ bytes, first: await open(new Uint8Array(bytes), file) }),
+    checks: { typing: check(typing), moving: check(moving), undoing: check(undoing) },
+  }
 }

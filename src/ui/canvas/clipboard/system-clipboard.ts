@@ -85,7 +85,7 @@ function copyByCommand(content: ClipboardContent): boolean {
 /** The event of a copy can't wait until vector pictures are drawn, turned photos among them, which mails don't show. */
 export async function offerShownPictures(content: ClipboardContent): Promise<void> {
   const { html = '' } = content
-  if (!hasVectorPictures({ html })) return
+  if (!platformClipboard() || !hasVectorPictures({ html })) return
   const drawn = await withDrawnPictures({ ...content, html }, DENSITY)
   // Something else may have been copied meanwhile.
   if (isLastCopy(content)) await offerToSystem(drawn)
