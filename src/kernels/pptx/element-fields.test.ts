@@ -136,6 +136,7 @@ const EXAMPLES: Readonly<Record<WrittenField, Example>> = {
   lastColumn: ['table', true],
   bandedRows: ['table', true],
   bandedColumns: ['table', true],
+  rightToLeft: ['table', true],
 }
 
 test.each(Object.entries(EXAMPLES))('%s is saved', (field, [kind, value, along, comesBackAs = value]) => {
