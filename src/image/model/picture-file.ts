@@ -79,12 +79,27 @@ export async function isAnimation(file: Blob): Promise<boolean> {
   const head = new Uint8Array(await file.slice(0, 1 << 18).arrayBuffer())
   if (textAt(head, 8, 8) === 'WEBPVP8X') return (head[20]! & 2) > 0
   if (pictureTypeOf(head) === 'image/gif') return hasGifFrames(new Uint8Array(await file.arrayBuffer()))
-  if (pictureTypeOf(head) !== 'image/png') return false
+  return pictureTypeOf(head) === 'image/png' && hasChunk(head, 'acTL')
+}
+
+/** Whether a PNG file has such a chunk before its pixels. */
+function hasChunk(head: Uint8Array, name: string): boolean {
   for (let at = 8; at + 8 <= head.length; at += 12 + viewOf(head).getUint32(at)) {
     const chunk = textAt(head, at + 4, 4)
-    if (chunk === 'acTL' || chunk === 'IDAT') return chunk === 'acTL'
+    if (chunk === name || chunk === 'IDAT') return chunk === name
   }
   return false
+}
+
+/** The format of a PNG or WebP file that may have transparent parts, whatever its name says. */
+async function seeThroughFormat(file: Blob): Promise<ImageOutputFormat | undefined> {
+  const head = new Uint8Array(await file.slice(0, 1 << 18).arrayBuffer())
+  const type = pictureTypeOf(head)
+  if (type === 'image/png') return (head[25]! & 4) > 0 || hasChunk(head, 'tRNS') ? 'png' : undefined
+  if (type !== 'image/webp') return undefined
+  // Plain photos have no such mark.
+  const mark = { VP8X: head[20], VP8L: head[24] }[textAt(head, 12, 4)] ?? 0
+  return (mark & 0x10) > 0 ? 'webp' : undefined
 }
 
 function hasGifFrames(bytes: Uint8Array): boolean {
@@ -143,7 +158,8 @@ function hasJpegEnd(bytes: Uint8Array): boolean {
 
 /**
  * The format in which a picture with its edits is written where nobody asks for another one. Edits are made of the first
- * picture of an animation, which must not go over the others: that of a PNG file becomes WebP, others PNG.
+ * picture of an animation, which must not go over the others: that of a PNG file becomes WebP, others PNG. What the web
+ * calls a JPEG file may be a PNG or WebP file, whose transparent parts would become white.
  */
 export async function ownOutputFormat(
   state: ImageEditState,
@@ -152,8 +168,9 @@ export async function ownOutputFormat(
 ): Promise<ImageOutputFormat> {
   const format = resolveImageOutputFormat(state, fileName, picture.type)
   const isEdited = state.format === 'original' && imageStateHasEdits(state)
-  if (isEdited && (await isAnimation(picture))) return format === 'png' ? 'webp' : 'png'
-  return format
+  if (!isEdited) return format
+  if (await isAnimation(picture)) return format === 'png' ? 'webp' : 'png'
+  return (format === 'jpeg' && (await seeThroughFormat(picture))) || format
 }
 
 /** Reads on after faults, so that a damaged end doesn't keep a readable picture from opening. */

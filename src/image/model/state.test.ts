@@ -55,9 +55,16 @@ it.each([
   ['party.png', png('acTL'), { rotation: 90 }, 'webp'],
   ['party.png', png('acTL'), {}, 'png'],
   ['party.png', png('IDAT'), { rotation: 90 }, 'png'],
-] as const)('of an animation, %s is never written over: %o %j %s', async (name, file, edits, format) => {
-  expect(await ownOutputFormat(defaultImageState(edits), name, file)).toBe(format)
-})
+  ['logo.jpg', png('tRNS'), { rotation: 90 }, 'png'],
+  ['logo.jpg', png('tRNS'), {}, 'jpeg'],
+  ['logo.jpg', webp(0x10), { rotation: 90 }, 'webp'],
+  ['photo.jpg', webp(0), { rotation: 90 }, 'jpeg'],
+] as const)(
+  'neither an animation nor transparent parts are written over in %s: %o %j %s',
+  async (name, file, edits, format) => {
+    expect(await ownOutputFormat(defaultImageState(edits), name, file)).toBe(format)
+  },
+)
 
 it('tells GIF pictures that move from those that stand', async () => {
   const frame = [0x21, 0xf9, 4, 0, 0, 0, 0, 0, 0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0]
