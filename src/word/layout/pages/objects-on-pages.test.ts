@@ -405,13 +405,6 @@ test('a small diamond gives up its sides for a long word, and only as much as th
   expect(sideOf('Continuation')).toBe(0)
 })
 
-test('an outline of its own leaves the whole box to the text, whatever its shape is called', () => {
-  const textBlocks = [createParagraph('p', 'no')]
-  const customGeometry = { width: 1, height: 1, paths: [] }
-  const drawn = { shapeType: 'diamond', width: 96, height: 72, customGeometry, textBlocks }
-  expect(sidesAroundText(drawn, createBlankDocument('test').styles)).toBeUndefined()
-})
-
 test('a pasted text that needs more room gets it, but no painted shape covers others for it', () => {
   const format = { spaceAfterPt: 0 }
   const textBlocks = [{ ...createParagraph('p', 'Text'), format, lineHeightRule: { rule: 'exact', pt: 45 } as const }]

@@ -19,15 +19,15 @@ export const textMarginsOf = ({ textMargins }: Pick<DrawingElement, 'textMargins
 })
 
 type Outlined = Pick<DrawingElement, 'width' | 'height' | 'shapeType' | 'textDirection'> &
-  Pick<WordDrawingElement, 'shapeAdjustments' | 'customGeometry' | 'flipH' | 'flipV'>
+  Pick<WordDrawingElement, 'shapeAdjustments' | 'flipH' | 'flipV'>
 
 /**
- * What the outline of a shape leaves free around its text area. Nothing for rectangles and outlines of its own, whose area
- * is the whole box, and for text that runs downwards, which takes it, too.
+ * What the outline of a shape leaves free around its text area. Nothing for rectangles, whose area is the whole box, and
+ * for text that runs downwards, which takes it, too.
  */
 export function outlineSides(shape: Outlined): Sides | undefined {
   const { width, height, shapeType = 'rect', shapeAdjustments, textDirection = 'horizontal', flipH, flipV } = shape
-  if (shapeType === 'rect' || shape.customGeometry || textDirection !== 'horizontal') return undefined
+  if (shapeType === 'rect' || textDirection !== 'horizontal') return undefined
   const area = presetGeometry(presetName(shapeType), width, height, shapeAdjustments)?.textRect
   if (!area) return undefined
   const [top, bottom] = [Math.min(area.top, area.bottom), height - Math.max(area.top, area.bottom)]

@@ -221,11 +221,13 @@ describe('drawings', () => {
 
   it('say what stands unsaid on other canvases', () => {
     const geometry = { width: 40, height: 20, paths: [{ d: 'M0 20L20 0L40 20Z' }] }
-    const shape = { id: 'e', kind: 'shape', x: 0, y: 0, width: 80, height: 40, geometry, text: 'One\nTwo' } as const
+    const box = { x: 0, y: 0, width: 80, height: 40, shapeType: 'diamond' }
+    const shape = { ...box, id: 'e', kind: 'shape', geometry, text: 'One\nTwo' } as const
     const { blocks } = officeDrawingToFragment({ kind: 'office-drawing', version: 1, elements: [shape] })
     const commands = [['move', 0, 2000], ['line', 2000, 0], ['line', 4000, 2000], ['close']]
     const centred = { format: { alignment: 'center', spaceAfterPt: 0 } }
     const drawn = {
+      shapeType: 'rect',
       customGeometry: { width: 4000, height: 2000, paths: [{ commands }] },
       verticalAlignment: 'middle',
       textBlocks: [

@@ -102,7 +102,8 @@ export function pastedElement(given: WordDrawingElement): WordDrawingElement {
   return {
     ...own,
     ...dash,
-    ...(customGeometry && { customGeometry }),
+    // Written out, an outline has no name any more, after which text would keep to the middle of a diamond.
+    ...(customGeometry && { customGeometry, shapeType: 'rect' }),
     ...(!textBlocks && hasText && { textBlocks: textBlocksOf(given as DrawingElement), verticalAlignment }),
   }
 }
