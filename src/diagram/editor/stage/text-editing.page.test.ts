@@ -189,3 +189,28 @@ test('the open words of a group leave the room beside them to those of its membe
   const { left, right } = field.value!.getBoundingClientRect()
   expect(right - left).toBeLessThan(100)
 })
+
+test('a finger that is led to the open text from the place of another one leaves it', () => {
+  const slot = (id: string, y: number) => ({ id, x: 0, y, width: 100, height: 25, text: id })
+  const geometry = { width: 100, height: 50, paths: [], textSlots: [slot('name', 0), slot('role', 25)] }
+  const field = shallowRef<HTMLElement>()
+  const [end, pressed] = [vi.fn(), vi.fn()]
+  const place = ref({ pageId: 0, elementId: 'shape-1', slotId: 'name' })
+  const editing = { place, field, around: ref([1, 0, 0, 1, 0, 0]), flush() {}, end } as unknown as TextEditing
+  const app = createApp(() => h(TextField, { editing, element: { ...shape, geometry } }))
+  const stage = document.body.appendChild(document.createElement('div'))
+  stage.addEventListener('pointerdown', pressed)
+  app.mount(stage)
+  cleanups.push(() => app.unmount())
+  const { left, top } = field.value!.parentElement!.getBoundingClientRect()
+  const tap = (y: number) =>
+    field.value!.dispatchEvent(
+      new PointerEvent('pointerdown', { clientX: left + 50, clientY: top + y, pointerType: 'touch', bubbles: true }),
+    )
+  tap(12)
+  expect(end).not.toHaveBeenCalled()
+  expect(pressed).not.toHaveBeenCalled()
+  tap(40)
+  expect(end).toHaveBeenCalled()
+  expect(pressed).toHaveBeenCalled()
+})
