@@ -8,6 +8,7 @@ import {
 } from '@/graphics/smartart'
 import type { EditorAction, PptxDiagramElement } from '../model'
 import type { PresentationEditor } from './editor-context'
+import { slideShapes } from './shapes/slide-shapes'
 
 export interface SelectedSmartArt {
   readonly element: ComputedRef<PptxDiagramElement | undefined>
@@ -67,7 +68,11 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
       }
       const shapes = diagram.diagramDrawingElements
       if (!shapes?.length) return
-      const elements = shapes.map((shape) => ({ ...shape, x: shape.x + diagram.x, y: shape.y + diagram.y }))
+      const elements = slideShapes(shapes).map((shape) => ({
+        ...shape,
+        x: shape.x + diagram.x,
+        y: shape.y + diagram.y,
+      }))
       run([
         { type: 'pasteElements', slideId, elements, offsetX: 0, offsetY: 0 },
         { type: 'deleteSelection', slideId, elementIds: [elementId] },
