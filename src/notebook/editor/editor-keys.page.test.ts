@@ -24,3 +24,28 @@ test('keys work in a notebook as soon as it is open, and take away the tape that
   await expect.poll(() => exposed.getNotebook().pages[0]!.tapes?.map(({ id }) => id)).toEqual(['a'])
   editor.unmount()
 })
+
+test.each([
+  ['sheet', false],
+  ['board', true],
+])(
+  'the pens don’t lie on a text that is typed on a %s once a keyboard takes half of the screen',
+  async (_, isBoard) => {
+    const source = new Blob([writeNotebookArchive(notebookTexts(createNotebook('Walks', isBoard)))])
+    const editor = mount(VornhallNotesEditor, {
+      props: { source, fileName: 'Walks.vornpad', locale: 'en' },
+      attrs: { style: 'position: fixed; inset: 0 0 auto; height: 640px' },
+      attachTo: document.body,
+    })
+    await expect.poll(() => editor.emitted('loaded')).toBeTruthy()
+    await userEvent.keyboard('t')
+    const page = editor.get<HTMLElement>('.vorn-notes__ink-canvas')
+    await userEvent.click(page.element, { position: { x: page.element.clientWidth / 2, y: 280 } })
+    await expect.poll(() => document.activeElement?.tagName).toBe('TEXTAREA')
+    editor.element.style.height = '400px'
+    await userEvent.keyboard('Over the hill{Enter}and back')
+    const bottom = () => document.activeElement!.getBoundingClientRect().bottom
+    await expect.poll(bottom).toBeLessThan(editor.get('.vorn-notes__tool-tray').element.getBoundingClientRect().top)
+    editor.unmount()
+  },
+)
