@@ -207,6 +207,7 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
     ',a,b,x,c,d',
   ],
   ['a cell that is copied down', [rows('insert', 2)], [copy('A1', 'A2:A4')], 'a,a,,a,a'],
+  ['two cells that are repeated', [rows('insert', 4)], [copy('A1:A2', 'A3:A6')], 'a,b,a,b,,a,b'],
   ['a cell that is copied to fewer rows', [rows('delete', 2)], [copy('A1', 'A2:A4')], 'a,a,a'],
   ['an entry elsewhere', [set('A4', { value: 'y' })], [rows('insert', 1), set('A2', { value: 'x' })], 'a,x,b,c,y'],
   [

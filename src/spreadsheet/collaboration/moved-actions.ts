@@ -524,8 +524,8 @@ function hasOwnRows(action: Copy): boolean {
   return !transpose && isApart && target.end.row - target.start.row < MOST_ROWS
 }
 
-/** A copy for each row where others have sorted some of them; nothing where their rows stand as before. */
-function copiedRows(action: Copy, follow: FollowCells): readonly Fields[] | 'unknown' | undefined {
+/** A copy for each row where others have sorted some of them, or in any case; nothing where their rows stand as before. */
+function copiedRows(action: Copy, follow: FollowCells, isInAnyCase = false): readonly Fields[] | 'unknown' | undefined {
   const { sourceSheet, sourceRange, targetSheet, targetRange } = action
   const [source, target] = [parseRangeAddress(sourceRange), filledRange(action, targetRange)]
   const height = source.end.row - source.start.row + 1
@@ -546,7 +546,7 @@ function copiedRows(action: Copy, follow: FollowCells): readonly Fields[] | 'unk
       { ...action, sourceSheet: from.sheetId, sourceRange: from.range, targetSheet: to.sheetId, targetRange: to.range },
     ]
   })
-  if (!isSorted) return undefined
+  if (!isSorted && !isInAnyCase) return undefined
   return isKnown ? copies.flat() : 'unknown'
 }
 
@@ -573,8 +573,11 @@ function movedCopy(
   const isOne = { row: source.start.row === source.end.row, column: source.start.column === source.end.column }
   const isAsWide = (axis: 'row' | 'column') =>
     isOne[axis] || source.end[axis] - source.start[axis] === target.end[axis] - target.start[axis]
-  // Parts of turned cells, or of several that are repeated, can't be told apart.
-  if (transpose || !isApart || !isAsWide('row') || !isAsWide('column')) return undefined
+  // Parts of turned cells can't be told apart, and those of several that are repeated only row by row.
+  if (transpose || !isApart || !isAsWide('row') || !isAsWide('column')) {
+    const rows = hasOwnRows(action) ? copiedRows(action, follow, true) : undefined
+    return rows === 'unknown' ? undefined : rows
+  }
   const parts = partsNow(targetSheet, target, follow)
   const copies = parts?.flatMap(({ row, column }): readonly Fields[] => {
     const areaAt = (top: number, left: number) =>
