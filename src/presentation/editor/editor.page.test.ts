@@ -895,6 +895,38 @@ test('a click below the words of a text goes on there', async () => {
   await expect.poll(count).toBe(before + 1)
 })
 
+test('lines that are copied within a text keep their level and their size', async () => {
+  const deck = Deck.open(Deck.create().kernel.save())
+  const layoutId = deck.model.layouts!.find(({ type }) => type === 'obj')!.id
+  deck.run({ type: 'createSlide', id: 's', index: 0, layoutId })
+  const lines = ({ slides }: { slides: readonly PptxSlide[] }) => {
+    const body = slides[0]!.elements[1]!
+    return body.type === 'text' ? body.paragraphs.map(({ level, runs }) => [level ?? 0, runs[0]?.fontSize]) : []
+  }
+  const { id: elementId } = deck.model.slides[0]!.elements[1]!
+  deck.run({ type: 'rewriteSlideText', slideId: 's', elementId, text: 'Boats\nFerries' })
+  const [[, fontSize]] = lines(deck.model) as [[number, number]]
+  const ranges = [{ paragraphIndex: 1 }]
+  deck.run({ type: 'updateParagraphStyle', slideId: 's', elementIds: [elementId], ranges, level: 1 })
+  // The upper level has this size of itself, the lower one hasn't.
+  expect(lines(deck.model)[1]![1]).toBeLessThan(fontSize)
+  deck.run({ type: 'updateTextStyle', slideId: 's', elementIds: [elementId], fontSize })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Ferries').last().click()
+  const clipboardData = new DataTransfer()
+  const send = (type: 'copy' | 'paste') =>
+    document.activeElement!.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.keyboard('{Control>}a{/Control}')
+  send('copy')
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}')
+  send('paste')
+  const both = [
+    [0, fontSize],
+    [1, fontSize],
+  ]
+  await expect.poll(() => lines(wrapper.vm.getDocument()!)).toEqual([...both, ...both])
+})
+
 test('a double click on words just below the frame of another text means these words', async () => {
   const deck = Deck.create()
   const [title, body] = deck.model.slides[0]!.elements as [PptxElement, PptxElement]

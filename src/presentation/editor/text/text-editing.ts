@@ -292,7 +292,8 @@ export function useTextEditing(
     const caret = { from: end, to: end }
     clearTimeout(pause)
     typed.rest()
-    const isDone = write(texts, caret, [...styles, ...listActions(marked, stretch)])
+    // Levels first: letters keep a size of their own only where their level has another.
+    const isDone = write(texts, caret, [...listActions(marked, stretch), ...styles])
     if (!goesOn) typed.rest()
     if (isDone) range.value = caret
   }
