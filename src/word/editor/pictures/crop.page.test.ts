@@ -56,10 +56,21 @@ test('a cropped picture keeps its crop and its size when its background is remov
   expect(node()).toMatchObject({ crop: cut, widthPx, heightPx })
 })
 
-test('the handles of a turned picture lie above the picture beside it', async () => {
-  await openPicture(2)
+test('the handles of a turned picture lie above the picture beside it, and its sides go along with them', async () => {
+  const editor = await openPicture(2)
   await page.getByRole('button', { name: 'Rotate right 90°' }).click()
   await expect.poll(() => picture().getBoundingClientRect().height).toBeGreaterThan(80)
   const { right, top, bottom } = picture().getBoundingClientRect()
-  expect(document.elementFromPoint(right + 3, (top + bottom) / 2)!.className).toContain('picture-handle')
+  const handle = document.elementFromPoint(right + 3, (top + bottom) / 2)!
+  expect(handle.className).toContain('picture-handle')
+  const send = (type: string, clientX: number) =>
+    handle.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, pointerId: 1, clientX }))
+  for (const [type, x] of [
+    ['pointerdown', 0],
+    ['pointermove', 30],
+    ['pointerup', 30],
+  ] as const)
+    send(type, x)
+  const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as PictureNode
+  await expect.poll(() => Math.round(node().heightPx ?? 0)).toBe(90)
 })

@@ -25,6 +25,12 @@ function isLoose(node: PlacedObject | EquationNode, frame: HTMLElement, { pointe
   return isBesideText && pointerType === 'mouse' && frame.parentElement?.isContentEditable === true
 }
 
+/** How far the pointer went along the upper side of an object, which may be turned, and along its left one. */
+export function alongSides(x: number, y: number, degrees = 0): readonly [across: number, down: number] {
+  const turn = (degrees * Math.PI) / 180
+  return [x * Math.cos(turn) + y * Math.sin(turn), y * Math.cos(turn) - x * Math.sin(turn)]
+}
+
 /** Beside the text an object's far edges stay while its left or upper one is pulled. What is aligned stays aligned. */
 export function startShift(node: PlacedObject, direction: HandleDirection, from: ObjectSize, to: ObjectSize) {
   const { horizontalPosition: across, verticalPosition: down, alignment } = node
@@ -126,8 +132,10 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     cancel?.()
     const target = event.currentTarget as HTMLElement
     const fit = fitOf(target)
+    const object = node()
+    const turn = object.type === 'inlinePicture' ? object.rotation : 0
     cancel = followDrag(event, {
-      move: (x, y, { shiftKey }) => (preview.value = resized(direction, x, y, shiftKey, fit)),
+      move: (x, y, { shiftKey }) => (preview.value = resized(direction, ...alongSides(x, y, turn), shiftKey, fit)),
       commit: () => preview.value && report(target, preview.value),
       end: () => (preview.value = undefined),
     })
