@@ -62,9 +62,11 @@ export const canIncludePosition = (insertAs: InsertAs): boolean =>
 const isHidden = ({ bookmarkName }: ReferenceTarget) => bookmarkName?.startsWith('_') ?? false
 
 const kindOf = (type: string) => type.split(':')[0]!
+/** Who refers to a clause names it; else the first choice. */
+const firstOf = (kind: string): InsertAs => (kind === 'numberedItem' ? 'paragraphNumber' : INSERT_AS[kind]![0]!)
 /** What references of this type show at first. Captions share their choices, whatever their label: the last one holds. */
 export const shownFirst = (type: string, last: Pick<CrossReferenceDraft, 'type' | 'insertAs'>): InsertAs =>
-  kindOf(type) === kindOf(last.type) ? last.insertAs : INSERT_AS[kindOf(type)]![0]!
+  kindOf(type) === kindOf(last.type) ? last.insertAs : firstOf(kindOf(type))
 const typeOf = (target: ReferenceTarget) =>
   target.type === 'caption' ? `caption:${target.captionLabel ?? ''}` : target.type
 

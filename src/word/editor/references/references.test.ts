@@ -143,6 +143,7 @@ test('a new reference begins with what one can refer to, not with the hidden nam
 test.each([
   ['caption:Table', 'caption:Figure', 'labelAndNumber'],
   ['heading', 'caption:Figure', 'text'],
+  ['numberedItem', 'heading', 'paragraphNumber'],
 ])('a reference to a %s after one to a %s shows its %s', (type, before, shown) => {
   expect(shownFirst(type, { type: before, insertAs: 'labelAndNumber' })).toBe(shown)
 })

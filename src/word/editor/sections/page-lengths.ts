@@ -28,7 +28,8 @@ const storedLengths = ({ pageMargins, columnGap }: WordSection): Record<PageLeng
   marginRight: pageMargins?.right ?? 96,
   columnGap: columnGap ?? 48,
 })
-const written = (pixels: number, unit: LengthUnit) => String(Math.round((pixels / LENGTH_UNITS[unit]) * 100) / 100)
+export const writtenLength = (pixels: number, unit: LengthUnit): string =>
+  String(Math.round((pixels / LENGTH_UNITS[unit]) * 100) / 100)
 
 const UNIT_NAMES: { readonly [name: string]: LengthUnit } = { '"': 'in', 厘米: 'cm', 毫米: 'mm', 英寸: 'in', 磅: 'pt' }
 
@@ -51,7 +52,7 @@ export function useDocxPageLengths(
   const pageLengthUnit = ref<LengthUnit>('cm')
   return {
     pageLengthUnit,
-    pageLength: (key) => written(storedLengths(editor.activeSection.value)[key], pageLengthUnit.value),
+    pageLength: (key) => writtenLength(storedLengths(editor.activeSection.value)[key], pageLengthUnit.value),
     setPageLength(key, text) {
       const length = readLength(text, pageLengthUnit.value)
       if (length === undefined) return
