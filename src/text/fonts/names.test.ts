@@ -3,7 +3,7 @@ import { findFontCatalogRow, FontCompatibilityCatalog } from './catalog'
 import { normalizeFontFamilyKey } from './family-key'
 import { fontLineHeightRatios } from './line-heights'
 import { standInFor } from './stand-ins'
-import { expandFontFamilyStack, officeFontCustomProperties, resolveRunFontsByScript } from './stacks'
+import { expandFontFamilyStack, officeFontCustomProperties, resolveRunFontsByScript, sharedFontFamily } from './stacks'
 import {
   isSymbolFontFamily,
   isWingdingsFamily,
@@ -43,6 +43,13 @@ describe('the catalog', () => {
 })
 
 describe('font stacks', () => {
+  it.each([
+    ['Exo 2', "'Exo 2', sans-serif"],
+    ["'Exo 2', Open Sans", "'Exo 2', Open Sans, sans-serif"],
+    ['Times New Roman', 'Times New Roman, serif'],
+    ['Arial, sans-serif', 'Arial, sans-serif'],
+  ])('other programs get %s as %s', (families, shared) => expect(sharedFontFamily(families)).toBe(shared))
+
   it.each([
     ['Calibri', 'latin', '"Calibri", "Carlito", "Noto Sans", "Further Letters", sans-serif'],
     [

@@ -70,8 +70,13 @@ export function expandFontFamilyStack(families: string, script: ScriptTag = 'lat
 export function sharedFontFamily(families: string): string {
   const names = splitFamilyList(families)
   const isWhole = names.length === 0 || names.some((name) => GENERIC_FAMILIES.has(name) || isSymbolFontFamily(name))
-  return isWhole ? families : `${families}, ${GENERIC_OF_KIND[kindOf(names)]}`
+  // Browsers pass over a font whose name has a word like "2" without quotes.
+  const written = names.some(isOdd)
+    ? names.map((name) => (isOdd(name) ? `'${name.replaceAll("'", '')}'` : name)).join(', ')
+    : families
+  return isWhole ? written : `${written}, ${GENERIC_OF_KIND[kindOf(names)]}`
 }
+const isOdd = (name: string) => name.split(/\s+/).some((word) => !/^-?[\p{L}_][\p{L}\p{M}\p{N}_-]*$/u.test(word))
 
 /** The open families that a family needs for the other scripts of a text, each with its letters. */
 export function helpingFamilies(family: string, text: string): ReadonlyMap<string, string> {

@@ -46,6 +46,11 @@ test('empty placeholders say nothing', () => {
   ])
 })
 
+test('empty points have no number, and those behind them count on', () => {
+  const lines = ['One', '', 'Two', ''].map((line) => ({ runs: [{ text: line }], autoNumber: 'arabicPeriod' }))
+  expect(paragraphsHtml(lines as PptxParagraph[])).toBe('<ol><li>One</li><li>Two</li></ol><p><br></p>')
+})
+
 test('a diagram says its entries in their order, each below its heading', () => {
   const items = [
     { id: 'a', text: 'Birds' },

@@ -43,10 +43,19 @@ const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right'
 
 const NUMERALS: Readonly<Record<string, ListNumerals>> = { alphaLc: 'a', alphaUc: 'A', romanLc: 'i', romanUc: 'I' }
 
+const isBlank = ({ runs }: PptxParagraph) => runs.every(({ text, math }) => !math && !text.trim())
+const listOf = ({ autoNumber, bullet, bulletChar }: PptxParagraph) =>
+  autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
+
+/** Slides show neither numbers nor bullets of empty lines. Those between points are left out, so that these count on. */
 export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: string): string =>
   withLists(
-    paragraphs.map(({ runs, align, autoNumber, autoNumberStart, bullet, bulletChar, level, rtl }) => {
-      const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
+    paragraphs.flatMap((paragraph, index) => {
+      const { runs, align, autoNumber, autoNumberStart, level, rtl } = paragraph
+      const isEmpty = isBlank(paragraph)
+      const next = isEmpty && paragraphs.slice(index).find((one) => !isBlank(one))
+      if (listOf(paragraph) && next && listOf(next)) return []
+      const list = isEmpty ? undefined : listOf(paragraph)
       const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
       const tag = list ? 'li' : 'p'
       return {
@@ -64,8 +73,7 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
 export function elementHtml(element: PptxElement): string {
   if (element.type === 'text') {
     // Empty placeholders and plain shapes would be empty lines and bullets.
-    const isEmpty = element.paragraphs.every(({ runs }) => runs.every(({ text, math }) => !math && !text.trim()))
-    return isEmpty ? '' : paragraphsHtml(element.paragraphs)
+    return element.paragraphs.every(isBlank) ? '' : paragraphsHtml(element.paragraphs)
   }
   if (element.type === 'image' && element.src) {
     const { description = '' } = element
