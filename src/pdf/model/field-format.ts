@@ -27,6 +27,21 @@ const formats: Readonly<
   AFDate_FormatEx: (text, format) => formatDate(text, String(format)),
   AFDate_Format: (text, index) => formatDate(text, dateFormats[Number(index)] ?? ''),
   AFTime_Format: (text, index) => formatTime(text, Number(index)),
+  AFSpecial_Format: (text, index) => formatCode(text, Number(index)),
+}
+
+/** Postcodes, telephone and insurance numbers of the United States, by how many digits they have. */
+const codes: readonly Readonly<Record<number, string>>[] = [
+  { 5: '#####' },
+  { 9: '#####-####' },
+  { 7: '###-####', 10: '(###) ###-####' },
+  { 9: '###-##-####' },
+]
+
+function formatCode(text: string, index: number): string {
+  const digits = [...text.replaceAll(/\D/g, '')]
+  const pattern = /^[\d\s().-]*$/.test(text) ? codes[index]?.[digits.length] : undefined
+  return pattern ? pattern.replaceAll('#', () => digits.shift()!) : text
 }
 
 const dateFormats = [
