@@ -123,7 +123,7 @@ describe('forms', () => {
         '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
         '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
         '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
-        '<</Type/Annot/Subtype/Widget/FT/Tx/Ff 16777216/MaxLen 4/T(pin)/MK<</BC[0]>>/Rect[20 50 100 65]>>',
+        '<</Type/Annot/Subtype/Widget/FT/Tx/Ff 16777216/MaxLen 4/T(pin)/DA(/Helv 30 Tf)/MK<</BC[0]>>/Rect[20 50 100 65]>>',
       ]),
     )
     ask('edit', { edits: { fields: [{ name: 'pin', value: '4077' }] }, now })
@@ -131,6 +131,8 @@ describe('forms', () => {
     const [pin] = file.list(pages[0]!.dict.raw('Annots')).map((one) => file.dict(one)!)
     const look = latin1((file.get(file.dict(pin!.raw('AP'))!.raw('N')) as PdfStream).data)
     expect(look.match(/\d+ 0 m/g)).toEqual(['20 0 m', '40 0 m', '60 0 m'])
+    // Letters that would be cut off at the top are smaller.
+    expect(Number(/([\d.]+) Tf/.exec(look)![1])).toBeLessThan(13)
   })
 
   it('works out sums anew when somebody changes what they are made of', () => {

@@ -156,7 +156,8 @@ export function drawTextWidget(
   } else {
     const line = shown.replaceAll(/\s*[\r\n]+\s*/g, ' ')
     const width = lineWidth(font, drawnCharacters(line, font.has), 1)
-    if (!size || (size > largestText && !cells && width * size > inner.width)) {
+    const isCut = cells ? lineHeight(font, size) > frame.height : width * size > inner.width
+    if (!size || (size > largestText && isCut)) {
       const widest = cells || !width ? largestText : inner.width / width
       size = Math.max(
         smallestText,
