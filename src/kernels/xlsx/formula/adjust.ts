@@ -184,24 +184,25 @@ export function isSummedUp(text: string, { start, end, last }: ReferenceToken): 
 }
 
 /**
- * Whether a reference is about a whole list, so that it takes in what joins the list. Among the list's own rows only fixed
- * ones are: others say where a row stands, such as the sum up to there.
+ * Whether a reference is about a whole list, so that it takes in what joins the list. Among the list's own rows (columns)
+ * only fixed ones are: others say where a row stands, such as the sum up to there.
  */
 function isAboutList(
   text: string,
   token: ReferenceToken,
   area: SheetArea,
-  { sheet, row }: CellPlace,
+  { sheet, row, column }: CellPlace,
   change: ReferenceChange,
 ): boolean {
   const { first, last, start } = token
   const isBeside = sheet === area.sheet
-  const end = change.type === 'joinList' ? change.area.bottom : area.bottom
-  if (isBeside && row === end + 1) return isSummedUp(text, token)
+  const isColumn = 'axis' in change && change.axis === 'column'
+  const [at, begin, own] = isColumn ? [column, area.left, area.right] : [row, area.top, area.bottom]
+  const end = change.type === 'joinList' ? change.area.bottom : own
+  if (isBeside && at === end + 1) return isSummedUp(text, token)
   if (!last) return false
-  return isBeside && row >= area.top && row <= end
-    ? first.isRowFixed && last.isRowFixed
-    : text.slice(0, start).includes('(')
+  if (!isBeside || at < begin || at > end) return text.slice(0, start).includes('(')
+  return isColumn ? first.isColumnFixed && last.isColumnFixed : first.isRowFixed && last.isRowFixed
 }
 
 /**

@@ -5,6 +5,17 @@ import { areaOf, isSummedUp, wholeAround } from './adjust'
 import { scanFormula, SyntaxFault } from './syntax/token'
 
 type Rows = Pick<Area, 'top' | 'bottom'>
+type Cells = Pick<CellGrid, 'value' | 'formula' | 'style' | 'forEachIn'>
+
+/** Rows as columns, and the other way round. */
+const turned = <One extends Area>({ top, left, bottom, right, ...rest }: One) =>
+  ({ ...rest, top: left, left: top, bottom: right, right: bottom }) as One
+const turnedCells = (cells: CellGrid): Cells => ({
+  value: (row, column) => cells.value(column, row),
+  formula: (row, column) => cells.formula(column, row),
+  style: (row, column) => cells.style(column, row),
+  forEachIn: (area, visit) => cells.forEachIn(turned(area), (row, column) => visit(column, row)),
+})
 
 /** Rows that have come, as they stand now. */
 interface Block extends Rows {
@@ -30,10 +41,12 @@ const MOST_SINGLE = 2
  * Rows that join a list with a sum: those that come between the list and its sum or are filled in there, and those that come between its first row
  * and what stands above it, be it headings of the columns, the heading of a section, or the sum of another list, which may
  * be parted from it. Whoever puts them there means to add something that counts, so all formulas that are about the whole
- * list take them in.
+ * list take them in. The same holds for columns that come between a list and its sum on the right; those on its left may say
+ * something else, such as last year's numbers. They are looked at as rows of a turned sheet.
  */
 export class JoinedLists {
   private readonly block: Block | undefined
+  private readonly isTurned: boolean
   private readonly known = new Map<string, boolean>()
   /** By last row: where the last list begins that ends there and is joined, or -1. */
   private readonly lastLists = new Map<number, number>()
@@ -52,21 +65,33 @@ export class JoinedLists {
     private readonly source: (formula: number, row: number, column: number) => string,
     readonly change: ReferenceChange,
   ) {
+    this.isTurned = 'axis' in change && change.axis === 'column'
     this.block = blockOf(change)
   }
 
-  /** The rows that a list has now, when others have joined it. Its own stand in `now`. */
-  rowsOf(area: SheetArea, now: SheetArea | undefined): Rows | undefined {
+  /** The rows that a list has now, or its columns, when others have joined it. Its own stand in `now`. */
+  rowsOf(area: SheetArea, now: SheetArea | undefined): Partial<Area> | undefined {
     const { block } = this
     if (!block || !now || area.sheet !== block.sheet || wholeAround(area, this.change)) return undefined
-    const isAbove = now.top === block.bottom + 1 && !block.isEnd
+    if (!this.isTurned) return this.joinedRows(block, area, now)
+    const columns = this.joinedRows(block, turned(area), turned(now))
+    return columns && { left: columns.top, right: columns.bottom }
+  }
+
+  private joinedRows(block: Block, area: Area, now: Area): Rows | undefined {
+    const isAbove = now.top === block.bottom + 1 && !block.isEnd && !this.isTurned
     const isBelow = block.top > now.bottom && block.top <= now.bottom + 1 + WIDEST_GAP
     if ((!isAbove && !isBelow) || area.left < block.left || area.right > block.right) return undefined
     const isJoined = this.joins(block, area, now, isAbove) || (isBelow && this.endsWithList(block, area, now))
     if (!isJoined) return undefined
     this.hasNewFirstRow ||= isAbove && block.isNew
-    this.hasNewLastRow ||= isBelow && block.isNew
+    this.hasNewLastRow ||= isBelow && block.isNew && !this.isTurned
     return isAbove ? { top: block.top, bottom: now.bottom } : { top: now.top, bottom: block.bottom }
+  }
+
+  private cellsOf({ sheet }: Block): Cells {
+    const { cells } = this.workbook.sheet(sheet)!
+    return this.isTurned ? turnedCells(cells) : cells
   }
 
   private joins(block: Block, area: Rows, now: Rows, isAbove: boolean): boolean {
@@ -97,7 +122,7 @@ export class JoinedLists {
   }
 
   private beginsWith(block: Block, area: Rows, list: Rows): boolean {
-    const { cells } = this.workbook.sheet(block.sheet)!
+    const cells = this.cellsOf(block)
     if (list.top === 0) return false
     // What a section adds up may also stand in its heading.
     return (
@@ -107,7 +132,7 @@ export class JoinedLists {
   }
 
   private endsWith(block: Block, area: Rows, list: Rows, last: number): boolean {
-    const { cells } = this.workbook.sheet(block.sheet)!
+    const cells = this.cellsOf(block)
     const isNext = (column: number) => {
       for (let row = last + 1; row < block.top; row++) if (cells.value(row, column) !== null) return false
       return true
@@ -129,7 +154,7 @@ export class JoinedLists {
     list: Rows,
     mayJoin: (column: number) => boolean,
   ): boolean {
-    const { cells } = this.workbook.sheet(block.sheet)!
+    const cells = this.cellsOf(block)
     let isFound = false
     for (let gap = 0; gap <= WIDEST_GAP && !isFound; gap++) {
       const row = edge + side * (1 + gap)
@@ -154,7 +179,7 @@ export class JoinedLists {
    * Whether a column of a list goes on above its first row: there is something that it belongs to, and the first row is not
    * itself the heading of a section, which sums may read along.
    */
-  private isOpenAbove(cells: CellGrid, block: Block, list: Rows, column: number): boolean {
+  private isOpenAbove(cells: Cells, block: Block, list: Rows, column: number): boolean {
     const [above, first] = [list.top - 1, block.bottom + 1]
     if (cells.value(first, column) === null) {
       const isBelowSum = cells.formula(above, column) > 0
@@ -176,7 +201,7 @@ export class JoinedLists {
   }
 
   /** Whether a few rows come below the sum of another list, but for empty rows: their headings stand above both. */
-  private followsSum(cells: CellGrid, block: Block, above: number, column: number): boolean {
+  private followsSum(cells: Cells, block: Block, above: number, column: number): boolean {
     if (block.bottom - block.top >= MOST_SINGLE) return false
     let row = above
     while (row > 0 && row > above - WIDEST_GAP && cells.value(row, column) === null) row--
@@ -185,7 +210,7 @@ export class JoinedLists {
   }
 
   /** A list that comes with its own sum stays one. */
-  private bringsSum(cells: CellGrid, block: Block, column: number): boolean {
+  private bringsSum(cells: Cells, block: Block, column: number): boolean {
     const sums = (row: number, isIts: (area: Area, row: number) => boolean) =>
       cells.formula(row, column) > 0 &&
       this.summed(cells, block, row, column).some((areas, at) =>
@@ -199,13 +224,17 @@ export class JoinedLists {
   }
 
   /** What a formula sums up, read at its former place and at its present one: it may have followed already. */
-  private summed(cells: CellGrid, block: Block, row: number, column: number): readonly (readonly Area[])[] {
+  private summed(cells: Cells, block: Block, row: number, column: number): readonly (readonly Area[])[] {
     const formula = cells.formula(row, column)
     if (this.others.has(formula)) return []
     const key = `${formula} ${row} ${column}`
     let areas = this.sums.get(key)
     if (!areas) {
-      areas = [block.former(row), row].map((place) => summedUp(this.source(formula, place, column)))
+      areas = [block.former(row), row].map((place) =>
+        this.isTurned
+          ? summedUp(this.source(formula, column, place)).map(turned)
+          : summedUp(this.source(formula, place, column)),
+      )
       if (!areas[1]!.length) this.others.add(formula)
       this.sums.set(key, areas)
     }
@@ -214,7 +243,7 @@ export class JoinedLists {
 }
 
 /** Whether a column has nothing beside the first rows of a list: a column of sums would run along with it. */
-function isBlankBeside(cells: CellGrid, { top, bottom }: Rows, column: number): boolean {
+function isBlankBeside(cells: Cells, { top, bottom }: Rows, column: number): boolean {
   for (let row = top; row <= Math.min(bottom, top + LONGEST_SECTION); row++) {
     if (cells.value(row, column) !== null || cells.formula(row, column) > 0) return false
   }
@@ -234,7 +263,7 @@ function summedUp(text: string): Area[] {
 
 function blockOf(change: ReferenceChange): Block | undefined {
   if (change.type === 'joinList') return { ...change.area, isNew: true, isEnd: true, former: (row) => row }
-  if ((change.type !== 'insert' && change.type !== 'reorder') || change.axis !== 'row') return undefined
+  if (change.type !== 'insert' && change.type !== 'reorder') return undefined
   const { sheet } = change
   if (change.type === 'reorder') {
     const { index, count, destination } = change
