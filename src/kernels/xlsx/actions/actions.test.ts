@@ -438,6 +438,22 @@ describe('filling', () => {
       fill('A2', 'A2:A4'),
       { A1: 'Q3 ', A2: 'Q4', A3: 'Q1', A4: 'Q2' },
     ],
+    [
+      'ordinals go on with their endings',
+      { A1: '1st', B1: '10th floor', C1: '2st' },
+      fill('A1:C1', 'A1:C3'),
+      {
+        A1: '1st',
+        B1: '10th floor',
+        C1: '2st',
+        A2: '2nd',
+        B2: '11th floor',
+        C2: '2st',
+        A3: '3rd',
+        B3: '12th floor',
+        C3: '2st',
+      },
+    ],
   ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
 })
 
@@ -874,6 +890,18 @@ describe('a section with a heading over its first column only', () => {
     change(running, insert(1))
     expect(cellsOf(running)).toMatchObject({ C1: '=SUM(B3:B4)', C3: '=SUM(B4:B5)' })
   })
+})
+
+test('a month that comes between the others and their sum counts in all formulas about the months', () => {
+  const months = { B1: 'May', C1: 'Jun', D1: 'Year', B2: 1, C2: 2, D2: '=SUM(B2:C2)' }
+  const others = { F2: '=SUMIFS($B2:$C2,$B$1:$C$1,"Jul")', F3: '=C2*2', B4: '=SUM(B2:B3)' }
+  const workbook = workbookOf({ A2: 'Ice', ...months, ...others })
+  change(workbook, { type: 'column.insert', sheet, index: 3, count: 1 })
+  const next = { G2: '=SUMIFS($B2:$D2,$B$1:$D$1,"Jul")', G3: '=C2*2', B4: '=SUM(B2:B3)' }
+  expect(cellsOf(workbook)).toMatchObject({ E2: '=SUM(B2:D2)', ...next })
+  // On the other side there may be last year's numbers.
+  change(workbook, { type: 'column.insert', sheet, index: 1, count: 1 })
+  expect(cellsOf(workbook)).toMatchObject({ F2: '=SUM(C2:E2)', H2: '=SUMIFS($C2:$E2,$C$1:$E$1,"Jul")' })
 })
 
 test('formulas of other sheets, names and choices read what joins a list with a sum', () => {

@@ -134,7 +134,11 @@ function seriesOf(
   }
   if (mode === 'series' || !values.every((value) => typeof value === 'string')) return undefined
   const texts = values as string[]
-  return nameSeries(texts, context.workbook.content.locale.locale, isBackwards) ?? countedSeries(texts, isBackwards)
+  return (
+    nameSeries(texts, context.workbook.content.locale.locale, isBackwards) ??
+    ordinalSeries(texts, isBackwards) ??
+    countedSeries(texts, isBackwards)
+  )
 }
 
 /** The straight line that comes closest to the numbers. */
@@ -256,6 +260,30 @@ function nameSeries(texts: readonly string[], locale: string, isBackwards: boole
   return undefined
 }
 
+const ORDINALS = new Intl.PluralRules('en', { type: 'ordinal' })
+const ENDINGS: Partial<Record<Intl.LDMLPluralRule, string>> = { one: 'st', two: 'nd', few: 'rd' }
+const endingOf = (number: number) => ENDINGS[ORDINALS.select(number)] ?? 'th'
+
+/** "1st" and "1st floor" go on with "2nd". */
+function ordinalSeries(texts: readonly string[], isBackwards: boolean): Series | undefined {
+  const parts = texts.map((text) => /^(\d{1,15})(st|nd|rd|th)(?!\p{L})(.*)$/su.exec(text))
+  const rest = parts[0]?.[3]
+  if (parts.some((part) => part?.[3] !== rest || part?.[2] !== endingOf(Number(part?.[1])))) return undefined
+  const next = countOn(
+    parts.map((part) => Number(part![1])),
+    isBackwards,
+  )
+  return (step) => {
+    const number = Math.abs(next(step))
+    return `${number}${endingOf(number)}${rest}`
+  }
+}
+
+function countOn(numbers: readonly number[], isBackwards: boolean): (step: number) => number {
+  const next = numbers.length > 1 ? lineThrough(numbers) : (step: number) => numbers[0]! + (isBackwards ? -step : step)
+  return (step) => Math.round(next(step) as number)
+}
+
 /** Texts that end in a number count it on. */
 function countedSeries(texts: readonly string[], isBackwards: boolean): Series | undefined {
   const parts = texts.map((text) => /^(.*?)(\d{1,15})$/s.exec(text))
@@ -263,10 +291,10 @@ function countedSeries(texts: readonly string[], isBackwards: boolean): Series |
   if (!first || parts.some((part) => part?.[1] !== first[1])) return undefined
   const numbers = parts.map((part) => Number(part![2]))
   const width = first[2]!.startsWith('0') ? first[2]!.length : 0
-  const next = numbers.length > 1 ? lineThrough(numbers) : (step: number) => numbers[0]! + (isBackwards ? -step : step)
+  const next = countOn(numbers, isBackwards)
   // A year has four quarters.
   const isQuarter =
     /(?:^|[^\p{L}])(?:Q|Qtr\.? ?|Quarter |Quartal )$/iu.test(first[1]!) && numbers.every((one) => one >= 1 && one <= 4)
-  if (isQuarter) return (step) => first[1] + String(((((Math.round(next(step) as number) - 1) % 4) + 4) % 4) + 1)
-  return (step) => first[1] + String(Math.abs(Math.round(next(step) as number))).padStart(width, '0')
+  if (isQuarter) return (step) => first[1] + String(((((next(step) - 1) % 4) + 4) % 4) + 1)
+  return (step) => first[1] + String(Math.abs(next(step))).padStart(width, '0')
 }
