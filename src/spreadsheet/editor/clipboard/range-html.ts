@@ -121,6 +121,8 @@ function cellHtml(cell: CellRecord, text: string, spans: string, css: string): s
   return `<td${spans}${align} style="${css}">${linked || '&nbsp;'}</td>`
 }
 
+const sumOf = (widths: readonly number[]) => widths.reduce((sum, width) => sum + width, 0)
+
 /** A range in the HTML that spreadsheet programs exchange. `texts` are what its cells show; `token` marks the copy. */
 export function writeSpreadsheetHtml(
   sheet: WorksheetState,
@@ -147,7 +149,11 @@ export function writeSpreadsheetHtml(
       const spans =
         (merge && merge.rowSpan > 1 ? ` rowspan="${merge.rowSpan}"` : '') +
         (merge && merge.columnSpan > 1 ? ` colspan="${merge.columnSpan}"` : '')
-      return cellHtml(cell, texts[rowIndex]?.[column] ?? '', spans, styles[column]!(cell.style))
+      const css =
+        merge && merge.columnSpan > 1
+          ? cellDeclarations(cell.style ?? PLAIN, sumOf(widths.slice(column, column + merge.columnSpan)))
+          : styles[column]!(cell.style)
+      return cellHtml(cell, texts[rowIndex]?.[column] ?? '', spans, css)
     })
     return `<tr${height}>${cells.join('')}</tr>`
   })
@@ -156,7 +162,7 @@ export function writeSpreadsheetHtml(
     '<html xmlns:o="urn:schemas-microsoft-com:office:office" xmlns:x="urn:schemas-microsoft-com:office:excel" xmlns="http://www.w3.org/TR/REC-html40">' +
     '<head><meta http-equiv="Content-Type" content="text/html; charset=utf-8"><meta name="ProgId" content="Excel.Sheet">' +
     '<meta name="Generator" content="Selka Office Editor"></head><body><!--StartFragment-->' +
-    `<table ${COPY_TOKEN}="${token}" border="0" cellpadding="0" cellspacing="0" style="border-collapse:collapse;border-spacing:0">` +
+    `<table ${COPY_TOKEN}="${token}" border="0" cellpadding="0" cellspacing="0" style="border-collapse:collapse;border-spacing:0;width:${Math.round(sumOf(widths))}px">` +
     `${columns.join('')}<tbody>${body.join('')}</tbody></table><!--EndFragment--></body></html>`
   )
 }
