@@ -46,6 +46,19 @@ export function createExposedEditor(
     const { selection } = controller.getSnapshot()
     return selection && [selection.anchor, selection.focus].map(({ blockId }) => !!findBlock(document, blockId))
   }
+  const hasDialogAboutIt = () =>
+    [
+      editor.linkDialogOpen,
+      editor.paragraphDialogOpen,
+      editor.textEffectsOpen,
+      editor.captionDialogOpen,
+      editor.crossReferenceOpen,
+      editor.noteDialogOpen,
+      editor.indexEntryOpen,
+      editor.contentsEntryOpen,
+      editor.citationDialogOpen,
+      editor.equationDialog,
+    ].some(({ value }) => value)
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
     const {
@@ -75,7 +88,7 @@ export function createExposedEditor(
             : undefined,
         othersWrite: placesOfWriting,
         personHolds: (document) =>
-          editor.openText(document) ?? (editor.linkDialogOpen.value ? chosenBlocks(document) : undefined),
+          editor.openText(document) ?? (hasDialogAboutIt() ? chosenBlocks(document) : undefined),
         numberLists: (listIds, made) =>
           Promise.race([
             editor.numberGeneratedLists(listIds, made),

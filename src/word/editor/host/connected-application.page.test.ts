@@ -79,13 +79,16 @@ test('nothing is selected below the hands of somebody who types', async () => {
   await expect.element(page.getByText('The harbour')).toBeVisible()
 })
 
-test('a paragraph stays while somebody makes its words a link', async () => {
+test.each([
+  ['makes its words a link', 'Link', () => userEvent.keyboard('{Control>}k{/Control}')],
+  ['sets its lines', 'Paragraph', () => page.getByRole('button', { name: 'Paragraph', exact: true }).click()],
+])('a paragraph stays while somebody %s', async (_, name, ask) => {
   const run = await open(body('The quay', 'The harbour'))
   const { values } = await run({ type: 'text.find', query: 'quay' } as never)
   const remove = () => run({ type: 'paragraph.delete', blockIds: [values![0].matches[0].blockId] } as never)
   await page.getByText('The quay').dblClick()
-  await userEvent.keyboard('{Control>}k{/Control}')
-  await expect.element(page.getByRole('dialog', { name: 'Link' })).toBeVisible()
+  await ask()
+  await expect.element(page.getByRole('dialog', { name })).toBeVisible()
   await expect(remove()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
   await userEvent.keyboard('{Escape}')
   await remove()
