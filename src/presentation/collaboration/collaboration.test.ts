@@ -413,6 +413,27 @@ test('a new slide stays behind the one that it was made behind, wherever others 
   expect(places).toEqual([old.length - 1, 0, 1, -1, ...old.slice(2, -1).map((_, index) => index + 2)])
 })
 
+test('a slide that is cut and pasted while somebody else writes on it stands once, with what they wrote', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => share(service, bytes(), name)) as [
+    ReturnType<typeof share>,
+    ReturnType<typeof share>,
+  ]
+  for (let count = 0; count < 2; count++) await ann.run({ type: 'createSlide' }).done
+  await service.settle(ann, bob)
+  const [first, ...others] = slidesOf(ann)
+  service.disconnect('ann')
+  ann.run({ type: 'deleteSlide', slideId: first!.id })
+  ann.run({ type: 'pasteSlides', slides: [first!], index: others.length, fromThisDeck: true })
+  await bob.run({ type: 'addTextBox', slideId: first!.id, text: 'Mine' }).done
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  for (const one of [ann, bob]) {
+    expect(slidesOf(one).map(({ id }) => id)).toEqual([...others, first!].map(({ id }) => id))
+    expect(paragraphText((slidesOf(one).at(-1)!.elements.at(-1) as PptxTextElement).paragraphs[0]!)).toBe('Mine')
+  }
+})
+
 test('a host hears that the service speaks another way', () => {
   const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:3'] })
   expect(() => join(service, bytes(), 'ann')).toThrow(expect.objectContaining({ code: 'NotSupported' }))

@@ -23,7 +23,7 @@ import {
   type TakeId,
 } from './created-ids'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
-import { withSlidePlace } from './slide-places'
+import { withSlidePlace, withSlidesMoved } from './slide-places'
 import { followActions, followCells, linesAfter, type TableLines } from './table-lines'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
@@ -107,7 +107,8 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       const deck = session.peekDocument()
       const followLines = followActions(before.lines, lines)
       const follow = (action: EditorAction) => followLines(withSlidePlace(action, before.deck, deck))
-      const intents = movedTexts(transaction.intents, before.deck, deck, follow)
+      const followed = movedTexts(transaction.intents, before.deck, deck, follow)
+      const intents = followed && withSlidesMoved(followed, before.deck, deck)
       if (intents === transaction.intents) return transaction
       return intents && { ...transaction, intents: prepare(intents, takeNothing) }
     },

@@ -1,4 +1,4 @@
-import type { EditorAction, PptxDocument } from '../model'
+import { type EditorAction, movesOfSlides, type PptxDocument } from '../model'
 
 /** New slides, and those that are moved, stay behind the slide that they were put behind. */
 export function withSlidePlace(action: EditorAction, before: PptxDocument, now: PptxDocument): EditorAction {
@@ -19,4 +19,30 @@ export function withSlidePlace(action: EditorAction, before: PptxDocument, now: 
     default:
       return action
   }
+}
+
+/**
+ * Slides that were cut and pasted are moved instead where the cut was taken back meanwhile, because somebody else has
+ * changed them: they would stand twice.
+ */
+export function withSlidesMoved(
+  actions: readonly EditorAction[],
+  before: PptxDocument,
+  now: PptxDocument,
+): readonly EditorAction[] {
+  const isIn = ({ slides }: PptxDocument, { id }: { readonly id: string }) => slides.some((one) => one.id === id)
+  const isBack = (action: EditorAction) =>
+    action.type === 'pasteSlides' &&
+    action.fromThisDeck === true &&
+    action.slides.every((slide) => !isIn(before, slide) && isIn(now, slide))
+  if (!actions.some(isBack)) return actions
+  return actions.flatMap((action) =>
+    action.type === 'pasteSlides' && isBack(action)
+      ? movesOfSlides(
+          now,
+          action.slides.map(({ id }) => id),
+          action.index,
+        )
+      : action,
+  )
 }

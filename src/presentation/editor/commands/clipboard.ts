@@ -52,6 +52,7 @@ import {
   type EditorAction,
   type EditorActions,
   isInheritedProjection,
+  movesOfSlides,
   paragraphText,
   type PptxAnimation,
   type PptxDocument,
@@ -144,6 +145,8 @@ export interface DeckClipboard {
   take(found: ClipboardReadResult): Promise<boolean>
   /** For the events of the page, which reach the clipboard without being asked for a right. */
   copyTo(data: DataTransfer | null, subject: CopySubject): boolean
+  /** What was copied to be cut goes. */
+  takeOut(subject: CopySubject): void
   pasteFrom(data: DataTransfer | null): Promise<boolean>
   /** For menus and buttons. Slides of another presentation take the look of this one unless they shall keep theirs. */
   run(command: 'copy' | 'cut' | 'paste', subject?: CopySubject, look?: SlideLook): Promise<void>
@@ -163,6 +166,8 @@ interface Copied {
   readonly cells?: { readonly given: CarriedCells; readonly widths: readonly number[]; readonly style: TableStyle }
   /** Letters, and the text that they come from. */
   readonly letters?: { readonly elementId: string; readonly paragraphs: readonly PptxParagraph[] }
+  /** The slides were cut, and haven't been pasted yet. */
+  readonly isCut?: boolean
 }
 
 /** The last copy on this page, with everything that it refers to in its package. */
@@ -748,6 +753,15 @@ export function useDeckClipboard(
   function pasteSlides(pasted: readonly PptxSlide[]): boolean {
     const before = new Set(deck.document.value?.slides.map(({ id }) => id))
     const { value: index } = selection.afterSlides
+    const ids = pasted.map(({ id }) => id)
+    // Somebody else was at work on them, and the cut was taken back: they go with what was written there.
+    const isBack = copied?.isCut && deck.session.value?.coauthoring && ids.every((id) => before.has(id))
+    if (copied?.isCut) copied = { ...copied, isCut: false }
+    if (isBack) {
+      if (!deck.run(movesOfSlides(deck.document.value!, ids, index))) return false
+      selection.selectSlides(ids)
+      return true
+    }
     if (!deck.run([{ type: 'pasteSlides', slides: pasted, index, fromThisDeck: true }])) return false
     selection.selectSlides(deck.document.value!.slides.filter(({ id }) => !before.has(id)).map(({ id }) => id))
     return true
@@ -1147,8 +1161,16 @@ export function useDeckClipboard(
     if (full && copied?.token === token) await offerToSystem(full)
   }
 
+  function takeOut(subject: CopySubject): void {
+    if (subject === 'text') return text.insert('')
+    if (subject === 'elements') return void arrange.takeOut()
+    slides.remove()
+    if (copied) copied = { ...copied, isCut: true }
+  }
+
   return {
     content,
+    takeOut,
     isPastedSelected() {
       const { value: table } = selection.table
       const { value: cells } = selection.cells
@@ -1203,7 +1225,7 @@ export function useDeckClipboard(
         const selected = content('text')
         if (!selected) return
         if (!(await writeSystemClipboard(selected))) notify('clipboardKept')
-        if (command === 'cut') text.insert('')
+        if (command === 'cut') takeOut('text')
         return
       }
       const taken = content(subject)
@@ -1213,8 +1235,7 @@ export function useDeckClipboard(
       if (!(await writeSystemClipboard(full))) notify('clipboardKept')
       // Somebody may have chosen something else meanwhile.
       if (command === 'copy' || place !== chosenPlace()) return
-      if (subject === 'slides') slides.remove()
-      else arrange.takeOut()
+      takeOut(subject)
     },
   }
 }

@@ -1,7 +1,14 @@
 import { computed, type ComputedRef } from 'vue'
 import type { TextIn } from '@/ui/base'
 import { openPanel } from '@/ui/shell'
-import { type EditorAction, followingLayout, type PptxFill, type PptxLayout, type PptxSection } from '../../model'
+import {
+  type EditorAction,
+  followingLayout,
+  movesOfSlides,
+  type PptxFill,
+  type PptxLayout,
+  type PptxSection,
+} from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
@@ -94,13 +101,8 @@ export function useSlideCommands(
         return void deck.run([{ type: 'moveSectionSlides', sectionId, slideIds: ids, index: own.length }])
     }
     if (isInOrder) return
-    const first = wanted.indexOf(ids[0]!)
-    // Each goes behind the one before it; those that move down make room first.
-    const isDown = order.indexOf(ids[0]!) < first
-    const actions = ids.map((slideId, at): EditorAction => ({ type: 'moveSlide', slideId, index: first + at }))
-    deck.run(
-      isDown ? actions.toReversed().map((action, at) => ({ ...action, index: first + ids.length - 1 - at })) : actions,
-    )
+    const below = rest[index]
+    deck.run(movesOfSlides({ slides: slides() }, ids, below && slides().indexOf(below)))
   }
 
   /** Something that isn't selected stands above or below. */

@@ -3,7 +3,7 @@ import type { PresentationEditor } from '../editor-context'
 
 /** What the page tells of copying, pasting and dropping, anywhere in the editor. */
 export function useTransferEvents(
-  { deck, slides, arrange, insert, clipboard, text, view }: PresentationEditor,
+  { deck, insert, clipboard, view }: PresentationEditor,
   isInRail: (target: Element) => boolean,
 ) {
   const subjectOf = ({ target }: Event) => {
@@ -18,10 +18,7 @@ export function useTransferEvents(
       if (!subject) return
       if (!clipboard.copyTo(event.clipboardData, subject)) return
       event.preventDefault()
-      if (event.type !== 'cut' || !deck.isEditable.value) return
-      if (subject === 'text') text.insert('')
-      else if (subject === 'slides') slides.remove()
-      else arrange.takeOut()
+      if (event.type === 'cut' && deck.isEditable.value) clipboard.takeOut(subject)
     },
     onPaste(event: ClipboardEvent) {
       if (!subjectOf(event) || !deck.isEditable.value) return
