@@ -8,6 +8,7 @@ import {
   findTable,
   inlineText,
   paraIdOfBlockId,
+  type ParagraphBlock,
   paragraphsOf,
   paragraphText,
   resolveWriteCapabilities,
@@ -449,6 +450,13 @@ export class MovedPlaces {
       const isFirst = !writesOn && intents.length === 0
       const counted = withColumnsNow(intent.command, madeUpon, document)
       const placed = counted && this.commandNow(counted, intent.command, madeUpon, document, isFirst)
+      const around = placed ? undefined : this.cutAround(intent, madeUpon, document)
+      if (around) {
+        carryOut(this.old, intent, [])
+        for (const piece of around) carryOut(this.now, piece, [])
+        intents.push(...around)
+        continue
+      }
       const command = placed && withBothTexts(placed, madeUpon, madeTo, document)
       if (!command) return undefined
       const whole = withAllCells(intent, madeUpon, document, this.takeParaId)
@@ -607,6 +615,64 @@ export class MovedPlaces {
         ? { scope: { ...(command.scope as object), range: next } }
         : { range: next }),
     } as DocxCommand
+  }
+
+  /**
+   * What is cut goes to another place, so it can't stay here as well: only the letters stay that the other has written
+   * among it, as paragraphs of their own. Gives the deletions around them, the last one first.
+   */
+  private cutAround(intent: Intent, madeUpon: WordDocument, document: WordDocument): readonly Intent[] | undefined {
+    const { command, tracked, idSequence: _, ...recorded } = intent
+    if (command.type !== 'text.delete' || !command.carriedNodeIds || tracked) return undefined
+    const old = lettersIn(this.old, command.range, madeUpon, document)
+    const range = this.rangeNow(command.range)
+    if (!old || !range) return undefined
+    const { anchor, focus } = range
+    const siblings = siblingsOf(document.blocks, anchor.blockId)
+    const places = [anchor, focus].map(({ blockId }) => siblings.findIndex(({ id }) => id === blockId))
+    if (places.includes(-1)) return undefined
+    const isForward = places[0] === places[1] ? anchor.offset <= focus.offset : places[0]! < places[1]!
+    const [start, end] = isForward ? [anchor, focus] : [focus, anchor]
+    const blocks = siblings.slice(Math.min(...places), Math.max(...places) + 1)
+    const ranges: TextRange[] = []
+    const remove = (from: WordPosition, to: WordPosition) => {
+      if (from.blockId !== to.blockId || from.offset < to.offset) ranges.push({ anchor: from, focus: to })
+    }
+    let from: WordPosition | undefined = start
+    for (const [index, block] of blocks.entries()) {
+      const isSame = (one: ParagraphBlock) => {
+        const before = findParagraph(madeUpon, one.id)
+        return before !== undefined && paragraphText(before) === paragraphText(one)
+      }
+      if (paragraphsOf({ blocks: [block] }).every(isSame)) continue
+      const letters = this.now.get(block.id)
+      if (!letters) return undefined
+      const [first, last] = [index === 0 ? start.offset : 0, block.id === end.blockId ? end.offset : letters.length]
+      const own = letters.slice(first, last).map((letter) => old.includes(letter))
+      if (!own.includes(false)) continue
+      const at = (offset: number) => ({ blockId: block.id, offset })
+      if (index > 0 && from) {
+        // The beginning of a paragraph that was cut in two keeps its end.
+        const isPart = from.blockId === start.blockId && start.offset > 0
+        if (isPart) {
+          remove(from, { ...from, offset: paragraphText(findParagraph(document, from.blockId)!).length })
+          from = { blockId: blocks[1]!.id, offset: 0 }
+        }
+        remove(from, at(0))
+      }
+      for (let place = 0; place < own.length;) {
+        const next = own.indexOf(!own[place], place)
+        const behind = next < 0 ? own.length : next
+        if (own[place]) remove(at(first + place), at(first + behind))
+        place = behind
+      }
+      const following = blocks[index + 1]
+      from = following && { blockId: following.id, offset: 0 }
+    }
+    if (from) remove(from, end)
+    // A table has no place for a caret before it.
+    if (ranges.some((one) => !findParagraph(document, one.anchor.blockId))) return undefined
+    return ranges.toReversed().map((one) => ({ ...recorded, command: { ...command, range: one } }))
   }
 
   /** The paragraph is joined to the one that stands before it by now, such as the rest of a paragraph that was split. */

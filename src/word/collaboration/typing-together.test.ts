@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { body, openDocument } from '../../kernels/docx/document.fixture'
 import { random } from '../../kernels/docx/random-command.fixture'
-import { type DocxCommand, type InlineNode, paragraphsOf, paragraphText, type WordPosition } from '@/word/model'
+import {
+  captureClipboardFragment,
+  type DocxCommand,
+  type InlineNode,
+  paragraphsOf,
+  paragraphText,
+  takeOutCommands,
+  type WordPosition,
+} from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import { DocxCollaboration } from './index'
 
@@ -358,6 +366,41 @@ test.each<[string, (at: Places) => readonly DocxCommand[], number, string, reado
     }
   }
   const first = ['Bags', 'Bikes', 'Boxes', '']
+  expect(await textsNow()).toEqual([first, first])
+})
+
+test.each<[string, readonly [number, number], readonly [number, number], readonly string[]]>([
+  ['two paragraphs', [1, 0], [3, 0], ['Bags', 'new ', 'Boxes', 'Bikes', 'Small boats', '']],
+  ['words', [2, 2], [2, 8], ['Bags', 'Bikes', 'Smnew ats', 'Boxes', 'all bo']],
+  ['more than one begins with', [1, 2], [2, 8], ['Bags', 'Bi', 'new ats', 'Boxes', 'kes', 'Small bo']],
+])('%s that are cut and pasted while somebody writes in them stand once', async (...row) => {
+  const [, from, to, texts] = row
+  const { service, ann, bob } = await writeTogether('Bags', 'Bikes', 'Small boats', 'Boxes', '')
+  const document = ann!.controller.getDocument()
+  const paragraphs = paragraphsOf(document)
+  const [anchor, focus, end, inside] = [from, to, [4, 0], [2, 6]].map(([paragraph, offset]) => ({
+    blockId: paragraphs[paragraph!]!.id,
+    offset: offset!,
+  }))
+  const range = { anchor: anchor!, focus: focus! }
+  const fragment = captureClipboardFragment(document, { kind: 'text', ...range })!
+  service.disconnect('ann')
+  ann!.controller.transact(takeOutCommands(document, fragment, [{ type: 'text.delete', range }]))
+  ann!.controller.execute({ type: 'fragment.insert', at: end!, fragment })
+  bob!.controller.execute({ type: 'selection.set', selection: { anchor: inside!, focus: inside! } })
+  for (const key of 'new ') press(bob!.controller, key)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  const textsNow = async () => {
+    await service.settle(ann!, bob!)
+    return [ann!, bob!].map(({ controller }) => paragraphsOf(controller.getDocument()).map(paragraphText))
+  }
+  expect(await textsNow()).toEqual([texts, texts])
+  while (ann!.controller.getSnapshot().history.canUndo) {
+    ann!.controller.undo()
+    await service.settle(ann!, bob!)
+  }
+  const first = ['Bags', 'Bikes', 'Small new boats', 'Boxes', '']
   expect(await textsNow()).toEqual([first, first])
 })
 

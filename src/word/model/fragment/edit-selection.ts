@@ -56,9 +56,7 @@ export function takeOutCommands(
   const around = contentControls.filter(({ inlineNodeId }) => inlineNodeId === undefined)
   return [
     ...around.map(({ id }): DocxCommand => ({ type: 'contentControl.unwrap', id })),
-    ...deletion.map((command) =>
-      command.type === 'text.delete' && carriedNodeIds.length > 0 ? { ...command, carriedNodeIds } : command,
-    ),
+    ...deletion.map((command) => (command.type === 'text.delete' ? { ...command, carriedNodeIds } : command)),
   ]
 }
 
