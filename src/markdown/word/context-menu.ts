@@ -103,7 +103,7 @@ export function contextItems(open: MarkdownWordDocument, i18n: EditorI18n, isRea
 export function runContextItem(open: MarkdownWordDocument, id: string): void {
   const { part, table } = contextOf(open)
   if (table && tableItems.some(([item]) => item === id)) {
-    open.write([tableCommand(id as TableCommandId, table, part)])
+    open.write(tableCommand(id as TableCommandId, table, part))
     const blockId =
       part && id === `${part.kind}-delete` && paragraphBeside(table.table, part, open.controller.getDocument())
     const place = { blockId: blockId || '', offset: 0 }

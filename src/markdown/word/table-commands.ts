@@ -1,5 +1,6 @@
 import type { TableRange } from '@/word/canvas'
 import {
+  columnDeletion,
   type DocxCommand,
   findTable,
   type TableBlock,
@@ -112,27 +113,23 @@ export function tableCommand(
   id: TableCommandId,
   { table, rowIndex, rowEndIndex, columnStart, columnEnd }: TableContext,
   part?: TablePart,
-): DocxCommand {
+): readonly DocxCommand[] {
   const tableId = table.id
   const [first, last] = [table.rows[rowIndex]!.id, table.rows[rowEndIndex]!.id]
   switch (id) {
     case 'row-before':
-      return { type: 'table.row.insert', tableId, beforeRowId: first }
+      return [{ type: 'table.row.insert', tableId, beforeRowId: first }]
     case 'row-after':
-      return { type: 'table.row.insert', tableId, afterRowId: last }
+      return [{ type: 'table.row.insert', tableId, afterRowId: last }]
     case 'column-before':
-      return { type: 'table.column.insert', tableId, columnIndex: columnStart }
+      return [{ type: 'table.column.insert', tableId, columnIndex: columnStart }]
     case 'column-after':
-      return { type: 'table.column.insert', tableId, afterColumn: columnEnd }
+      return [{ type: 'table.column.insert', tableId, afterColumn: columnEnd }]
     case 'row-delete':
-      return { type: 'table.row.delete', tableId, rowIds: part?.kind === 'row' ? part.rowIds : [first] }
+      return [{ type: 'table.row.delete', tableId, rowIds: part?.kind === 'row' ? part.rowIds : [first] }]
     case 'column-delete':
-      return {
-        type: 'table.column.delete',
-        tableId,
-        columnIndexes: part?.kind === 'column' ? part.columnIndexes : [columnStart],
-      }
+      return columnDeletion(table, rowIndex, part?.kind === 'column' ? part.columnIndexes : [columnStart])
     case 'table-delete':
-      return { type: 'table.delete', tableId }
+      return [{ type: 'table.delete', tableId }]
   }
 }

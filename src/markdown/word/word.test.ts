@@ -1178,6 +1178,17 @@ it('tasks that are cut, up to the end of the last, have no bullets where they ar
   document.close()
 })
 
+it('whoever deletes a column goes on in its row, in the cell beside', async () => {
+  const { document, blocks, source } = await openToType('| a | b | c |\n| - | - | - |\n| 1 | 2 | 3 |\n')
+  const [table] = blocks() as readonly TableBlock[]
+  const [, middle, last] = table!.rows[1]!.cells.map((cell) => ({ blockId: cell.blocks[0]!.id, offset: 0 }))
+  document.write([{ type: 'selection.set', selection: { anchor: middle!, focus: middle! } }])
+  runContextItem(document, 'column-delete')
+  expect(source()).toMatch(/1 *\| *3/)
+  expect(document.controller.getSelection()?.focus).toEqual(last)
+  document.close()
+})
+
 it('the context menu makes a paragraph code', async () => {
   const { document, source } = await openToType('a\n')
   const items = contextItems(document, { t: String } as unknown as EditorI18n, false).flatMap(

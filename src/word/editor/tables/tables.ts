@@ -2,6 +2,7 @@ import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from '
 import type { RibbonGalleryItem } from '@/ui/ribbon'
 import type { TableBorderId } from '@/ui/tools'
 import {
+  columnDeletion,
   type DocxCommand,
   findTable,
   locateBlock,
@@ -308,13 +309,13 @@ export function useDocxTables(
           : [{ type: 'table.row.delete', tableId: id, rowIds }]
       }),
     deleteColumns: () =>
-      writeAsking(({ id }) => {
-        const { left, right } = bounds.value
+      writeAsking((table) => {
+        const { top, left, right } = bounds.value
         const columnIndexes = Array.from({ length: right - left + 1 }, (_, index) => left + index)
         const width = Math.max(...grid.value.map(({ columnEnd }) => columnEnd)) + 1
         return columnIndexes.length === width
-          ? [{ type: 'table.delete', tableId: id }]
-          : [{ type: 'table.column.delete', tableId: id, columnIndexes }]
+          ? [{ type: 'table.delete', tableId: table.id }]
+          : columnDeletion(table, top, columnIndexes)
       }),
     mergeCells: () =>
       writeAsking(({ id }) => [

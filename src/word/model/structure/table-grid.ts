@@ -1,3 +1,4 @@
+import type { DocxCommand } from '../commands'
 import type { TableBlock, TableCell, TableRow } from '../records/block'
 import { rowGridWidth } from '../text/walk'
 
@@ -35,6 +36,23 @@ function makeGrid(table: TableBlock): TableGridEntry[] {
     }
   }
   return entries
+}
+
+/** Deletes columns, and leaves the caret in its row: in the cell that takes their place, or the last one before them. */
+export function columnDeletion(table: TableBlock, row: number, columnIndexes: readonly number[]): DocxCommand[] {
+  const isGone = ({ columnStart, columnEnd }: TableGridEntry) =>
+    columnIndexes.filter((column) => column >= columnStart && column <= columnEnd).length ===
+    columnEnd - columnStart + 1
+  const left = tableCellGrid(table).filter(
+    (entry) => entry.rowIndex <= row && entry.rowEndIndex >= row && !isGone(entry),
+  )
+  const beside = left.find(({ columnEnd }) => columnEnd >= Math.min(...columnIndexes)) ?? left.at(-1)
+  const paragraph = beside?.cell.blocks.find(({ type }) => type === 'paragraph')
+  const place = paragraph && { blockId: paragraph.id, offset: 0 }
+  return [
+    { type: 'table.column.delete', tableId: table.id, columnIndexes },
+    ...(place ? [{ type: 'selection.set', selection: { anchor: place, focus: place } } as const] : []),
+  ]
 }
 
 const hasMerge = (row: TableRow) =>
