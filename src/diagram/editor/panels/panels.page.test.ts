@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
+import { VSDX_ELEMENTS_MIME_TYPE } from '../transfer/clipboard'
 import VsdxEditor from '../VsdxEditor.vue'
 
 const cleanups: (() => void)[] = []
@@ -103,6 +104,29 @@ test.each([
   await expect.poll(() => elements().length).toBe(2)
   await userEvent.keyboard(`${keys}{Escape}`)
   await expect.poll(() => elements().map((one) => one.kind === 'shape' && one.text)).toContain(expected)
+})
+
+test('copies of what stands at the edge of a page don’t hang over it', async () => {
+  const { elements, pages } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  const { width, height } = pages()[0]!
+  const [first] = elements()
+  const atEdge = { ...first!, id: 'edge', x: width - first!.width, y: height - first!.height }
+  for (const count of [2, 3, 4]) {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData(VSDX_ELEMENTS_MIME_TYPE, JSON.stringify([atEdge]))
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+    await expect.poll(() => elements().length).toBe(count)
+  }
+  const fromEdge = elements().map((one) => [width - one.x - one.width, height - one.y - one.height].map(Math.round))
+  expect(fromEdge.slice(1)).toEqual([
+    [0, 0],
+    [16, 16],
+    [32, 32],
+  ])
 })
 
 test('"Connector" stays chosen when it is pressed again for the next line', async () => {

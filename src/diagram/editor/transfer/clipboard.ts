@@ -237,16 +237,29 @@ export function useDrawingClipboard(
     editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }, ...closing])
   }
 
+  /** Down and to the right, unless what lies on the page would hang over its edge there and has room on the other side. */
+  function wayOfStep(elements: readonly VsdxElement[], step: number): Point {
+    const page = editor.page.value!
+    const bounds = seenBoundsOf(elements)
+    const along = (start: number, size: number, side: number) =>
+      start + size <= side + 1 && start + size + step > side + 1 && start >= step ? -step : step
+    if (!bounds) return { x: step, y: step }
+    return { x: along(bounds.x, bounds.width, page.width), y: along(bounds.y, bounds.height, page.height) }
+  }
+
   /** Where they were, unless the same stands there already. */
-  function freeStep([first]: readonly VsdxElement[]): number {
-    const isTaken = (step: number) =>
-      editor.page.value!.elements.some(
+  function freeStep(elements: readonly VsdxElement[]): number {
+    const [first] = elements
+    const isTaken = (step: number) => {
+      const { x, y } = wayOfStep(elements, step)
+      return editor.page.value!.elements.some(
         (one) =>
           one.kind === first!.kind &&
-          Math.abs(one.x - first!.x - step) < 1 &&
-          Math.abs(one.y - first!.y - step) < 1 &&
+          Math.abs(one.x - first!.x - x) < 1 &&
+          Math.abs(one.y - first!.y - y) < 1 &&
           Math.abs(one.width - first!.width) < 1,
       )
+    }
     let step = 0
     while (isTaken(step)) step += STEP
     return step
@@ -263,8 +276,8 @@ export function useDrawingClipboard(
     const moved = elements.map((one) => shiftElement(one, there.x - bounds.x, there.y - bounds.y))
     const free = uncoveringPlace(moved, there, page)
     if (free.y + bounds.height <= page.height) return { ...free, isCorner: true }
-    const step = freeStep(moved)
-    return { x: there.x + step, y: there.y + step, isCorner: true }
+    const { x, y } = wayOfStep(moved, freeStep(moved))
+    return { x: there.x + x, y: there.y + y, isCorner: true }
   }
 
   /** The middle of the page, or beside it where something stands there. */
@@ -292,10 +305,13 @@ export function useDrawingClipboard(
     const bounds = seenBoundsOf(elements)
     const share = at?.isCorner ? 0 : 0.5
     const phase = phaseWay(page, elements)
+    const stepped = wayOfStep(elements, step)
     const way =
       at && bounds
         ? { x: at.x - bounds.x - bounds.width * share, y: at.y - bounds.y - bounds.height * share }
-        : { x: phase?.isAcross === false ? 0 : step, y: phase?.isAcross ? 0 : step }
+        : phase
+          ? { x: phase.isAcross ? step : 0, y: phase.isAcross ? 0 : step }
+          : stepped
     const lane = laneWithContents({ elements }, elements)
     const room = lane && placeOfLane(page, shiftElement(lane, way.x, way.y), at)
     const [offsetX, offsetY] = room ? [room.x - lane.x, room.y - lane.y] : [way.x, way.y]
@@ -367,7 +383,8 @@ export function useDrawingClipboard(
     const elements = from ? copied.map((one) => shiftElement(one, -from.way.x, -from.way.y)) : copied
     const step = freeStep(elements)
     const bounds = step === 0 && seenBoundsOf(elements)
-    if (at || !bounds || !page) return place(elements, at, step, false, [], fromPage)
+    if (at || !bounds || !page)
+      return place(elements, at && page && keptOn(page, elements, at), step, false, [], fromPage)
     const { x, y, isTooLarge = false } = wayOntoPage(bounds, page, drawing)
     const there = { ...bounds, x: bounds.x + x, y: bounds.y + y }
     const canGrow = editor.view.autoSizePage.value
