@@ -139,47 +139,78 @@ async function blurPixels({ data, width, height }: ImageData, deviation: number,
   const lowerPasses = Math.round((12 * deviation * deviation - 3 * lower * lower - 12 * lower - 9) / (-4 * lower - 4))
   const radii = [0, 1, 2].map((pass) => (pass < lowerPasses ? lower - 1 : lower + 1) / 2)
   if (radii.every((radius) => radius < 1)) return
-  // Band by band, each with the rows around it that spread into it: those above as they were.
-  const reach = radii.reduce((sum, radius) => sum + radius, 0)
-  const rows = Math.max(2 * reach, Math.ceil(AT_ONCE / width))
-  const length = width * 4
-  const lines = new LineBlur(Math.max(width, rows + 2 * reach), radii)
-  let above = new Uint8ClampedArray(0)
-  let top = 0
+  const rowsAtOnce = Math.ceil(AT_ONCE / width)
+  const lines = new LineBlur(width, radii)
+  const averages = radii.filter((radius) => radius > 0).map((radius) => new RowAverage(width * 4, radius))
+  const reach = averages.reduce((sum, { radius }) => sum + radius, 0)
+  const values = new Float32Array(width * 4)
+  let row = 0
   await workInSlices(() => {
-    const bottom = Math.min(height, top + rows)
-    const below = data.subarray(top * length, Math.min(height, bottom + reach) * length)
-    const band = new Uint8ClampedArray(above.length + below.length)
-    band.set(above)
-    band.set(below, above.length)
-    const start = above.length
-    above = data.slice(Math.max(top, bottom - reach) * length, bottom * length)
-    blurBand(band, width, lines)
-    data.set(band.subarray(start, start + (bottom - top) * length), top * length)
-    top = bottom
-    return top < height
+    const end = Math.min(height + reach, row + rowsAtOnce)
+    for (; row < end; row++) {
+      if (row < height) {
+        takeRow(data, row, values)
+        lines.blur(values, width)
+      } else values.fill(0)
+      const blurred = averages.reduce((next, average) => average.add(next), values)
+      // It needs those below it, which have been read by now.
+      if (row >= reach) putRow(data, row - reach, blurred)
+    }
+    return row < height + reach
   }, signal)
 }
 
-function blurBand(data: Uint8ClampedArray, width: number, lines: LineBlur): void {
-  const height = data.length / width / 4
-  // Colours count as much as they show, or transparent parts would darken their neighbours.
-  const values = new Float32Array(data.length)
-  for (let at = 0; at < data.length; at += 4) {
-    const alpha = data[at + 3]! / 255
-    values[at] = data[at]! * alpha
-    values[at + 1] = data[at + 1]! * alpha
-    values[at + 2] = data[at + 2]! * alpha
-    values[at + 3] = data[at + 3]!
+/** Colours count as much as they show, or transparent parts would darken their neighbours. */
+function takeRow(data: Uint8ClampedArray, row: number, values: Float32Array): void {
+  for (let at = 0, from = row * values.length; at < values.length; at += 4, from += 4) {
+    const alpha = data[from + 3]! / 255
+    values[at] = data[from]! * alpha
+    values[at + 1] = data[from + 1]! * alpha
+    values[at + 2] = data[from + 2]! * alpha
+    values[at + 3] = data[from + 3]!
   }
-  for (let y = 0; y < height; y++) lines.blur(values, y * width * 4, 4, width)
-  for (let x = 0; x < width; x++) lines.blur(values, x * 4, width * 4, height)
-  for (let at = 0; at < data.length; at += 4) {
+}
+
+function putRow(data: Uint8ClampedArray, row: number, values: Float32Array): void {
+  for (let at = 0, to = row * values.length; at < values.length; at += 4, to += 4) {
     const alpha = values[at + 3]! / 255
-    data[at] = alpha ? values[at]! / alpha : 0
-    data[at + 1] = alpha ? values[at + 1]! / alpha : 0
-    data[at + 2] = alpha ? values[at + 2]! / alpha : 0
-    data[at + 3] = values[at + 3]!
+    data[to] = alpha ? values[at]! / alpha : 0
+    data[to + 1] = alpha ? values[at + 1]! / alpha : 0
+    data[to + 2] = alpha ? values[at + 2]! / alpha : 0
+    data[to + 3] = values[at + 3]!
+  }
+}
+
+/** Averages each row with those within a radius above and below it. Before the first one all is transparent. */
+class RowAverage {
+  private readonly rows: readonly Float32Array[]
+  private readonly sums: Float64Array
+  private readonly average: Float32Array
+  private oldest = 0
+
+  constructor(
+    length: number,
+    readonly radius: number,
+  ) {
+    this.rows = Array.from({ length: 2 * radius + 1 }, () => new Float32Array(length))
+    this.sums = new Float64Array(length)
+    this.average = new Float32Array(length)
+  }
+
+  /** Takes the next row. Gives the average around the one that lies `radius` rows above it, until the next call. */
+  add(row: Float32Array): Float32Array {
+    const { sums, average, rows } = this
+    const last = rows[this.oldest]!
+    const share = 1 / rows.length
+    for (let at = 0; at < row.length; at++) {
+      const value = row[at]!
+      const sum = sums[at]! + value - last[at]!
+      last[at] = value
+      sums[at] = sum
+      average[at] = sum * share
+    }
+    this.oldest = (this.oldest + 1) % rows.length
+    return average
   }
 }
 
@@ -197,15 +228,15 @@ class LineBlur {
     this.next = new Float32Array(this.line.length)
   }
 
-  /** One row or column of pixels with four channels each. */
-  blur(values: Float32Array, start: number, stride: number, length: number): void {
-    const margin = this.margin
+  /** A row of pixels with four channels each. */
+  blur(values: Float32Array, length: number): void {
+    const { margin } = this
     const end = length + 2 * margin
-    for (let channel = start; channel < start + 4; channel++) {
+    for (let channel = 0; channel < 4; channel++) {
       this.line.fill(0, 0, end)
-      for (let index = 0, at = channel; index < length; index++, at += stride) this.line[margin + index] = values[at]!
+      for (let index = 0, at = channel; index < length; index++, at += 4) this.line[margin + index] = values[at]!
       for (const radius of this.radii) this.average(radius, end)
-      for (let index = 0, at = channel; index < length; index++, at += stride) values[at] = this.line[margin + index]!
+      for (let index = 0, at = channel; index < length; index++, at += 4) values[at] = this.line[margin + index]!
     }
   }
 
