@@ -152,7 +152,8 @@ async function blurPixels({ data, width, height }: ImageData, deviation: number,
         takeRow(data, row, values)
         lines.blur(values, width)
       } else values.fill(0)
-      const blurred = averages.reduce((next, average) => average.add(next), values)
+      let blurred: Float32Array = values
+      for (const average of averages) blurred = average.add(blurred)
       // It needs those below it, which have been read by now.
       if (row >= reach) putRow(data, row - reach, blurred)
     }
