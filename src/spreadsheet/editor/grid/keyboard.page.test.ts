@@ -642,6 +642,24 @@ test('a formula points at cells of other sheets, and everything typed is entered
   await expect.poll(() => scroller.scrollTop).toBe(0)
 })
 
+test('Shift and the tab of a further sheet lead a reference through all sheets up to it', async () => {
+  await begin('H1')
+  for (const name of ['May', 'June', 'July']) {
+    session.apply({ actions: [{ type: 'sheet.add' }] })
+    const added = session.getSnapshot().workbook.worksheets.at(-1)!.id
+    session.apply({ actions: [{ type: 'sheet.rename', sheet: added, name }] })
+  }
+  const click = (name: string, modifiers: 'Shift'[] = []) =>
+    userEvent.click(page.getByRole('tab', { name }), { modifiers })
+  await userEvent.keyboard('=SUM(')
+  await click('May')
+  await click('June', ['Shift'])
+  await userEvent.keyboard('{ArrowDown}{Shift>}{ArrowDown}{/Shift}')
+  await click('July', ['Shift'])
+  await userEvent.keyboard(',1{Enter}')
+  expect(content('H1')).toBe('=SUM(May:July!H2:H3,1)')
+})
+
 test('a reference that is marked in the formula bar gives way to the cell that is clicked', async () => {
   await begin('H5')
   await userEvent.keyboard('=SUM(B3,1){Enter}{ArrowUp}')

@@ -119,6 +119,8 @@ export interface CellEditing {
   point(cell: CellPosition, anchor?: CellPosition): void
   /** The same for whole rows or columns. */
   pointAcross(axis: Axis, from: number, to: number): void
+  /** What is pointed at on this sheet is meant on all up to another one, too. False when nothing can be pointed at. */
+  pointThrough(sheetId: string): boolean
   readonly pointed: Readonly<ShallowRef<PointedReference | undefined>>
   insertText(text: string): void
   /** Whether a part of a text is marked, which may get letters of its own. */
@@ -286,6 +288,7 @@ export function useCellEditing(
   function close() {
     cell.value = undefined
     pointed.value = undefined
+    through = undefined
     text.value = ''
     void nextTick(focus)
   }
@@ -630,11 +633,33 @@ export function useCellEditing(
     putReference(`${nameOf(first)}:${nameOf(last)}`, cellOf(to), cellOf(from))
   }
 
+  /** A reference that begins at this place of the text goes from the one sheet to the other. */
+  let through: { readonly start: number; readonly from: string; readonly to: string } | undefined
+
+  function prefixAt(start: number): string {
+    const { id, name } = sheet.value
+    const ids = through?.start === start && through.from === id ? [id, through.to] : []
+    const [first, last] = snapshot.value.workbook.worksheets.filter((one) => ids.includes(one.id))
+    if (first && last) return sheetPrefixText(first.name, last.name)
+    return isAway.value ? sheetPrefixText(name) : ''
+  }
+
+  function pointThrough(sheetId: string): boolean {
+    const free = slot()
+    if (!free) return false
+    through = { start: free.start, from: sheet.value.id, to: sheetId }
+    const { value: present } = pointed
+    const address = text.value.slice(free.start, free.end)
+    if (present) putReference(address.slice(address.lastIndexOf('!') + 1), present.cell, present.anchor)
+    else setText(text.value, free.start, free.end)
+    return true
+  }
+
   function putReference(address: string, target: CellPosition, anchor: CellPosition) {
     const { value } = text
     const free = slot()
     if (!free) return
-    const prefix = isAway.value ? sheetPrefixText(sheet.value.name) : ''
+    const prefix = prefixAt(free.start)
     const reference = prefix + address
     const end = free.start + reference.length
     setText(value.slice(0, free.start) + reference + value.slice(free.end), end)
@@ -850,6 +875,7 @@ export function useCellEditing(
     canPoint: () => slot() !== undefined,
     point,
     pointAcross,
+    pointThrough,
     pointed,
     insertText,
     hasMarkedPart: () => markedPart() !== undefined,
