@@ -358,7 +358,7 @@ test('sheets are chosen and renamed by keyboard and moved by mouse, and those th
   await expect.poll(focused).toBe('Rice')
   await userEvent.keyboard('{F2}Oats{Escape}{End}{F2}')
   expect(tabs.emitted('rename')).toEqual([['b', 'Corn']])
-  expect([tabs.emitted('select')?.at(-1), tabs.find('input').exists()]).toEqual([['c'], false])
+  expect([tabs.emitted('select')?.at(-1), tabs.find('input').exists()]).toEqual([['c', false], false])
   // Behind the last one is the end.
   await userEvent.dragAndDrop(tabs.get('[role="tab"]').element, tabs.get('[aria-label="Add"]').element)
   expect(tabs.emitted('move')).toEqual([['a', 'b']])
