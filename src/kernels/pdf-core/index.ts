@@ -18,6 +18,7 @@ export { deflate } from './filters'
 export { drawingNames, glyphDrawings, readFont, type ReadFont, type ShownGlyph } from './fonts'
 export { imagePixels } from './image-colors'
 export { checkJbig2Sizes, imageSamples, type ImageSamples } from './images'
+export { joinRevisions } from './join-revisions'
 export { isBlank, PdfKeyword, PdfLexer } from './lexer'
 export {
   dictOf,

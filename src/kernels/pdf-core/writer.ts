@@ -167,6 +167,8 @@ function crossReferences(
     )
   } else {
     let text = 'xref\n'
+    let { size } = file
+    for (const number of output.offsets.keys()) size = Math.max(size, number + 1)
     for (const run of runs([...output.offsets.keys(), ...removed])) {
       text += `${run.first} ${run.numbers.length}\n`
       for (const number of run.numbers) {
@@ -175,7 +177,7 @@ function crossReferences(
         text += `${String(place?.offset ?? 0).padStart(10, '0')} ${String(generation).padStart(5, '0')} ${place ? 'n' : 'f'} \n`
       }
     }
-    output.add(latin1Bytes(`${text}trailer\n${writeValue(trailer.copy({ Size: file.size }))}\n`))
+    output.add(latin1Bytes(`${text}trailer\n${writeValue(trailer.copy({ Size: size }))}\n`))
   }
   output.add(latin1Bytes(`startxref\n${start}\n%%EOF\n`))
 }

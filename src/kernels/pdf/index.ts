@@ -1,6 +1,6 @@
 import { defineKernel, KernelFailure } from '@/kernels/frame'
 import { decodeBase64 } from '@/ooxml'
-import { PageGeometry } from '@/kernels/pdf-core'
+import { joinRevisions, PageGeometry } from '@/kernels/pdf-core'
 import { annotationRecords } from './annotations/list'
 import { applyEdit, type PdfEdits, planEdit } from './edit'
 import { extractPages } from './extract'
@@ -110,6 +110,11 @@ export const createKernel = defineKernel(() => {
           ...(annotation !== undefined && { annotation: annotation.map(decodeBase64) }),
         }
         return replace(applyEdit(opened(), edits, now, sent))
+      },
+      /** What was changed since the file had that many bytes becomes one revision. */
+      joinRevisions({ start, now }: { readonly start: number; readonly now: number }) {
+        const { bytes } = opened().file
+        return replace(joinRevisions(bytes, start, password, now))
       },
       extractPages({ pages, now }: { readonly pages: readonly number[]; readonly now: number }) {
         return { ...replace(extractPages(opened(), pages, now)), pages }

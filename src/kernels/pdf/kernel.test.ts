@@ -135,6 +135,30 @@ describe('forms', () => {
     expect(Number(/([\d.]+) Tf/.exec(look)![1])).toBeLessThan(13)
   })
 
+  it('leaves nothing in the file of what was written and taken back before it was saved', () => {
+    const packed = openPdf(samplePdf())
+    packed.ask('extractPages', { pages: [1, 2], now })
+    for (const bytes of [samplePdf(), packed.save()]) {
+      const { ask, save } = openPdf(bytes)
+      const note = { operation: 'add', type: 'Text', pageNumber: 1, rect, contents: 'She makes things up' }
+      const annotations = () => ask('editingSnapshot').annotations as readonly { id: string; contents: string }[]
+      const known = annotations().length
+      ask('edit', { edits: { annotations: [note] }, now })
+      const written = annotations().find(({ contents }) => contents === note.contents)!
+      ask('edit', { edits: { annotations: [{ operation: 'remove', id: written.id }] }, now })
+      ask('edit', { edits: { fields: [{ name: 'city', value: 'Cecilsham' }] }, now })
+      ask('edit', { edits: { fields: [{ name: 'city', value: 'Oslo' }] }, now })
+      ask('joinRevisions', { start: bytes.length, now })
+      const saved = save()
+      expect(Buffer.from(saved.subarray(0, bytes.length)).equals(Buffer.from(bytes))).toBe(true)
+      const added = latin1(saved.subarray(bytes.length))
+      expect(added.match(/%%EOF/g)).toHaveLength(1)
+      expect(added).not.toMatch(/She makes|Cecil/)
+      const { fields, annotations: left } = openPdf(saved).ask('editingSnapshot')
+      expect([fields[0].value, left.length]).toEqual(['Oslo', known])
+    }
+  })
+
   it('works out sums anew when somebody changes what they are made of', () => {
     const field = (name: string, entries: string) =>
       `<</Type/Annot/Subtype/Widget/FT/Tx/T(${name})/Rect[20 50 100 65]${entries}>>`

@@ -70,6 +70,18 @@ export function editPdfDocument(bytes: Bytes, edits: PdfEdits, options: PdfEditO
   })
 }
 
+/** The edited file without what was written and taken out again since it had that many bytes. */
+export function joinPdfRevisions(
+  bytes: Bytes,
+  start: number,
+  options: PdfOperationOptions = {},
+): Promise<Uint8Array<ArrayBuffer>> {
+  return withKernel(bytes, options, (document) => {
+    document.joinRevisions(start)
+    return document.save()
+  })
+}
+
 /** Some pages as a file of their own, in the order given. */
 export function extractPdfPages(bytes: Bytes, pages: readonly number[], options: PdfOperationOptions = {}) {
   const chosen = [...pages]

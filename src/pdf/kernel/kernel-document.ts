@@ -170,6 +170,11 @@ export class PdfKernelDocument {
     })
   }
 
+  /** What was changed since the file had that many bytes becomes one revision, without what was taken back meanwhile. */
+  joinRevisions(start: number): void {
+    this.replace('joinRevisions', { start })
+  }
+
   extractPages(pages: readonly number[]): readonly number[] {
     return this.replace<{ pages: readonly number[] }>('extractPages', { pages }).pages
   }

@@ -47,6 +47,8 @@ export function usePdfSource({
   const loading = ref(true)
   const progress = ref<number>()
   const error = shallowRef<unknown>()
+  /** How many bytes the file had before all edits. */
+  let firstSize = 0
   /** Rises by one with each edit; 0 for a file as it was opened. */
   const revision = ref(0)
   const dirty = ref(false)
@@ -125,6 +127,7 @@ export function usePdfSource({
         })
       }
       const keys = await keysFor(opened, edit && pdf.value)
+      const size = edit ? firstSize : (await opened.proxy.getDownloadInfo()).length
       if (edit) await prepare?.(opened)
       if (!isCurrent()) throw superseded()
       edit?.check()
@@ -139,6 +142,7 @@ export function usePdfSource({
       passwordWanted.value = undefined
       revision.value = edit?.revision ?? 0
       dirty.value = edit !== undefined
+      firstSize = size
       pdf.value = current
       void before?.destroy()
       void measure(current)
@@ -189,7 +193,16 @@ export function usePdfSource({
     }
   }
 
+  /** The file as others get it: what was written and taken back since it was opened isn't in it. */
+  async function forOthers(bytes: Uint8Array): Promise<Uint8Array> {
+    if (revision.value === 0 || bytes.length <= firstSize) return bytes
+    const { joinPdfRevisions } = await import('../editing/operations')
+    const { password } = pdf.value ?? {}
+    return joinPdfRevisions(bytes, firstSize, password === undefined ? {} : { password })
+  }
+
   return {
+    forOthers,
     pdf,
     outline,
     sizes,
