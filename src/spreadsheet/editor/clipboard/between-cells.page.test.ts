@@ -433,6 +433,26 @@ test('a part of a web page comes with its pictures, and goes with them at one Ct
   await expect.poll(() => [...contents('K1', 'L1'), pictures()]).toEqual(['Tea', 5, 2])
 })
 
+test('a pasted picture is selected: Delete takes it, not the one before', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  const pictures = () => session.getSnapshot().workbook.worksheets[0]!.drawings.map(({ anchor }) => anchor.width)
+  const paste = async (width: number) => {
+    const canvas = new OffscreenCanvas(width, 20)
+    canvas.getContext('2d')!.fillRect(0, 0, width, 20)
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'sea.png', { type: 'image/png' }))
+    await select('M1')
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+    await expect.poll(() => pictures().at(-1)).toBe(width)
+  }
+  await paste(30)
+  await paste(50)
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(pictures).toEqual([30])
+})
+
 test('a table from a web page leaves nothing of the links that were in its cells', async () => {
   const set = { type: 'hyperlink.set', sheet: 'sheet-1', hyperlink: { target: 'https://old.test/' } } as const
   session.apply({ actions: ['J1', 'K1'].map((address) => ({ ...set, address })) })

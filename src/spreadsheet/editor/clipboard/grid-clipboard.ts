@@ -1075,7 +1075,14 @@ export function useGridClipboard(
         options: { name, contentType, altText: 'Pasted image', anchor },
       })
     }
-    return actions.length > 0 && workbook.apply(actions) !== undefined
+    return actions.length > 0 && chooseCreated(workbook.apply(actions))
+  }
+
+  /** What has come to the sheet is what the next key is about. */
+  function chooseCreated(done: ReturnType<typeof workbook.apply>): boolean {
+    const last = done?.createdIds.at(-1)
+    if (last) choose(last)
+    return done !== undefined
   }
 
   /** At the selected cell, or below everything else where there is something already. */
@@ -1095,11 +1102,7 @@ export function useGridClipboard(
       return { row, column: start.column }
     }
     const actions = pastedDrawingActions(drawing, sheet.value.id, start, free)
-    const created = actions.length > 0 && workbook.apply(actions, step)?.createdIds
-    if (!created) return false
-    const last = created.at(-1)
-    if (last) choose(last)
-    return true
+    return actions.length > 0 && chooseCreated(workbook.apply(actions, step))
   }
 
   function cellBelow({ row, offsetY = 0, height }: ObjectAnchor): CellPosition {
