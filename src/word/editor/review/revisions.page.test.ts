@@ -55,6 +55,22 @@ test('the change at the caret or in the selection is decided, not one that ends 
   await expect.element(page.getByText('Delay costs')).toBeInTheDocument()
 })
 
+test('behind the last letter of a change, that one is decided, not the format that begins there', async () => {
+  const editor = await openEditor('<w:p><w:r><w:t>least-pupils</w:t></w:r></w:p>')
+  const blockId = editor.vm.getDocument().blocks[0]!.id
+  const place = (offset: number) => ({ blockId, offset })
+  const type = (offset: number, text: string) =>
+    editor.vm.dispatchMany([{ type: 'text.insert', at: place(offset), text }])
+  editor.vm.dispatchMany([{ type: 'tracking.set', enabled: true }])
+  editor.vm.dispatchMany([
+    { type: 'text.format', range: { anchor: place(0), focus: place(12) }, format: { bold: true } },
+  ])
+  type(6, 'seven')
+  editor.vm.setSelection({ kind: 'text', anchor: place(11), focus: place(11) })
+  await page.getByRole('button', { name: 'Accept', exact: true }).click()
+  await expect.poll(() => editor.vm.getDocument().revisions.map(({ type: kind }) => kind)).toEqual(['format'])
+})
+
 test('with cells selected, a change in them is decided, and a format that they get is one change', async () => {
   const cell = (content: string) => `<w:tc><w:p>${content}</w:p></w:tc>`
   const [meal, price, remark] = ['Meal', 'Price', 'Remark'].map((text) => `<w:r><w:t>${text}</w:t></w:r>`)

@@ -162,7 +162,10 @@ export function useDocxRevisions(
     const meant = pending.find(overlaps)
     if (meant) return meant
     if (active && (whole.has(active.id) || touches(active))) return active
-    return pending.find(touches) ?? pending.find(({ id }) => whole.has(id))
+    // Whoever clicks on the last letter of a change has the caret behind it, where the next one may begin.
+    const endsHere = (revision: WordRevision) =>
+      spansOf(revision).some(({ start, end }) => start < from && end === from)
+    return pending.find(endsHere) ?? pending.find(touches) ?? pending.find(({ id }) => whole.has(id))
   })
 
   const permissions = useDocxReviewPermissions(editor)
