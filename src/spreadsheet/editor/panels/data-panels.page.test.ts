@@ -342,3 +342,15 @@ test('fewer decimals are taken from the numbers of a column that is chosen with 
   await expect.poll(() => wrapper!.find('[data-address="C2"]').text()).toBe('2.63')
   await expect.element(page.getByText('Sum: 32.63')).toBeInTheDocument()
 })
+
+test('a text that is formatted stays with its cell while somebody else inserts a row', async () => {
+  const session = await open('A2')
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}')
+  await page.getByRole('menuitem', { name: /^Format text/ }).click()
+  await expect.element(dialog()).toBeVisible()
+  session.apply({ actions: [{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 }] }, { isOthers: true })
+  await userEvent.keyboard('{Control>}a{/Control}Bergen')
+  await inDialog('OK').click()
+  const cellsNow = () => sheet(session.getSnapshot().workbook).cells
+  await expect.poll(() => [cellsNow().A2?.value, cellsNow().A3?.value]).toEqual(['City', 'Bergen'])
+})

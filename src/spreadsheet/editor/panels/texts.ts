@@ -72,6 +72,7 @@ export const panelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.panels.unhideSheets': ['Show hidden sheets', '取消隐藏工作表'],
   'xlsx.panels.whatIf': ['What-if analysis', '模拟分析'],
   'xlsx.panels.workbookLinks': ['Workbook links', '工作簿链接'],
+  'xlsx.richText.cellGone': ['Somebody has deleted the cell.', '该单元格已被删除。'],
   'xlsx.richText.preview': ['How it looks', '预览'],
   'xlsx.richText.subscript': ['Subscript', '下标'],
   'xlsx.richText.superscript': ['Superscript', '上标'],
