@@ -30,14 +30,14 @@ const PATIENCE = 1000
 let composition: Promise<void> | undefined
 let resolveComposition: (() => void) | undefined
 
-/** It began to write after the press that opens something, and means that. */
+/** It began to write after the press that opens something, or after a Tab or the like that still waits, and means that. */
 let isForOpening = false
 
 function holdComposition(): void {
-  isForOpening = openings > over
   composition ??= new Promise((resolve) => (resolveComposition = resolve))
   // The text that they are meant for may have opened only after its key.
   giveLetters()
+  isForOpening = openings > over || held.length > 0
 }
 
 function endComposition(): void {
@@ -303,8 +303,9 @@ export function holdText(text: string | DataTransfer): void {
 }
 
 /**
- * What an input method has written into the text behind waits, too, if it began when something else was opening already:
- * no key of it could be held. False when the text is meant for where it was written.
+ * What an input method has written into the text behind waits, too, if it began when something else was opening already, or
+ * when keys that lead elsewhere waited: no key of it could be held. False when the text is meant for where it was written;
+ * else the caller takes it out there.
  */
 export function holdComposed(text: string): boolean {
   if (!isForOpening) return false

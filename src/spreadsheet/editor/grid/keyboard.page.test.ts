@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { nextTick } from 'vue'
+import { holdKeys } from '@/ui/base'
 import { cellAt, cellStyleAt, parseCellAddress, type WorksheetState } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
@@ -640,6 +641,39 @@ test('a formula points at cells of other sheets, and everything typed is entered
   await expect.poll(() => scroller.scrollTop).toBeGreaterThan(200)
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => scroller.scrollTop).toBe(0)
+})
+
+test('what is being typed can be kept beside the workbook, and is entered when that is opened again', async () => {
+  await begin('H1')
+  const kept: string[] = []
+  const stop = wrapper.vm.subscribe(() => kept.push(JSON.stringify(wrapper.vm.writtenComments())))
+  await userEvent.keyboard('Half')
+  await nextTick()
+  const written = JSON.parse(kept.at(-1)!) as readonly unknown[]
+  await userEvent.keyboard('{Escape}')
+  await nextTick()
+  expect(kept.at(-1)).toBe('[]')
+  stop()
+  expect(content('H1')).toBeNull()
+  wrapper.vm.restoreComments(written)
+  expect(content('H1')).toBe('Half')
+})
+
+test('a word of an input method goes into the cell to which a Tab leads that still waits', async () => {
+  await begin('H1')
+  const release = holdKeys(60_000)
+  await userEvent.keyboard('Day{Tab}')
+  release()
+  const field = wrapper.find<HTMLTextAreaElement>('.qrn-kit-xlsx-cell-editor textarea').element
+  const tell = (type: string) => field.dispatchEvent(new CompositionEvent(type, { data: '茶', bubbles: true }))
+  tell('compositionstart')
+  field.setRangeText('茶', field.selectionStart, field.selectionEnd, 'end')
+  field.dispatchEvent(new InputEvent('input', { isComposing: true, bubbles: true }))
+  tell('compositionend')
+  await expect.poll(() => content('H1')).toBe('Day')
+  await expect.poll(() => field.value).toBe('茶')
+  await userEvent.keyboard('{Enter}')
+  expect(['H1', 'I1'].map(content)).toEqual(['Day', '茶'])
 })
 
 test('Shift and the tab of a further sheet lead a reference through all sheets up to it', async () => {
