@@ -6,6 +6,15 @@ import type { WorkbookBinding } from '../workbook-binding'
 
 const MOST_CELLS_WHILE_TYPING = 50_000
 
+/** What was being typed, as plain values. */
+interface TypedEntry {
+  readonly entered: readonly SpreadsheetAction[]
+  readonly text: string
+}
+
+const isTypedEntry = (kept: unknown): kept is TypedEntry =>
+  typeof kept === 'object' && kept !== null && 'entered' in kept
+
 interface SnapshotPorts {
   readonly workbook: WorkbookBinding
   readonly files: EditorFiles
@@ -22,6 +31,23 @@ export function createWorkbookSnapshots({ workbook, files, editing }: SnapshotPo
   }
 
   return {
+    /** For workspaces that keep drafts themselves, and beside them what documents don't hold. */
+    typedEntries(): readonly TypedEntry[] {
+      const entered = editing.pendingActions()
+      return entered.length > 0 ? [{ entered, text: editing.text.value }] : []
+    },
+    /** Enters what was being typed, and gives back whatever else was kept. */
+    enterTyped(kept: readonly unknown[]): readonly unknown[] {
+      for (const { entered, text } of kept.filter(isTypedEntry)) {
+        try {
+          workbook.session.value?.apply({ actions: entered })
+        } catch {
+          // Half a formula is text, too.
+          workbook.session.value?.apply({ actions: entered.flatMap((action) => asText(action, text)) })
+        }
+      }
+      return kept.filter((one) => !isTypedEntry(one))
+    },
     isDirty: () => files.isDirty.value || pendingActions().length > 0,
     async exportSnapshot({ signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
       await prepareExport(workbook, signal)
