@@ -235,6 +235,36 @@ test('the text of an older form that is emptied has its blanks again, which look
   expect(written()).toMatchObject({ id: 'f', children: [{ text: 'Bo', format: { underline: 'single' } }] })
 })
 
+test.each([
+  ['a bold word', false, 'The ', ' is', {}],
+  ['a bold word, with changes tracked', true, 'The ', ' is', {}],
+  ['all of a title', false, '', '', { fontSizePt: 30, color: '#FFFFFF' }],
+])('%s that is taken out letter by letter comes back in its look', async (_, trackChanges, before, after, look) => {
+  const format = { bold: true, ...look }
+  const piece = (text: string, own: object) =>
+    text ? [{ ...createParagraph('', text).children[0]!, id: text, format: own } as InlineNode] : []
+  const children = [...piece(before, {}), ...piece('Shed', format), ...piece(after, {})]
+  const document = { ...createBlankDocument('Terms'), blocks: [{ ...createParagraph('p1'), children }], trackChanges }
+  const controller = await openTexts([], { document })
+  const props = { document: controller.getDocument() }
+  const end = at('p1', before.length + 4)
+  controller.transact([{ type: 'selection.set', selection: { kind: 'text', anchor: end, focus: end } }])
+  const caret = () => controller.getSnapshot().selection!
+  const typing = createTyping({
+    props,
+    ranges: createDocumentRanges(() => props.document),
+    editingRange: caret,
+    write(commands: readonly DocxCommand[]) {
+      controller.transact(commands)
+      props.document = controller.getDocument()
+    },
+  } as never)
+  for (let letter = 0; letter < 4; letter++) typing.deleteBackward(caret())
+  for (const letter of 'Loft') typing.replaceSelection(letter)
+  const spans = collectTextSpans((props.document.blocks[0] as ParagraphBlock).children)
+  expect(spans.find(({ text }) => text.includes('Loft'))).toMatchObject({ text: 'Loft', format })
+})
+
 /** A star stands for a picture beside the text. */
 const withPictures = (id: string, text: string): ParagraphBlock => ({
   ...createParagraph(id),

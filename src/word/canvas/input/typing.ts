@@ -6,6 +6,7 @@ import {
   endsWithPage,
   findParagraph,
   fittingFormText,
+  formatAtOffset,
   formTextAt,
   headingLevelOf,
   type InlineNode,
@@ -34,6 +35,7 @@ import {
   typingOffset,
   writingOffset,
 } from '@/word/model'
+import { isEqual } from '@/schema'
 import type { CanvasPorts } from '../canvas-props'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed } from '../selection/document-ranges'
@@ -155,11 +157,29 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
     if (!document || !typingFormat || Object.keys(typingFormat).length === 0) return {}
     return withTypingChange(typingFormat, {}, selectionFormat(document, { anchor: at, focus: at }))
   }
+  /** How the text looked that was deleted last, and where it stood: who writes it anew wants it to look like that. */
+  let lost: (WordPosition & { readonly format: TextFormat }) | undefined
+  function noteLook({ blockId, offset }: WordPosition, focus: WordPosition) {
+    const paragraph = blockId === focus.blockId ? paragraphAt(blockId) : undefined
+    const start = Math.min(offset, focus.offset)
+    lost = paragraph && { blockId, offset: start, format: formatAtOffset(paragraph, start + 1) }
+  }
+  /** What text that is typed there would lack of it. */
+  function lostFormat({ blockId, offset }: WordPosition, at: WordPosition): TextFormat {
+    const paragraph = lost?.blockId === blockId && lost.offset === offset ? paragraphAt(blockId) : undefined
+    const { characterStyleId: _, ...format }: TextFormat = (paragraph && lost?.format) ?? {}
+    lost = undefined
+    const here = paragraph ? formatAtOffset(paragraph, at.offset) : {}
+    return Object.fromEntries(
+      Object.entries(format).filter(([name, value]) => !isEqual(here[name as keyof TextFormat], value)),
+    )
+  }
   /** `caret`: where one goes on, unless it is the usual place. */
   function remove(anchor: WordPosition, focus: WordPosition, caret?: WordPosition) {
     const deletion = textDeletion({ anchor, focus })
     // Nothing but objects beside the text.
     if (deletion.length === 0) return
+    noteLook(anchor, focus)
     write([
       ...deletion,
       ...(caret ? [{ type: 'selection.set', selection: { kind: 'text', ...caretAt(caret) } } as const] : []),
@@ -281,7 +301,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
         const around = { ...(commentId !== undefined && { commentId }), ...(link !== undefined && { linkId: link }) }
         commands.push({ type: 'text.insert', at, text, ...around })
       }
-      const format = text === '' ? {} : chosenFormat(at)
+      const rewrittenLook = isCaret && !isForm && !hasLines && text !== '' ? lostFormat(range.anchor, at) : {}
+      const format = text === '' ? {} : { ...rewrittenLook, ...chosenFormat(at) }
       if (Object.keys(format).length > 0) {
         const end = after(at, text.length)
         commands.push(
