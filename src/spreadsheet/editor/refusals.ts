@@ -78,6 +78,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '{cell} 由本列其他行计算得出，排序后会出错。请先复制该列并粘贴为值。',
   ],
   [
+    '{cell} is calculated from rows that would move',
+    '{cell} is calculated from other rows of this list and would go wrong. Select the rows to sort without it.',
+    '{cell} 由此列表中的其他行计算得出，移动后会出错。请选择要排序的行，不含该单元格。',
+  ],
+  [
     'Cells of a table or an array can’t be merged',
     'Cells of a table or an array can’t be merged.',
     '表格或数组中的单元格无法合并。',

@@ -742,9 +742,9 @@ test.each(['3Arrows', '3Stars'])('the limits of icons follow the cells that hold
 })
 
 test('a formula that is sorted to where its reference leaves the sheet says so', () => {
-  const workbook = workbookOf({ A1: 3, A2: 1, B2: '=A1' })
-  change(workbook, { type: 'range.sort', sheet, range: 'A1:B2', keys: [{ column: 0, direction: 'ascending' }] })
-  expect(workbook.introduce().model.worksheets[0]!.cells.B1).toMatchObject({
+  const workbook = workbookOf({ A1: 5, A2: 3, A3: 1, B3: '=A1' })
+  change(workbook, { type: 'range.sort', sheet, range: 'A2:B3', keys: [{ column: 0, direction: 'ascending' }] })
+  expect(workbook.introduce().model.worksheets[0]!.cells.B2).toMatchObject({
     formula: '=#REF!',
     cachedValue: '#REF!',
   })
@@ -961,6 +961,31 @@ test('rows are sorted by dates that count on from other rows only if these stay'
   sort(0)
   expect(() => sort(0, 'descending')).toThrow('A2 counts on from rows that would move')
   expect(cellsOf(workbook)).toMatchObject({ A2: '=A1+7', B1: 'c' })
+})
+
+test('rows are sorted only if none is calculated from others, but balances go on', () => {
+  const workbook = workbookOf({
+    ...{
+      A1: 1,
+      B1: 10,
+      C1: '=B1',
+      A2: 2,
+      B2: 20,
+      C2: '=C1+B2',
+      A3: 4,
+      B3: 30,
+      C3: '=C2+B3',
+      A4: 3,
+      B4: 40,
+      C4: '=C3+B4',
+    },
+    ...{ A6: 'Visits', B6: 7, A7: 'Tickets', B7: '=B6*5' },
+  })
+  const sort = (range: string) =>
+    change(workbook, { type: 'range.sort', sheet, range, keys: [{ column: 0, direction: 'ascending' }] })
+  sort('A1:C4')
+  expect(cellsOf(workbook)).toMatchObject({ B3: 40, C3: '=C2+B3', B4: 30, C4: '=C3+B4' })
+  expect(() => sort('A6:B7')).toThrow('B7 is calculated from rows that would move')
 })
 
 test('a total that leaves out the last row of a list is no reason to change it by sorting', () => {

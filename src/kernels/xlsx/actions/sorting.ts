@@ -233,6 +233,38 @@ function refuseCounting({ engine }: ActionContext, { key, cells }: Sheet, area: 
   })
 }
 
+/**
+ * A formula that reads other rows of its list would read different ones in its new place. Where the same formula stood
+ * already, as in a column of balances, it reads the row above as it should.
+ */
+function* refuseOtherRows(
+  { engine }: ActionContext,
+  { key, cells }: Sheet,
+  area: Area,
+  sources: Int32Array,
+): Steps<void> {
+  const right = Math.min(area.right, cells.usedArea()?.right ?? area.left)
+  const readsOwnRow = new Set<number>()
+  for (const [index, row] of sources.entries()) {
+    if (index % ROWS_AT_ONCE === 0) yield
+    const place = area.top + index
+    if (row === place || row === EMPTIED) continue
+    for (let { left: column } = area; column <= right; column++) {
+      const formula = cells.formula(row, column)
+      if (formula <= 0 || readsOwnRow.has(formula) || formula === cells.formula(place, column)) continue
+      const others = engine
+        .precedents({ sheet: key, row, column })
+        .filter((one) => one.sheet === key && (one.top !== row || one.bottom !== row))
+      if (!others.length) readsOwnRow.add(formula)
+      const isAmong = others.some((one) => {
+        const isWhole = one.top <= area.top && one.bottom >= area.bottom
+        return !isWhole && intersection(one, area)
+      })
+      if (isAmong) throw new Error(`${cellName(row, column)} is calculated from rows that would move`)
+    }
+  }
+}
+
 const TOTAL = /^(?:SUM|SUBTOTAL)\([^()]*\)$/i
 
 function visibleRows({ workbook }: ActionContext, sheet: Sheet, area: Area): Int32Array {
@@ -339,6 +371,7 @@ function* moveRows(
   }
   if (!count) return 0
   refuseTotals(context, context.sheet(reference), area)
+  yield* refuseOtherRows(context, context.sheet(reference), area, sources)
   const { key } = context.edit(reference)
   const { moves } = context.workbook.content
   const sorted = { area: { ...area, right: reach, sheet: key }, last: area.right, sources }

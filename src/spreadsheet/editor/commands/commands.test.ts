@@ -486,8 +486,9 @@ test.each([
 
 test('sums below a list stay there when it is sorted', () => {
   const cells = { A1: 'Part', B1: 'Sold', A2: 'Tyre', B2: 7, A3: 'Bell', B3: 4, A4: 'Chain', B4: 5 }
-  const totals = { A5: 'Total', B5: '=SUM(B2:B4)', A6: 'Mean', B6: '=AVERAGE(B2:B4)' }
-  const [parts] = sessionOf({ ...cells, ...totals }).getSnapshot().workbook.worksheets
+  const reserve = { A5: 'Reserve', B5: '=SUM(B2:B4)*5%' }
+  const totals = { A6: 'Total', B6: '=SUM(B2:B5)', A7: 'Mean', B7: '=AVERAGE(B2:B4)' }
+  const [parts] = sessionOf({ ...cells, ...reserve, ...totals }).getSnapshot().workbook.worksheets
   const rangeOf = (selected: string) => formatRangeAddress(findList(parts!, parseRangeAddress(selected)).range)
   expect(['A3', 'A1:A100', 'A2:A6'].map(rangeOf)).toEqual(['A1:B4', 'A1:B4', 'A2:B6'])
 })

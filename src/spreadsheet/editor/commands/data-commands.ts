@@ -56,7 +56,8 @@ interface Summary {
 }
 type SumCell = Extract<SpreadsheetAction, { readonly type: 'cell.set' }>
 
-const SUMMARY = /^=(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)$/i
+const SUMMARIES = /(SUM|AVERAGE|COUNT|MAX|MIN|SUBTOTAL(?=\((\d+),))\((?:\d+,)?([^()!]+)\)/gi
+const SUMMARY = new RegExp(`^=${SUMMARIES.source}$`, 'i')
 const AREA = /\$?[A-Z]+\$?[1-9]\d*(?::\$?[A-Z]+\$?[1-9]\d*)?/gi
 /** A reference to cells of the same sheet. Others may be called as cells are, such as Q1. */
 const OWN_CELLS = new RegExp(`^(?:${AREA.source})$`, 'i')
@@ -226,14 +227,17 @@ function summedGroup(sheet: WorksheetState, { start, end }: CellRange, row: numb
   return undefined
 }
 
-/** Rows that sum up the columns above them end a list: among its rows they would leave some out. */
+/**
+ * Rows that sum up the columns above them end a list, such as its total and a reserve of 5 % before that: among its rows
+ * they would leave some out.
+ */
 export function withoutTotals(sheet: WorksheetState, { start, end }: CellRange): CellRange {
-  const isTotal = (row: number, column: number) => {
-    const [, , , summed = ''] = SUMMARY.exec(cellAt(sheet.cells, row, column)?.formula ?? '') ?? []
-    const [area, ...others] = summed.match(AREA)?.map(parseRangeAddress) ?? []
-    if (!area || others.length > 0 || area.start.column !== column || area.end.column !== column) return false
-    return area.start.row <= start.row + 1 && area.end.row > area.start.row && area.end.row < row
-  }
+  const isTotal = (row: number, column: number) =>
+    [...(cellAt(sheet.cells, row, column)?.formula ?? '').matchAll(SUMMARIES)].some(([, , , summed = '']) => {
+      const [area, ...others] = summed.match(AREA)?.map(parseRangeAddress) ?? []
+      if (!area || others.length > 0 || area.start.column !== column || area.end.column !== column) return false
+      return area.start.row <= start.row + 1 && area.end.row > area.start.row && area.end.row < row
+    })
   const hasTotal = (row: number) => {
     for (let { column } = start; column <= end.column; column++) if (isTotal(row, column)) return true
     return false
