@@ -232,6 +232,19 @@ function asWrittenBy({ revisionId: id, author, date }: RevisionNode, paragraph: 
   return isOpen ? { ...plain, markRevision: { id, type: 'insert', author, date } } : plain
 }
 
+/** What somebody else has written into a new paragraph whose own text is rejected: it stays a paragraph of its own. */
+function writtenIntoRejected(
+  before: ParagraphBlock,
+  decided: ParagraphBlock,
+  { accepts, isMeant }: Decision,
+): RevisionNode | undefined {
+  if (accepts || before === decided || hasSettledContent(before.children)) return undefined
+  const isInsertion = (node: InlineNode): node is RevisionNode => isPending(node, 'insert') && hasVisibleContent([node])
+  const own = before.children.filter(isInsertion).find(({ revisionId }) => isMeant(revisionId))
+  const left = decided.children.find(isInsertion)
+  return own && left?.author !== own.author ? left : undefined
+}
+
 /** A paragraph that was cut in two ends again as it did: with the look that its number has from there. */
 function withOwnEnd(paragraph: ParagraphBlock, last: ParagraphBlock): ParagraphBlock {
   const { __paragraphMarkFormat: _, markFormatRevision: __, ...rest } = paragraph
@@ -280,6 +293,12 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       const { markRevision: _, ...rest } = next
       next = { ...rest, ...(mark.left && { markRevision: mark.left }) }
     }
+    const left = writtenIntoRejected(block, next, decision)
+    if (open && left && hasSettledContent(open.children)) {
+      const { revisionId: id, author, date } = left
+      out.push({ ...open, markRevision: { id, type: 'insert', author, date } })
+      open = undefined
+    }
     if (open) {
       const children = isEmptyInlines(open.children) ? next.children : [...open.children, ...next.children]
       // Ends of bookmarks and comments alone don't make another paragraph look like theirs, nor do words still pending.
@@ -296,8 +315,8 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
     }
     if (next !== block) isChanged = true
     const isStruck = mark.goes && !holds(next.children, (node) => isPending(node, 'delete'))
-    const written = isStruck && decision.accepts ? writtenIntoStruck(block) : undefined
-    if (written) out.push(asWrittenBy(written, next))
+    const written = isStruck && decision.accepts ? writtenIntoStruck(block) : left
+    if (written && mark.goes) out.push(asWrittenBy(written, next))
     else if (mark.goes) open = withoutPlaces(block, next)
     else out.push(next)
   }

@@ -637,6 +637,29 @@ test.each([
   },
 )
 
+test.each([
+  ['behind the clause before', 1, 6],
+  ['before the next heading', 2, 0],
+])(
+  'what somebody else wrote in a new clause stays by itself once that is rejected, begun %s',
+  (_name, block, offset) => {
+    const kernel = openDocument(body('Rent', 'clause', 'heading'))
+    const act = (actor: string, command: DocxCommand) => run(kernel, command, { actor, intents: [{ tracked: true }] })
+    const reject = (by: string) => {
+      const revisionIds = kernel.document.revisions.flatMap(({ id, author }) => (author === by ? [id] : []))
+      run(kernel, { type: 'revision.reject', revisionIds })
+      return texts(kernel)
+    }
+    act('Ann', { type: 'paragraph.split', at: at(kernel, block, offset) })
+    act('Ann', { type: 'text.insert', at: at(kernel, 2, 0), text: 'Insured.' })
+    act('Bob', { type: 'text.insert', at: at(kernel, 2, 7), text: ' and clean' })
+    expect(reject('Ann')).toEqual(['Rent', 'clause', ' and clean', 'heading'])
+    expect(texts(saved(kernel))).toEqual(['Rent', 'clause', ' and clean', 'heading'])
+    expect(reject('Bob')).toEqual(['Rent', 'clause', 'heading'])
+    expect(kernel.document.revisions).toEqual([])
+  },
+)
+
 test('a struck paragraph in which somebody else has written is one change with its end, and leaves the next one its looks', () => {
   const change = (type: string, author: string, text = '') =>
     `<w:${type} w:id="1" w:author="${author}" w:date="2026-01-05T10:00:07Z"${text ? `>${text}</w:${type}>` : '/>'}`
