@@ -82,6 +82,13 @@ test('rows of a table keep apart, items whose mark stands far off don’t', () =
   expect(runningText(figures)).toBe('Dock Road\t1,640.00\t19.5 %\nOld Street\t64.00\t4.0 %')
   const item = [lineOf(0, [0, '1. '], [40, 'Bring back what you have borrowed before']), lineOf(12, [40, 'the summer'])]
   expect(runningText(item)).toBe('1. Bring back what you have borrowed before the summer')
+  const clause = (gap: number) => [
+    lineOf(0, [0, '2.1 '], [15 + gap, 'Somebody answers for what was borrowed']),
+    lineOf(12, [15 + gap, 'before the summer.']),
+  ]
+  for (const gap of [4, 40]) {
+    expect(runningText(clause(gap))).toBe('2.1 Somebody answers for what was borrowed before the summer.')
+  }
 })
 
 test.each([

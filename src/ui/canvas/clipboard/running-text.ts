@@ -5,6 +5,10 @@ import { tablesIn } from './copied-tables'
 /** In Latin letters. What is shorter may be a name in a list or a cell of a table. */
 const SHORTEST = 30
 const BEGINS_ITEM = new RegExp(String.raw`${ITEM_MARK}\s`, 'u')
+/** Clauses are numbered over several levels. A line that goes on may begin with such a figure, too. */
+const CLAUSE_MARK = String.raw`^\s*\d{1,2}(?:\.\d{1,2})+\.?\s*`
+const BEGINS_CLAUSE = new RegExp(String.raw`${CLAUSE_MARK}\p{L}`, 'u')
+const IS_CLAUSE_MARK = new RegExp(`${CLAUSE_MARK}$`, 'u')
 /** Dots lead to the end of a line in contents lists and forms. */
 const LEADER = /(?:[.·…]\s?){5}/
 
@@ -24,11 +28,19 @@ const stepOf = ({ box: above }: CopiedLine, { box: below }: CopiedLine) => below
 const standsApart = (before: CopiedLine | undefined, line: CopiedLine, next: CopiedLine): boolean =>
   before !== undefined && followsClosely(before, line) && stepOf(line, next) > 1.25 * stepOf(before, line)
 
+/** Whether a line has nothing but its number far before the words, below which the next one begins. */
+function isClauseAbove({ parts = [], box }: CopiedLine, next: CopiedLine): boolean {
+  const [mark, words] = parts
+  const isClause = parts.length === 2 && IS_CLAUSE_MARK.test(mark!.text)
+  return isClause && Math.abs(next.box.left - words!.left) < 0.5 * box.height
+}
+
 function isSameParagraph(line: CopiedLine, next: CopiedLine, end: number): boolean {
   const { box } = line
-  if (line.isRow || next.isRow) return false
+  if ((line.isRow && !isClauseAbove(line, next)) || next.isRow) return false
   if (lettersOf(line.text) < SHORTEST || BEGINS_ITEM.test(next.text) || LEADER.test(line.text)) return false
-  if (next.box.left > box.left + 0.7 * box.height && !BEGINS_ITEM.test(line.text)) return false
+  const hangs = BEGINS_ITEM.test(line.text) || BEGINS_CLAUSE.test(line.text)
+  if (next.box.left > box.left + 0.7 * box.height && !hangs) return false
   // A paragraph has ended where the next word would have found room.
   const first = next.text.trim().split(/\s/)[0]!.length / next.text.length
   return box.right + (next.box.right - next.box.left) * first > end - 0.5 * box.height
