@@ -1,4 +1,4 @@
-import { ENGLISH_MONTHS } from '@/text/numbers'
+import { ENGLISH_MONTHS, fixedDecimals } from '@/text/numbers'
 import { readNumber } from './calculations'
 
 /** How a field shows what was typed, by one of the functions that forms share. */
@@ -68,7 +68,7 @@ export const formattedText = (format: FieldFormat | undefined, text: string): st
   format && text ? formats[format.name]!(text, ...format.parameters) : text
 
 function writeNumber(value: number, decimals: number, separators: number): string {
-  const [whole, fraction] = value.toFixed(Math.min(20, Math.max(0, decimals))).split('.')
+  const [whole, fraction] = fixedDecimals(value, Math.min(20, Math.max(0, decimals))).split('.')
   const [group, point] = [
     [',', '.'],
     ['', '.'],
@@ -136,6 +136,7 @@ function formatTime(text: string, index: number): string {
   if (!match) return text
   const [, hours, minutes, seconds = '00', half] = match
   const hour = half ? (Number(hours) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : Number(hours)
+  if (hour > 23 || Number(minutes) > 59) return text
   const isShort = index === 1 || index === 3
   const shown = isShort ? String(hour % 12 || 12) : String(hour).padStart(2, '0')
   const tail = isShort ? (hour < 12 ? ' am' : ' pm') : ''
