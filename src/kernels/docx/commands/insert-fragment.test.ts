@@ -177,6 +177,30 @@ test('a wide page that is cut with the text around it is wide where it comes to'
   expect(widthsIn(other)).toEqual([1200, 900, 700])
 })
 
+test('pages put in behind a cover are no second beginning: the next page has its footer, and numbers count on', () => {
+  const size = (width: number) => `<w:pgSz w:w="${width}" w:h="1200"/>`
+  const ending = (letters: string, width: number) =>
+    `<w:p><w:pPr><w:sectPr>${size(width)}</w:sectPr></w:pPr>${text(letters)}</w:p>`
+  const source = openDocument({ body: ending('wide', 1500) + body('end') })
+  const [wide, end] = paragraphsOf(source.document)
+  const range = { anchor: { blockId: wide!.id, offset: 0 }, focus: { blockId: end!.id, offset: 0 } }
+  const fragment = captureClipboardFragment(source.document, range)!
+  const beginnings = (place: number) => {
+    const section = `<w:sectPr>${size(900)}<w:pgNumType w:start="0"/><w:titlePg/></w:sectPr>`
+    const kernel = openDocument({ body: body('cover', 'chapter'), section })
+    run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[place]!, offset: 0 }, fragment })
+    const again = new WordKernel()
+    again.open(kernel.save())
+    return again.document.sections.map(
+      ({ header, footer }) =>
+        `${header?.pageNumberStart ?? footer?.pageNumberStart ?? '-'} ${header?.differentFirstPage ?? false}`,
+    )
+  }
+  expect(beginnings(1)).toEqual(['0 true', '- false', '- false'])
+  // Put before the cover, they leave it as it is.
+  expect(beginnings(0).at(-1)).toBe('0 true')
+})
+
 test('a page with columns stays one page in a new document, with its border but without its watermark', () => {
   const border = '<w:pgBorders><w:top w:val="single" w:sz="8" w:space="24" w:color="808080"/></w:pgBorders>'
   const columns = (count: number, type: string) =>

@@ -7,6 +7,7 @@ import {
   type DocxCommand,
   inlineLength,
   type InlineNode,
+  type HeaderFooter,
   isEmptyInlines,
   mapInlineNodes,
   type ParagraphBlock,
@@ -183,6 +184,13 @@ function pagesOf(section: WordSection): string {
   return setupOf(pages)
 }
 
+/** The header or footer of text that goes on behind other pages: its first page is none of its own, and numbers count on. */
+function goesOn(side: HeaderFooter): HeaderFooter {
+  const { pageNumberStart: _, differentFirstPage: __, firstPageText: ___, firstPageContent: ____, ...shown } = side
+  const { firstPageFormat: _____, firstPageLinkedToPrevious: ______, ...rest } = shown
+  return rest
+}
+
 /** Notes the sections that came in. What follows keeps the pages that it had. */
 function placeSections(
   edit: DocumentEdit,
@@ -199,6 +207,7 @@ function placeSections(
   const { selection } = edit
   const place = selection?.focus
   const start = edit.blocks.positionOf(firstId ?? first.id)
+  const isStart = start !== undefined && (start === 0 || edit.blocks.at(start - 1)?.type === 'sectionBreak')
   // The line of a document that was empty needs no page of its own.
   const isOnly =
     start === 0 &&
@@ -206,7 +215,10 @@ function placeSections(
     edit.blocks.positionOf(place.blockId) === edit.blocks.length - 1 &&
     isEmptyInlines(edit.paragraph(place.blockId).children)
   if (place?.offset === 0 && !isOnly && setupOf(added.at(-1)!) !== setupOf(around)) {
-    const { clientKey: _, ...setup } = around
+    const { clientKey: _, ...whole } = around
+    const { header, footer } = around
+    const edges = { ...(header && { header: goesOn(header) }), ...(footer && { footer: goesOn(footer) }) }
+    const setup = isStart ? whole : { ...whole, ...edges }
     // Behind columns the text goes on below them.
     const type = pagesOf(added.at(-1)!) === pagesOf(around) ? 'continuous' : 'nextPage'
     const section: WordSection = { ...setup, id: edit.ids.next('created'), type, sectionType: type }
@@ -216,7 +228,6 @@ function placeSections(
   const all = edit.get('sections')
   edit.set('sections', all.toSpliced(all.indexOf(around) + 1, 0, ...added))
   for (const { id } of added) edit.affected.add(id)
-  const isStart = start !== undefined && (start === 0 || edit.blocks.at(start - 1)?.type === 'sectionBreak')
   if (isStart && before) {
     const { id, type, sectionType, header, footer } = around
     const headers = { ...(header && { header }), ...(footer && { footer }) }
