@@ -282,6 +282,22 @@ describe('drawings', () => {
     ])
   })
 
+  it('keep the title of a slide above its diagram, and what is below it there', () => {
+    const line = (id: string, y: number) => ({ id, kind: 'shape', x: 0, y, width: 900, height: 50 }) as const
+    const box = { id: 'd', x: 0, y: 100, width: 900, height: 400 }
+    const diagrams = [{ ...box, layout: 'process', nodes: [{ id: 'a', text: 'A' }] }] as const
+    const elements = [line('title', 20), line('source', 520)]
+    const payload = { kind: 'office-drawing', version: 1, source: 'pptx', elements, diagrams } as const
+    const { blocks } = officeDrawingToFragment(payload) as { blocks: readonly ParagraphBlock[] }
+    const drawings = blocks.map(({ children }) => children[0] as DrawingNode)
+    expect(drawings.map(({ name, elements: [first] }) => first?.id ?? name)).toEqual([
+      'title',
+      'Pasted SmartArt',
+      'source',
+    ])
+    expect(Math.round(drawings[0]!.heightPx!)).toBe(33)
+  })
+
   it('keep a frame on the part of a diagram that it marks', () => {
     const shape = (id: string, x: number) => ({ id, kind: 'shape', x, y: 0, width: 50, height: 20 }) as const
     const box = { id: 'd', x: 100, y: 0, width: 200, height: 100 }

@@ -564,6 +564,21 @@ function withMarkedDiagrams(payload: PortableDrawing): PortableDrawing {
 const readingOrder = (one: Box, other: Box): number =>
   one.y + one.height <= other.y ? -1 : other.y + other.height <= one.y ? 1 : one.x - other.x
 
+/**
+ * What stands above a diagram or chart and what stands below it are drawings of their own: one around them all would
+ * leave the room between them empty. Joined shapes stay together.
+ */
+function partsBetween(elements: PortableDrawing['elements'], framed: readonly Box[]) {
+  const isJoined = elements.some(({ fromElementId, toElementId }) => fromElementId || toElementId)
+  if (isJoined) return [elements]
+  const isAbove = (one: Box, other: Box) => one.y + one.height <= other.y
+  const places = elements.map((element) => {
+    const box = selectionBounds([element])!
+    return framed.filter((object) => isAbove(object, box)).length
+  })
+  return [...new Set(places)].map((place) => elements.filter((_, index) => places[index] === place))
+}
+
 /** A paragraph that holds the drawings of a payload, none wider than `widest` pixels. The time makes its ids. */
 export function officeDrawingToFragment(
   payload: PortableDrawing,
@@ -581,16 +596,20 @@ export function officeDrawingToFragment(
     const { widthPx, heightPx } = inText(element, widest)
     return { id: `${stamp}-picture-${i + 1}`, type: 'inlinePicture', src, altText, widthPx, heightPx } as InlineNode
   })
-  const drawn = drawnPart(arranged, widest)
-  const drawing: DrawingNode = {
-    id: `${stamp}-drawing`,
-    type: 'inlineDrawing',
-    name: 'Pasted drawing',
-    wrap: 'inline',
-    ...drawn,
-    // Slides and sheets say by their order alone what lies on what, such as labels on their lines.
-    elements: withHeldEnds(drawn.elements.map((element, zIndex) => ({ zIndex, ...pastedElement(element) }))),
-  }
+  const parts = arePictures || elements.length === 0 ? [] : partsBetween(elements, [...diagrams, ...charts])
+  const drawings = parts.map((part, i) => {
+    const drawn = drawnPart({ ...arranged, elements: part }, widest)
+    const node: DrawingNode = {
+      id: `${stamp}-drawing${i > 0 ? `-${i + 1}` : ''}`,
+      type: 'inlineDrawing',
+      name: 'Pasted drawing',
+      wrap: 'inline',
+      ...drawn,
+      // Slides and sheets say by their order alone what lies on what, such as labels on their lines.
+      elements: withHeldEnds(drawn.elements.map((element, zIndex) => ({ zIndex, ...pastedElement(element) }))),
+    }
+    return { box: selectionBounds(part)!, node }
+  })
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
     ...inText(diagram, widest),
     elements: shapesInText(diagram, widest),
@@ -613,14 +632,15 @@ export function officeDrawingToFragment(
     return [{ box: chart, node }]
   })
   const objects = [
-    ...(elements.length && !arePictures ? [{ box: selectionBounds(elements)!, node: drawing }] : []),
+    ...drawings,
     ...diagrams.map((box, index) => ({ box, node: smartArt[index]! })),
     ...drawnCharts,
   ].toSorted((one, other) => readingOrder(one.box, other.box))
   const nodes: readonly InlineNode[] = [...pictures, ...objects.map(({ node }) => node)]
   const width = nodes.reduce((sum, node) => sum + ((node as { widthPx?: number }).widthPx ?? 0), 0)
+  const areStacked = parts.length > 1
   // Lines of one paragraph would keep together, and leave much of a page empty.
-  const lines = width > widest ? nodes.map((node) => [node]) : [nodes]
+  const lines = width > widest || areStacked ? nodes.map((node) => [node]) : [nodes]
   const blocks = lines.map((children, index) => ({
     id: `${stamp}-paragraph${index > 0 ? `-${index + 1}` : ''}`,
     type: 'paragraph' as const,
