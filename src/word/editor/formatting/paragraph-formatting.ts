@@ -77,6 +77,7 @@ const LOOKS_OF_STYLES = [
   'color',
   'allCaps',
   'smallCaps',
+  'shading',
   'characterSpacingPt',
 ] as const
 

@@ -65,7 +65,7 @@ test('the text that was a style’s model follows the style from then on, but fo
 })
 
 test('a paragraph that is given a style gives up what most of its letters have of their own', () => {
-  const web = { fontFamily: 'Verdana', fontSizePt: 12, color: '#222222', allCaps: true }
+  const web = { fontFamily: 'Verdana', fontSizePt: 12, color: '#222222', allCaps: true, shading: '#4F81BD' }
   const run = (text: string, format: TextFormat) =>
     ({ ...createParagraph('', text).children[0]!, format }) as InlineNode
   const children = [run('It opens in ', web), run('May', { ...web, color: '#CC0000', bold: true })]
@@ -76,8 +76,8 @@ test('a paragraph that is given a style gives up what most of its letters have o
   })
   expect(yieldToStyle({ ...createParagraph('p1', ''), format: { shading: 'DBE5F1' }, children })).toEqual([
     { type: 'paragraph.format', blockIds: ['p1'], format: { shading: null, borderPreset: null } },
-    change(0, 12, { fontFamily: null, fontSizePt: null, color: null, allCaps: null }),
-    change(12, 15, { fontFamily: null, fontSizePt: null, allCaps: null }),
+    change(0, 12, { fontFamily: null, fontSizePt: null, color: null, allCaps: null, shading: null }),
+    change(12, 15, { fontFamily: null, fontSizePt: null, allCaps: null, shading: null }),
   ])
 })
 
