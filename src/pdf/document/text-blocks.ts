@@ -40,6 +40,8 @@ export interface PdfTextBlock {
   readonly bbox: PdfBox
   /** From 1. */
   readonly readingOrder: number
+  /** The pieces of a line of the file have the same number, also where they run from right to left. */
+  readonly line: number
   readonly spans: readonly PdfTextSpan[]
   readonly source: 'embeddedText'
   readonly confidence: 1
@@ -155,10 +157,15 @@ function edgesOfLine({ x, y, dx, dy }: PdfTextSpan['baseline'], length: number, 
   return { left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) }
 }
 
+/** Whether two pieces stand on one line, which runs across the page or along it. */
+const isBeside = (one: Edges, other: Edges, isAcross: boolean): boolean =>
+  isAcross ? one.top < other.bottom && other.top < one.bottom : one.left < other.right && other.left < one.right
+
 /** Lines and pieces of lines in the order of the file. */
 export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFrame): PdfTextBlock[] {
   const { pageNumber, width: pageWidth, height: pageHeight, fontFamilies } = page
-  const blocks: { text: string; readonly edges: Edges; readonly spans: PdfTextSpan[] }[] = []
+  const blocks: { text: string; readonly line: number; readonly edges: Edges; readonly spans: PdfTextSpan[] }[] = []
+  let line = 0
   let isLineEnded = true
   for (const item of items) {
     if (!item.str) {
@@ -199,17 +206,22 @@ export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFram
       current.edges.top = Math.min(current.edges.top, edges.top)
       current.edges.right = Math.max(current.edges.right, edges.right)
       current.edges.bottom = Math.max(current.edges.bottom, edges.bottom)
-    } else blocks.push({ text: item.str, edges, spans: [span] })
+    } else {
+      const before = isLineEnded ? undefined : blocks.at(-1)
+      if (!before || !isBeside(before.edges, edges, Math.abs(dx) > Math.abs(dy))) line++
+      blocks.push({ text: item.str, line, edges, spans: [span] })
+    }
     isLineEnded = item.hasEOL
   }
   return blocks
     .filter(({ text }) => text.trim())
-    .map(({ text, edges, spans }, index) => ({
+    .map(({ text, line, edges, spans }, index) => ({
       id: `p${pageNumber}-b${index + 1}`,
       pageNumber,
       text: text.trim(),
       bbox: boxOfEdges(edges, pageWidth, pageHeight),
       readingOrder: index + 1,
+      line,
       spans,
       source: 'embeddedText',
       confidence: 1,

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { copiedText } from './copied-lines'
+import { groupPdfTextBlocks } from '../document/text-blocks'
+import { copiedText, textOfPages } from './copied-lines'
 
 test('lines of a page run on, also where the selection ends at the beginning of the next one', () => {
   const layer = document.body.appendChild(document.createElement('div'))
@@ -38,4 +39,29 @@ test('text from right to left has the blanks that its page only shows', () => {
   const selection = getSelection()!
   selection.selectAllChildren(layer)
   expect(copiedText(selection, [layer])).toBe('תוכנות מאובטחות, הבריאות')
+})
+
+test('the text of whole pages keeps lines together whose pieces run to the left or stand lower', async () => {
+  const piece = (str: string, left: number, baseline: number, size = 10) => {
+    return { str, transform: [size, 0, 0, size, left, baseline], width: 5 * str.length, height: size }
+  }
+  const items = [
+    piece('ברוכים הבאים למסמך', 200, 80),
+    piece('OWASP Top', 150, 80),
+    piece('!', 145, 80),
+    piece('The trace T', 10, 60),
+    piece('23', 65, 56, 5),
+    piece('ends.', 80, 60),
+    piece('6', 190, 10),
+  ]
+  const ends = new Set([2, 6])
+  const page = { pageNumber: 1, width: 300, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
+  const blocks = groupPdfTextBlocks(
+    items.map((item, index) => ({ ...item, fontName: 'f1', hasEOL: ends.has(index) })),
+    page,
+  )
+  const pdf = { pageCount: 1, getPage: () => Promise.resolve({ ...page, blocks }) }
+  expect(await textOfPages(pdf as unknown as Parameters<typeof textOfPages>[0])).toBe(
+    'ברוכים הבאים למסמך OWASP Top!\nThe trace T23 ends.\n6',
+  )
 })

@@ -2,6 +2,13 @@ import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
 import type { PdfViewerDocument } from '../document/open-document'
 import { needsSpace, withBullets } from '../document/text-blocks'
 
+/** The renderer leaves out the blanks of text that runs from right to left, and files those between columns. */
+function withPiece(line: CopiedLine | undefined, text: string, box: CopiedLine['box']): CopiedLine {
+  const gap = line ? Math.max(line.box.left - box.right, box.left - line.box.right) : 0
+  const hasBlank = line && gap > 0 && needsSpace(line.text, text, gap, box.height)
+  return lineWith(line, { text: hasBlank ? ` ${text}` : text, box })
+}
+
 /** The selected lines of pages whose letters lie in these layers over their pictures. */
 function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
   const lines: CopiedLine[] = []
@@ -17,11 +24,7 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       const text = withBullets(letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to))
       if (!text) continue
       const { left, right, top, height } = piece.getBoundingClientRect()
-      const line = isNew ? undefined : lines.pop()
-      // The renderer leaves out the blanks of text that runs from right to left, and files those between columns.
-      const gap = line ? Math.max(line.box.left - right, left - line.box.right) : 0
-      const hasBlank = line && gap > 0 && needsSpace(line.text, text, gap, height)
-      lines.push(lineWith(line, { text: hasBlank ? ` ${text}` : text, box: { left, right, top, height } }))
+      lines.push(withPiece(isNew ? undefined : lines.pop(), text, { left, right, top, height }))
       isNew = false
     }
   }
@@ -41,16 +44,15 @@ export async function textOfPages(pdf: Pick<PdfViewerDocument, 'pageCount' | 'ge
   const texts: string[] = []
   for (let number = 1; number <= pdf.pageCount; number++) {
     const { blocks, width, height } = await pdf.getPage(number)
-    const lines = blocks.flatMap(({ spans }) => {
-      let line: CopiedLine | undefined
+    const lines = new Map<number, CopiedLine>()
+    for (const { line, spans } of blocks) {
       for (const { text, bbox, fontSizePt } of spans) {
         const [left, top] = [bbox.x * width, bbox.y * height]
         const box = { left, right: left + bbox.width * width, top, height: fontSizePt }
-        line = lineWith(line, { text: withBullets(text), box })
+        lines.set(line, withPiece(lines.get(line), withBullets(text), box))
       }
-      return line ?? []
-    })
-    if (lines.length > 0) texts.push(runningText(lines))
+    }
+    if (lines.size > 0) texts.push(runningText([...lines.values()]))
   }
   return texts.join('\n')
 }
