@@ -12,8 +12,8 @@ import { Trial } from '../analysis/trial'
 import type { CellPlace } from '../calculation'
 import { areaName, cellName } from '../package/references'
 import { cellValueOf } from '../records/cell-records'
-import { LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
-import { fillArray, writeCell, writeFormula, writeValue } from './cell-input'
+import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
+import { fillArray, ownNumberFormat, writeCell, writeFormula, writeStyle, writeValue } from './cell-input'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { findObject } from './objects'
 
@@ -115,6 +115,11 @@ export const analysisHandlers: ActionHandlers = {
       kind: 'dataTable',
     })
     fillArray(context, sheet, { ...results, dynamic: false, isDataTable: true }, number)
+    const corner = { top: first.row, left: first.column, bottom: first.row, right: first.column }
+    showLike(context, sheet, formula, corner)
+    showLike(context, sheet, formula, results)
+    if (rowInputCell) showLike(context, sheet, cellOf(rowInputCell), { ...results, top: row, bottom: row })
+    if (columnInputCell) showLike(context, sheet, cellOf(columnInputCell), { ...results, left: column, right: column })
     return { count: (bottom - row) * (right - column), result: { range: areaName(results) } }
   },
 
@@ -285,5 +290,16 @@ function* searchSolution(model: SolverModel, context: ActionContext): Search<Sol
     return Object.fromEntries(found.map((value, index) => [keyOf(inputs[index]!), value]))
   } finally {
     trial.end()
+  }
+}
+
+/** Numbers look like the cell that they were or are for, such as percentages, unless their cells have a format. */
+function showLike(context: ActionContext, sheet: Sheet, like: { row: number; column: number }, area: Area): void {
+  const numberFormat = ownNumberFormat(context, sheet, like.row, like.column)
+  if (!numberFormat) return
+  for (let { top: row } = area; row <= area.bottom; row++) {
+    for (let { left: column } = area; column <= area.right; column++) {
+      if (!ownNumberFormat(context, sheet, row, column)) writeStyle(context, sheet, row, column, { numberFormat })
+    }
   }
 }

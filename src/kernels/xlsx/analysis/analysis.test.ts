@@ -49,6 +49,22 @@ describe('data tables', () => {
     expect(valuesOf(workbook)).toMatchObject({ D4: 12, E5: 42 })
   })
 
+  test('show their numbers as the cells do that they read', () => {
+    const workbook = workbookOf({ A1: 5, A2: 6, A3: '=A1*A2' })
+    const show = (address: string, numberFormat: string) =>
+      change(workbook, { type: 'cell.set', sheet, address, cell: { style: { numberFormat } } })
+    show('A2', '0%')
+    show('A3', '0.00')
+    change(workbook, both)
+    const { cells } = workbook.introduce().model.worksheets[0]!
+    expect(['D1', 'C2', 'C1', 'E3'].map((one) => cells[one]!.style?.numberFormat)).toEqual([
+      undefined,
+      '0%',
+      '0.00',
+      '0.00',
+    ])
+  })
+
   test.each([
     ['row', { rowInputCell: 'A1', rowValues: [1, 2, 3] }, { C2: 10, D2: 2, E2: 4, F2: 6 }],
     ['column', { columnInputCell: 'A1', columnValues: [1, 2, 3] }, { D1: 10, D2: 2, D3: 4, D4: 6 }],
