@@ -964,23 +964,9 @@ test('rows are sorted by dates that count on from other rows only if these stay'
 })
 
 test('rows are sorted only if none is calculated from others, but balances go on', () => {
-  const workbook = workbookOf({
-    ...{
-      A1: 1,
-      B1: 10,
-      C1: '=B1',
-      A2: 2,
-      B2: 20,
-      C2: '=C1+B2',
-      A3: 4,
-      B3: 30,
-      C3: '=C2+B3',
-      A4: 3,
-      B4: 40,
-      C4: '=C3+B4',
-    },
-    ...{ A6: 'Visits', B6: 7, A7: 'Tickets', B7: '=B6*5' },
-  })
+  const balances = { C1: '=B1', C2: '=C1+B2', C3: '=C2+B3', C4: '=C3+B4' }
+  const paid = { A1: 1, B1: 10, A2: 2, B2: 20, A3: 4, B3: 30, A4: 3, B4: 40 }
+  const workbook = workbookOf({ ...paid, ...balances, A6: 'Visits', B6: 7, A7: 'Tickets', B7: '=B6*5' })
   const sort = (range: string) =>
     change(workbook, { type: 'range.sort', sheet, range, keys: [{ column: 0, direction: 'ascending' }] })
   sort('A1:C4')
