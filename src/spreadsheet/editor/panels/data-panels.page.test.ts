@@ -354,3 +354,32 @@ test('a text that is formatted stays with its cell while somebody else inserts a
   const cellsNow = () => sheet(session.getSnapshot().workbook).cells
   await expect.poll(() => [cellsNow().A2?.value, cellsNow().A3?.value]).toEqual(['City', 'Bergen'])
 })
+
+test('a name gets the cells that were chosen, and page setup leaves what others set, while these work on', async () => {
+  const session = await open('A2:A3')
+  const others = (...actions: SpreadsheetAction[]) => session.apply({ actions }, { isOthers: true })
+  const row = { type: 'row.insert', sheet: 'sheet-1', index: 0, count: 1 } as const
+  const now = () => session.getSnapshot().workbook
+  others({ type: 'print.titles.set', sheet: 'sheet-1', rows: '1:1' })
+
+  await page.getByRole('tab', { name: 'Formulas', exact: true }).click()
+  await page.getByRole('button', { name: 'Names', exact: true }).click()
+  await dialog().getByLabelText('Name', { exact: true }).fill('Cities')
+  others(row)
+  await inDialog('Add name').click()
+  await expect.poll(() => now().definedNames).toMatchObject([{ name: 'Cities', formula: "='Sheet1'!$A$3:$A$4" }])
+  await userEvent.keyboard('{Escape}')
+
+  await page.getByRole('tab', { name: 'Page layout', exact: true }).click()
+  await page.getByRole('button', { name: 'Page setup', exact: true }).click()
+  await dialog().getByLabelText('Headings').click()
+  others(row, { type: 'headerFooter.set', sheet: 'sheet-1', value: { oddHeader: 'Cities' } })
+  await inDialog('OK').click()
+  await expect
+    .poll(() => sheet(now()))
+    .toMatchObject({
+      printTitleRows: '$3:$3',
+      headerFooter: { oddHeader: 'Cities' },
+      printOptions: { printHeadings: true },
+    })
+})
