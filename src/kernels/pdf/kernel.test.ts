@@ -343,6 +343,25 @@ describe('forms', () => {
     expect(top - below).toBeCloseTo(11.5, 1)
   })
 
+  it.each([
+    ['in the middle of its box', 40, 16.4],
+    ['low enough to hang below the line in a narrow one', 10, 2.1],
+  ])('a line of a field stands %s', (_name, height, expected) => {
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>',
+        `<</Type/Annot/Subtype/Widget/FT/Tx/T(plan)/DA(/Helv 10 Tf 0 g)/Rect[10 10 180 ${10 + height}]>>`,
+      ]),
+    )
+    ask('edit', { edits: { fields: [{ name: 'plan', value: 'Peas' }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const widget = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
+    const look = file.get(file.dict(widget.raw('AP'))!.raw('N')) as PdfStream
+    expect(Number(/ ([\d.]+) Tm/.exec(latin1(look.data))![1])).toBeCloseTo(expected, 0)
+  })
+
   it('shows what was chosen further down in a long list', () => {
     const months = ['May', 'June', 'July', 'August', 'September', 'October', 'November', 'December']
     const bytes = pdfOf([

@@ -25,6 +25,8 @@ const FONT = 'F1'
 
 const smallestText = 4
 const largestText = 12
+/** How far it is above the line, as a share of the letters' size. */
+const middleOfCapitals = 0.36
 
 interface Frame {
   readonly width: number
@@ -164,7 +166,8 @@ export function drawTextWidget(
         Math.min(largestText, widest, (frame.height - frame.border * 2) / lineHeight(font, 1)),
       )
     }
-    const y = (frame.height - lineHeight(font, size)) / 2 - font.descent * size
+    // Capital letters stand in the middle, as on the screen, unless what hangs below the line needs the room.
+    const y = Math.max(frame.height / 2 - middleOfCapitals * size, frame.border - font.descent * size)
     if (cells) {
       const cell = frame.width / cells
       for (const [index, character] of signsOf(line).slice(0, cells).entries()) {
