@@ -488,6 +488,27 @@ test('one types on behind letters that got a link, and nothing typed there is in
   await expect.poll(() => runs().map((run) => run.text)).toEqual(['A Ha', 'rven', 'or'])
 })
 
+test('a link that somebody changes stays on its words while an application writes before them', async () => {
+  const { wrapper, text, runs } = await open()
+  const [slide] = wrapper.vm.getDocument()!.slides
+  const target = { slideId: slide!.id, elementId: slide!.elements[0]!.id }
+  const ranges = [{ paragraphIndex: 0, startOffset: 3, endOffset: 7 }]
+  await text.click()
+  await userEvent.keyboard('{End}')
+  wrapper.vm.run([{ type: 'updateTextRangeStyle', ...target, ranges, hyperlink: 'https://old.example/' }])
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await userEvent.fill(page.getByRole('textbox', { name: 'Address' }), 'https://new.example/')
+  const before = { type: 'insertText', ...target, paragraphIndex: 0, offset: 0, text: 'Old ' }
+  await wrapper.vm.api!.executeCommands([before], { baseRevision: wrapper.vm.getRevision() })
+  await userEvent.keyboard('{Enter}')
+  await expect
+    .poll(() => runs().map((run) => [run.text, run.hyperlink]))
+    .toEqual([
+      ['Old Har', undefined],
+      ['bour', 'https://new.example/'],
+    ])
+})
+
 test('before and behind a line that is a link one types plain text, in the next line too', async () => {
   const { wrapper, text, runs } = await open()
   const [slide] = wrapper.vm.getDocument()!.slides
