@@ -43,7 +43,11 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
       edit.deleteInlines(last.paragraph.id, 0, last.to)
       edit.deleteInlines(start.blockId, first.from, first.to)
       const isOwnEnd = edit.isOwnEnd(first.paragraph)
-      removeBetween(edit, list.slice(from + 1, to), edit.isTracked && joins && !isOwnEnd)
+      const between = list.slice(from + 1, to)
+      const keepsLines = edit.isTracked || !between.some(({ type }) => type === 'sectionBreak')
+      removeBetween(edit, between, edit.isTracked && joins && !isOwnEnd)
+      // A section whose text goes keeps a line until its end is gone, too.
+      if (!keepsLines) edit.removeBlocks(blocksBetween(edit, start.blockId, last.paragraph.id))
       // Tracked, what was deleted between them still stands there.
       const next = edit.isTracked ? edit.listOf(start.blockId)[from + 1] : last.paragraph
       const isBeside = next?.type === 'paragraph'
@@ -51,6 +55,11 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     }
   }
   edit.select(start.blockId, start.offset, isInControl)
+}
+
+function blocksBetween(edit: DocumentEdit, startId: string, endId: string): readonly string[] {
+  const ids = edit.listOf(startId).map(({ id }) => id)
+  return ids.slice(ids.indexOf(startId) + 1, ids.indexOf(endId))
 }
 
 /** The fields of generated lists that go whole go with them: else the text behind would be their next entry. */

@@ -103,6 +103,17 @@ test('a content control round the last paragraph of a section adds none', () => 
   expect(again.document.contentControls).toHaveLength(1)
 })
 
+test('a chapter deleted with its sections leaves no empty line in a long text', () => {
+  const ending = '<w:pPr><w:sectPr><w:type w:val="continuous"/></w:sectPr></w:pPr>'
+  const end = (letters: string) => `<w:p>${ending}<w:r><w:t>${letters}</w:t></w:r></w:p>`
+  const kernel = openDocument(
+    body('cover') + end('before') + body('Old') + end('intro') + end('columns') + body('New', 'text'),
+  )
+  const at = (letters: string) => ({ blockId: ids(kernel)[texts(kernel).indexOf(letters)]!, offset: 0 })
+  run(kernel, { type: 'text.delete', range: { anchor: at('Old'), focus: at('New') } })
+  expect(texts(kernel)).toEqual(['cover', 'before', 'New', 'text'])
+})
+
 test('a section may begin inside of a content control', () => {
   const kernel = openDocument(
     `<w:sdt><w:sdtPr/><w:sdtContent>${body('One', 'two')}</w:sdtContent></w:sdt>${body('after')}`,
