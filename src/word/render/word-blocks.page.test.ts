@@ -591,6 +591,21 @@ test.each([
   expect(page!.estimatedContentHeightPx > last.bottom).toBe(grows)
 })
 
+test('text in a box looks the same whatever the paragraph around it is like', () => {
+  const boxed = [paragraph('words', 'It turns on a sixpence.', { alignment: 'center' })]
+  const element = { id: 'box', kind: 'shape' as const, x: 0, y: 0, width: 140, height: 90, textBlocks: boxed }
+  const drawing = { id: 'drawing', type: 'inlineDrawing' as const, widthPx: 140, heightPx: 90, elements: [element] }
+  const around = { ...paragraph('a', ''), children: [drawing] }
+  const continued = { ...around, format: { alignment: 'justify' }, __layoutParagraphContinues: true } as ParagraphBlock
+  const capitals = { ...around, styleId: 'Capitals' }
+  const styles = [{ id: 'Capitals', name: 'Capitals', textFormat: { allCaps: true } }]
+  const [plain, ...others] = [around, continued, capitals].map((block) => {
+    const { width, left } = boxOf(mountBlocks([block], { styles }).element, 'sixpence.')
+    return { width, left }
+  })
+  expect(others).toEqual([plain, plain])
+})
+
 test.each([
   ['stands below its tip', 'middle', 2, 'triangle', [75, 150]],
   ['goes up as far as it must', 'middle', 3, 'triangle', [40, 150]],
