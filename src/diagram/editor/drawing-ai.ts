@@ -27,6 +27,8 @@ interface DrawingAiOptions {
   readonly stencils: () => readonly VsdxStencil[]
   readonly resourceOptions: () => AiResourceOptions | undefined
   readonly transferStore: () => AiContentTransferStore | undefined
+  /** Whether somebody is in a dialog or a field about the selected elements. */
+  readonly isAboutSelection: () => boolean
   readonly showReads: DocumentFrameState['showReads']
 }
 
@@ -122,6 +124,13 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
           })
           // However long they pause, a text with their caret stays.
           if (isTakenAway) throw personWritingConflict(aiError, { isOpen: !editor.presence.texts.isTyping })
+          const { value: chosen } = editor.selection.elementIds
+          if (chosen.length === 0 || !options.isAboutSelection()) return
+          const { pages, pageIds } = session.probe(actions)
+          const { id } = editor.page.value!
+          const now = pageIds.includes(id) ? [...pages, ...session.peekPages()].find((one) => one.id === id) : undefined
+          const left = new Set(now?.elements.map((element) => element.id))
+          if (chosen.some((elementId) => !left.has(elementId))) throw personWritingConflict(aiError, { isOpen: true })
         },
         isPersonTyping: () => editor.presence.texts.isTyping,
         stencils: [...BUILT_IN_STENCILS, ...options.stencils()],

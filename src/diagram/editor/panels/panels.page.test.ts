@@ -183,3 +183,24 @@ test('the panel shows other shapes when the host takes its stencil away', async 
   await wrapper.setProps({ stencilCatalogs: [] })
   await expect.element(button('Insert Decision')).toBeVisible()
 })
+
+test('an application leaves a shape there while somebody writes in a dialog about it, or its data', async () => {
+  const { wrapper, elements } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  const elementId = elements()[0]!.id
+  const remove = () => {
+    const command = { type: 'elements.delete', pageId: 0, elementIds: [elementId] }
+    return wrapper.vm.api!.executeCommands([command], { baseRevision: wrapper.vm.getDocument().revision })
+  }
+  const isRefused = () => expect(remove()).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await page.getByRole('textbox', { name: 'Address' }).fill('larkholm.example')
+  await isRefused()
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply' }).click()
+  await tab('Data').click()
+  await button('Add field').first().click()
+  await expect.element(page.getByLabelText('Name of the field')).toHaveFocus()
+  await isRefused()
+  expect(elements()).toMatchObject([{ hyperlink: { address: 'https://larkholm.example' } }])
+})
