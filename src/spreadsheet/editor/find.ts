@@ -64,8 +64,9 @@ export function useWorkbookFind(
     const missing = new Set<string>()
     const expression = new RegExp(escapeExpression(query.value), 'gi')
     for (const { id, found } of here.value) {
-      const cell = view.scroller.value?.querySelector(`[data-address="${found.address}"]`)
-      const ranges = cell && query.value ? findTextRanges(cell, expression) : []
+      // Frozen panes draw their cells once more.
+      const cells = view.scroller.value?.querySelectorAll(`[data-address="${found.address}"]`) ?? []
+      const ranges = query.value ? [...cells].flatMap((cell) => findTextRanges(cell, expression)) : []
       if (!ranges.length) missing.add(found.address)
       ;(id === activeId.value ? current : rest).push(...ranges)
     }

@@ -28,13 +28,15 @@ export function useTextMarks(workbook: WorkbookBinding, view: GridView, marks: (
     const current: Range[] = []
     for (const group of groups.values()) {
       const { address, text } = group[0]!
-      const cell = view.scroller.value?.querySelector(`[data-address="${address}"]`)
-      if (!cell) continue
+      // Frozen panes draw their cells once more.
+      const cells = view.scroller.value?.querySelectorAll(`[data-address="${address}"]`) ?? []
       const active = group
         .toSorted((one, other) => one.startOffset - other.startOffset)
         .findIndex((mark) => mark.active === true)
-      const ranges = findTextRanges(cell, new RegExp(escapeExpression(text), 'g'))
-      ranges.forEach((range, index) => (index === active ? current : rest).push(range))
+      for (const cell of cells) {
+        const ranges = findTextRanges(cell, new RegExp(escapeExpression(text), 'g'))
+        ranges.forEach((range, index) => (index === active ? current : rest).push(range))
+      }
     }
     return new Map([
       [HIGHLIGHT_MARK, rest],

@@ -170,6 +170,18 @@ test('Ctrl+Home also scrolls back what moves below frozen rows', async () => {
   expect(session.getSelection().range).toBe('A1')
 })
 
+test('what a search finds is marked in frozen rows, too', async () => {
+  await begin('A1')
+  session.apply({ actions: [{ type: 'sheet.freezePanes.set', sheet: sheet().id, rows: 2, columns: 0 }] }, {})
+  await userEvent.keyboard('{Control>}f{/Control}')
+  await page.getByRole('search').getByRole('textbox').first().fill('x')
+  const marks = () => [...(CSS.highlights.get('qrn-kit-ui-find-match') ?? [])] as Range[]
+  await expect
+    .poll(() => marks().some(({ startContainer }) => startContainer.parentElement?.closest('.is-frozen')))
+    .toBe(true)
+  await userEvent.keyboard('{Escape}')
+})
+
 test('a sheet with frozen rows is shown from its start, wherever the one before was scrolled to', async () => {
   await begin('A1')
   session.apply({ actions: [{ type: 'sheet.add' }] })
