@@ -319,6 +319,22 @@ test('the pages follow what is typed in a text box', async () => {
   )
   const end = () => box!.getBoundingClientRect().bottom - pages!.getBoundingClientRect().bottom
   await expect.poll(() => [pages!.scrollTop > 0, end() < 20]).toEqual([true, true])
+
+  const before = pages!.scrollTop
+  box!.dispatchEvent(new WheelEvent('wheel', { deltaY: -60, bubbles: true }))
+  await expect.poll(() => Math.round(before - pages!.scrollTop)).toBe(60)
+})
+
+test('a text box that reaches beyond the pages is cut there, also after a paste into it', async () => {
+  await openEditor(withText)
+  await openText()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', `<p><b>one</b></p>${'<p>more</p>'.repeat(40)}`)
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const box = document.querySelector<HTMLElement>('.qrn-kit-docx-shape-text')!
+  await expect.poll(() => box.querySelector('.qrn-kit-docx-word-paste-options')).not.toBeNull()
+  const [, id] = /url\("#(.*)"\)/.exec(box.style.clipPath)!
+  expect([...document.querySelectorAll(`[id="${id}"]`)].map(({ tagName }) => tagName)).toEqual(['clipPath'])
 })
 
 test('what is typed in a dark text box can be read', async () => {
