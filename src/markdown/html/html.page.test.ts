@@ -15,6 +15,7 @@ it.each([
     '1. one\n   - in\n2. two\n   ```\n   x\n   y\n   ```',
   ],
   ['<ul><li><p>a</p><p>b</p><ul><li><div>c</div>d</ul></ul>', '- a b\n  - c d'],
+  ['<ul><li>a<ol start="2"><li>b</ol></ul>', '- a\n\n  2. b'],
   [
     '<a href="#_Toc7">Our plan</a> <a href="#x">x</a><h1>Our plan</h1><h2>Our <span id="_Toc7">plan</span></h2>',
     '[Our plan](#our-plan-2) [x](#x)\n\n# Our plan\n\n## Our plan',

@@ -264,7 +264,12 @@ export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions
     inside = indent + ' '.repeat(mark.length)
     lines.push(indent + mark + text + placeOf(item as HTMLElement))
     const nested = inner.filter(isNested) as HTMLElement[]
-    for (const node of nested) if (node.localName !== 'pre') lines.push(htmlListToMarkdown(node, options, inside))
+    for (const node of nested) {
+      if (node.localName === 'pre') continue
+      // Right below the text, only a list that begins with 1 is one.
+      if (text && node instanceof HTMLOListElement && node.start !== 1) lines.push('')
+      lines.push(htmlListToMarkdown(node, options, inside))
+    }
     for (const node of nested) {
       if (node.localName === 'pre') lines.push(...writeCode(node).map((line) => inside + line))
     }

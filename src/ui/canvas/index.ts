@@ -68,6 +68,7 @@ export {
   createWrittenLists,
   isWrittenMarker,
   listOf,
+  makeWrittenLists,
   markOfItem,
   type PastedList,
   writtenListOf,

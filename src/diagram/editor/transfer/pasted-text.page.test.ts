@@ -8,6 +8,12 @@ test.each<[html: string, expected: string | undefined]>([
   ['<h2>One</h2><p>two <i>and</i>\n three</p>', '[bold:One\n]two [italic:and] three'],
   ['<ul><li>a<ul><li>b</li></ul></li><li>c</li></ul><ol><li>d</li><li>e</li></ol>', '• a\n    • b\n• c\n1. d\n2. e'],
   ['<b style="font-weight:normal"><p>x<br>y</p></b><p><u>z</u></p>', 'x\ny\n[underline:z]'],
+  [
+    // A mail from a word processor.
+    '<p>We need</p><p style="mso-list:l0 level1 lfo1"><span style="font-family:Symbol"><span style="mso-list:Ignore">·&nbsp; </span></span>gall</p>' +
+      '<p style="mso-list:l0 level2 lfo1"><span style="mso-list:Ignore">c)&nbsp; </span>alum</p>',
+    'We need\n• gall\n    c. alum',
+  ],
   ['<p>So <span data-vornhall-equation="a^{2}">a²</span></p>', 'So a²'],
   ['<ul><li><p>a</p><ul><li><p>b</p></li></ul></li><li></li><li> <p>c</p></li></ul>', '• a\n    • b\n• \n• c'],
   [

@@ -1,6 +1,14 @@
 import { normalizeHexColor } from '@/ui/base'
 import { EQUATION_ATTRIBUTE } from '@/text/equations'
-import { darkenLetters, markOfItem, unwrapPlain, writeOutEquations, writeOutLines, writeOutPage } from '@/ui/canvas'
+import {
+  darkenLetters,
+  makeWrittenLists,
+  markOfItem,
+  unwrapPlain,
+  writeOutEquations,
+  writeOutLines,
+  writeOutPage,
+} from '@/ui/canvas'
 import type { VsdxTextRun } from '../../model'
 
 type Format = NonNullable<VsdxTextRun['format']>
@@ -64,6 +72,7 @@ function markerOf(item: Element): string {
 export function emphasizedText(html: string, isPart = false): readonly VsdxTextRun[] | undefined {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   unwrapPlain(body)
+  makeWrittenLists(body)
   const hasEquations = body.querySelector(`math, [${EQUATION_ATTRIBUTE}]`) !== null
   writeOutEquations(body)
   writeOutPage(body)

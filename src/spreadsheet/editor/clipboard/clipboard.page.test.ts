@@ -85,6 +85,9 @@ test('a table of a web page keeps values, merges and looks, and the text around 
     const rows = readSpreadsheetHtmlText(whole, 'Do:\n\nwash\ndry\nwell')!
     expect(rows.map(([cell]) => cell!.value)).toEqual(['Do:', undefined, '3. wash', '4. dry', 'well'])
   }
+  const mail =
+    '<p><b>Do:</b></p><p style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">·<span>&nbsp;&nbsp; </span></span>wash</p>'
+  expect(readSpreadsheetHtmlText(mail, 'Do:\n· wash')!.map(([cell]) => cell!.value)).toEqual(['Do:', 'wash'])
   const code = readSpreadsheetHtmlTable(
     '<table><caption>Codes</caption><tr><td><pre>a\n  b</pre></td></tr><tr><td><ul><li>c<ul><li>d</ul></ul></td></tr></table>',
   )

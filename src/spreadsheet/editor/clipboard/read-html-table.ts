@@ -5,6 +5,7 @@ import {
   askedSize,
   darkenLetters,
   hasLightLetters,
+  makeWrittenLists,
   markOfItem,
   shownSize,
   writeCellStyles,
@@ -52,6 +53,8 @@ const HAS_EQUATION = new RegExp(`<math\\b|${EQUATION_ATTRIBUTE}=`, 'i')
 export const PICTURE = 'img[src^="data:image/" i]'
 /** Of an item of a numbered list. */
 const NUMBER = /^(?:\d+|[a-z]+)\. /i
+/** What word processors write before an item. */
+const WRITTEN_MARKER = /^(?:[·•§o\uF0B7]|\(?(?:\d+|[a-z]+)[.)])\s+/i
 
 /**
  * The tables of a copied page, with the paragraphs and pictures around them in rows of their own; nothing when there is
@@ -74,7 +77,8 @@ export function readSpreadsheetHtmlText(html: string, plainText: string): Copied
   const isSaid = ([cell]: readonly CellInput[], index: number) => {
     const [value, line] = [String(cell!.value), said[index]?.trim()]
     // Browsers leave the numbers of lists out.
-    return value === line || value.replace(NUMBER, '') === line
+    const words = value.replace(NUMBER, '')
+    return value === line || words === line || words === line?.replace(WRITTEN_MARKER, '')
   }
   const hasEquation = HAS_EQUATION.test(html)
   if (
@@ -120,6 +124,7 @@ function parsePage(html: string): Document | undefined {
   leaveOutDarkGrounds(page)
   darkenLetters(page, isParagraph)
   writeOutLines(page)
+  makeWrittenLists(page)
   writeOutMarks(page)
   for (const element of page.querySelectorAll(UNWANTED)) element.remove()
   return page

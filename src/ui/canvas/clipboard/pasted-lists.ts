@@ -147,3 +147,46 @@ export function createWrittenLists() {
     },
   }
 }
+
+const LIST_TYPES: Readonly<Record<string, string>> = {
+  lowerLetter: 'a',
+  upperLetter: 'A',
+  lowerRoman: 'i',
+  upperRoman: 'I',
+}
+
+function listFor({ kind, format, number = 1 }: PastedList): HTMLElement {
+  if (kind === 'bullet') return document.createElement('ul')
+  const list = document.createElement('ol')
+  if (number !== 1) list.start = number
+  if (LIST_TYPES[format]) list.type = LIST_TYPES[format]
+  return list
+}
+
+/** Makes lists of the paragraphs that stand for their items, for texts that read those of web pages. */
+export function makeWrittenLists(body: ParentNode): void {
+  const written = createWrittenLists()
+  /** The open list of each level. */
+  let open: HTMLElement[] = []
+  for (const paragraph of body.querySelectorAll('p')) {
+    const fact = writtenListOf(paragraph)
+    const marker = fact === undefined ? undefined : [...paragraph.querySelectorAll('span')].find(isWrittenMarker)
+    if (!marker) continue
+    const said = written.item(fact!, marker.textContent, marker.style.fontFamily)
+    const { kind, level } = said
+    marker.remove()
+    if (paragraph.previousElementSibling !== open[0]) open = []
+    open.length = Math.min(open.length, level + 1)
+    if (open[level] && open[level].localName !== (kind === 'bullet' ? 'ul' : 'ol')) open.length = level
+    while (open.length <= level) {
+      const list = listFor(said)
+      const outer = open.at(-1)
+      if (outer) (outer.lastElementChild ?? outer).append(list)
+      else paragraph.before(list)
+      open.push(list)
+    }
+    const item = open[level]!.appendChild(document.createElement('li'))
+    item.append(...paragraph.childNodes)
+    paragraph.remove()
+  }
+}
