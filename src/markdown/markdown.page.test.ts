@@ -6,6 +6,7 @@ import { h, shallowReactive, shallowRef } from 'vue'
 import { createMemoryAiHost } from '@/core/ai'
 import { UiArtifactFormatRegistry, type EditorBindingContext } from '@/core/artifacts'
 import { registerFileDelivery, type FileDeliveryRequest } from '@/core/host'
+import { writeClipboardContentToTransfer } from '@/ui/canvas'
 import { WORD_FRAGMENT_MIME } from '@/word/canvas'
 import { MARKDOWN_FORMAT_CONTRIBUTION, MarkdownViewer } from '.'
 
@@ -476,6 +477,21 @@ test('pictures of documents come to the page, too', async () => {
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   find('.vornix-markdown-word [contenteditable="true"]').dispatchEvent(paste)
   await expect.poll(content).toContain(`![Moon](${source})`)
+})
+
+test('a diagram copied on a page is pasted into a source as it is written there', async () => {
+  const { content, find } = await open('')
+  const payload = '```mermaid\nflowchart LR\n  A --> B\n```'
+  const copied = { plainText: '[Flowchart]', html: `<div data-vornhall-copy="t"><img src="${LAKE}"></div>` }
+  writeClipboardContentToTransfer(new DataTransfer(), {
+    ...copied,
+    customFormats: [{ mime: 'text/markdown', payload }],
+  })
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', copied.plainText)
+  clipboardData.setData('text/html', copied.html)
+  find('.cm-content').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(content).toContain(payload)
 })
 
 test('a chart comes to the page as its picture, and code says that it holds none', async () => {

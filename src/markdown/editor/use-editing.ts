@@ -9,8 +9,10 @@ import {
   dataTransferImages,
   emptyReadResult,
   hasVectorPictures,
+  readDataTransfer,
   readSystemClipboard,
   withDrawnPictures,
+  withLostFormats,
   writeSystemClipboard,
 } from '@/ui/canvas'
 import { picturesToMarkdown } from '../html/pictures'
@@ -233,6 +235,15 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       const images = dataTransferImages(clipboardData)
       // Copied in a source, it is plain text as well.
       if (markdown && markdown === plainText) return
+      // A page with pictures is copied by a command, whose Markdown browsers keep from this event.
+      if (!markdown && readClipboardHtmlToken(html)) {
+        event.preventDefault()
+        event.stopPropagation()
+        const read = await withLostFormats(readDataTransfer(clipboardData, [markdownType]), [markdownType])
+        const text = await markdownOf(read).catch(onError)
+        if (text) run(pasteCommand(content(), session.getSelection(), text))
+        return
+      }
       const pictures = !markdown && arePictures({ html, plainText, images }) ? picturesToMarkdown(images) : undefined
       const rich = pictures ? undefined : markdown || importRichText(html, plainText)
       if (!pictures && rich === undefined) return
