@@ -1,6 +1,12 @@
-import { connectorPath, connectorRoutePoints as routeOf, type DrawingElement, type Point } from '@/graphics/shapes'
+import {
+  connectorPath,
+  connectorRoutePoints as routeOf,
+  type DrawingElement,
+  parsePathData,
+  type Point,
+  pointsAlongPath,
+} from '@/graphics/shapes'
 import type { VsdxConnector } from './element'
-import { parsePathData } from '@/graphics/shapes'
 
 /** The connector as the shared routing takes it. */
 function drawn(connector: VsdxConnector): DrawingElement {
@@ -45,28 +51,11 @@ export function connectorLine(connector: VsdxConnector): string {
     .join(' ')
 }
 
-const PIECES_OF_CURVE = 16
-
 /** Points of the drawn line, near enough for what stands on it. */
 function pointsAlong(connector: VsdxConnector): Point[] {
   const { path, connectorType } = connector
   if (connectorType !== 'curved') return path ? cornersOf(path) : connectorRoutePoints(connector)
-  const along: Point[] = []
-  for (const { type, points } of parsePathData(connectorLine(connector))) {
-    const from = along.at(-1)
-    if (type !== 'C' || !from) {
-      if (points.length) along.push({ x: points[0]!, y: points[1]! })
-      continue
-    }
-    const [x1, y1, x2, y2, x3, y3] = points as [number, number, number, number, number, number]
-    for (let i = 1; i <= PIECES_OF_CURVE; i++) {
-      const t = i / PIECES_OF_CURVE
-      const at = (a: number, b: number, c: number, d: number) =>
-        a * (1 - t) ** 3 + 3 * b * t * (1 - t) ** 2 + 3 * c * t ** 2 * (1 - t) + d * t ** 3
-      along.push({ x: at(from.x, x1, x2, x3), y: at(from.y, y1, y2, y3) })
-    }
-  }
-  return along
+  return pointsAlongPath(parsePathData(connectorLine(connector)))
 }
 
 /** Where a connector's text stands by itself: half way along its line. */

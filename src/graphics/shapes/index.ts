@@ -60,6 +60,7 @@ export {
   parseSvgTransform,
   pathBounds,
   type PathSegment,
+  pointsAlongPath,
   rotation,
   rotationAbout,
   roundLength,

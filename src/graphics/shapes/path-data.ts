@@ -1,3 +1,5 @@
+import type { Point } from './drawing-element'
+
 /**
  * SVG path data as plain segments. Arcs and quadratic curves become cubic ones, so that outlines can be turned,
  * stretched and mirrored, and written into files, by moving their points.
@@ -219,4 +221,24 @@ export function parseSvgTransform(text: string): Matrix {
     } else matrix = multiply(matrix, rotationAbout(a, b ?? 0, c ?? 0))
   }
   return matrix
+}
+
+/** The corners of a path, with some points of its curves: near enough for what stands on it or lies within. */
+export function pointsAlongPath(path: readonly PathSegment[], piecesOfCurve = 16): Point[] {
+  const along: Point[] = []
+  for (const { type, points } of path) {
+    const from = along.at(-1)
+    if (type !== 'C' || !from) {
+      if (points.length) along.push({ x: points[0]!, y: points[1]! })
+      continue
+    }
+    const [x1, y1, x2, y2, x3, y3] = points as [number, number, number, number, number, number]
+    for (let piece = 1; piece <= piecesOfCurve; piece++) {
+      const t = piece / piecesOfCurve
+      const at = (a: number, b: number, c: number, d: number) =>
+        a * (1 - t) ** 3 + 3 * b * t * (1 - t) ** 2 + 3 * c * t ** 2 * (1 - t) + d * t ** 3
+      along.push({ x: at(from.x, x1, x2, x3), y: at(from.y, y1, y2, y3) })
+    }
+  }
+  return along
 }

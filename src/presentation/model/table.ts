@@ -1,6 +1,16 @@
 import type { Inheriting, PptxGradient } from './paint'
 import type { PptxPadding, PptxParagraph } from './text'
 
+/** What a table's style may paint otherwise, where the table asks for it. */
+export const STYLED_TABLE_PARTS = [
+  'firstRow',
+  'lastRow',
+  'firstColumn',
+  'lastColumn',
+  'bandedRows',
+  'bandedColumns',
+] as const
+
 export interface PptxCellBorder {
   readonly color?: string
   readonly width?: number

@@ -1,4 +1,11 @@
-import { type DrawingGeometry, formatPathData, parsePathData, type PathSegment, type Point } from '@/graphics/shapes'
+import {
+  type DrawingGeometry,
+  formatPathData,
+  parsePathData,
+  type PathSegment,
+  type Point,
+  pointsAlongPath,
+} from '@/graphics/shapes'
 
 /*
  * Drawings fill whatever an outline goes around, and leave out only what it goes around the other way. Other editors leave
@@ -15,26 +22,6 @@ function partsOf(segments: readonly PathSegment[]): PathSegment[][] {
     parts.at(-1)!.push(segment)
   }
   return parts
-}
-
-/** The corners of a part, with some points of its curves. */
-function cornersOf(part: readonly PathSegment[]): Point[] {
-  const corners: Point[] = []
-  for (const { type, points } of part) {
-    const [x1 = 0, y1 = 0, x2 = 0, y2 = 0, x3 = 0, y3 = 0] = points
-    const from = corners.at(-1)
-    if (type !== 'C' || !from) {
-      if (type !== 'Z') corners.push({ x: x1, y: y1 })
-      continue
-    }
-    for (let step = 1; step <= CURVE_STEPS; step++) {
-      const t = step / CURVE_STEPS
-      const at = (a: number, b: number, c: number, d: number) =>
-        a * (1 - t) ** 3 + 3 * b * t * (1 - t) ** 2 + 3 * c * t ** 2 * (1 - t) + d * t ** 3
-      corners.push({ x: at(from.x, x1, x2, x3), y: at(from.y, y1, y2, y3) })
-    }
-  }
-  return corners
 }
 
 const sides = (corners: readonly Point[]): (readonly [Point, Point])[] =>
@@ -69,7 +56,7 @@ function reversed(part: readonly PathSegment[]): PathSegment[] {
 function wound(data: string): string {
   const parts = partsOf(parsePathData(data))
   if (parts.length < 2 || parts.length > MOST_PARTS) return data
-  const corners = parts.map(cornersOf)
+  const corners = parts.map((part) => pointsAlongPath(part, CURVE_STEPS))
   const turned = parts.map((part, index) => {
     const [first, second = first] = corners[index]!
     const middle = { x: (first!.x + second!.x) / 2, y: (first!.y + second!.y) / 2 }

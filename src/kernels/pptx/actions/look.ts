@@ -16,6 +16,7 @@ import {
   type PptxPictureEffects,
   type PptxTextElement,
   withEnds,
+  STYLED_TABLE_PARTS,
 } from '@/presentation/model'
 import { cssOfChannels } from '@/graphics/colour'
 import { cssGradient } from '../drawing/fill'
@@ -130,19 +131,7 @@ function withFormat(target: PptxElement, source: PptxElement, deck: PptxDocument
   if (source.type === 'table' && target.type === 'table') {
     return {
       ...target,
-      ...withFields(
-        target,
-        lookOf(source, [
-          'tableStyleId',
-          'firstRow',
-          'lastRow',
-          'firstColumn',
-          'lastColumn',
-          'bandedRows',
-          'bandedColumns',
-        ]),
-        deck.theme,
-      ),
+      ...withFields(target, lookOf(source, ['tableStyleId', ...STYLED_TABLE_PARTS]), deck.theme),
     }
   }
   if (!hasLine(target)) return target

@@ -1,4 +1,10 @@
-import type { PptxCellBorder, PptxTable, PptxTableCell, PptxTableElement } from '../../model'
+import {
+  type PptxCellBorder,
+  type PptxTable,
+  type PptxTableCell,
+  type PptxTableElement,
+  STYLED_TABLE_PARTS,
+} from '../../model'
 import { isPainted } from '../paint/colors'
 import { cssBorderStyle } from '../paint/dashes'
 import { createNode, px, rounded, setFacts, setStyles } from '../nodes'
@@ -45,15 +51,7 @@ function colorBehindLines(rows: PptxTable['rows']): string | undefined {
 export function paintTable(context: SlideContext, node: HTMLElement, element: PptxTableElement): HTMLTableElement {
   const { document } = context
   const table = createNode(document, 'table', 'table-grid')
-  const flags = [
-    'firstRow',
-    'lastRow',
-    'firstColumn',
-    'lastColumn',
-    'bandedRows',
-    'bandedColumns',
-    'rightToLeft',
-  ] as const
+  const flags = [...STYLED_TABLE_PARTS, 'rightToLeft'] as const
   setFacts(table, {
     tableStyleId: element.tableStyleId,
     ...Object.fromEntries(flags.map((one) => [one, element[one]])),

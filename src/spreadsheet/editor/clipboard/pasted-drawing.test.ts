@@ -172,18 +172,22 @@ test('a chart keeps its ground with the letters on it, and its values are writte
   expect(pasted(false)).toEqual(['#14213D', '#FFFFFF', '0%', undefined])
 })
 
-test('a waterfall stays one, with its totals and its cells, also in the file', async () => {
-  const sources = { categories: 'S!A2:A4', values: 'S!B2:B4' }
-  const series = [{ name: 'Cheese', values: [], subtotals: [2], sources }]
-  const names = { categories: ['Cellar', 'Sold', 'Left'], values: [100, -40, 60] }
-  const markup = withOwnValues(newExtendedMarkup({ title: 'Wheels', series }), [names])
+/** A workbook into which the chart was pasted, and the same once it was saved and opened again. */
+async function withPastedChart(markup: string) {
   const charts = [{ id: 'c', x: 0, y: 0, width: 400, height: 300, markup }]
   const place = { row: 0, column: 0 }
   const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
   const session = sessionOf({})
   session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
-  const again = XlsxKernelSession.open(newKernel(), new Uint8Array(await session.exportXlsx()))
-  for (const one of [session, again]) {
+  return [session, XlsxKernelSession.open(newKernel(), new Uint8Array(await session.exportXlsx()))]
+}
+
+test('a waterfall stays one, with its totals and its cells, also in the file', async () => {
+  const sources = { categories: 'S!A2:A4', values: 'S!B2:B4' }
+  const series = [{ name: 'Cheese', values: [], subtotals: [2], sources }]
+  const names = { categories: ['Cellar', 'Sold', 'Left'], values: [100, -40, 60] }
+  const markup = withOwnValues(newExtendedMarkup({ title: 'Wheels', series }), [names])
+  for (const one of await withPastedChart(markup)) {
     const [chart] = one.getSnapshot().workbook.worksheets[0]!.charts as [ChartRecord]
     expect(chart).toMatchObject({ type: 'waterfall', look: { series: [{ subtotals: [2] }] } })
     expect(one.view.getChartData('sheet-1', chart.id).series).toMatchObject([{ name: 'Cheese', ...names }])
@@ -196,13 +200,7 @@ test.each(['sunburst', 'treemap'])('a %s stays one, with its branches, also in t
   const markup = newExtendedMarkup({ type, series: [{ values: [], sources: { categories: 'S!A1', values: 'S!C1' } }] })
     .replace('<cx:f>S!A1</cx:f>', level(['Oak', 'Ash', 'Perch']) + level(['Tree', '', 'Fish']))
     .replace('<cx:f>S!C1</cx:f>', level(['5', '2', '4']))
-  const charts = [{ id: 'c', x: 0, y: 0, width: 400, height: 300, markup }]
-  const place = { row: 0, column: 0 }
-  const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
-  const session = sessionOf({})
-  session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
-  const again = XlsxKernelSession.open(newKernel(), new Uint8Array(await session.exportXlsx()))
-  for (const one of [session, again]) {
+  for (const one of await withPastedChart(markup)) {
     const [chart] = one.getSnapshot().workbook.worksheets[0]!.charts as [ChartRecord]
     expect(chart.type).toBe(type)
     const { series } = sheetChartDrawing(chart, one.view.getChartData('sheet-1', chart.id).series)
