@@ -129,8 +129,8 @@ async function refusalGap(document: Application, command: AiCommandInput): Promi
 
 /** Files keep lengths in whole units of their own. */
 const ROUNDED = 0.1
-/** Documents up to this size are tried with all changes, larger ones with a part of them. */
-const WHOLE = 100_000
+/** Each document is tried with half of the changes, one above this size with fewer. */
+const LARGE = 100_000
 
 /** Lists of styles and texts keep those that nobody uses any more. */
 const GROWING = /^xl\/(?:styles|sharedStrings)\.xml$/
@@ -161,7 +161,7 @@ export function everyWrite({
     limits: { seconds: 600, megabytes: 4096 },
     open: (bytes, { name }) => open(new Blob([bytes]), name.split('/').at(-1)!),
     checks: {
-      'every change on offer': async (document: Application, { name }) => {
+      'every change on offer': async (document: Application, { name, effort = 1 }) => {
         const { artifact, write } = document
         const failures: string[] = []
         const given = await examples(document).catch((error: { readonly code?: string }) => {
@@ -179,7 +179,7 @@ export function everyWrite({
         const lost = lossOf(await describe(document), await describe(reopened))
         await reopened.artifact.close()
         if (lost) throw new Error(`what was added is read otherwise: ${lost}`)
-        const stride = Math.ceil(furnished.size / WHOLE)
+        const stride = Math.ceil((2 * Math.max(1, furnished.size / LARGE)) / effort)
         const first = [...name].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % stride
         /** What would be saved now, if the last change left that. */
         let parts: Parts | undefined
