@@ -27,6 +27,7 @@ import {
 } from '@/ui/canvas'
 import {
   behindText,
+  besideFilledRow,
   type ClipboardFragment,
   createParagraph,
   type DocxCommand,
@@ -299,7 +300,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     // Charts that came with their picture, and shapes copied by a command, have left their other forms on the page.
     const isBare = Object.keys(read.custom).length === 0
     const whole = isBare ? await withLostFormats(read, formats) : read
-    const copied = readCopied(whole.custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(whole.html))
+    const taken = readCopied(whole.custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(whole.html))
+    const copied =
+      taken && isTextSelection(chosen) && isCollapsed(chosen)
+        ? { ...taken, fragment: besideFilledRow(document, taken.fragment, chosen.anchor) }
+        : taken
     const given = !copied && hasVectorPictures(whole) ? await withDrawnPictures(whole) : whole
     const words = !copied && /<math\b/i.test(given.html) ? wordsOfPage(given.html) : given.plainText
     // Texts copied from PDF files have characters that no document can hold.

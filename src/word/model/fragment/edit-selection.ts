@@ -5,8 +5,8 @@ import { isDeletion } from '../records/inline'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { orderSelection } from '../text/selection'
 import { tableCellGrid } from '../structure'
-import { createParagraph, inlineLength } from '../text/text'
-import { findParagraph, findTable, locateBlock, paragraphsOf, walkInlineNodes } from '../text/walk'
+import { blockPlainText, createParagraph, inlineLength } from '../text/text'
+import { findParagraph, findTable, findTopLevelBlock, locateBlock, paragraphsOf, walkInlineNodes } from '../text/walk'
 import { cellIndexesOf, cutLinesOf } from '../references'
 import type { ClipboardFragment } from './fragment'
 
@@ -81,6 +81,23 @@ export function behindText(
   if (!target || offset === 0 || offset < inlineLength(target.children)) return fragment
   return { ...fragment, blocks: [createParagraph('pasted-start'), ...blocks.slice(0, -1)] }
 }
+
+/** Cells that make up whole rows come at a caret as rows, rather than over the words of the row that it is in. */
+export function besideFilledRow(
+  document: WordDocument,
+  fragment: ClipboardFragment,
+  { blockId }: WordPosition,
+): ClipboardFragment {
+  const piece = fragment.areRows ? fragment.blocks.find((block) => block.type === 'table') : undefined
+  const table = piece && findTopLevelBlock(document, blockId)
+  if (!piece || table?.type !== 'table' || columnCountOf(table) !== columnCountOf(piece)) return fragment
+  const here = tableCellGrid(table).find(({ cell }) => cell.blocks.some(({ id }) => id === blockId))
+  const cells = here ? table.rows[here.rowIndex]!.cells : []
+  const isFilled = cells.some(({ blocks }) => blocks.some((block) => blockPlainText(block).trim() !== ''))
+  return isFilled ? { ...fragment, part: 'rows' } : fragment
+}
+
+const columnCountOf = (table: TableBlock) => Math.max(...tableCellGrid(table).map(({ columnEnd }) => columnEnd + 1))
 
 /** Where a paste lands when it replaces the selection. */
 export function selectionCollapsePoint(document: WordDocument, selection: WordSelection): WordPosition | undefined {

@@ -7,7 +7,7 @@ import type { InlineNode } from '../records/inline'
 import type { TextRange, WordSelection } from '../records/position'
 import { blocksToHtml, blocksToMarkdown, inlinesToHtml } from '../render'
 import { blockPlainText, createParagraph } from '../text/text'
-import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
+import { besideFilledRow, positionAfterDeletion, tableDeleteCommand } from './edit-selection'
 import { captureClipboardFragment, fragmentToClipboardHtml } from './fragment'
 import { fragmentAsOfficeTable } from './office-payload'
 import { textRemoval, withLastEnd } from './text-removal'
@@ -73,6 +73,16 @@ describe('copying', () => {
     const selection = { ...range('three', 0, 'three', 1), kind: 'object' as const, objectIds: ['c', 'a'] }
     const [taken, ...more] = captureClipboardFragment(shown, selection)!.blocks
     expect([taken, more]).toMatchObject([{ children: [{ id: 'a' }, { id: 'c' }] }, []])
+  })
+
+  it.each<[string, string[], string, string]>([
+    ['rows beside a filled one', ['c', 'd'], 'p-a', 'rows'],
+    ['cells into an empty one', ['c', 'd'], 'p- ', 'cells'],
+    ['cells, where some are missing,', ['b', 'd', 'c'], 'p-a', 'cells'],
+  ])('brings %s by a caret', (_, objectIds, blockId, part) => {
+    const filled = documentOf(table('ab', 'cd', ' '))
+    const taken = captureClipboardFragment(filled, { ...range('t', 0, 't', 0), kind: 'table', objectIds })!
+    expect(besideFilledRow(filled, taken, { blockId, offset: 0 }).part).toBe(part)
   })
 
   it('gives nothing for a place that is gone', () => {

@@ -22,6 +22,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly blocks: readonly WordBlock[]
   /** What was chosen of a table. It stands between empty paragraphs then. */
   readonly part?: 'table' | 'rows' | 'columns' | 'cells'
+  /** Cells that make up whole rows. */
+  readonly areRows?: boolean
   /** Where the first of these cells stood, or the one that the text was in, when there are formulas. */
   readonly place?: CellIndexes
   /** Of whole rows or columns that were cut from a table with formulas. */
@@ -214,12 +216,13 @@ export function tableClipboardFragment(
 ): ClipboardFragment | undefined {
   const table = selectedTable(document, selection)
   if (!table) return undefined
-  const { piece, part } = selectedPart(table, new Set(selection.objectIds))
+  const { piece, part, areRows } = selectedPart(table, new Set(selection.objectIds))
   const [first] = part !== 'table' && holdsFormulas([piece]) ? piece.rows[0]!.cells : []
   const place = first && cellIndexesOf(table, first.blocks[0]!.id)
   return {
     version: 1,
     part,
+    ...(areRows && { areRows }),
     ...(place && { place }),
     blocks: [createParagraph(`${table.id}-clipboard-before`), piece, createParagraph(`${table.id}-clipboard-after`)],
   }
@@ -228,7 +231,7 @@ export function tableClipboardFragment(
 function selectedPart(
   table: TableBlock,
   ids: ReadonlySet<string>,
-): { readonly piece: TableBlock; readonly part: NonNullable<ClipboardFragment['part']> } {
+): { readonly piece: TableBlock; readonly part: NonNullable<ClipboardFragment['part']>; readonly areRows?: boolean } {
   const cells = cellsOf(table)
   const ownIds = new Set([table.id, ...table.rows.map((row) => row.id), ...cells.map((cell) => cell.id)])
   const hasAll = cells.length > 0 && cells.every((cell) => ids.has(cell.id)) && [...ids].every((id) => ownIds.has(id))
@@ -236,7 +239,8 @@ function selectedPart(
   const whole = table.rows.filter((row) => ids.has(row.id))
   if (whole.length > 0) return { piece: pieceOf(table, whole), part: 'rows' }
 
-  const selected = tableCellGrid(table).filter((entry) => ids.has(entry.cell.id))
+  const grid = tableCellGrid(table)
+  const selected = grid.filter((entry) => ids.has(entry.cell.id))
   if (selected.length === 0) return { piece: table, part: 'table' }
   const first = Math.min(...selected.map((entry) => entry.columnStart))
   const last = Math.max(...selected.map((entry) => entry.columnEnd))
@@ -245,8 +249,13 @@ function selectedPart(
     .filter((row) => row.cells.length > 0)
   const piece = { ...pieceOf(table, rows), columns: table.columns?.slice(first, last + 1) }
   const isInside = (entry: TableGridEntry) => entry.columnStart <= last && entry.columnEnd >= first
-  const areColumns = tableCellGrid(table).every((entry) => ids.has(entry.cell.id) === isInside(entry))
-  return { piece, part: areColumns ? 'columns' : 'cells' }
+  const areColumns = grid.every((entry) => ids.has(entry.cell.id) === isInside(entry))
+  if (areColumns) return { piece, part: 'columns' }
+  const top = Math.min(...selected.map((entry) => entry.rowIndex))
+  const bottom = Math.max(...selected.map((entry) => entry.rowEndIndex))
+  const isBetween = (entry: TableGridEntry) => entry.rowIndex <= bottom && entry.rowEndIndex >= top
+  const areRows = last > first && grid.every((entry) => ids.has(entry.cell.id) === isBetween(entry))
+  return { piece, part: 'cells', ...(areRows && { areRows }) }
 }
 
 const GENERATOR = 'Selka Office Editor'

@@ -54,6 +54,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
   return {
     version: 1,
     ...(part && { part }),
+    ...(fragment.areRows === true && { areRows: true }),
     ...(hasPlace && { place: { column: Number(place.column), row: Number(place.row) } }),
     ...(isCutLines(fragment.cut) && { cut: fragment.cut }),
     ...(fragment.isWhole === true && { isWhole: true }),
