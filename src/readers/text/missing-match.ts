@@ -59,6 +59,9 @@ async function placeBefore(view: EditorView, query: SearchQuery, isBackwards: bo
   return undefined
 }
 
+const nothingFound = (state: EditorState, { valid }: SearchQuery) =>
+  state.phrase(valid ? 'No results' : 'Invalid find expression')
+
 /** The code editor selects a thousand matches, or none. */
 function hasTooMany(state: EditorState, query: SearchQuery): boolean {
   const matches = query.getCursor(state)
@@ -109,12 +112,12 @@ export const saysWhatIsMissing = ViewPlugin.define((view) => {
     const { from, to } = state.selection.main
     view.dom.querySelector('.cm-search')!.append(status)
     if (asked.startsWith('replace')) {
-      if (state === before && query.search !== '') status.textContent = state.phrase('No results')
+      if (state === before && query.search !== '') status.textContent = nothingFound(state, query)
       return
     }
     if (asked === 'select' && query.valid && hasTooMany(state, query))
       status.textContent = state.phrase('Too many to select')
-    else status.textContent = query.search === '' || isThere(from, to) ? '' : state.phrase('No results')
+    else status.textContent = query.search === '' || isThere(from, to) ? '' : nothingFound(state, query)
   }
   const gone = new AbortController()
   for (const type of ['keydown', 'click']) {

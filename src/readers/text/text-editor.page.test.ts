@@ -169,6 +169,10 @@ test('whoever replaces is told how many there were, or that there was nothing', 
   expect(said()).toBe('No results')
   editor.undo()
   expect(said()).toBe('')
+  await userEvent.click(wrapper.element.querySelector('.cm-search [name=re]')!)
+  await userEvent.click(wrapper.element.querySelector('.cm-search [name=search]')!)
+  await userEvent.keyboard('{Control>}a{/Control}[[lost{Enter}')
+  expect(said()).toBe('Invalid find expression')
 })
 
 test('a long text is searched while the page lives on, in both directions and around its ends', async () => {

@@ -73,6 +73,7 @@ export const textEditorTexts = /* @__PURE__ */ defineTexts({
   'text.phrase.Folded lines': ['Folded lines', '已折叠行'],
   'text.phrase.go': ['Go', '转到'],
   'text.phrase.Go to line': ['Go to line', '转到行'],
+  'text.phrase.Invalid find expression': ['Invalid find expression', '查找表达式无效'],
   'text.phrase.match case': ['Match case', '区分大小写'],
   'text.phrase.next': ['Next', '下一个'],
   'text.phrase.No results': ['No results', '无结果'],
