@@ -50,3 +50,20 @@ test('who types into a cell goes on there when others add a row above it, and bo
   })
   view.unmount()
 })
+
+test('cells that were pasted are taken back, and come again', async () => {
+  const chart = { title: '', kind: 'column', categories: ['Q1'], series: [{ name: 'Lent', values: [1] }] }
+  const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
+  const categories = () => view.emitted<[typeof chart]>('change')?.at(-1)?.[0].categories
+  await page.getByRole('textbox', { name: 'Name of category 1' }).click()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Reach\tOtters\nMill\t4\nWeir\t6')
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(paste)
+  await expect.poll(categories).toEqual(['Mill', 'Weir'])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(categories).toEqual(['Q1'])
+  await userEvent.keyboard('{Control>}y{/Control}')
+  await expect.poll(categories).toEqual(['Mill', 'Weir'])
+  view.unmount()
+})

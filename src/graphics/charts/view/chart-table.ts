@@ -77,11 +77,13 @@ export function daysOfDates(texts: readonly string[]): readonly string[] {
 export type ChartCells = readonly (readonly string[])[]
 
 const YEAR = /^(19|20)\d\d$/
+/** "Q1", "Spring 2027", "May 2027": words that have a number, rather than an amount with its unit. */
+const NUMBERED = /^\p{L}\d|\p{L}{4}|\p{L}.*\b(19|20)\d\d$/u
 /** "Sales", "Q1", or a year over other numbers. */
 const isName = (text: string, below: readonly string[]) =>
   YEAR.test(text.trim())
     ? !below.every((other) => YEAR.test(other.trim()))
-    : text.trim() !== '' && (/^\p{L}\d/u.test(text.trim()) || !/\d/.test(plainNumber(text)))
+    : text.trim() !== '' && (NUMBERED.test(text.trim()) || !/\d/.test(plainNumber(text)))
 
 /**
  * The table after cells were pasted at a place in it. A whole table, whose first row has names, replaces everything;
@@ -90,16 +92,17 @@ const isName = (text: string, below: readonly string[]) =>
 export function withPastedCells(table: ChartCells, pasted: ChartCells, row: number, column: number): ChartCells {
   const lines = pasted.filter((line) => line.some((text) => text.trim()))
   const filled = Math.max(0, ...lines.map((line) => line.findLastIndex((text) => text.trim()) + 1))
-  const [first = []] = lines
+  const [first = [], ...others] = lines
+  const isAtStart = column === 0 || (column === 1 && others.every(([name = '']) => isName(name, [])))
   const isWhole =
-    column === 0 &&
+    isAtStart &&
     row <= 1 &&
     lines.length > 1 &&
     filled > 1 &&
     first.slice(1, filled).every((text, index) =>
       isName(
         text,
-        lines.slice(1).map((line) => line[index + 1] ?? ''),
+        others.map((line) => line[index + 1] ?? ''),
       ),
     )
   const [top, left] = isWhole ? [0, 0] : [row, column]

@@ -71,7 +71,8 @@ test.each([false, true])(
     }
     const beforeMarks = [...document.querySelectorAll('mark')].map((mark) => mark.previousSibling!.textContent)
     expect(beforeMarks.filter((text) => text!.includes('Kiel'))).toEqual(['Quay Ltd of Kiel, once '])
-    await page.getByRole('textbox', { name: 'Replace with' }).fill('Pier & Co')
+    await userEvent.keyboard('{Tab}Pier & Co{Shift>}{Tab}{/Shift}')
+    await expect.element(field).toHaveFocus()
     await page.getByRole('button', { name: 'Replace all' }).click()
     await expect.element(page.getByText('6 replaced')).toBeInTheDocument()
     const after = wordsOf(editor.getDocument())
