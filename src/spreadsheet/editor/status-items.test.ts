@@ -7,13 +7,39 @@ import { useGridView } from './grid/grid-view'
 import { useStatusItems } from './status-items'
 import { bindWorkbook } from './workbook-binding.fixture'
 
-test('a refusal stands until the person goes on to other cells, but long enough to be read', async () => {
+async function openItems() {
   const scope = effectScope()
   const workbook = scope.run(() => bindWorkbook())!
   await workbook.open(XlsxKernelSession.fromWorkbook(newKernel(), createDefaultWorkbookState('Test')))
-  const items = scope.run(() =>
-    useStatusItems(workbook, useGridSelection(workbook, useGridView(workbook)), (key) => key),
-  )!
+  const items = scope.run(() => {
+    const selection = useGridSelection(workbook, useGridView(workbook))
+    return useStatusItems(workbook, selection, (key, { value } = {}) => (value ? `${key} ${value}` : key))
+  })!
+  return { scope, workbook, items }
+}
+
+test('months over amounts count neither in their sum nor for how it is written', async () => {
+  const { scope, workbook, items } = await openItems()
+  const style = (numberFormat: string) => ({ style: { numberFormat } })
+  workbook.apply([
+    {
+      type: 'range.setCells',
+      sheet: 'sheet-1',
+      range: 'A1:A3',
+      cells: [[{ value: 46023, ...style('mmm-yy') }], [{ value: -40, ...style('0.00') }], [{ value: 10 }]],
+    },
+  ])
+  workbook.select({ sheetId: 'sheet-1', range: 'A1:A3' })
+  expect(items.value.slice(2).map(({ label }) => label)).toEqual([
+    'status.average -15.00',
+    'status.count 3',
+    'status.sum -30.00',
+  ])
+  scope.stop()
+})
+
+test('a refusal stands until the person goes on to other cells, but long enough to be read', async () => {
+  const { scope, workbook, items } = await openItems()
   vi.useFakeTimers()
   const after = async (seconds: number, range?: string) => {
     if (range) workbook.select({ sheetId: 'sheet-1', range })

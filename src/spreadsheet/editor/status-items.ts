@@ -1,8 +1,8 @@
 import type { TextIn } from '@/ui/base'
 import { computed, onScopeDispose, watch, type ComputedRef } from 'vue'
-import { formatCellValue } from '@/text/numbers'
+import { formatCellValue, numberKind } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
-import { cellAt, plainCellValue } from '../session'
+import { cellAt, parseRangeAddress, plainCellValue, type WorksheetState } from '../session'
 import type { GridSelection } from './grid/grid-selection'
 import type { WorkbookBinding } from './workbook-binding'
 
@@ -28,6 +28,21 @@ function forgetRefusals({ message, sheet }: WorkbookBinding, selection: GridSele
   onScopeDispose(() => clearTimeout(timer))
 }
 
+/** Dates that head columns of other numbers, such as months over amounts. */
+function datesAbove({ cells }: WorksheetState, area: string): readonly number[] {
+  const { start, end } = parseRangeAddress(area)
+  if (start.row === end.row) return []
+  const numberAt = (row: number, column: number) => {
+    const cell = cellAt(cells, row, column)
+    const value = plainCellValue(cell)
+    return typeof value === 'number' ? { value, isDate: numberKind(cell?.style?.numberFormat) === 'date' } : undefined
+  }
+  return Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index).flatMap((column) => {
+    const [first, next] = [start.row, start.row + 1].map((row) => numberAt(row, column))
+    return first?.isDate && next && !next.isDate ? first.value : []
+  })
+}
+
 /** The status bar: what went wrong last, what is selected, and its figures. */
 export function useStatusItems(
   workbook: WorkbookBinding,
@@ -46,13 +61,14 @@ export function useStatusItems(
       found.reduce((sum, one) => sum + (pick(one) ?? 0), 0)
     const populated = add((one) => one.populated)
     if (populated < 2) return []
-    const numbers = add((one) => one.numericCount)
-    const sum = add((one) => one.sum)
+    const headings = (ranges ?? [range]).flatMap((area) => datesAbove(sheet.value, area))
+    const numbers = add((one) => one.numericCount) - headings.length
+    const sum = add((one) => one.sum) - headings.reduce((total, date) => total + date, 0)
     const { row, column } = selection.active.value
     const isAlone = selection.range.value.end.row === row
     const cell = (isAlone ? [row] : [row, row + 1])
       .map((at) => cellAt(sheet.value.cells, at, column))
-      .find((one) => typeof plainCellValue(one) === 'number')
+      .find((one) => typeof plainCellValue(one) === 'number' && !headings.includes(plainCellValue(one) as number))
     const numberFormat = cell?.style?.numberFormat
     const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
     const item = (id: 'average' | 'count' | 'sum', value: string) => ({ id, label: t(`status.${id}`, { value }) })
