@@ -122,9 +122,12 @@ test('scenarios read what is typed as cells do, and cells of other sheets are re
   await inDialog('Find input').click()
   await expect.element(dialog().getByRole('alert')).toHaveTextContent('Basics!B2')
   await dialog().getByText('Scenarios', { exact: true }).click()
+  await dialog().getByRole('textbox', { name: 'Changing cells' }).fill('E1, G3')
   await dialog().getByRole('textbox', { name: 'E1', exact: true }).fill('12%')
+  await dialog().getByRole('textbox', { name: 'G3', exact: true }).fill('7')
   await inDialog('Save scenario').click()
-  await expect.poll(() => sheet(session.getSnapshot().workbook).scenarios).toMatchObject([{ values: { E1: 0.12 } }])
+  const { scenarios } = sheet(session.getSnapshot().workbook)
+  expect(scenarios).toMatchObject([{ values: { E1: 0.12, G3: 7 } }])
 })
 
 test('new charts stand below what is beside their cells, a second one below the first', async () => {
