@@ -1,6 +1,7 @@
 import { computed, nextTick } from 'vue'
 import { editorDialogs } from '@/ui/controls'
 import { type EditorI18nHolder } from '@/ui/base'
+import { writtenAddress } from '@/ui/tools'
 import { mayLoadPicture } from '@/core/host'
 import { readClipboardHtmlToken } from '@/graphics/payloads'
 import {
@@ -164,10 +165,12 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       if (isReadonly()) return
       let href: string | undefined
       if (mark === 'link') {
-        const known = showsWord.value ? wordView.value?.linkTarget() : linkTargetAt(content(), session.getSelection())
+        const range = session.getSelection()
+        const known = showsWord.value ? wordView.value?.linkTarget() : linkTargetAt(content(), range)
+        const words = showsWord.value ? wordView.value?.selectedText() : content().slice(range.start, range.end)
         const typed = await editorDialogs.prompt(i18n.value.t('markdown.linkPrompt'), {
           title: i18n.value.t('markdown.linkTitle'),
-          value: known || 'https://',
+          value: known || writtenAddress(words ?? '') || 'https://',
         })
         if (typed === '' && known && showsWord.value) return onPage((view) => view.removeLink())
         if (!typed) return

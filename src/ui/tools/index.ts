@@ -9,6 +9,7 @@ export type {
 export { PICTURE_PLACEHOLDER_DATA_URL } from './pictures/picture-placeholder'
 export { default as UiImageFormatRibbonGroups } from './pictures/UiImageFormatRibbonGroups.vue'
 export { outlineAncestors } from './outline-ancestors'
+export { writtenAddress } from './written-address'
 export { useFindReplace } from './find-replace'
 export type { EditorFindSource, FindLabels, FindMatch, FindOptions, FindReplaceOptions } from './find-replace'
 export { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from './shortcuts'

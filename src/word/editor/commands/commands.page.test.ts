@@ -37,4 +37,8 @@ test('Ctrl+K writes a link where nothing is selected, and links the word that th
     ['https://ships.org', 'Ships'],
     ['https://example.org', 'example.org'],
   ])
+  await userEvent.keyboard('{End} www.lenn.example/otter')
+  for (let letter = 0; letter < 22; letter++) await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}')
+  await userEvent.keyboard('{Control>}k{/Control}{Enter}')
+  await expect.poll(() => links().at(-1)).toEqual(['https://www.lenn.example/otter', 'www.lenn.example/otter'])
 })

@@ -6,8 +6,10 @@ import {
   linkAt,
   type LinkHere,
   paragraphText,
+  selectionText,
   type TextRange,
 } from '@/word/model'
+import { writtenAddress } from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 import { wordAtOffset } from '../review/comments'
@@ -149,7 +151,8 @@ export function useDocxBookmarks(
       const { selection: selected } = target.snapshot.value
       const word = selected && linkNeedsText.value ? wordAround(selected.focus) : undefined
       if (word) target.applyChanges([{ type: 'selection.set', selection: word }])
-      linkUrl.value = linkHere.value?.target ?? ''
+      const words = selected && !linkNeedsText.value ? selectionText(target.snapshot.value.document, selected) : ''
+      linkUrl.value = linkHere.value?.target ?? writtenAddress(words)
       linkText.value = ''
       linkDialogOpen.value = true
     },
