@@ -222,6 +222,19 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
   expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')
 })
 
+test('a click beside a line below hidden HTML is meant for the line, and comments stay what they are', async () => {
+  const source = 'one\n\n<!-- keep -->\n\ntwo\n\n<hr class="wide">\n\nthree\n'
+  const { content, find } = await open(source, {}, { viewMode: 'word', allowHtml: true })
+  await expect.poll(() => document.querySelectorAll('.qrn-kit-docx-word-opaque').length).toBe(2)
+  await expect.element(page.getByText('Convert to Markdown')).toBeInTheDocument()
+  const button = find('.qrn-kit-docx-word-altchunk__convert').getBoundingClientRect()
+  const below = document.elementFromPoint(button.left + 20, button.bottom - 1)
+  expect(below?.closest('button')).toBeNull()
+  await userEvent.click(page.getByText('three'))
+  await userEvent.keyboard('{End}.')
+  await expect.poll(content).toBe(source.replace('three', 'three.'))
+})
+
 test('what is typed or pasted into shown HTML comes below it', async () => {
   const source = 'one\n\n<div align="center">Thanks</div>\n\ntwo\n'
   const { content, find } = await open(source, {}, { viewMode: 'word', allowHtml: true })

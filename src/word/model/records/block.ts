@@ -237,6 +237,7 @@ export interface OpaqueBlock extends SourceKeys {
     /** Its letters are those of the text that it is to come into, where it doesn't say otherwise. */
     readonly isPart?: boolean
     readonly readOnlyLabel?: string
+    /** Empty: there is nothing to convert. */
     readonly convertLabel?: string
     readonly convertDescription?: string
     readonly tooltipPresentation?: string
