@@ -634,6 +634,21 @@ describe('damage', () => {
     expect(() => OpenWorkbook.open(bytes, CLOCK)).toThrow(/^The workbook is damaged/)
   })
 
+  test('in the list of texts leaves cells empty, also once other texts are written', () => {
+    const bytes = fileOf(workbookOf({ A1: 'Brush', A2: 'Rod', B1: 'Rope' }), {
+      'xl/sharedStrings.xml': (text) => text.replace(/(<si>.*?<\/si>).*(?=<\/sst>)/s, '$1'),
+    })
+    const workbook = OpenWorkbook.open(bytes, CLOCK)
+    change(workbook, { type: 'cell.set', sheet, address: 'C9', cell: { value: 'New' } })
+    const saved = new Uint8Array(workbook.save())
+    const parts = readZip(saved)
+    const count = partOf(parts, 'xl/sharedStrings.xml').match(/<si>/g)!.length
+    const named = partOf(parts, SHEET).matchAll(/t="s"[^>]*><v>(\d+)/g)
+    expect(Math.max(...Array.from(named, ([, index]) => Number(index)))).toBeLessThan(count)
+    const texts = Object.values(valuesOf(OpenWorkbook.open(saved, CLOCK)))
+    expect(texts.filter((text) => text !== '')).toEqual(['Brush', 'New'])
+  })
+
   test('in a single number shows what stands there', () => {
     const bytes = fileOf(workbookOf(cells), { [SHEET]: (text) => text.replace('<v>3</v>', '<v>three</v>') })
     expect(Object.values(valuesOf(OpenWorkbook.open(bytes, CLOCK)))).toContain('three')

@@ -8,17 +8,19 @@ export class FileIndices {
   constructor(
     /** How many entries the file has of its own; they keep their places. */
     readonly own: number,
+    /** Places behind them that the file names, too, though nothing stands there. */
+    readonly missing = 0,
   ) {}
 
   of(number: number): number {
     if (number < this.own) return number
     let index = this.given.get(number)
-    if (index === undefined) this.given.set(number, (index = this.own + this.given.size))
+    if (index === undefined) this.given.set(number, (index = this.own + this.missing + this.given.size))
     return index
   }
 
   get hasAdded(): boolean {
-    return this.given.size > 0
+    return this.given.size + this.missing > 0
   }
 
   /** Added entries in the order of their places. */

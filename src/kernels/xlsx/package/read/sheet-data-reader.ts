@@ -43,6 +43,8 @@ export interface SheetDataOptions {
   readonly budget: number
   /** Attributes that are reported with cells. */
   readonly anchorAttributes: readonly string[]
+  /** How many shared texts the file has. */
+  readonly texts: number
 }
 
 export interface SheetData {
@@ -50,6 +52,8 @@ export interface SheetData {
   readonly count: number
   /** Some tags made no sense: cells may be missing or stand elsewhere. */
   readonly isDoubtful: boolean
+  /** Behind the last shared text that a cell names, where some of them are missing. */
+  readonly missingEnd: number
 }
 
 interface FilledColumn {
@@ -80,6 +84,7 @@ class SheetDataReader {
   private column = -1
   private count = 0
   private isDoubtful = false
+  private missingEnd = 0
   private isInRow = false
   private blockIndex = -1
   private pages: (CellPage | undefined)[] = []
@@ -109,7 +114,7 @@ class SheetDataReader {
       else throw damaged('the sheet ends within its cells')
     }
     this.markArrays()
-    return { arrays: this.arrays, count: this.count, isDoubtful: this.isDoubtful }
+    return { arrays: this.arrays, count: this.count, isDoubtful: this.isDoubtful, missingEnd: this.missingEnd }
   }
 
   /** Reads the next row tag or whole cell. Gives the position after it, `PARTIAL` or `DONE`. */
@@ -324,6 +329,10 @@ class SheetDataReader {
       }
       page.kinds[index] = code === 110 ? NUMBER : TEXT
       page.numbers[index] = value
+      if (code === 110 || value < this.options.texts) return
+      // Texts that are written later would appear in it.
+      this.missingEnd = Math.max(this.missingEnd, value + 1)
+      page.numbers[index] = this.options.workbook.texts.add('')
       return
     }
     if (code === 98) {

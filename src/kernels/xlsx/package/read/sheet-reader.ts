@@ -38,6 +38,8 @@ export interface SheetReading {
   readonly isMeasured: boolean
   /** Whether some of its tags made no sense, or characters that no file may hold stand in it. */
   readonly isDoubtful: boolean
+  /** Behind the last shared text that a cell names, where some of them are missing. */
+  readonly missingEnd: number
   readonly filter: FileFilter | undefined
   readonly hyperlinks: ReadonlyMap<CellHyperlink, string>
 }
@@ -48,6 +50,7 @@ export interface SheetReadingOptions {
   readonly dynamicArrays: ReadonlySet<number>
   readonly budget: number
   readonly anchorAttributes: readonly string[]
+  readonly texts: number
 }
 
 /** Reads a sheet's part, without the parts that it refers to, into an empty sheet. */
@@ -73,7 +76,7 @@ function* readSheet(
   const tag = prefix && `${prefix}:`
   const digit = digitWidthOf(workbook.styles.get(0).font)
   const data = isEmpty
-    ? { arrays: new Map(), count: 0, isDoubtful: false }
+    ? { arrays: new Map(), count: 0, isDoubtful: false, missingEnd: 0 }
     : yield* readSheetData(window, prefix, {
         ...options,
         workbook,
@@ -98,9 +101,9 @@ function* readSheet(
   const isMeasured = data.count <= MEASURED_CELLS && keepsUsualHeight(text)
   const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
   const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
-  const { count } = data
+  const { count, missingEnd } = data
   const makesNoSense = isDoubtful || data.isDoubtful || holdsControl
-  return { root, text, prefix, count, isMeasured, isDoubtful: makesNoSense, filter, hyperlinks }
+  return { root, text, prefix, count, isMeasured, isDoubtful: makesNoSense, missingEnd, filter, hyperlinks }
 }
 
 const SHEET_DATA = new TextEncoder().encode('sheetData')

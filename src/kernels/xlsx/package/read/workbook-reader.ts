@@ -37,6 +37,9 @@ import { readTable } from './tables'
 import { readOwnSettings } from '../own-settings'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, parseXmlTree, type XmlNode } from '../xml-tree'
 
+/** Cells that name later texts of the list than so many missing ones hold nonsense. */
+const MOST_MISSING = 1_000_000
+
 /** The package that a workbook was read from, and where its content stands in it. */
 export interface SourcePackage {
   readonly bytes: Uint8Array
@@ -63,6 +66,8 @@ export interface SourcePackage {
   readonly dynamicArrays: ReadonlySet<number>
   /** Number of the file's own shared texts. */
   readonly texts: number
+  /** How many more its cells name, which are lost. */
+  readonly missingTexts: number
   readonly content: Workbook['content']
   /** What was selected on the active sheet. */
   readonly selection: Omit<WorkbookSelection, 'sheetId'>
@@ -151,13 +156,15 @@ export function* readWorkbookInSteps(
   const sheets: Sheet[] = []
   const selections = new Map<number, SourcePackage['selection']>()
   const measured = new Set<number>()
+  let missingTexts = 0
   let budget = Math.min(maxCells, MOST_CELLS)
   for (const { name, key, path: sheetPath } of fileSheets) {
     if (key === undefined || !sheetPath) continue
     const sheet = workbook.createSheet(key, name)
-    const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget, anchorAttributes }
+    const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget, anchorAttributes, texts }
     const reading = yield* readSheetPart(file, sheetPath, workbook, sheet, options)
     budget -= reading.count
+    if (reading.missingEnd <= texts + MOST_MISSING) missingTexts = Math.max(missingTexts, reading.missingEnd - texts)
     if (reading.isDoubtful) doubtfulParts.push(sheetPath)
     if (reading.isMeasured) measured.add(key)
     const threadedComments = readComments(file, path, sheetPath, sheet)
@@ -274,6 +281,7 @@ export function* readWorkbookInSteps(
     styles,
     dynamicArrays,
     texts,
+    missingTexts,
     content,
     selection: selections.get(content.activeSheet) ?? { range: 'A1' },
   }

@@ -50,7 +50,9 @@ export class SharedTextsWriter {
     const added = this.indices.added()
     const { frame, pieces: own } = yield* this.packOwn(load, removed)
     const { prefix, start, end } = frame
-    const pieces = [packText(start(added.length)), ...own]
+    const { missing } = this.indices
+    const blank = missing ? [packText(`<${prefix}si><${prefix}t/></${prefix}si>`.repeat(missing))] : []
+    const pieces = [packText(start(missing + added.length)), ...own, ...blank]
     for (let first = 0, index = 0; first < added.length; first += TEXTS_AT_ONCE, index++) {
       const numbers = added.slice(first, first + TEXTS_AT_ONCE)
       const marks = Uint8Array.from(numbers, (number) => used[number]!)

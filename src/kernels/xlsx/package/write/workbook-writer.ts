@@ -77,7 +77,7 @@ export class WorkbookWriter {
     this.digitWidth = digitWidthOf(workbook.styles.get(0).font)
     this.stringsPart = source.file.relatedPart(source.path, 'sharedStrings')
     this.styles = new FileIndices(source.styles?.formats.length ?? 1)
-    this.texts = this.stringsPart ? new FileIndices(source.texts) : undefined
+    this.texts = this.stringsPart ? new FileIndices(source.texts, source.missingTexts) : undefined
     this.sharedTexts = this.texts && new SharedTextsWriter(workbook.texts, this.texts)
     const dynamicEntry = [...source.dynamicArrays][0] ?? countCellMetadata(source.file, source.path) + 1
     this.rows = new SheetDataWriter(workbook, engine, this.styles, this.texts, dynamicEntry)
