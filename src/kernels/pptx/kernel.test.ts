@@ -2406,6 +2406,28 @@ test('texts go to the places of another layout with the look that they were give
   expect(title()).toEqual({ ...chosen, color: '#000000' })
 })
 
+test('lower points keep the look of their level when a slide is reset, though its layout shows the first one only', () => {
+  const prompt = /<a:p>(?:(?!<a:p>)[^])*?lvl="[1-4]"[^]*?<\/a:p>/g
+  const deck = Deck.create().rewritten({ 'ppt/slideLayouts/slideLayout2.xml': (text) => text.replace(prompt, '') })
+  const layout = deck.model.layouts!.find(({ type }) => type === 'obj')!
+  expect(layout.elements[1]).toMatchObject({ paragraphs: [{}] })
+  const { id: slideId } = deck.model.slides[0]!
+  deck.run({ type: 'applySlideLayout', slideId, layout: layout.id })
+  const { id: elementId } = deck.model.slides[0]!.elements[1]!
+  deck.run({ type: 'rewriteSlideText', slideId, elementId, text: 'Harbour' })
+  const point = () => {
+    const [{ level, marginLeft, indent, runs }] = (deck.model.slides[0]!.elements[1] as PptxTextElement)
+      .paragraphs as any
+    return { level, marginLeft, indent, size: runs[0].fontSize }
+  }
+  const first = point()
+  deck.run({ type: 'updateParagraphStyle', slideId, elementIds: [elementId], level: 1 })
+  const before = point()
+  expect(before.size).toBeLessThan(first.size)
+  deck.run({ type: 'applyDeckLayout', slideId, layoutId: layout.id, reconcile: true })
+  expect(point()).toEqual(before)
+})
+
 test('a bullet that was moved nearer to its words stays there in another layout', () => {
   const deck = Deck.create().saved()
   const layoutOf = (wanted: string) => deck.model.layouts!.find(({ type }) => type === wanted)!.id

@@ -48,7 +48,7 @@ import { builtInLayouts } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
-import { rewrittenText, styledRun } from './text'
+import { levelStyleIn, rewrittenText, styledRun } from './text'
 
 function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
   const layout = edit.deck.layouts?.find(({ id }) => id === layoutId)
@@ -201,7 +201,7 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
     if (place && use === 'choose' && element.type === 'text' && !isEmptyElement(element)) {
       return [movedText(withWantedLetters(element), left.get(element), place, edit.deck.theme)]
     }
-    if (place) return [reconcile ? inPlace(element, place, edit.deck, slide) : boundTo(element, place)]
+    if (place) return [reconcile ? inPlace(element, place, edit.deck, slide, layout) : boundTo(element, place)]
     if (!element.placeholder || !reconcile) return [element]
     if (isEmptyElement(element)) return []
     // What holds something stays where it is, and takes its place again in a layout that has one.
@@ -247,7 +247,13 @@ const STRESS = ['bold', 'italic', 'underline', 'underlineStyle', 'strike', 'base
 
 const LINK_LOOK = { color: 'theme:hlink', underline: true, underlineStyle: 'solid' }
 
-function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument, slide: PptxSlide): PptxElement {
+function inPlace(
+  element: PptxElement,
+  place: PptxElement,
+  deck: PptxDocument,
+  slide: PptxSlide,
+  layout: PptxLayout,
+): PptxElement {
   const fresh = emptyPlaceholder(place, element.id, deck)
   if (element.type !== 'text' || fresh.type !== 'text') {
     const { x, y, width, height } = fresh
@@ -272,8 +278,11 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument, s
     ...fresh,
     ...identity,
     paragraphs: element.paragraphs.map((paragraph) => {
-      const level = levels.find((one) => (one.level ?? 0) === (paragraph.level ?? 0)) ?? model
-      const { runs: _, endRunStyle: end, anchors: __, ...format } = level ?? { runs: [] }
+      const own = levels.find((one) => (one.level ?? 0) === (paragraph.level ?? 0))
+      // Prompts mostly show the first level only.
+      const behind = own ? undefined : levelStyleIn(deck, layout, place, paragraph.level ?? 0)
+      const level = own ?? (behind ? { ...behind.paragraph, runs: [], endRunStyle: behind.run } : model)
+      const { runs: _, endRunStyle: end, anchors: __, ...format }: Partial<PptxParagraph> = level ?? {}
       const look = level?.runs[0] ? { ...level.runs[0] } : { text: '', ...(end ?? style) }
       const { text: _text, fieldType: _type, fieldId: _id, math: _math, ...plain } = look
       return {

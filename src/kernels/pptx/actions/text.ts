@@ -4,6 +4,7 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   type EditorActions,
   type PptxDocument,
+  type PptxLayout,
   type PptxElement,
   type PptxParagraph,
   type PptxParagraphStyle,
@@ -114,8 +115,23 @@ const ALIGNMENTS: Readonly<Record<string, PptxTextAlign>> = { left: 'l', center:
 /** The styles of the levels of a text by its placeholder's layout, or by the master. */
 function levelStyle(deck: PptxDocument, slideId: string, element: PptxElement, level: number) {
   const slide = deck.slides.find(({ id }) => id === slideId)
-  const layout = deck.layouts?.find(({ id }) => id === slide?.layoutId)
-  const { placeholder } = element
+  return levelStyleIn(
+    deck,
+    deck.layouts?.find(({ id }) => id === slide?.layoutId),
+    element,
+    level,
+    slide?.masterPath,
+  )
+}
+
+/** The same for a placeholder on slides with a layout. */
+export function levelStyleIn(
+  deck: PptxDocument,
+  layout: PptxLayout | undefined,
+  { placeholder }: PptxElement,
+  level: number,
+  masterPath = layout?.masterId,
+): { readonly paragraph?: Partial<PptxParagraphStyle>; readonly run?: PptxRunStyle } | undefined {
   const source = layout?.elements.find(
     (one) =>
       one.type === 'text' &&
@@ -130,7 +146,7 @@ function levelStyle(deck: PptxDocument, slideId: string, element: PptxElement, l
   if (paragraph)
     return { paragraph: own?.paragraphs[level] ?? paragraph, run: paragraph.runs[0] ?? paragraph.endRunStyle }
   if (own) return { paragraph: own.paragraphs[level], run: own.runs[level] }
-  const master = deck.masters?.find(({ id }) => id === slide?.masterPath) ?? deck.masters?.[0]
+  const master = deck.masters?.find(({ id }) => id === masterPath) ?? deck.masters?.[0]
   const isTitle = placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
   return master?.textStyles?.[isTitle ? 'title' : placeholder ? 'body' : 'other'][level]
 }
