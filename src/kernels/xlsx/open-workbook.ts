@@ -41,7 +41,6 @@ import {
   Workbook,
   type WorkbookContent,
 } from './store'
-import { DEFAULT_INDEXED_COLORS } from './styles/color'
 import { checkProtection } from './protection/check-action'
 import { areAboutProtection, isClosedBy, protectedAs } from './protection/past-steps'
 import { protectedWorkbook } from './protection/protected-workbook'
@@ -196,7 +195,7 @@ export class OpenWorkbook implements WorkbookView {
   ): Steps<OpenWorkbook> {
     workbook.clock = clock
     const engine = createFormulaEngine(workbook)
-    const palette = source.styles?.palette ?? { theme: workbook.content.theme, indexed: DEFAULT_INDEXED_COLORS }
+    const { palette } = source.styles
     const constants = { id: state?.id ?? 'workbook-1', ...(name ? { name } : {}), ...source.facts }
     const records = new WorkbookRecords(workbook, engine, palette, constants, source)
     const writer = new WorkbookWriter(source, workbook, engine)

@@ -649,6 +649,26 @@ describe('damage', () => {
     expect(texts.filter((text) => text !== '')).toEqual(['Brush', 'New'])
   })
 
+  test('in its looks leaves plain cells, which others can be made bold beside', () => {
+    const own = workbookOf({ A1: 'Brush', A2: 'Rod', B1: 'Rope' })
+    const bold = (at: string) => ({ type: 'range.format', sheet, range: at, style: { font: { bold: true } } }) as const
+    change(own, bold('A1'), { type: 'range.format', sheet, range: 'B1', style: { fill: '#FF0000' } })
+    const entries = readZip(own.save())
+    entries.delete('xl/styles.xml')
+    const relations = 'xl/_rels/workbook.xml.rels'
+    const without = partOf(entries, relations).replace(/<Relationship [^>]*styles\.xml"[^>]*>/, '')
+    entries.set(relations, createZipEntry(relations, new TextEncoder().encode(without)))
+    const workbook = OpenWorkbook.open(writeZip(entries.values()), CLOCK)
+    change(workbook, bold('A2'))
+    const looks = (one: OpenWorkbook) => {
+      const { cells: found } = one.introduce().model.worksheets[0]!
+      return ['A1', 'A2', 'B1'].map((at) => [found[at]!.style?.font?.bold, found[at]!.style?.fill])
+    }
+    const expected = [[], [true], []].map(([isBold]) => [isBold, undefined])
+    expect(looks(workbook)).toEqual(expected)
+    expect(looks(OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK))).toEqual(expected)
+  })
+
   test('in a single number shows what stands there', () => {
     const bytes = fileOf(workbookOf(cells), { [SHEET]: (text) => text.replace('<v>3</v>', '<v>three</v>') })
     expect(Object.values(valuesOf(OpenWorkbook.open(bytes, CLOCK)))).toContain('three')

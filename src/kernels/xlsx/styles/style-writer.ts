@@ -152,6 +152,9 @@ export function appendStyles(
     }
   }
 
+  // Cells of the file name them.
+  for (let lost = 0; lost < indices.missing; lost++)
+    formats.append('<xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>')
   for (const index of indices.added()) {
     const style = table.get(index)
     let base = table.baseOf(index)

@@ -45,6 +45,14 @@ export interface SheetDataOptions {
   readonly anchorAttributes: readonly string[]
   /** How many shared texts the file has. */
   readonly texts: number
+  /** How many cell formats it has. */
+  readonly formats: number
+}
+
+/** How far the shared texts and formats go that cells name though the file has lost them; 0 where none is missing. */
+export interface MissingEnds {
+  readonly texts: number
+  readonly formats: number
 }
 
 export interface SheetData {
@@ -52,8 +60,7 @@ export interface SheetData {
   readonly count: number
   /** Some tags made no sense: cells may be missing or stand elsewhere. */
   readonly isDoubtful: boolean
-  /** Behind the last shared text that a cell names, where some of them are missing. */
-  readonly missingEnd: number
+  readonly missingEnds: MissingEnds
 }
 
 interface FilledColumn {
@@ -84,7 +91,7 @@ class SheetDataReader {
   private column = -1
   private count = 0
   private isDoubtful = false
-  private missingEnd = 0
+  private readonly missingEnds = { texts: 0, formats: 0 }
   private isInRow = false
   private blockIndex = -1
   private pages: (CellPage | undefined)[] = []
@@ -114,7 +121,7 @@ class SheetDataReader {
       else throw damaged('the sheet ends within its cells')
     }
     this.markArrays()
-    return { arrays: this.arrays, count: this.count, isDoubtful: this.isDoubtful, missingEnd: this.missingEnd }
+    return { arrays: this.arrays, count: this.count, isDoubtful: this.isDoubtful, missingEnds: this.missingEnds }
   }
 
   /** Reads the next row tag or whole cell. Gives the position after it, `PARTIAL` or `DONE`. */
@@ -171,7 +178,10 @@ class SheetDataReader {
     if (rest) {
       let format = this.rowFormats.get(rest)
       if (format === undefined) {
-        format = this.options.workbook.rowFormats.add(readRowFormat(rest))
+        const { style, ...others } = readRowFormat(rest)
+        const isLost = style !== undefined && style > this.options.formats
+        if (isLost) this.missingEnds.formats = Math.max(this.missingEnds.formats, style)
+        format = this.options.workbook.rowFormats.add(isLost || style === undefined ? others : { ...others, style })
         this.rowFormats.set(rest, format)
       }
       this.options.cells.setRowFormat(row, format)
@@ -217,6 +227,10 @@ class SheetDataReader {
         style = 0
         for (let at = value; at < i; at++) style = style * 10 + b[at]! - 48
         style++
+        if (style > this.options.formats) {
+          this.missingEnds.formats = Math.max(this.missingEnds.formats, style)
+          style = 1
+        }
       } else if (name === 116) {
         type = value
         typeEnd = i
@@ -331,7 +345,7 @@ class SheetDataReader {
       page.numbers[index] = value
       if (code === 110 || value < this.options.texts) return
       // Texts that are written later would appear in it.
-      this.missingEnd = Math.max(this.missingEnd, value + 1)
+      this.missingEnds.texts = Math.max(this.missingEnds.texts, value + 1)
       page.numbers[index] = this.options.workbook.texts.add('')
       return
     }

@@ -1,7 +1,7 @@
 import type { CellHyperlink, CellStyle } from '@/spreadsheet/session/model'
 import { decodeXmlBytes, type OpenXmlPackage, type PackageRelationship } from '@/ooxml'
 import { MEASURED_CELLS } from '../../actions/automatic-heights'
-import type { Sheet, Workbook } from '../../store'
+import type { ColumnFormat, Sheet, Workbook } from '../../store'
 import type { Palette } from '../../styles/color'
 import { digitWidthOf } from '../../styles/digit-width'
 import { type FileFilter, readAutoFilter } from './auto-filter'
@@ -11,7 +11,7 @@ import { readDataValidations } from './data-validations'
 import { readPartInSteps, requirePart } from '../damaged-part'
 import { keepsUsualHeight } from '../needed-heights'
 import { parseArea } from '../references'
-import { readSheetData } from './sheet-data-reader'
+import { type MissingEnds, readSheetData } from './sheet-data-reader'
 import { readColumns, readSheetSettings } from './sheet-settings'
 import type { Steps } from '@/kernels/frame'
 import { childOf, childrenOf, parseXmlTree, type XmlNode } from '../xml-tree'
@@ -38,8 +38,7 @@ export interface SheetReading {
   readonly isMeasured: boolean
   /** Whether some of its tags made no sense, or characters that no file may hold stand in it. */
   readonly isDoubtful: boolean
-  /** Behind the last shared text that a cell names, where some of them are missing. */
-  readonly missingEnd: number
+  readonly missingEnds: MissingEnds
   readonly filter: FileFilter | undefined
   readonly hyperlinks: ReadonlyMap<CellHyperlink, string>
 }
@@ -51,6 +50,7 @@ export interface SheetReadingOptions {
   readonly budget: number
   readonly anchorAttributes: readonly string[]
   readonly texts: number
+  readonly formats: number
 }
 
 /** Reads a sheet's part, without the parts that it refers to, into an empty sheet. */
@@ -76,7 +76,7 @@ function* readSheet(
   const tag = prefix && `${prefix}:`
   const digit = digitWidthOf(workbook.styles.get(0).font)
   const data = isEmpty
-    ? { arrays: new Map(), count: 0, isDoubtful: false, missingEnd: 0 }
+    ? { arrays: new Map(), count: 0, isDoubtful: false, missingEnds: { texts: 0, formats: 0 } }
     : yield* readSheetData(window, prefix, {
         ...options,
         workbook,
@@ -87,7 +87,9 @@ function* readSheet(
   const text = `${head}<${tag}sheetData/>${tail ?? window.rest()}`
   const root = parseXmlTree(text)
   sheet.arrays = data.arrays
-  sheet.columns = readColumns(root, digit)
+  const columns = readColumns(root, digit)
+  const isLost = ({ style = 0 }: ColumnFormat) => style > options.formats
+  sheet.columns = columns.map((column) => (isLost(column) ? { ...column, style: 1 } : column))
   sheet.merges = childrenOf(childOf(root, 'mergeCells'), 'mergeCell').flatMap(({ attributes }) => {
     const area = parseArea(attributes.ref ?? '')
     return area ? [area] : []
@@ -101,9 +103,11 @@ function* readSheet(
   const isMeasured = data.count <= MEASURED_CELLS && keepsUsualHeight(text)
   const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
   const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
-  const { count, missingEnd } = data
+  const { count } = data
+  const missingFormats = columns.flatMap((column) => (isLost(column) ? column.style! : []))
+  const missingEnds = { ...data.missingEnds, formats: Math.max(data.missingEnds.formats, ...missingFormats) }
   const makesNoSense = isDoubtful || data.isDoubtful || holdsControl
-  return { root, text, prefix, count, isMeasured, isDoubtful: makesNoSense, missingEnd, filter, hyperlinks }
+  return { root, text, prefix, count, isMeasured, isDoubtful: makesNoSense, missingEnds, filter, hyperlinks }
 }
 
 const SHEET_DATA = new TextEncoder().encode('sheetData')

@@ -10,7 +10,6 @@ import { decodeXmlBytes, OpenXmlPackage } from '@/ooxml'
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { normalizeLocaleSettings, regionalSettings } from '@/text/numbers'
 import { type NameRecord, type Sheet, type SheetTable, Workbook } from '../../store'
-import { DEFAULT_INDEXED_COLORS, type Palette } from '../../styles/color'
 import { readStyleSheet, type StyleSheet } from '../../styles/style-sheet'
 import { CLASSIC_THEME, readTheme } from '../../styles/theme'
 import type { FileFilter } from './auto-filter'
@@ -34,11 +33,14 @@ import { MOST_CELLS } from './sheet-data-reader'
 import { readSheetPart, type SheetSource } from './sheet-reader'
 import { readSelection } from './sheet-settings'
 import { readTable } from './tables'
+import { plainStyles } from '../write/new-package'
 import { readOwnSettings } from '../own-settings'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, parseXmlTree, type XmlNode } from '../xml-tree'
 
 /** Cells that name later texts of the list than so many missing ones hold nonsense. */
 const MOST_MISSING = 1_000_000
+/** Other programs take no more cell formats. */
+const MOST_FORMATS = 65_490
 
 /** The package that a workbook was read from, and where its content stands in it. */
 export interface SourcePackage {
@@ -61,13 +63,15 @@ export interface SourcePackage {
   readonly charts: ReadonlyMap<string, string>
   readonly pivots: ReadonlyMap<string, PivotParts>
   readonly slicers: ReadonlyMap<string, SlicerParts>
-  readonly styles: StyleSheet | undefined
+  readonly styles: StyleSheet
   /** Numbers of the metadata entries that mark formulas whose result spills. */
   readonly dynamicArrays: ReadonlySet<number>
   /** Number of the file's own shared texts. */
   readonly texts: number
   /** How many more its cells name, which are lost. */
   readonly missingTexts: number
+  /** The same for cell formats. */
+  readonly missingFormats: number
   readonly content: Workbook['content']
   /** What was selected on the active sheet. */
   readonly selection: Omit<WorkbookSelection, 'sheetId'>
@@ -121,11 +125,12 @@ export function* readWorkbookInSteps(
     ? (attempt(() => readTheme(requirePart(file, themePart).bytes())) ?? CLASSIC_THEME)
     : CLASSIC_THEME
   const stylesPart = file.relatedPart(path, 'styles')
+  const usual = { family: theme.minorFont, size: 11 }
   const styles = stylesPart
     ? readPart(stylesPart, () => readStyleSheet(loadPart(file, stylesPart), theme, workbook.styles))
-    : undefined
-  if (workbook.styles.size === 0) workbook.styles.append({ font: { family: theme.minorFont, size: 11 } })
-  const palette: Palette = styles?.palette ?? { theme, indexed: DEFAULT_INDEXED_COLORS }
+    : readStyleSheet(plainStyles(usual), theme, workbook.styles)
+  if (workbook.styles.size === 0) workbook.styles.append({ font: usual })
+  const { palette } = styles
   const stringsPart = file.relatedPart(path, 'sharedStrings')
   if (stringsPart) {
     const pieces = () => requirePart(file, stringsPart).pieces()
@@ -143,7 +148,7 @@ export function* readWorkbookInSteps(
   }
   workbook.change({ ownLocale, locale: normalizeLocaleSettings({ ...ownLocale, dateSystem }), theme })
 
-  const texts = workbook.texts.size
+  const [texts, formats] = [workbook.texts.size, workbook.styles.size]
   const fileSheets = readSheetList(file, path, root)
   const names = readDefinedNames(
     root,
@@ -156,15 +161,17 @@ export function* readWorkbookInSteps(
   const sheets: Sheet[] = []
   const selections = new Map<number, SourcePackage['selection']>()
   const measured = new Set<number>()
-  let missingTexts = 0
+  let [missingTexts, missingFormats] = [0, 0]
   let budget = Math.min(maxCells, MOST_CELLS)
   for (const { name, key, path: sheetPath } of fileSheets) {
     if (key === undefined || !sheetPath) continue
     const sheet = workbook.createSheet(key, name)
-    const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget, anchorAttributes, texts }
+    const options = { palette, patches: styles.patches, dynamicArrays, budget, anchorAttributes, texts, formats }
     const reading = yield* readSheetPart(file, sheetPath, workbook, sheet, options)
     budget -= reading.count
-    if (reading.missingEnd <= texts + MOST_MISSING) missingTexts = Math.max(missingTexts, reading.missingEnd - texts)
+    const { texts: lastText, formats: lastFormat } = reading.missingEnds
+    if (lastText <= texts + MOST_MISSING) missingTexts = Math.max(missingTexts, lastText - texts)
+    if (lastFormat <= MOST_FORMATS) missingFormats = Math.max(missingFormats, lastFormat - formats)
     if (reading.isDoubtful) doubtfulParts.push(sheetPath)
     if (reading.isMeasured) measured.add(key)
     const threadedComments = readComments(file, path, sheetPath, sheet)
@@ -232,12 +239,12 @@ export function* readWorkbookInSteps(
     externalLinks: readExternalLinks(file, path, root),
     calculation: readCalculation(childOf(root, 'calcPr')),
     activeSheet: (visible.find((sheet) => sheet.key === active) ?? visible[0] ?? sheets[0]!).key,
-    cellStyles: styles?.namedStyles ?? [],
+    cellStyles: styles.namedStyles,
     ...(protection ? { protection } : {}),
     ...(own.solverModels ? { solverModels: own.solverModels } : {}),
   })
   const placed = [...sources].map(([key, { path: sheetPath }]) => ({ key, path: sheetPath }))
-  const pivots = readPivots(file, workbook, placed, styles?.numberFormats ?? new Map())
+  const pivots = readPivots(file, workbook, placed, styles.numberFormats)
   const slicers = readSlicers(
     file,
     path,
@@ -282,6 +289,7 @@ export function* readWorkbookInSteps(
     dynamicArrays,
     texts,
     missingTexts,
+    missingFormats,
     content,
     selection: selections.get(content.activeSheet) ?? { range: 'A1' },
   }
@@ -341,14 +349,14 @@ function readTables(
   file: OpenXmlPackage,
   path: string,
   sheet: Sheet,
-  styles: StyleSheet | undefined,
+  styles: StyleSheet,
   tables: Map<SheetTable, string>,
 ): FileFilter[] {
   const filters: FileFilter[] = []
   const found: SheetTable[] = []
   for (const { kind, partPath } of file.loadRelationships(path)) {
     const entry = kind === 'table' && partPath ? file.get(partPath) : undefined
-    const reading = entry && attempt(() => readTable(decodeXmlBytes(entry.bytes()), styles?.patches ?? []))
+    const reading = entry && attempt(() => readTable(decodeXmlBytes(entry.bytes()), styles.patches))
     if (!reading) continue
     found.push(reading.table)
     tables.set(reading.table, partPath!)

@@ -1,11 +1,28 @@
 import { createOfficePackage, officeNamespace, type ThemeFontInfo, writeTheme } from '@/ooxml'
-import { type NamedCellStyle, OFFICE_THEME, THEME_COLOR_NAMES, type WorkbookTheme } from '@/spreadsheet/session/model'
+import {
+  type CellFont,
+  type NamedCellStyle,
+  OFFICE_THEME,
+  THEME_COLOR_NAMES,
+  type WorkbookTheme,
+} from '@/spreadsheet/session/model'
 import { writeFontContent } from '../../styles/font'
 import { THEME_COLOR_ELEMENTS } from '../../styles/theme'
 import { MAIN_NAMESPACE } from '../xml-tree'
 
 const RELATIONSHIPS = officeNamespace('r')
 const TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
+
+export const STYLES_TYPE = `${TYPES}.styles+xml`
+
+/** The styles part of a workbook without any but the usual look. */
+export const plainStyles = (font: CellFont): string =>
+  `<styleSheet xmlns="${MAIN_NAMESPACE}"><fonts count="1"><font>${writeFontContent(font)}</font></fonts>` +
+  '<fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>' +
+  '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>' +
+  '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>' +
+  '<cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/></cellXfs>' +
+  '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>'
 
 /** The package of a workbook with one empty sheet, in which new workbooks are saved. */
 export function createPackage(theme: WorkbookTheme = OFFICE_THEME, normal?: NamedCellStyle): Uint8Array {
@@ -41,14 +58,8 @@ export function createPackage(theme: WorkbookTheme = OFFICE_THEME, normal?: Name
     {
       path: 'xl/styles.xml',
       kind: 'styles',
-      type: `${TYPES}.styles+xml`,
-      text:
-        `<styleSheet xmlns="${MAIN_NAMESPACE}"><fonts count="1"><font>${writeFontContent(font)}</font></fonts>` +
-        '<fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>' +
-        '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>' +
-        '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>' +
-        '<cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/></cellXfs>' +
-        '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>',
+      type: STYLES_TYPE,
+      text: plainStyles(font),
     },
     {
       path: 'xl/sharedStrings.xml',

@@ -27,6 +27,7 @@ import { FileIndices } from '../bytes/file-indices'
 import { writeFilterColumns } from './filter-writer'
 import { filterOfTable, ownFilter } from '../sheet-filters'
 import { writeConditionalFormats, writeDataValidations, writeExtensionRules } from './rule-writer'
+import { STYLES_TYPE } from './new-package'
 import { SharedTextsWriter } from './shared-texts'
 import { SheetDataWriter } from './sheet-data-writer'
 import type { SheetSource } from '../read/sheet-reader'
@@ -76,7 +77,7 @@ export class WorkbookWriter {
   ) {
     this.digitWidth = digitWidthOf(workbook.styles.get(0).font)
     this.stringsPart = source.file.relatedPart(source.path, 'sharedStrings')
-    this.styles = new FileIndices(source.styles?.formats.length ?? 1)
+    this.styles = new FileIndices(source.styles.formats.length, source.missingFormats)
     this.texts = this.stringsPart ? new FileIndices(source.texts, source.missingTexts) : undefined
     this.sharedTexts = this.texts && new SharedTextsWriter(workbook.texts, this.texts)
     const dynamicEntry = [...source.dynamicArrays][0] ?? countCellMetadata(source.file, source.path) + 1
@@ -134,7 +135,7 @@ export class WorkbookWriter {
       mainText: source.text,
       parts: source.pivots,
       slicers: source.slicers,
-      numberFormats: source.styles?.numberFormats ?? new Map(),
+      numberFormats: source.styles.numberFormats,
       sheetPath: (key) => paths.get(key),
     })
     this.writeTexts(editor, content)
@@ -206,7 +207,7 @@ export class WorkbookWriter {
     patches: CellStyle[],
   ): Map<string, string> {
     const { source, workbook } = this
-    const own = source.styles?.patches.length ?? 0
+    const own = source.styles.patches.length
     const patchIndex = (style: CellStyle) => own + patches.push(style) - 1
     const tag = prefix && `${prefix}:`
     const elements = new Map<string, string>()
@@ -364,11 +365,15 @@ export class WorkbookWriter {
     const { cellStyles, theme } = this.source.content
     const isChanged = this.styles.added().length || patches.length || content.cellStyles !== cellStyles
     const hasOtherFonts = content.theme.majorFont !== theme.majorFont || content.theme.minorFont !== theme.minorFont
-    if (!styles || !part || !(isChanged || hasOtherFonts)) return
+    if (!isChanged && !hasOtherFonts) return
     const text = isChanged
       ? appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches)
       : styles.source
-    editor.write(part, hasOtherFonts ? renameThemeFonts(text, content.theme) : text)
+    const written = hasOtherFonts ? renameThemeFonts(text, content.theme) : text
+    if (part) return editor.write(part, written)
+    const next = editor.freePath('xl/styles%.xml')
+    editor.add({ path: next, contentType: STYLES_TYPE, content: written })
+    editor.relate(path, 'styles', next)
   }
 }
 
