@@ -110,6 +110,15 @@ test('a list of one level moves its items and keeps their bullets', () => {
   expect([markers(kernel), paragraph!.format.leftIndentPt]).toEqual([['•'], 54])
 })
 
+test('items whose list the file has lost don’t come into a new one', () => {
+  const item =
+    '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>Old</w:t></w:r></w:p>'
+  const kernel = openDocument({ body: `${item}<w:p><w:r><w:t>New</w:t></w:r></w:p>` })
+  const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
+  run(kernel, { type: 'paragraph.list', blockIds: ids(kernel).slice(1), action: 'apply', definition })
+  expect(markers(kernel)).toEqual(['', '1.'])
+})
+
 test('the sign of a new list looks as it does after opening', () => {
   const kernel = openDocument({ body: '<w:p><w:r><w:t>One</w:t></w:r></w:p>' })
   const definition = numberingPresets().find(({ kind }) => kind === 'bullet')!

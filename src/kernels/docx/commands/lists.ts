@@ -19,6 +19,7 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { type ListDefinition, ListSheet } from '../lists/labels'
+import { takenLists } from '../lists/taken-lists'
 import { listFormat } from '../read/numbering'
 import { changeProperties } from '../track/properties'
 import type { CommandFamily } from './family'
@@ -35,7 +36,7 @@ function definitionOf(edit: DocumentEdit, id: string | undefined): ListDefinitio
 
 /** Numbers of lists in the package count on from the highest. */
 function nextListId(edit: DocumentEdit): string {
-  return String(1 + definitionsOf(edit).reduce((highest, { id }) => Math.max(highest, Number(id) || 0), 0))
+  return String(1 + takenLists(edit).reduce((highest, { id }) => Math.max(highest, Number(id) || 0), 0))
 }
 
 function addDefinition(edit: DocumentEdit, definition: Omit<ListDefinition, 'id'>): ListDefinition {
@@ -132,7 +133,7 @@ export function numberUnusedStyles(
   for (const list of lists) {
     const here = edit.get('styles').filter(({ id }) => list.levels.some(({ style }) => style === id))
     if (here.length === 0 || here.some(({ id, listId }) => listId !== undefined || used.has(id))) continue
-    const added = adoptedList(definitionsOf(edit), list, new Map())
+    const added = adoptedList(takenLists(edit), list, new Map())
     edit.set('numberingDefinitions', [...definitionsOf(edit), added])
     edit.affected.add(`numbering:${added.id}`)
     linkStyles(edit, added)

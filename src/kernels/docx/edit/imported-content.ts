@@ -26,6 +26,7 @@ import {
   type WordStyle,
   type WordTableStyle,
 } from '@/word/model'
+import { takenLists } from '../lists/taken-lists'
 import type { DocumentEdit } from './document-edit'
 import { waitingName } from './moved-bookmarks'
 import { withSourceLook } from './source-look'
@@ -308,7 +309,7 @@ export class ImportedContent {
     const all: readonly NumberingDefinition[] = this.edit.get('numberingDefinitions')
     const own = this.listOfKnownStyle(definition)
     if (own) return own.id
-    const added = adoptedList(all, definition, this.abstractIds)
+    const added = adoptedList(takenLists(this.edit), definition, this.abstractIds)
     this.edit.set('numberingDefinitions', [...all, added])
     this.edit.affected.add(`numbering:${added.id}`)
     return added.id
