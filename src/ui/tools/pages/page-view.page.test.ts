@@ -86,3 +86,22 @@ test('pages that were seen whole stay so beside something that takes their room,
   expect(await zoomWith(300)).toBe(2)
   shown.unmount()
 })
+
+test('steps lead from row to row where pages stand beside each other', async () => {
+  const sizes = shallowRef(Array.from({ length: 5 }, () => ({ width: 200, height: 300 })))
+  let view!: ReturnType<typeof usePageView>
+  const Pages = defineComponent(() => {
+    view = usePageView(useTemplateRef<HTMLElement>('viewport'), sizes)
+    const page = (_: object, index: number) =>
+      h('div', { 'data-page-number': index + 1, style: 'width: 200px; height: 300px' })
+    const style = 'position: relative; display: flex; flex-wrap: wrap; width: 420px; height: 320px; overflow: auto'
+    return () => h('div', { ref: 'viewport', style }, sizes.value.map(page))
+  })
+  const shown = mount(Pages, { attachTo: document.body })
+  const led = ([1, 1, 1, -1, -1, -1] as const).map((by) => {
+    view.step(by)
+    return view.activePage.value
+  })
+  expect(led).toEqual([3, 5, 5, 3, 1, 1])
+  shown.unmount()
+})

@@ -24,6 +24,14 @@ export interface PageViewOptions {
 /** How far down the view they are. The list of found places covers a corner of the upper part. */
 const partsOfView = { top: 0, upper: 1 / 3, middle: 1 / 2 }
 
+/** Where a key leads from page to page. */
+export const pageSteps: Readonly<Record<string, 1 | -1 | undefined>> = {
+  PageDown: 1,
+  ArrowRight: 1,
+  PageUp: -1,
+  ArrowLeft: -1,
+}
+
 /** How long a page that someone went to stays the active one, whatever else is in view. */
 const chosenPageTime = 700
 
@@ -164,6 +172,16 @@ export function usePageView(
       top: Math.max(0, top - Math.max(12, offset && clientHeight * partsOfView[part])),
       ...(isAside && offsetWidth <= clientWidth && { left: offsetLeft - (clientWidth - offsetWidth) / 2 }),
     })
+  }
+
+  /** To the next page or the one before, past those in the same row, which are seen together. */
+  function step(by: 1 | -1) {
+    const rowOf = (page: number) => frameOf(page)?.offsetTop
+    const row = rowOf(activePage.value)
+    let page = activePage.value + by
+    while (row !== undefined && rowOf(page) === row) page += by
+    while (by < 0 && page > 1 && rowOf(page - 1) === rowOf(page)) page--
+    goToPage(page)
   }
 
   /** The point of the view stays where it is. */
@@ -339,6 +357,7 @@ export function usePageView(
     passed,
     isSeen,
     goToPage,
+    step,
     setZoom,
     fit,
     fitTurned,
