@@ -37,6 +37,26 @@ test('what was done to a picture comes back after a crash, as unsaved work', asy
   wrapper.unmount()
 })
 
+test('whoever opens another picture of that name is told that the kept work was done in the first', async () => {
+  const pictureOf = async (color: string) => {
+    const canvas = new OffscreenCanvas(40, 20)
+    const context = canvas.getContext('2d')!
+    context.fillStyle = color
+    context.fillRect(0, 0, 40, 20)
+    return canvas.convertToBlob()
+  }
+  const first = await open(await pictureOf('red'))
+  await page.getByRole('button', { name: 'Rotate right' }).click()
+  await vi.waitFor(async () => expect(await store.get('plan.png', 'image')).toBeDefined())
+  first.wrapper.unmount()
+  const { wrapper } = await open(await pictureOf('blue'))
+  await expect
+    .element(page.getByText('These changes were made in another file of this name', { exact: false }))
+    .toBeVisible()
+  await page.getByRole('button', { name: 'Discard changes' }).click()
+  wrapper.unmount()
+})
+
 test('Ctrl+C copies the picture as it is now', async () => {
   const canvas = new OffscreenCanvas(40, 20)
   canvas.getContext('2d')!.fillRect(0, 0, 10, 10)

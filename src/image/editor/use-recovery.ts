@@ -1,3 +1,4 @@
+import { canOpenBeside, requestFileDelivery } from '@/core/host'
 import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
 import type { ImageSource } from '../source/load-image'
 import type { ImageSourceController } from '../source/use-image-source'
@@ -17,6 +18,19 @@ interface RecoveryOptions {
 }
 
 const LINE_END = 10
+
+/** What was done to a picture, and the picture itself. */
+async function readKept(file: Blob) {
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  const end = bytes.indexOf(LINE_END)
+  const { image, texts, name, type } = JSON.parse(new TextDecoder().decode(bytes.subarray(0, end))) as {
+    readonly image: ImageSnapshot['image']
+    readonly texts: readonly (readonly [string, string])[]
+    readonly name: string
+    readonly type: string
+  }
+  return { picture: new File([bytes.subarray(end + 1)], name, { type }), snapshot: { image, texts: new Map(texts) } }
+}
 
 /**
  * Keeps what was done to a picture in this browser, for the next time after a crash: a line that describes it, and the
@@ -43,15 +57,8 @@ export function useImageRecovery(options: RecoveryOptions): PersistenceWorkspace
         return new Blob([`${line}\n`, blob])
       },
       async openSnapshot(file) {
-        const bytes = new Uint8Array(await file.arrayBuffer())
-        const end = bytes.indexOf(LINE_END)
-        const { image, texts, name, type } = JSON.parse(new TextDecoder().decode(bytes.subarray(0, end))) as {
-          readonly image: ImageSnapshot['image']
-          readonly texts: readonly (readonly [string, string])[]
-          readonly name: string
-          readonly type: string
-        }
-        await options.restore(new File([bytes.subarray(end + 1)], name, { type }), { image, texts: new Map(texts) })
+        const { picture: kept, snapshot } = await readKept(file)
+        await options.restore(kept, snapshot)
       },
     },
     versionAdapter: () => undefined,
@@ -60,6 +67,10 @@ export function useImageRecovery(options: RecoveryOptions): PersistenceWorkspace
     fileName: options.fileName,
     source: options.source,
     onError: options.onError,
-    onOpenCopy: () => undefined,
+    canOpenBeside,
+    async onOpenCopy(file) {
+      const { picture: kept } = await readKept(file)
+      await requestFileDelivery({ blob: kept, fileName: options.fileName(), intent: 'open' })
+    },
   })
 }

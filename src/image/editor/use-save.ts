@@ -36,12 +36,14 @@ interface SavePorts {
   /** Asks for the pixels that a vector picture becomes in this file; nothing when the person declines. */
   askForPixels(operation: string): Promise<RenderMetafileSessionOptions | undefined>
   notify(): void
+  /** A file holds the picture as it is. */
+  onSaved(): void
 }
 
 const pixelFormats = ['png', 'jpeg', 'jpg', 'webp']
 
 /** Turns the editor's picture into files. */
-export function useImageSave({ source, history, i18n, askForPixels, notify }: SavePorts) {
+export function useImageSave({ source, history, i18n, askForPixels, notify, onSaved }: SavePorts) {
   const text = (key: TextIn<'imageEditor'>) => i18n.value.t(`imageEditor.${key}`)
   const giveAway = useFileDelivery()
 
@@ -94,6 +96,7 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
     if (isSaved && loaded === source.originalBlob.value) {
       history.savedKey.value = key
       notify()
+      if (!history.dirty.value) onSaved()
     }
     return result
   }

@@ -63,14 +63,17 @@ export function useNotebookRecovery(
     onError: report,
     onOpenCopy: () => undefined,
   })
+  let wasDirty = false
   notebook.subscribe(() => {
     const { value: live } = session
     if (live && live !== opened?.session) {
       opened = { session: live, elementIds: new Set(live.document.pages.flatMap(elementIdsOf)) }
     }
-    if (session.value?.isDirty()) workspace.documentChanged(changeAge())
+    const isDirty = session.value?.isDirty() ?? false
+    if (isDirty) workspace.documentChanged(changeAge())
     // A failure has been reported by then.
-    else workspace.confirmSaved().catch(() => {})
+    else if (wasDirty) workspace.confirmSaved().catch(() => {})
+    wasDirty = isDirty
   })
   return workspace
 }
