@@ -140,6 +140,19 @@ test('a document is as unsaved as it differs from its file', async () => {
   expect(isDirty()).toBe(true)
 })
 
+test('what is taken back while it is saved stands in the file, which the document differs from then', async () => {
+  const editor = await openTexts(['One'])
+  const events: string[] = []
+  editor.subscribeView(({ type }) => events.push(`${type} ${editor.getSnapshot().dirty}`))
+  editor.execute(insert('p1', 3, '!'))
+  const saved = editor.save()
+  editor.undo()
+  await saved
+  expect(events.slice(-2)).toEqual(['history false', 'history true'])
+  editor.redo()
+  expect(editor.getSnapshot().dirty).toBe(false)
+})
+
 test('a long document is saved as it stood when one asked, while people write on', async () => {
   const editor = await openTexts(Array.from({ length: 4000 }, (_, index) => `Clause ${index} binds both parties`))
   await editor.save()

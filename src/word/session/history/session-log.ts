@@ -136,10 +136,29 @@ export const isDirty = (state: EditingState): boolean =>
   state.hasOtherChanges || state.log.length > 0 || topEntryKey(state) !== state.savedEntryKey
 
 export function markSaved(state: EditingState): void {
-  state.savedEntryKey = topEntryKey(state)
-  state.savedEntryKeys = new Set([...state.undoStack, ...state.redoStack].map(historyEntryKey))
-  state.log = []
+  markSavedAt(state, placeNow(state))
   state.hasOtherChanges = false
+}
+
+/** What was changed until some moment. */
+export interface SavedPlace {
+  readonly entryKey: string
+  readonly entryKeys: ReadonlySet<string>
+  readonly log: readonly CommittedLogEntry[]
+}
+
+export const placeNow = (state: EditingState): SavedPlace => ({
+  entryKey: topEntryKey(state),
+  entryKeys: new Set([...state.undoStack, ...state.redoStack].map(historyEntryKey)),
+  log: state.log,
+})
+
+/** The document was saved as it stood at that place. Somebody may have gone on since, or taken back what is in the file. */
+export function markSavedAt(state: EditingState, { entryKey, entryKeys, log }: SavedPlace): void {
+  const saved = new Set(log)
+  state.savedEntryKey = entryKey
+  state.savedEntryKeys = entryKeys
+  state.log = state.log.filter((entry) => !saved.has(entry))
 }
 
 const documentIntents = new WeakMap<readonly CommittedLogEntry[], readonly CommittedIntent[]>()

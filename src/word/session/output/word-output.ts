@@ -1,7 +1,7 @@
 import { keepingSlice, yieldToPage } from '@/core/artifacts'
 import { officePackageBytesMimeType } from '@/ooxml'
-import { throwIfAborted, type WordDocument } from '@/word/model'
-import { markSaved } from '../history/session-log'
+import { throwIfAborted } from '@/word/model'
+import { isDirty, markSaved, markSavedAt, placeNow, type SavedPlace } from '../history/session-log'
 import type { SaveReceipt } from '../kernel/compact-session'
 import type { ProcessingOptions } from '../kernel/processing-progress'
 import type { SavedCommentIdentity, WordEditorEventType } from '../model'
@@ -64,7 +64,8 @@ export class WordOutput {
     const operation = 'DOCX saving'
     const preparation = this.prepare(options, operation)
     if (preparation) await preparation
-    const { document } = this.state
+    const { document, kernel } = this.state
+    const place = placeNow(this.state)
     const writing = this.write('save', options)
     const previous = this.queue
     const saved = (async () => {
@@ -79,16 +80,17 @@ export class WordOutput {
       throwIfAborted(signal, operation)
       await deliver?.(file, receipt.commentIdentities)
       throwIfAborted(signal, operation)
-      this.recordSave(document, receipt)
+      if (this.state.document === document) this.recordSave(receipt)
+      else if (this.state.kernel === kernel) this.recordEarlierSave(place)
       return file
     })()
     this.queue = saved.catch(() => undefined)
     return saved
   }
 
-  private recordSave(document: WordDocument, { commentIdentities }: SaveReceipt): void {
+  private recordSave({ commentIdentities }: SaveReceipt): void {
     const { state } = this
-    if (state.isDisposed || state.document !== document) return
+    if (state.isDisposed) return
     state.kernel?.session.request<'setSavedCommentIdentities'>({
       op: 'setSavedCommentIdentities',
       identities: commentIdentities,
@@ -96,6 +98,15 @@ export class WordOutput {
     state.savedComments = new Map(commentIdentities.map((identity) => [identity.commentId, identity]))
     markSaved(state)
     this.ports.emit('saved')
+  }
+
+  /** What was taken back while the file was written is in it: without that, the document is an unsaved one again. */
+  private recordEarlierSave(place: SavedPlace): void {
+    const { state } = this
+    if (state.isDisposed) return
+    const wasDirty = isDirty(state)
+    markSavedAt(state, place)
+    if (!wasDirty && isDirty(state)) this.ports.emit('history')
   }
 
   /** The document as a DOCX file. It stays as unsaved as it is. */
