@@ -50,6 +50,14 @@ test('shapes and the line between them come from other editors, and go back', ()
   ])
 })
 
+test('lines of a shape run as their first letter says', () => {
+  const deck = Deck.create()
+  deck.run(...pastedDrawing(drawing({ ...from, text: 'وزن: 250 Sidi\nPress (3)' }), slideId, size))
+  const text = deck.saved().model.slides[1]!.elements.at(-1)!
+  expect(text).toMatchObject({ paragraphs: [{ rtl: true, align: 'ctr' }, { align: 'ctr' }] })
+  expect(text).not.toHaveProperty('paragraphs.1.rtl')
+})
+
 test('what belongs together elsewhere is a group here, in front of what lay between', () => {
   const deck = Deck.create()
   const role = { ...from, id: 'd', text: 'Role', groupId: 'person' }

@@ -25,6 +25,7 @@ import {
 import { seenPart } from '@/graphics/pictures'
 import { createDrawingmlSmartArt, portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
 import { writtenSymbols } from '@/text/fonts'
+import { beginsRightToLeft } from '@/text/scripts'
 import { normalizeHexColor } from '@/ui/base'
 import {
   alphaOf,
@@ -541,7 +542,10 @@ function paragraphsOf({
       if (part) line.runs.push({ text: part, ...look })
     }
   }
-  return lines.map((line) => defined(line))
+  return lines.map((line) => {
+    const isRightToLeft = beginsRightToLeft(line.runs.map(({ text: words }) => words).join(''))
+    return defined({ ...line, rtl: isRightToLeft || undefined })
+  })
 }
 
 /** An end of a line, on the shape that it holds on to where it meets one of its sides in the middle. */

@@ -41,3 +41,10 @@ test('an equation among the words of a shape stays one, as large as they are', (
     { children: [{ text: 'Area ' }, { type: 'math', fontSizePt: 18 }] },
   ])
 })
+
+test('lines of a shape run as their first letter says', () => {
+  const shape = { id: 'a', kind: 'shape', x: 0, y: 0, width: 9, height: 9, text: 'وزن: 250 Sidi\nPress (3)' }
+  const [arabic, latin] = pastedElement(shape as WordDrawingElement).textBlocks!
+  expect(arabic).toMatchObject({ format: { rightToLeft: true, alignment: 'center' } })
+  expect(latin).not.toHaveProperty('format.rightToLeft')
+})

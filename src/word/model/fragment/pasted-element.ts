@@ -6,10 +6,12 @@ import {
   type DrawingTextRun,
 } from '@/graphics/shapes'
 import { mathAstTextFallback, renderMathAstMathMl } from '@/text/equations'
+import { beginsRightToLeft } from '@/text/scripts'
 import type { ParagraphBlock } from '../records/block'
 import type { CustomGeometry, PathCommand, WordDrawingElement } from '../records/drawing'
 import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { InlineNode } from '../records/inline'
+import { inlinePlainText } from '../text/text'
 
 /** Paragraphs stand as close as where they come from, whatever the document's own do. */
 const CLOSE: ParagraphFormat = { spaceBeforePt: 0, spaceAfterPt: 0 }
@@ -67,7 +69,12 @@ function textBlocksOf(element: Partial<DrawingElement> & { readonly id: string }
   return lines.map(({ alignment, parts }, index) => ({
     id: `${id}-text-${index + 1}`,
     type: 'paragraph',
-    format: { ...CLOSE, lineSpacing, alignment },
+    format: {
+      ...CLOSE,
+      lineSpacing,
+      alignment,
+      ...(beginsRightToLeft(inlinePlainText(parts)) && { rightToLeft: true }),
+    },
     children: parts,
   }))
 }
