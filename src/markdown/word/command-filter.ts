@@ -297,12 +297,15 @@ function formatWords(document: WordDocument, command: DocxCommand<'text.format'>
   const ends = [anchor, focus].map(({ blockId }) => findParagraph(document, blockId))
   // A paragraph that the same step makes is no code yet.
   if (!kept || !ends.every(Boolean)) return kept ? [kept] : []
-  if (anchor.blockId === focus.blockId) return isLines(ends[0]) ? [] : [kept]
+  const isPlain = (paragraph: ParagraphBlock | undefined) =>
+    isLines(paragraph) ||
+    (!!paragraph && findTopLevelBlock(document, paragraph.id)?.sourceType === 'markdown:frontmatter')
+  if (anchor.blockId === focus.blockId) return isPlain(ends[0]) ? [] : [kept]
   const { start, end, paragraphs, startIndex, endIndex } = orderSelection(document, command.range)
   const chosen = paragraphs.slice(startIndex, endIndex + 1)
-  if (!chosen.some(isLines)) return [kept]
+  if (!chosen.some(isPlain)) return [kept]
   return chosen
-    .filter((paragraph) => !isLines(paragraph))
+    .filter((paragraph) => !isPlain(paragraph))
     .map(({ id: blockId, children }): DocxCommand => {
       const from = start.blockId === blockId ? start : { blockId, offset: 0 }
       const to = end.blockId === blockId ? end : { blockId, offset: inlineLength(children) }

@@ -54,6 +54,8 @@ function withLinesOf(old: string, written: string): string {
   const saysOf = (line: string, index: number) =>
     trimmedCells(line)
       .map((cell) => (index === 1 ? cell.replace(/-+/, '-') : `${cell} `))
+      // Nor do the blanks behind the name of a setting say anything.
+      .map((cell) => cell.replace(/^([^\s:|]+:)\s+/, '$1 '))
       .join('|')
   const known = new Map(lines.map((line, index) => [saysOf(line, index), line]))
   const [isClose, isSeparatorClose] = lines.map((line) => !/\s\||\|\s/.test(line.trimEnd()))

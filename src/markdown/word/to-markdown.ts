@@ -186,7 +186,8 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
     case 'text':
       if (node.sourceType === rawTextType) return node.text
       if (isSoftBreak(node) && node.text.startsWith(' ')) {
-        const start = before.endsWith('\n') ? '' : '\n'
+        // Where a paragraph was split at the end of a line, the next one begins with the blank.
+        const start = /(?:^|\n)$/.test(before) ? '' : '\n'
         // Somebody may have typed behind it.
         const { sourceType: _, ...typed } = node
         const text = node.text.slice(1)
@@ -203,7 +204,7 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
       const url = node.url ?? (node.anchor ? `#${node.anchor}` : '')
       const text = inlineText(node.children, 'text')
       // An address without brackets ends only at a blank.
-      const isOpen = !next || next.type === 'break' || (next.type === 'text' && /^\s/.test(next.text))
+      const isOpen = !next || next.type === 'break' || (next.type === 'text' && !isCode(next) && /^\s/.test(next.text))
       if (node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
       if (text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
       const label = inlineNodesToMarkdown(node.children, undefined, withinLink)

@@ -331,6 +331,7 @@ export class MarkdownWordDocument {
     const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
     // Enter in a task without words ends the list, as in other lists.
     if (task?.isEmpty) return this.endTasks(task.paragraph)
+    if (task && split?.type === 'paragraph.split' && split.at.offset <= 2) return this.addTaskAbove(task.paragraph)
     const item = split?.type === 'paragraph.split' ? findParagraph(this.document, split.at.blockId) : undefined
     if (admitted.length) {
       const { at: place } = admitted[0] as Partial<DocxCommand<'text.insert'>>
@@ -487,6 +488,20 @@ export class MarkdownWordDocument {
       { type: 'text.insert', at: start!, text: checkBoxes[text.startsWith(checkBoxes.x) ? ' ' : 'x'] },
       { type: 'selection.set', selection: { anchor: behind!, focus: behind! } },
     ])
+  }
+
+  /** Enter before the words of a task pushes it down as it is, done or not. */
+  private addTaskAbove({ id }: ParagraphBlock): void {
+    const start = { blockId: id, offset: 0 }
+    this.controller.transact([{ type: 'paragraph.split', at: start }])
+    const below = this.controller.getSelection()!.focus
+    this.controller.transact(
+      [
+        { type: 'text.insert', at: start, text: `${checkBoxes[' ']} ` },
+        { type: 'selection.set', selection: { anchor: { ...below, offset: 2 }, focus: { ...below, offset: 2 } } },
+      ],
+      { continuesStep: true },
+    )
   }
 
   private endTasks({ id, children }: ParagraphBlock): void {

@@ -15,6 +15,7 @@ import { createWordEditorController } from '@/word/session'
 import type { EditorI18n } from '@/ui/base'
 import { contextItems, runContextItem } from './context-menu'
 import { projectMarkdownToWord } from './projection'
+import { codeFont } from './styles'
 import { blockToMarkdown } from './to-markdown'
 import { spellTyped } from './typed-text'
 import { MarkdownWordDocument } from './word-document'
@@ -241,6 +242,12 @@ it.each<[string, (blocks: readonly WordBlock[]) => readonly WordBlock[], (source
     expect(next.includes('\r\n')).toBe(source.includes('\r\n'))
     expect(/(?<!\r)\n/.test(next)).toBe(!source.includes('\r\n'))
   }
+})
+
+it('the addresses of links outlive the last paragraph, which they stand before', () => {
+  const source = 'one [it]\n\n[it]: https://a.b\n\ntwo\n'
+  const { blocks, write } = project(source)
+  expect(write(blocks.slice(0, 1))).toBe('one [it]\n\n[it]: https://a.b\n')
 })
 
 it.each([
@@ -529,11 +536,39 @@ async function openToType(source: string) {
 it.each([
   ['---\ntitle: "a b"\n---\n', '---\ntitle: "a b x"\n---\n'],
   ['---\ntitle: a\n---\n', '---\ntitle: a x\n---\n'],
+  ['---\ntitle: a\ntags:   [b]\n---\n', '---\ntitle: a x\ntags:   [b]\n---\n'],
 ])('who goes to the front matter writes on in its first value: %j', async (before, after) => {
   const { document, type, source } = await openToType(before)
   document.focusFrontMatter()
   type(' x')
   expect(source()).toBe(after)
+  document.close()
+})
+
+it.each([
+  ['a hole.^\nThe *test* shows it.\n', 'a hole.\n\nThe *test* shows it.\n'],
+  ['- [x] ^pay\n- [ ] go\n', '- [ ] \n- [x] pay\n- [ ] go\n'],
+  ['p\n\n^one<br>two<br/>\n', 'p\n\none<br>two<br/>\n'],
+  ['- a\n\n1) one^\n1) two\n\n   more\n', '- a\n\n1) one\n1) \n1) two\n\n   more\n'],
+])('Enter at the mark of %j adds nothing else', async (marked, expected) => {
+  const { document, source } = await openToType(marked.replace('^', ''))
+  document.write([{ type: 'paragraph.split', at: document.placeAt(marked.indexOf('^'))! }])
+  expect(source()).toBe(expected)
+  document.step('undo')
+  expect(source()).toBe(marked.replace('^', ''))
+  document.close()
+})
+
+it.each([
+  ['go ^to https://a.b/c now^\n', 'go `to `<https://a.b/c>` now`\n'],
+  ['---\ntitle: ^one^\n---\n', '---\ntitle: one\n---\n'],
+])('code between the marks of %j is read as such', async (marked, expected) => {
+  const { document, source } = await openToType(marked.replaceAll('^', ''))
+  const [anchor, focus] = [marked.indexOf('^'), marked.lastIndexOf('^') - 1].map((at) => document.placeAt(at)!)
+  document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  document.mark('code')
+  expect(source()).toBe(expected)
+  expect(document.controller.getSelectionFormat().fontFamily === codeFont).toBe(source().includes('`'))
   document.close()
 })
 

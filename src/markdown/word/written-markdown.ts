@@ -28,7 +28,11 @@ interface Entry {
 }
 
 /** How each block stands in the source at one time. */
-export type WrittenState = readonly Entry[]
+export interface WrittenState {
+  readonly entries: readonly Entry[]
+  /** What follows the last block. */
+  readonly tail: string
+}
 
 /** One stretch of the source and what takes its place. */
 export interface SourceEdit extends SourceRange {
@@ -145,7 +149,7 @@ export class WrittenMarkdown {
 
   /** How the blocks stand in the source now. */
   get state(): WrittenState {
-    return this.entries
+    return { entries: this.entries, tail: this.tail }
   }
 
   /**
@@ -153,15 +157,17 @@ export class WrittenMarkdown {
    * there, like `update`.
    */
   restore(state: WrittenState, page: readonly WordBlock[]): SourceEdit | undefined {
-    const blocks = withoutItemMarks(page, (id) => isWritten(state, id))
-    if (state.length !== blocks.length || state.some(({ block }, index) => block.id !== blocks[index]!.id)) {
+    const { entries } = state
+    const blocks = withoutItemMarks(page, (id) => isWritten(entries, id))
+    if (entries.length !== blocks.length || entries.some(({ block }, index) => block.id !== blocks[index]!.id)) {
       return this.update(page)
     }
-    const before = textOf(this.entries)
-    this.entries = state.map((entry, index) =>
+    const before = this.isBegun ? textOf(this.entries) : textOf(this.entries) + this.tail
+    this.entries = entries.map((entry, index) =>
       entry.block === blocks[index] ? entry : { ...entry, block: blocks[index]! },
     )
-    const after = textOf(this.entries)
+    if (!this.isBegun) this.tail = state.tail
+    const after = this.isBegun ? textOf(this.entries) : textOf(this.entries) + this.tail
     if (before === after) return undefined
     const { start, end, insert } = smallestChange(before, after)
     return this.closed({ start: this.head.length + start, end: this.head.length + end, text: insert })
@@ -216,8 +222,19 @@ export class WrittenMarkdown {
     }
     const kept = old.slice(0, first)
     const start = this.head.length + lengthOf(kept)
-    const replaced = textOf(old.slice(first, end + 1))
-    const text = textOf([...written, ...rest.slice(0, 1)])
+    let replaced = textOf(old.slice(first, end + 1))
+    let text = textOf([...written, ...rest.slice(0, 1)])
+    if (!next && !isWhole && !this.isBegun) {
+      // What stood before a last block that is gone, such as the addresses of links.
+      const ids = new Set(written.map(({ block }) => block.id))
+      const left = this.gapsOf(first, end, (id) => !ids.has(id))
+        .map(heldIn)
+        .filter((held) => held && !written.some(({ gap }) => gap.includes(held)))
+      const parting = kept.length || text ? this.lineBreak.repeat(2) : ''
+      replaced += this.tail
+      if (left.length) this.tail = parting + left.join(this.lineBreak.repeat(2)) + this.tail
+      text += this.tail
+    }
     this.entries = [...kept, ...written, ...rest]
     if (replaced === text) return undefined
     const change = smallestChange(replaced, text)
@@ -351,7 +368,8 @@ export class WrittenMarkdown {
    * it wouldn't be read as what the page says.
    */
   private typedInto({ content, said }: Spelling, says: string, prefix: string): string | undefined {
-    if (content.length > LONGEST_READ_AGAIN) return undefined
+    // Line breaks alone would be left of an emptied paragraph.
+    if (!says.trim() || content.length > LONGEST_READ_AGAIN) return undefined
     const isCode = /^(?:`{3}|~{3})/.test(said)
     const marks = isCode ? marksOf(prefix) : prefix.includes('>') ? /\n[ \t>]*/g : /\n[ \t]*/g
     const isRight = (text: string) => {
@@ -457,8 +475,10 @@ export class WrittenMarkdown {
 
   /** The number behind the items before on that level; nothing when there are none with numbers. */
   private nextNumber(written: readonly Entry[], first: number, level: number, below?: ItemMark): number | undefined {
-    const [above, other = below] = this.itemsBefore(written, first, level)
+    const [above, next] = this.itemsBefore(written, first, level)
     if (above?.type !== 'decimal') return undefined
+    // One with another sign is of the list before.
+    const other = next?.mark.slice(-1) === above.mark.slice(-1) ? next : below
     const [last, before] = [above, other].map((item) => Number.parseInt(item?.mark ?? '', 10))
     return last === 1 && before === 1 ? 1 : last! + 1
   }
@@ -561,7 +581,7 @@ export class WrittenMarkdown {
       isQuote(previous.block) === isQuote(next) &&
       !isReadWith(previous.block, next) &&
       !gaps.some(isBlankLine) &&
-      !areLoose(previous.block.format, next.format) &&
+      (!areLoose(previous.block.format, next.format) || this.isClose(previous.block, next)) &&
       !this.isLoose(previous, levelOf(next))
     const plain = isFirst ? '' : isTight ? '\n' : isQuote(previous.block) && isQuote(next) ? '\n>\n' : '\n\n'
     const gap = kept.length ? `${isFirst ? '' : '\n\n'}${kept.join('\n\n')}\n\n` : plain
@@ -576,6 +596,17 @@ export class WrittenMarkdown {
       isListItem(entry?.block) && levelOf(entry.block) === level && listOf(entry.block) === listOf(item.block)
     if (!own || !isOfList(own)) return false
     return (isOfList(before) && isBlankLine(own.gap)) || (isOfList(after) && isBlankLine(after!.gap))
+  }
+
+  /** Whether no blank line stood below one item or above the other: one farther down makes a list loose, too. */
+  private isClose(above: WordBlock, below: WordBlock): boolean {
+    const places = [this.entries.findIndex(({ block }) => block.id === above.id) + 1]
+    places.push(this.entries.findIndex(({ block }) => block.id === below.id))
+    return places.some((at) => {
+      const [item, next] = [this.entries[at - 1]?.block, this.entries[at]]
+      if (!isListItem(item) || !isListItem(next?.block)) return false
+      return listOf(item) === listOf(next.block) && levelOf(item) === levelOf(next.block) && !isBlankLine(next.gap)
+    })
   }
 
   private withPrefix(text: string, prefix: string): string {
@@ -637,7 +668,7 @@ function missingEnd({ block, prefix, text }: Entry): string {
   return last.startsWith(fence) && !last.replaceAll(fence[0]!, '') ? '' : `\n${continued(prefix)}${fence}`
 }
 
-const isWritten = (state: WrittenState, id: string) => state.some(({ block }) => block.id === id)
+const isWritten = (entries: readonly Entry[], id: string) => entries.some(({ block }) => block.id === id)
 
 /** New items have no room of their own yet, and take that of their neighbours. */
 const areLoose = (...formats: readonly ParagraphFormat[]) =>
