@@ -123,6 +123,8 @@ export interface FormulaEngine {
   textOf(source: string): string
   /** The formula of a cell as files write it there. */
   source(formula: number, row: number, column: number): string
+  /** How often a formula of a cell calls a sheet, name, table or function that there isn't. */
+  unknownNames(formula: number, place: CellPlace): number
 
   /**
    * The formula that does the same after a change. `before` and `after` are the cell's places. The same number comes

@@ -293,6 +293,18 @@ test('delimited text becomes cells', () => {
   expect([cells.A2.style.wrapText, cells.A3.style?.wrapText]).toEqual([true, undefined])
 })
 
+test('remarks above the columns, and commas in amounts, part nothing', () => {
+  const text = '# exported 2026-11-03\n# station;value\nstation;meter;value\nLindenhof;45;1.234,56\nTurm;46;0,5'
+  const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })
+  const { cells } = model.worksheets[0]
+  expect(['A1', 'B2', 'A4', 'C5'].map((at) => cells[at].value)).toEqual([
+    '# exported 2026-11-03',
+    'value',
+    'Lindenhof',
+    0.5,
+  ])
+})
+
 test.each<[string, string, string | undefined, unknown[]]>([
   ['German', 'a;1.234,50\nb;3,5\n24.12.2026;x', 'de-DE', [1234.5, 3.5, 46380]],
   ['Polish', 'a;1\u00a0234,50 zł\nb;18,90 zł\n24.12.2026;x', 'de-DE', [1234.5, 18.9, 46380]],

@@ -357,6 +357,12 @@ describe('cells', () => {
       [{ type: 'workbook.replace', query: 'APPLE', replacement: 'pear' }],
       { A1: 'an pear', A2: '="pear"&1', A3: '=A1' },
     ],
+    [
+      'a heading is replaced, but not the name of the sheet that formulas read',
+      { A1: 'Sheet1', A2: '=Sheet1!A1&" of Sheet1"', A3: '="Sheet1"' },
+      [{ type: 'workbook.replace', query: 'Sheet1', replacement: 'Crew' }],
+      { A1: 'Crew', A2: '=Sheet1!A1&" of Sheet1"', A3: '="Crew"' },
+    ],
   ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
 })
 

@@ -59,6 +59,23 @@ export function writeRuns(
   }
 }
 
+/** The number of a formula that is typed for a cell. */
+export function readFormula(
+  { engine }: ActionContext,
+  { key: sheet }: Sheet,
+  row: number,
+  column: number,
+  text: string,
+  isSingle = false,
+): number {
+  try {
+    return engine.add(text, { sheet, row, column }, isSingle)
+  } catch (error) {
+    if (!(error instanceof FormulaTextError)) throw error
+    throw new Error(`${error.message} (at character ${error.position + 1})`, { cause: error })
+  }
+}
+
 export function writeFormula(
   context: ActionContext,
   sheet: Sheet,
@@ -67,14 +84,8 @@ export function writeFormula(
   text: string,
   isSingle = false,
 ): void {
-  const { engine, workbook } = context
-  let number: number
-  try {
-    number = engine.add(text, { sheet: sheet.key, row, column }, isSingle)
-  } catch (error) {
-    if (!(error instanceof FormulaTextError)) throw error
-    throw new Error(`${error.message} (at character ${error.position + 1})`, { cause: error })
-  }
+  const { workbook } = context
+  const number = readFormula(context, sheet, row, column, text, isSingle)
   clearFormula(context, sheet, row, column)
   sheet.cells.setValue(row, column, null)
   sheet.cells.setFormula(row, column, number)

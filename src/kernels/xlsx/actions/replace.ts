@@ -8,7 +8,7 @@ import { isDateFormat, regionOf } from '@/text/numbers'
 import { protectedWorkbook } from '../protection/protected-workbook'
 import { cellName } from '../package/references'
 import { findMatches, searchPattern, typedNumbers } from '../query/search'
-import { ownNumberFormat, writeFormula, writeRuns, writeStyle, writeValue } from './cell-input'
+import { ownNumberFormat, readFormula, writeFormula, writeRuns, writeStyle, writeValue } from './cell-input'
 import type { Sheet } from '../store'
 import type { ActionHandlers } from './context'
 import { isFiltered } from './formats'
@@ -75,6 +75,13 @@ export const replaceHandlers: ActionHandlers = {
       if (isLocked(sheet, row, column)) locked = sheet
       else places.push({ key: sheet.key, row, column, field })
     }
+    /** Whether a formula would no longer find what it calls, since a heading is called as its sheet or name is. */
+    const isTorn = (sheet: Sheet, row: number, column: number, formula: number, next: string) => {
+      const place = { sheet: sheet.key, row, column }
+      const number = readFormula(context, sheet, row, column, next)
+      return context.engine.unknownNames(number, place) > context.engine.unknownNames(formula, place)
+    }
+    let isLeft = false
     const done = new Set<string>()
     for (const [index, { key, row, column, field }] of places.entries()) {
       if (index % CELLS_AT_ONCE === 0) yield index / places.length
@@ -95,15 +102,22 @@ export const replaceHandlers: ActionHandlers = {
             : String(value ?? '')
       const next = text.replace(pattern, insert)
       if (next === text) continue
-      if (formula > 0 && next.startsWith('=')) writeFormula(context, sheet, row, column, next)
-      else if (typeof value === 'string') writeCorrected(sheet, row, column, text, next)
+      if (formula > 0 && next.startsWith('=')) {
+        if (isTorn(sheet, row, column, formula, next)) {
+          isLeft = true
+          continue
+        }
+        writeFormula(context, sheet, row, column, next)
+      } else if (typeof value === 'string') writeCorrected(sheet, row, column, text, next)
       else if (isNumber) {
         if (!writeNumber(sheet, row, column, next)) continue
       } else writeValue(context, sheet, row, column, readText(next))
       done.add(place)
       replacements++
     }
-    const skipped = locked && `The sheet "${locked.name}" is protected.`
+    const skipped = locked
+      ? `The sheet "${locked.name}" is protected.`
+      : isLeft && 'Formulas that would lose what they read were left as they are.'
     return { count: replacements, result: { replacements, ...(skipped ? { skipped } : {}) } }
   },
 }

@@ -225,6 +225,24 @@ export class Engine implements FormulaEngine {
     return translated(formula.source, row - formula.row, column - formula.column)
   }
 
+  unknownNames(number: number, { sheet, row, column }: CellPlace): number {
+    const { names } = this
+    const isKnown = (one: Expression): boolean => {
+      const span = one.type === 'area' || one.type === 'name' ? one.span : undefined
+      if (span?.book) return true
+      const key = span ? names.sheetKey(span.sheet) : sheet
+      if (key === undefined || (span?.lastSheet && names.sheetKey(span.lastSheet) === undefined)) return false
+      if (one.type === 'table') return !one.part.table || names.table(one.part.table) !== undefined
+      if (one.type === 'call' && Object.hasOwn(FUNCTIONS, one.name)) return true
+      return (one.type !== 'name' && one.type !== 'call') || names.name(one.name, key) !== undefined
+    }
+    let unknown = 0
+    walkExpression(parseFormula(this.source(number, row, column), row, column), (one) => {
+      if (!isKnown(one)) unknown++
+    })
+    return unknown
+  }
+
   adjust(number: number, before: CellPlace, after: CellPlace, change: ReferenceChange): AdjustedFormula<number> {
     const shape = this.shapes.get(number)
     if (!shape) return { formula: number, isChanged: false }

@@ -253,7 +253,7 @@ function inferValue(field: string): number | boolean | string {
   return Number.isFinite(number) ? number : field
 }
 
-/** The character that splits the first records most evenly. */
+/** The character that splits the first records into columns most evenly. Titles and remarks may stand above them. */
 function detectDelimiter(text: string): string {
   let best = ','
   let bestScore = 0
@@ -262,9 +262,10 @@ function detectDelimiter(text: string): string {
     for (const record of readRecords(text, delimiter)) {
       if (counts.push(record.length) === 20) break
     }
-    const usual = counts[0] ?? 1
-    const even = counts.filter((count) => count === usual).length / counts.length
-    const score = usual > 1 ? even * 100 + Math.min(usual, 50) / 50 : 0
+    const numberOf = (count: number) => counts.filter((one) => one === count).length
+    const usual = counts.reduce((most, count) => (numberOf(count) > numberOf(most) ? count : most), counts[0] ?? 1)
+    // A comma in each amount splits them just as evenly, but into two.
+    const score = usual > 1 ? (numberOf(usual) / counts.length) * Math.sqrt(Math.min(usual, 50)) : 0
     if (score > bestScore) [best, bestScore] = [delimiter, score]
   }
   return best
