@@ -162,6 +162,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     'The sheet “{name}” is protected. Unprotect it first.',
     '工作表“{name}”受保护。请先撤销工作表保护。',
   ],
+  [
+    'Formulas that would lose what they read were left as they are.',
+    'Formulas keep the names of sheets and cells that they read.',
+    '公式会保留其引用的工作表和单元格名称。',
+  ],
   ['The password is not correct.', 'The password is not correct. Try again.', '密码不正确。请重试。'],
   ['There is no group at this place', 'There is no group here.', '此处没有分组。'],
   [
