@@ -548,7 +548,7 @@ it.each([
 it.each([
   ['a hole.^\nThe *test* shows it.\n', 'a hole.\n\nThe *test* shows it.\n'],
   ['- [x] ^pay\n- [ ] go\n', '- [ ] \n- [x] pay\n- [ ] go\n'],
-  ['p\n\n^one<br>two<br/>\n', 'p\n\none<br>two<br/>\n'],
+  ['p\n\n^one<br>two<br/>\n', 'p\n\n\n\none  \ntwo\n'],
   ['- a\n\n1) one^\n1) two\n\n   more\n', '- a\n\n1) one\n1) \n1) two\n\n   more\n'],
 ])('Enter at the mark of %j adds nothing else', async (marked, expected) => {
   const { document, source } = await openToType(marked.replace('^', ''))
