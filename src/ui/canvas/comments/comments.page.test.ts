@@ -199,6 +199,25 @@ test.each([undefined, 'word'])(
 const fieldsIn = (place = '') =>
   [...document.querySelectorAll<HTMLTextAreaElement>(`${place} textarea`)].map(({ value }) => value)
 
+test('what was being written about one cell comes back there, and about no other', async () => {
+  const subject = ref<string>()
+  const shared = defineComponent(() => {
+    provideCommentDrafts()
+    return () => subject.value && h(UiCommentsEditor, { items: [], subject: subject.value, key: subject.value })
+  })
+  view = mount(shared, { attachTo: document.body })
+  const openAt = async (cell: string | undefined) => {
+    subject.value = cell
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    return fieldsIn()
+  }
+  await openAt('A3')
+  find('textarea').focus()
+  await userEvent.keyboard('Why?')
+  await openAt(undefined)
+  expect([await openAt('B13'), await openAt('A3')]).toEqual([[''], ['Why?']])
+})
+
 test('a new comment comes back with its category, also when it had to wait for earlier edits', async () => {
   let refuse: (outcome: { status: string }) => void = () => {}
   const sharing: { latestEdit?: string; delayedEdit?: Promise<{ status: string }> } = {}
