@@ -15,6 +15,7 @@ test.each([
   ['a table with quarters', 'Branch|Q1|Q2\nKiel|$5|6', 1, 0, 'Branch|Q1|Q2\nKiel|5|6'],
   ['a table with years', '|2025|2026\nKiel|1,240|1,510', 1, 0, '|2025|2026\nKiel|1240|1510'],
   ['a table with seasons', 'Reach|Spring 2026|May 2027\nMill|4|6', 1, 0, 'Reach|Spring 2026|May 2027\nMill|4|6'],
+  ['a table with winters', 'Reach|2024/25|2025/26\nMill|4|6', 1, 0, 'Reach|2024/25|2025/26\nMill|4|6'],
   ['a table among the names', 'Reach|Otters\nMill|4\nWeir|6', 0, 1, 'Reach|Otters\nMill|4\nWeir|6'],
   ['names and values', 'Otters|Mink\n4|6', 0, 1, '|Otters|Mink\nQ1|4|6\nQ2|3|4'],
   ['rows of years', 'Founded|1998|2004\nMoved|2011|2020', 1, 0, '|Actual|Plan\nFounded|1998|2004\nMoved|2011|2020'],

@@ -2,7 +2,7 @@ import { shortestEditScript } from '@/text/differences'
 import { dateFromSerial, numberKind, serialFromDate } from '@/text/numbers'
 import { chartKind } from '../kinds'
 import type { RenderChart, RenderSeries } from '../model'
-import { plainNumber } from '../typed-number'
+import { cellNumber, plainNumber } from '../typed-number'
 
 /** What people change of a chart in a table: its numbers by category and series, its kind and title. */
 export interface ChartTableData {
@@ -79,11 +79,16 @@ export type ChartCells = readonly (readonly string[])[]
 const YEAR = /^(19|20)\d\d$/
 /** "Q1", "Spring 2027", "May 2027": words that have a number, rather than an amount with its unit. */
 const NUMBERED = /^\p{L}\d|\p{L}{4}|\p{L}.*\b(19|20)\d\d$/u
-/** "Sales", "Q1", or a year over other numbers. */
+const isNumber = (text: string) => Number.isFinite(cellNumber(text) ?? 0)
+
+/** "Sales", "Q1", or over numbers also a year and what is none itself, as "2025/26". */
 const isName = (text: string, below: readonly string[]) =>
   YEAR.test(text.trim())
     ? !below.every((other) => YEAR.test(other.trim()))
-    : text.trim() !== '' && (NUMBERED.test(text.trim()) || !/\d/.test(plainNumber(text)))
+    : text.trim() !== '' &&
+      (NUMBERED.test(text.trim()) ||
+        !/\d/.test(plainNumber(text)) ||
+        (!isNumber(text) && below.length > 0 && below.every(isNumber)))
 
 /**
  * The table after cells were pasted at a place in it. A whole table, whose first row has names, replaces everything;
