@@ -56,7 +56,7 @@ export function namedSide(shape: VsdxElement): 0 | 2 | undefined {
 }
 
 interface Words {
-  /** What they take from side to side, in the whole height of their room. */
+  /** What they take from side to side, in the whole height of their room, and as far as they reach out of that. */
   readonly box: Box
   /** The height of one of their rows. */
   readonly row: number
@@ -70,9 +70,17 @@ function wordsBox({ x, y, width, height, text = '', ...look }: VsdxShape): Words
   const room = width - left - right
   const taken = Math.min(room, Math.max(...widths))
   const before = { left: 0, right: 1 }[look.textAlignment as string] ?? 1 / 2
-  const box = { x: x + left + (room - taken) * before, y: y + top, width: taken, height: height - top - bottom }
+  const above = { top: 0, middle: 1 / 2, bottom: 1 }[look.verticalAlignment ?? 'middle']
+  const row = letter * 1.2
   const rows = widths.reduce((sum, one) => sum + Math.max(1, Math.ceil(one / room)), 0)
-  return { box, row: letter * 1.2, rows }
+  const out = Math.max(0, row * rows - (height - top - bottom))
+  const box = {
+    x: x + left + (room - taken) * before,
+    y: y + top - out * above,
+    width: taken,
+    height: height - top - bottom + out,
+  }
+  return { box, row, rows }
 }
 
 const names = new WeakMap<VsdxElement, readonly Box[]>()

@@ -257,3 +257,16 @@ test('a label goes beside an upright line as soon as that is too short for it, t
   }).flat()
   expect(lengths).toEqual(Array.from({ length: 12 }, (_, i) => 38 - i))
 })
+
+test('a label keeps clear of a name that is higher than its room below a shape', () => {
+  const drawing = open()
+  const name = {
+    text: 'Kitchen',
+    textMargins: { left: -27, right: -24, top: 78, bottom: -19 },
+    verticalAlignment: 'top',
+  }
+  drawing.apply(shape(1, [0, 0, 86, 68], name as object), shape(2, [0, 129, 86, 68]), line(3, [1, 1], [2, 1]))
+  drawing.apply(write(3, 'medicines every day'))
+  const label = find(drawing.page, 3)
+  expect(labelBox(label, placeOf(label)).y).toBeGreaterThan(78 + 19)
+})
