@@ -20,7 +20,6 @@ import {
   type TableBlock,
   type TableCell,
   type TextRange,
-  type WordBlock,
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
@@ -32,6 +31,7 @@ import { blockFragments } from '../mapping/dom-positions'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed, isSamePosition, isTextSelection } from './document-ranges'
 import { beforeBreaks, besideBreak } from './page-breaks'
+import { placeOnNextPage } from './page-steps'
 import { findTableContaining, tableRangeCellIds } from './table-range'
 import { verticalNeighbour } from './vertical-neighbour'
 import { nextWordBoundary, previousWordBoundary } from './word-range'
@@ -83,13 +83,6 @@ const withinParagraph = (paragraph: ParagraphBlock, offset: number): WordPositio
   blockId: paragraph.id,
   offset: Math.min(offset, lengthOf(paragraph)),
 })
-
-const holdsParagraph = (blocks: readonly WordBlock[], id: string): boolean =>
-  blocks.some(
-    (block) =>
-      block.id === id ||
-      (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => holdsParagraph(cell.blocks, id)))),
-  )
 
 /**
  * All that a cell says, so that a new figure takes the place of the old one instead of standing beside its digits. Pictures
@@ -208,17 +201,6 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     return isForward ? startOf(neighbour) : endOf(neighbour)
   }
 
-  function otherPage({ blockId, offset }: WordPosition, step: 1 | -1): WordPosition | undefined {
-    const pages = ports.pages()
-    const index = pages.findIndex(({ blocks }) => holdsParagraph(blocks, blockId))
-    const page = pages[Math.max(0, Math.min(index + step, pages.length - 1))]
-    const piece = index >= 0 && page?.blocks.find(({ type }) => type === 'paragraph')
-    const paragraph = piece && props.document && findParagraph(props.document, piece.id)
-    if (!paragraph) return undefined
-    const start = piece.__layoutStartOffset ?? 0
-    return withinParagraph(paragraph, Math.max(start, offset))
-  }
-
   function targetOf(event: KeyboardEvent, range: TextRange): WordPosition | undefined {
     const paragraphs = ranges.documentParagraphs()
     const index = ranges.blockOrder(range.focus.blockId)
@@ -254,7 +236,9 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
         return withinParagraph(next ?? paragraph, range.focus.offset)
       }
       default:
-        return otherPage(range.focus, event.key === 'PageDown' ? 1 : -1)
+        return placeOnNextPage(ports.pages(), range.focus, event.key === 'PageDown' ? 1 : -1, (id) =>
+          document ? findParagraph(document, id) : undefined,
+        )
     }
   }
 
