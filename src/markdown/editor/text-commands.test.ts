@@ -77,8 +77,9 @@ it.each([
   ['- a[]\n- b', 'heading-1', '- # a[]\n- b'],
   ['| a |\n| - |\n| b[] |', 'heading-1', '| a |\n| - |\n| b[] |'],
   ['a\n\n[]', 'quote', 'a\n\n> []'],
+  ['a[b\n\nc]d\n', 'quote', '[> ab\n\n> cd]\n'],
   ['[]---\na: b\n---\nc', 'heading-1', '[]---\na: b\n---\nc'],
-] as const)('the caret stays at its letter: %j as %s', (marked, style, expected) => {
+] as const)('the caret stays at its letter, and several lines stay selected: %j as %s', (marked, style, expected) => {
   expect(run(marked, (text, range) => paragraphStyleCommand(text, range, style))).toBe(expected)
 })
 

@@ -292,9 +292,12 @@ export function paragraphStyleCommand(
   const old = text.slice(start, end)
   const next = old.replaceAll(/[^\r\n]+/g, (line) => line.replace(stylePrefix, `$1${prefix}`)) || prefix
   const behind = selection.start === selection.end ? end - selection.end : 0
+  const caret = caretAt(start + Math.max(prefix.length, next.length - behind))
+  // Whoever changes their mind does so for all of the lines.
+  const isSeveral = text.slice(selection.start, selection.end).includes('\n')
   return {
     action: { type: 'replaceText', range: { start, end }, text: next },
-    selection: caretAt(start + Math.max(prefix.length, next.length - behind)),
+    selection: isSeveral ? { start, end: start + next.length, direction: 'forward' } : caret,
   }
 }
 
