@@ -323,13 +323,15 @@ test.each([
 })
 
 test.each([
-  ['as all of them do', ['#000000', '#000000'], '#000000'],
-  ['as its shape does, where one is marked', ['#000000', '#ff0000'], '#2255aa'],
-])('a first connector between boxes with others looks %s', (_, strokes, colour) => {
-  const [source, other] = [1, 2].map((sourceShapeId) => shape(0, 0, 100, 60, { stroke: '#2255aa', sourceShapeId }))
-  const lines = strokes.map((stroke) => ({ kind: 'connector', fromShapeId: 2, stroke, endArrow: 13 }) as VsdxElement)
-  const drawn = { x: 100, y: 30, width: 80, height: 0, fromElementId: source!.id }
-  const page = pageOf([source!, other!, ...lines])
+  ['as all of them do', ['#000000', '#000000'], '#2255aa', '#000000'],
+  ['as its shape does, where one is marked', ['#000000', '#ff0000'], '#2255aa', '#2255aa'],
+  ['as all of them do, where its shape shows no line', ['#000000'], 'none', '#000000'],
+])('a first connector between boxes with others looks %s', (_, strokes, stroke, colour) => {
+  const source = shape(0, 0, 100, 60, { stroke, sourceShapeId: 1 })
+  const other = shape(0, 0, 100, 60, { stroke: '#2255aa', sourceShapeId: 2 })
+  const lines = strokes.map((one) => ({ kind: 'connector', fromShapeId: 2, stroke: one, endArrow: 13 }) as VsdxElement)
+  const drawn = { x: 100, y: 30, width: 80, height: 0, fromElementId: source.id }
+  const page = pageOf([source, other, ...lines])
   const line = connectorFromGesture(page, drawn, { id: 'a', sourceShapeId: -1 })
   expect(line).toMatchObject({ stroke: colour, endArrow: 'triangle' })
 })

@@ -152,9 +152,14 @@ function lookOf({ stroke, strokeWidth = LINE.strokeWidth, startArrow = 'none', e
   return { stroke, strokeWidth, endArrow: isBare ? ('none' as const) : LINE.endArrow }
 }
 
+/** One of the lines if all have the same colour. */
+const commonLine = ([first, ...others]: readonly VsdxConnector[]): VsdxConnector | undefined =>
+  others.every(({ stroke }) => stroke === first!.stroke) ? first : undefined
+
 /**
  * Lines look like another one at the shape that they begin at, and on free ground as all others do. The first at a shape
- * looks as all lines do at shapes with the same outline, else it has the shape's colour, if it shows one.
+ * looks as all lines do at shapes with the same outline, else it has the shape's colour or, if it shows none, looks as all
+ * others do.
  * `member` is the part of a plan that is meant, whose lines are among the members.
  */
 export function lineLookFrom(
@@ -163,8 +168,8 @@ export function lineLookFrom(
   member?: VsdxElement,
 ): Pick<VsdxConnector, 'stroke' | 'strokeWidth' | 'endArrow' | 'textFormat'> {
   if (!owner) {
-    const [first, ...others] = shownLines(onPage)
-    return first && others.every(({ stroke }) => stroke === first.stroke) ? { ...LINE, ...lookOf(first) } : LINE
+    const common = commonLine(shownLines(onPage))
+    return common ? { ...LINE, ...lookOf(common) } : LINE
   }
   const source = member ?? owner
   const elements = member ? withMembers(onPage) : onPage
@@ -178,14 +183,14 @@ export function lineLookFrom(
       const held = gluedShape(elements, id)
       return held && asSeen(held).stroke === stroke
     })
-  const usual = () => {
-    const [first, another, ...others] = lines.filter(hasAlike)
-    return another && [another, ...others].every((one) => one.stroke === first!.stroke) ? first : undefined
-  }
-  const other = lines.findLast(isHeld) ?? usual()
-  if (other) return { ...lookOf(other), ...label }
+  const alike = lines.filter(hasAlike)
   // Devices and people are often drawn with white lines between their parts.
-  return { ...LINE, ...(isShown(stroke) && !isPaperWhite(stroke) && { stroke }), ...label }
+  const own = isShown(stroke) && !isPaperWhite(stroke) ? { stroke } : undefined
+  const other =
+    lines.findLast(isHeld) ??
+    (alike.length > 1 ? commonLine(alike) : undefined) ??
+    (own ? undefined : commonLine(lines))
+  return other ? { ...lookOf(other), ...label } : { ...LINE, ...own, ...label }
 }
 
 /** The connector that a gesture draws; its line is made when it is added. */
