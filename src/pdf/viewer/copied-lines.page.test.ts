@@ -41,6 +41,21 @@ test('text from right to left has the blanks that its page only shows', () => {
   expect(copiedText(selection, [layer])).toBe('תוכנות מאובטחות, הבריאות')
 })
 
+test('a table in Arabic begins with its column at the right', () => {
+  const layer = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => layer.remove())
+  const rows = [
+    ['الزيارة', 'السعر', 'المدة'],
+    ['بالغ', '12.500', '90'],
+    ['طفل', '0', '60'],
+  ]
+  const cell = (text: string, row: number, column: number) =>
+    `<span style="position:absolute;top:${row * 20}px;left:${400 - 150 * column}px;width:50px;height:18px">${text}</span>`
+  layer.innerHTML = rows.map((cells, row) => cells.map((text, at) => cell(text, row, at)).join('')).join('<br>')
+  getSelection()!.selectAllChildren(layer)
+  expect(copiedText(getSelection()!, [layer])).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
+})
+
 test('the text of whole pages keeps lines together whose pieces run to the left or stand lower', async () => {
   const piece = (str: string, left: number, baseline: number, size = 10) => {
     return { str, transform: [size, 0, 0, size, left, baseline], width: 5 * str.length, height: size }

@@ -1,3 +1,4 @@
+import { directionOf } from '@/text/scripts'
 import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
 import type { PdfViewerDocument } from '../document/open-document'
 import { needsSpace, withBullets } from '../document/text-blocks'
@@ -9,9 +10,14 @@ function withPiece(line: CopiedLine | undefined, text: string, box: CopiedLine['
   return lineWith(line, { text: hasBlank ? ` ${text}` : text, box })
 }
 
+/** Where most text runs from right to left, boxes lie as in a mirror: lines and tables begin with the smallest number. */
+const boxOf = ({ left, right, top, height }: CopiedLine['box'], isFromRight: boolean): CopiedLine['box'] =>
+  isFromRight ? { left: -right, right: -left, top, height } : { left, right, top, height }
+
 /** The selected lines of pages whose letters lie in these layers over their pictures. */
 function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
   const lines: CopiedLine[] = []
+  const isFromRight = directionOf(String(range)) === true
   for (const layer of layers) {
     let isNew = true
     for (const piece of range.intersectsNode(layer) ? layer.querySelectorAll('span, br') : []) {
@@ -23,8 +29,8 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       const to = letters === range.endContainer ? range.endOffset : letters.length
       const text = withBullets(letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to))
       if (!text) continue
-      const { left, right, top, height } = piece.getBoundingClientRect()
-      lines.push(withPiece(isNew ? undefined : lines.pop(), text, { left, right, top, height }))
+      const box = boxOf(piece.getBoundingClientRect(), isFromRight)
+      lines.push(withPiece(isNew ? undefined : lines.pop(), text, box))
       isNew = false
     }
   }
@@ -45,10 +51,12 @@ export async function textOfPages(pdf: Pick<PdfViewerDocument, 'pageCount' | 'ge
   for (let number = 1; number <= pdf.pageCount; number++) {
     const { blocks, width, height } = await pdf.getPage(number)
     const lines = new Map<number, CopiedLine>()
+    const words = blocks.flatMap(({ spans }) => spans.map(({ text }) => text)).join(' ')
+    const isFromRight = directionOf(words) === true
     for (const { line, spans } of blocks) {
       for (const { text, bbox, fontSizePt } of spans) {
         const [left, top] = [bbox.x * width, bbox.y * height]
-        const box = { left, right: left + bbox.width * width, top, height: fontSizePt }
+        const box = boxOf({ left, right: left + bbox.width * width, top, height: fontSizePt }, isFromRight)
         lines.set(line, withPiece(lines.get(line), withBullets(text), box))
       }
     }
