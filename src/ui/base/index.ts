@@ -52,7 +52,7 @@ export {
 } from './held-keys'
 export { isForDocument } from './document-keys'
 export { hasOptionKey } from './option-key'
-export { leaveNextLine, selectAnew, textPlaceAt } from './text-place'
+export { leaveNextLine, selectAlongLine, selectAnew, textPlaceAt } from './text-place'
 export { followSelection } from './followed-selection'
 export { keepSelectionInside, nearestShown } from './kept-selection'
 export { keepDragStart } from './drag-start'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { leaveNextLine } from './text-place'
+import { leaveNextLine, selectAlongLine } from './text-place'
 
 test.each<[kind: string, read: (field: HTMLElement) => string]>([
   ['textarea', (field) => (field as HTMLTextAreaElement).value],
@@ -18,5 +18,21 @@ test.each<[kind: string, read: (field: HTMLElement) => string]>([
   await chooseFirst()
   await userEvent.keyboard('{Delete}')
   expect(read(field)).toBe('\ntwo')
+  field.remove()
+})
+
+test.each([
+  ['مرحبا بكم', 'Left', 'مر'],
+  ['Hello\nمرحبا بكم', 'Left', 'مر'],
+  ['مرحبا بكم\nHello', 'Right', 'He'],
+])('in %j Shift and an arrow select along the last line', async (text, way, selected) => {
+  const field = document.body.appendChild(document.createElement('div'))
+  field.textContent = text
+  field.contentEditable = 'plaintext-only'
+  field.style.cssText = 'white-space: pre-wrap; unicode-bidi: plaintext'
+  field.addEventListener('keydown', selectAlongLine)
+  getSelection()!.collapse(field.firstChild, text.lastIndexOf('\n') + 1)
+  await userEvent.keyboard(`{Shift>}{Arrow${way}}{Arrow${way}}{/Shift}`)
+  expect(String(getSelection())).toBe(selected)
   field.remove()
 })

@@ -1,3 +1,5 @@
+import { beginsRightToLeft } from '@/text/scripts'
+
 /** The node and offset of the text at a point of the window. */
 export function textPlaceAt(x: number, y: number): readonly [Node, number] | undefined {
   if (document.caretPositionFromPoint) {
@@ -40,4 +42,32 @@ export function leaveNextLine(event: InputEvent | CompositionEvent): void {
   before.setEnd(startContainer, startOffset)
   after.setStart(endContainer, endOffset)
   if (reachesNext(String(before), String(selection), String(after))) selection.modify('extend', 'backward', 'character')
+}
+
+/** The text of a piece of a field, each line break a sign. */
+function linesIn(range: Range): readonly string[] {
+  const piece = range.cloneContents()
+  for (const end of piece.querySelectorAll('br')) end.replaceWith('\n')
+  return piece.textContent.split('\n')
+}
+
+/**
+ * Browsers select by the arrow keys as a field runs, not as its lines do: the wrong way in a line of Arabic among others.
+ * For fields whose lines run as their first letters say.
+ */
+export function selectAlongLine(event: KeyboardEvent): void {
+  const { key, shiftKey, ctrlKey, altKey, metaKey, isComposing } = event
+  if (!shiftKey || metaKey || isComposing || !/^Arrow(?:Left|Right)$/.test(key)) return
+  const selection = document.getSelection()
+  const { focusNode, focusOffset = 0 } = selection ?? {}
+  const parent = focusNode instanceof Element ? focusNode : focusNode?.parentElement
+  const line = parent?.closest('div, p')
+  if (!selection || !focusNode || !line) return
+  const [before, after] = [document.createRange(), document.createRange()]
+  for (const range of [before, after]) range.selectNodeContents(line)
+  before.setEnd(focusNode, focusOffset)
+  after.setStart(focusNode, focusOffset)
+  if (!beginsRightToLeft(linesIn(before).at(-1)! + linesIn(after)[0]!)) return
+  event.preventDefault()
+  selection.modify('extend', key === 'ArrowLeft' ? 'forward' : 'backward', ctrlKey || altKey ? 'word' : 'character')
 }
