@@ -1,6 +1,7 @@
 import type {
   ChartData,
   ChartRecord,
+  ChartSeries,
   ConditionalVisual,
   SheetRange,
   SpreadsheetAction,
@@ -251,7 +252,12 @@ export class OpenWorkbook implements WorkbookView {
   cachedChartData(chart: ChartRecord): ChartData | undefined {
     const { charts, file } = this.family.source
     const source = file.load(charts.get(this.workbook.chartOrigins.get(chart.id) ?? chart.id) ?? '')
-    return source === undefined ? undefined : readCachedData(source, chart)
+    if (source === undefined) return undefined
+    // Cells that were deleted since the file was opened may have held other values at last.
+    const isLost = (series: readonly ChartSeries[]) => series.some(({ valuesSource }) => valuesSource.includes('#REF!'))
+    const filed = this.chartOrigin(chart.id)?.record
+    if (filed && isLost(chart.series) && !isLost(filed.series)) return undefined
+    return readCachedData(source, chart)
   }
 
   chartOrigin(id: string) {

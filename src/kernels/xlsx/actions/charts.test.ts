@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { fromBack, isChart, type WorksheetState } from '@/spreadsheet/session/model'
 import { OpenWorkbook } from '../open-workbook'
+import { query } from '../query'
 import { change, CLOCK, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
@@ -280,4 +281,17 @@ test.each([
     expect(new Set(chart.look!.series.map(({ valueAxisId }) => valueAxisId)).size).toBe(2)
     expect(chart.look!.upDownBars !== undefined).toBe(parts.length === 5)
   }
+})
+
+test('a chart whose cells are deleted doesn’t draw what they held when the file was opened', () => {
+  const own = workbookOf({ A1: 'x', B1: 'a', A2: 'p', B2: 1, A3: 'q', B3: 4 })
+  change(own, { type: 'chart.create', sheet, range: 'A1:B3' })
+  const workbook = OpenWorkbook.open(own.save(), CLOCK)
+  const { id } = workbook.introduce().model.worksheets[0]!.charts[0]!
+  change(
+    workbook,
+    { type: 'cell.set', sheet, address: 'B2', cell: { value: 1000 } },
+    { type: 'column.delete', sheet, index: 0, count: 2 },
+  )
+  expect(() => query(workbook, { type: 'chart.data', sheet, chart: id })).toThrow("can't be read")
 })
