@@ -417,3 +417,43 @@ test('what is copied at night is as dark as the book, with its emphasis, lists a
   page.getSelection()!.selectAllChildren(page.querySelector('.it')!)
   expect(copy()).toBe('<span style="font-style: italic">red</span>')
 })
+
+test('a note that was closed before it was saved is there when one opens it again', async () => {
+  const { element, reader } = await opened(bookNamed('One'))
+  const page = element.querySelector('iframe')!.contentDocument!
+  page.getSelection()!.selectAllChildren(page.querySelector('p')!)
+  const choose = async (name: string) => {
+    await vi.waitFor(() => expect(reader.find('.vornix-epub-popovers').text()).toContain(name))
+    const button = reader.findAll('.vornix-epub-popovers button').find((each) => each.text() === name)!
+    await button.trigger('click')
+  }
+  await choose('Add note')
+  await reader.get('textarea').setValue('A long thought')
+  await reader.get('.vornix-epub-scrim').trigger('pointerdown')
+  expect(reader.find('textarea').exists()).toBe(false)
+
+  await reader.get('[aria-pressed]').trigger('click')
+  const notes = reader.findAll('[role=tab]').find((tab) => tab.text().startsWith('Notes'))!
+  await notes.trigger('click')
+  await reader.get('[aria-label="Add note"]').trigger('click')
+  expect(reader.get('textarea').element.value).toBe('A long thought')
+  await choose('Cancel')
+  await reader.get('[aria-label="Add note"]').trigger('click')
+  expect(reader.get('textarea').element.value).toBe('')
+})
+
+test('letters become larger also in a book that gives them a fixed size', async () => {
+  const source = packed({
+    'b.opf': `<package><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/></manifest>
+      <spine><itemref idref="a"/></spine></package>`,
+    'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><head><style>
+      body { font: 12px/14px serif } @media screen { .note { font-size: 9pt } }</style></head>
+      <body><p>Fox</p><p class="note">Hare</p><p style="font-size: small">Owl</p></body></html>`,
+  })
+  const { element } = await opened(source)
+  const page = element.querySelector('iframe')!.contentDocument!
+  const sizes = () => [...page.querySelectorAll('p')].map((line) => parseFloat(getComputedStyle(line).fontSize))
+  expect(sizes()).toEqual([12, 12, 13])
+  savePreferences({ ...loadPreferences(), fontSize: 36 })
+  await vi.waitFor(() => expect(sizes()).toEqual([24, 24, 26]))
+})

@@ -15,6 +15,7 @@ import {
 import { directionOfPages } from './direction'
 import { settleFloats } from './floats'
 import { attachFrameInput, attachMarginInput, type Box, type FrameInputPort } from './frame-input'
+import { freeLetterSizes } from './letter-sizes'
 import { followLink } from './links'
 import {
   characterRect,
@@ -99,6 +100,8 @@ export class EpubRenderer {
   private isLeftward = false
   private annotations: readonly EpubAnnotation[] = []
   private searchHit: Range | undefined
+  /** Browsers don't show marks that were set behind another tab. */
+  private isUndrawn = false
   private generation = 0
   /** The chapter before or after this one is on its way. */
   private isLeaving = false
@@ -230,6 +233,7 @@ export class EpubRenderer {
       const view = await createChapterView(this.viewport, { book: this.book, index }, this.resources)
       // What is still shown keeps the size that it was laid out for.
       if (!this.first) this.measure()
+      if (!this.isFixed) freeLetterSizes(view.document)
       applyReaderStyles(view, this.styles())
       attachFrameInput(view, this.input)
       await settleChapter(view)
@@ -491,6 +495,7 @@ export class EpubRenderer {
     if (this.isDestroyed || clientWidth === 0) return
     const awaited = this.awaited
     if (!isSame && this.first) this.layOutAgain(this.shownSearchHit, !awaited)
+    if (this.isUndrawn) this.drawAnnotations()
     if (awaited) void this.display(awaited)
   }
 
@@ -636,6 +641,7 @@ export class EpubRenderer {
   }
 
   private drawAnnotations(): void {
+    this.isUndrawn = this.isHidden
     for (const view of this.current) drawAnnotations(view, this.annotations, this.searchHit)
   }
 

@@ -26,10 +26,13 @@ export interface EpubRendererSettings {
 
 export type EpubSettingsChange = Partial<Omit<EpubRendererSettings, 'theme'>> & { readonly theme?: Partial<EpubTheme> }
 
+/** In pixels. */
+export const usualLetterSize = 18
+
 const usual: EpubRendererSettings = {
   flow: 'paginated',
   spread: 'auto',
-  fontSize: 18,
+  fontSize: usualLetterSize,
   lineHeight: 1.7,
   fontFamily: '',
   margin: 0.07,
