@@ -49,11 +49,16 @@ export function lineWith(line: CopiedLine | undefined, { text, box }: CopiedLine
   return { text: words, box: { ...line.box, ...sides }, parts, ...((isFar || line.isRow) && { isRow: true }) }
 }
 
+/** Commas and full stops among Han characters, which bring their own room. */
+const WIDE_MARK = /[\u3001-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65]/
+
 /** Words that were cut at the end of a line are whole. */
 export function joined(text: string, next: string): string {
   const before = text.trimEnd()
   const after = next.trimStart()
   if (/\p{Ll}[-\u00ad\u2010]$/u.test(before) && /^\p{Ll}/u.test(after)) return before.slice(0, -1) + after
-  const runsOn = /[-\u2010/]$/.test(before) || (IDEOGRAPH.test(before.at(-1) ?? '') && IDEOGRAPH.test(after[0] ?? ''))
+  const [last, first] = [before.at(-1) ?? '', after[0] ?? '']
+  const runsOn =
+    /[-\u2010/]$/.test(before) || (IDEOGRAPH.test(last) && IDEOGRAPH.test(first)) || WIDE_MARK.test(last + first)
   return before + (runsOn ? '' : ' ') + after
 }

@@ -42,6 +42,11 @@ test.each([
     '该同志由于家庭籍贯等原因至今未到单位上班期间院方曾多次与其联系均被拒绝',
   ],
   [
+    'no blank stands beside a Han comma',
+    [['该同志由于家庭籍贯等原因至今未到单位，'], ['上班期间院方曾多次与其联系均被拒绝']],
+    '该同志由于家庭籍贯等原因至今未到单位，上班期间院方曾多次与其联系均被拒绝',
+  ],
+  [
     'names below one another',
     [['Kiel Street'], ['Harbour Way'], ['Old Ropery']],
     'Kiel Street\nHarbour Way\nOld Ropery',
