@@ -6,7 +6,7 @@ import { writeZip } from '../zip/writer'
 import { inspectOfficePackageMacros, officePackageBytesMimeType } from './macros'
 import { OpenXmlPackage } from './open-package'
 import { PackageEditor } from './package-editor'
-import { RelationshipTypes } from './relationship-types'
+import { RelationshipTypes, STRICT_RELATIONSHIPS_NS } from './relationship-types'
 
 const relationships = (...list: readonly (readonly [type: string, target: string, mode?: string])[]) =>
   `<r:Relationships xmlns:r="http://schemas.openxmlformats.org/package/2006/relationships">${list
@@ -104,4 +104,19 @@ test('a changed package loses the small picture of what it showed', () => {
   const saved = new OpenXmlPackage(editor.finish())
   expect([saved.mainPart, saved.get('docProps/a.jpeg')]).toEqual(['xl/workbook.xml', undefined])
   expect(saved.load('_rels/.rels')).not.toContain('jpeg')
+})
+
+test('parts of other files take the dialect of the package that they come into; what their texts quote stays', () => {
+  const drawing = 'http://schemas.openxmlformats.org/drawingml/2006'
+  const strict = 'http://purl.oclc.org/ooxml/drawingml'
+  const frame = (root: string, table: string) =>
+    `<a:graphic xmlns:a="${root}"><a:graphicData uri="${table}"/><a:t>&lt;a xmlns="${drawing}/main"></a:t></a:graphic>`
+  const usual = frame(`${drawing}/main`, `${drawing}/table`)
+  const written = [RelationshipTypes.OfficeDocument, `${STRICT_RELATIONSHIPS_NS}/officeDocument`].map((type) => {
+    const bytes = packageOf({ ...workbook, '_rels/.rels': relationships([type, 'xl/workbook.xml']) })
+    const editor = new PackageEditor(new OpenXmlPackage(bytes), undefined)
+    editor.add({ path: 'xl/a.xml', contentType: 'application/xml', content: usual })
+    return new OpenXmlPackage(editor.finish()).load('xl/a.xml')
+  })
+  expect(written).toEqual([usual, frame(`${strict}/main`, `${strict}/table`)])
 })

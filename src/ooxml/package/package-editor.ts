@@ -1,4 +1,4 @@
-import { RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
+import { inStrictDialect, RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { attributeText, decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
 import { withCustomaryPrefixes } from '../xml/customary-prefixes'
 import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
@@ -346,7 +346,9 @@ export class PackageEditor {
   finish(): Uint8Array {
     if (this.isChanged) this.dropThumbnail()
     for (const [name, text] of this.texts) {
-      this.entries.set(name, this.entry(name, encodeXmlTextLike(text, this.beginningOf(name))))
+      // What came from other files, or was made for any, has the usual namespaces.
+      const written = this.strict ? inStrictDialect(text) : text
+      this.entries.set(name, this.entry(name, encodeXmlTextLike(written, this.beginningOf(name))))
     }
     return writeZip(this.entries.values())
   }

@@ -97,12 +97,15 @@ export const declaredPrefixes = (prefixes: string, isStrict = false): string =>
     .map((prefix) => ` xmlns:${prefix}="${officeNamespace(prefix, isStrict)}"`)
     .join('')
 
-/** Markup with the namespaces of the strict dialect in the places of the usual ones. */
+/** Markup with the namespaces of the strict dialect in the places of the usual ones; texts may quote them. */
 export const inStrictDialect = (markup: string): string =>
-  markup.replaceAll(/(\sxmlns(?::[\w.-]+)?=")([^"]*)/g, (_, start: string, uri: string) => {
-    const prefix = OFFICE_PREFIXES[uri]
-    return start + ((prefix && officeNamespace(prefix, true)) || uri)
-  })
+  markup.replaceAll(/<(?:[^<>]*\sxmlns|(?:[\w.-]+:)?graphicData\s)[^<>]*/g, (tag) =>
+    tag.replaceAll(/(\s(?:xmlns(?::[\w.-]+)?|uri)=")([^"]*)/g, (_, start: string, uri: string) => {
+      const prefix = OFFICE_PREFIXES[uri]
+      const known = prefix && officeNamespace(prefix, true)
+      return start + (known || uri.replace(`${OFFICE}/drawingml/2006/`, `${STRICT}/drawingml/`))
+    }),
+  )
 
 /** Customary prefixes by namespace; the empty one for names that have none. */
 export const OFFICE_PREFIXES: Readonly<Record<string, string>> = {
