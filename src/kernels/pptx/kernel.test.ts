@@ -635,6 +635,40 @@ test('animations know their paths and the parts of diagrams and charts that they
   ])
 })
 
+test('what a click on something begins waits for that, also beside another animation and in another deck', () => {
+  const { deck: made } = deckWith({ ...box, text: 'a' })
+  const click = '<p:stCondLst><p:cond evt="onClick"><p:tgtEl><p:spTgt spid="2"/></p:tgtEl></p:cond></p:stCondLst>'
+  const fade =
+    '<p:par><p:cTn id="4" presetID="10" presetClass="entr" nodeType="clickEffect"><p:childTnLst><p:animEffect transition="in" filter="fade"><p:cBhvr><p:cTn id="5" dur="500"/><p:tgtEl><p:spTgt spid="2"/></p:tgtEl></p:cBhvr></p:animEffect></p:childTnLst></p:cTn></p:par>'
+  const deck = made.rewritten({
+    'ppt/slides/slide2.xml': (slide) =>
+      slide.replace(
+        '</p:sld>',
+        `<p:timing><p:tnLst><p:par><p:cTn id="1" nodeType="tmRoot"><p:childTnLst><p:seq><p:cTn id="2" nodeType="interactiveSeq">${click}<p:childTnLst><p:par><p:cTn id="3"><p:childTnLst>${fade}</p:childTnLst></p:cTn></p:par></p:childTnLst></p:cTn></p:seq></p:childTnLst></p:cTn></p:par></p:tnLst></p:timing></p:sld>`,
+      ),
+  })
+  const [slideId, { id }] = [deck.model.slides[1]!.id, deck.element('text', 1)]
+  const waiting = { presetId: 10, triggerEvent: 'onClick', triggerTargetElementId: id }
+  expect(deck.model.slides[1]!.animations).toMatchObject([waiting])
+  deck.run({ type: 'addElementAnimation', slideId, elementIds: [id], preset: 'appear' })
+  const animations = deck.saved().model.slides[1]!.animations!
+  expect(animations.find(({ presetId }) => presetId === 10)).toMatchObject(waiting)
+  expect(animations.find(({ presetId }) => presetId === 1)!.triggerTargetElementId).toBeUndefined()
+  const other = Deck.create()
+  other.run({ type: 'pasteSlides', slides: deck.model.slides.slice(1, 2) })
+  const copy = other.saved().model.slides.find((slide) => slide.animations)!
+  expect(copy.animations!.map((one) => one.triggerTargetElementId === one.targetElementId)).toEqual([false, true])
+  const animationIds = deck.model.slides[1]!.animations!.map((one) => one.id)
+  deck.run({ type: 'removeElementAnimations', slideId, animationIds })
+  expect(deck.saved().model.slides[1]!.animations).toBeUndefined()
+  deck.saved().rewritten({
+    'ppt/slides/slide2.xml': (slide) => {
+      expect(slide).not.toContain('<p:timing')
+      return slide
+    },
+  })
+})
+
 test('animations of paragraphs go with them, and a new line comes as the one before it', () => {
   const { deck: made } = deckWith({ ...box, text: 'a\nb\nc\nd\ne' })
   const effect = (line: number) =>

@@ -27,10 +27,11 @@ test('animations begin with clicks, beside others or after them', () => {
     effect('afterEffect', 'd'),
     effect('clickEffect', 'e', { triggerTargetElementId: 'button' }),
     { id: 'film', type: 'video', targetElementId: 'film', delayMs: 'indefinite' },
+    effect('clickEffect', 'film', { type: 'cmd', command: 'togglePause', triggerTargetElementId: 'film' }),
   ])
   expect(starts(timeline.automatic)).toEqual(['a@0'])
   expect(timeline.clicks.map(starts)).toEqual([['b@0', 'c@100', 'd@600']])
-  expect(timeline.triggered.get('button')!.map(starts)).toEqual([['e@0']])
+  expect([...timeline.triggered].map(([id, steps]) => [id, steps.map(starts)])).toEqual([['button', [['e@0']]]])
 })
 
 describe('effects', () => {

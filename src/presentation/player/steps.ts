@@ -39,9 +39,11 @@ function effectLength(animation: PptxAnimation, pieces: number): number {
 
 type CountPieces = (animation: PptxAnimation) => number
 
-/** Nodes that only describe a sound or film have no start of their own. */
-const isPlayed = ({ type, nodeType, delayMs }: PptxAnimation) =>
-  !((type === 'audio' || type === 'video') && (nodeType === undefined || delayMs === 'indefinite'))
+/** Nodes that only describe a sound or film have no start of their own, and to clicks on it the film itself answers. */
+const isPlayed = ({ type, nodeType, delayMs, targetElementId, triggerTargetElementId }: PptxAnimation) =>
+  type === 'audio' || type === 'video'
+    ? nodeType !== undefined && delayMs !== 'indefinite'
+    : type !== 'cmd' || targetElementId === undefined || triggerTargetElementId !== targetElementId
 
 /** Puts the effects of one step after and beside one another. */
 function timed(animations: readonly PptxAnimation[], countPieces: CountPieces): AnimationStep {

@@ -43,7 +43,12 @@ const repeat = (text: string | undefined): PptxRepeat | undefined => {
 interface Container {
   readonly element: XmlElement
   readonly path: string
+  /** What has to happen for a sequence that clicks on the slide don't go through. */
+  readonly trigger?: PptxTimingCondition
 }
+
+const eventIn = (conditions: readonly PptxTimingCondition[] | undefined) =>
+  conditions?.find(({ event }) => event !== undefined)
 
 /** Reads the effects of a slide in the order of its timeline. */
 export function readAnimations(
@@ -74,8 +79,10 @@ class TimelineReader {
       if (CONTAINERS.has(node.name)) {
         const { presetClass, presetID, nodeType = '' } = common.attributes
         const isEffect = presetClass !== undefined || presetID !== undefined || nodeType.endsWith('Effect')
+        const trigger =
+          nodeType === 'interactiveSeq' ? eventIn(this.conditions(childOf(common, 'p:stCondLst'))) : container?.trigger
         if (isEffect) this.readEffect(common, container, at)
-        else this.readAll(childOf(common, 'p:childTnLst'), { element: node, path: at }, at)
+        else this.readAll(childOf(common, 'p:childTnLst'), { element: node, path: at, trigger }, at)
       } else if (BEHAVIOURS.has(node.name)) this.add(common, [node], container, at)
       else if (MEDIA.has(node.name)) this.readMedia(node, common, container, at)
     }
@@ -98,7 +105,7 @@ class TimelineReader {
     const subtype = numberOf(presetSubtype)
     const numbers = { presetClass, presetId, presetSubtype: subtype }
     const known = animationEffectText(numbers)
-    const times = this.timesOf(common, behaviours)
+    const times = this.timesOf(common, behaviours, container)
     const returns = animationReturns(numbers) && typeof times.durationMs === 'number' && !common.attributes.dur
     const transition = presetClass === 'entr' ? 'in' : presetClass === 'exit' ? 'out' : undefined
     // Presets that are known say themselves what they do.
@@ -207,10 +214,14 @@ class TimelineReader {
     }
   }
 
-  private timesOf(common: XmlElement, behaviours: readonly XmlElement[]): Partial<PptxAnimation> {
+  private timesOf(
+    common: XmlElement,
+    behaviours: readonly XmlElement[],
+    container?: Container,
+  ): Partial<PptxAnimation> {
     const { dur, restart, nodeType, fill, repeatCount, repeatDur, spd, autoRev, accel, decel } = common.attributes
     const start = this.conditions(childOf(common, 'p:stCondLst'))
-    const trigger = start?.find(({ event }) => event !== undefined)
+    const trigger = eventIn(start) ?? container?.trigger
     return {
       timingAttributes: common.attributes,
       startConditions: start,

@@ -19,6 +19,13 @@ const MAIN_SEQUENCE =
   '<p:seq concurrent="1" nextAc="seek"><p:cTn id="0" dur="indefinite" nodeType="mainSeq"><p:childTnLst/></p:cTn>' +
   `<p:prevCondLst>${condition('onPrev')}</p:prevCondLst><p:nextCondLst>${condition('onNext')}</p:nextCondLst></p:seq>`
 
+const clickOn = (shape: string) =>
+  `<p:cond evt="onClick" delay="0"><p:tgtEl><p:spTgt spid="${shape}"/></p:tgtEl></p:cond>`
+const answeringSequence = (shape: string) =>
+  '<p:seq concurrent="1" nextAc="seek"><p:cTn id="0" restart="whenNotActive" fill="hold" evtFilter="cancelBubble" nodeType="interactiveSeq">' +
+  `<p:stCondLst>${clickOn(shape)}</p:stCondLst><p:endSync evt="end" delay="0"><p:rtn val="all"/></p:endSync>` +
+  `<p:childTnLst/></p:cTn><p:nextCondLst>${clickOn(shape)}</p:nextCondLst></p:seq>`
+
 const timeOf = (node: EditableElement) => timeNodeOf(node) as EditableElement | undefined
 
 /** Everything in a timeline that an animation record can stand for, by the id of its time. */
@@ -148,8 +155,8 @@ interface Placed {
 const lengthOf = ({ durationMs, delayMs = 0 }: PptxAnimation) =>
   (typeof durationMs === 'number' ? durationMs : 0) + (typeof delayMs === 'number' ? delayMs : 0)
 
-/** The sequence that clicks go through: a step for each click, in it a part for all that begins together. */
-function mainSteps(effects: readonly Placed[]): EditableElement[] {
+/** What a sequence goes through: a step for each click, in it a part for all that begins together. */
+function stepsOf(effects: readonly Placed[], delay: 'indefinite' | '0' = 'indefinite'): EditableElement[] {
   const steps: Placed[][][] = []
   for (const effect of effects) {
     const { nodeType } = effect.animation
@@ -158,18 +165,43 @@ function mainSteps(effects: readonly Placed[]): EditableElement[] {
     else steps.at(-1)!.at(-1)!.push(effect)
   }
   return steps.map((parts, index) => {
-    let delay = 0
+    let after = 0
     const inner = parts.map((together) => {
       const node = container(
-        String(Math.round(delay)),
+        String(Math.round(after)),
         together.map(({ node: one }) => one),
       )
-      delay += Math.max(...together.map(({ animation }) => lengthOf(animation)))
+      after += Math.max(...together.map(({ animation }) => lengthOf(animation)))
       return node
     })
     const isOwnStart = index === 0 && parts[0]![0]!.animation.nodeType !== 'clickEffect'
-    return container('indefinite', inner, isOwnStart)
+    return container(delay, inner, delay === 'indefinite' && isOwnStart)
   })
+}
+
+/** Sequences that clicks on something begin, by what is clicked. */
+function answeringSequences(
+  effects: readonly Placed[],
+  shapeIdOf: (elementId: string) => string | undefined,
+): EditableElement[] {
+  const triggers = new Set(effects.map(({ animation }) => animation.triggerTargetElementId))
+  return [...triggers].flatMap((trigger) => {
+    const shape = shapeIdOf(trigger!)
+    if (shape === undefined) return []
+    const sequence = fragment(answeringSequence(shape))
+    const started = effects.filter(({ animation }) => animation.triggerTargetElementId === trigger)
+    timeOf(sequence)!.child('p:childTnLst')!.setChildren(stepsOf(started, '0'))
+    return [sequence]
+  })
+}
+
+/** Takes away what held effects and holds none any more, which other programs take for damage. */
+function dropEmptied(node: EditableElement): boolean {
+  const time = timeOf(node)
+  const list = time?.child('p:childTnLst')
+  if (!list || !CONTAINERS.has(node.name) || time?.attributes.presetClass !== undefined) return false
+  for (const child of list.children.filter(dropEmptied)) list.drop(child)
+  return list.children.length === 0
 }
 
 /** Facts about places in the file, which change whenever anything does. */
@@ -199,11 +231,12 @@ export function writeTiming(
   if (!isSame) {
     const kept = new Set(animations.map(({ id }) => id))
     for (const [id, node] of known) if (!kept.has(id)) removeNode(timing, node)
-    const effects = animations.filter(isStepEffect).flatMap((animation): Placed[] => {
+    const shapeIdOf = (elementId = '') =>
+      names.shapeIdOf(elementId) ?? (elementId.slice(prefix.length + 1) || undefined)
+    const placed = (animation: PptxAnimation): Placed[] => {
       const old = byId.get(animation.id)
       const node = known.get(animation.id)
-      const shape =
-        names.shapeIdOf(animation.targetElementId ?? '') ?? animation.targetElementId?.slice(prefix.length + 1)
+      const shape = shapeIdOf(animation.targetElementId)
       if (old && node && KIND.every((field) => old[field] === animation[field])) {
         retime(node, animation, old)
         if (!isEqual(old.targetParagraphs, animation.targetParagraphs)) aim(node, animation.targetParagraphs)
@@ -218,12 +251,19 @@ export function writeTiming(
         timeOf(fresh)!.set('grpId', twin && timeOf(known.get(twin.id)!)?.attributes.grpId)
       }
       return [{ animation, node: fresh }]
-    })
+    }
+    const effects = animations.filter(isStepEffect).flatMap(placed)
+    const answering = animations
+      .filter((one) => !isStepEffect(one) && one.triggerTargetElementId !== undefined)
+      .flatMap(placed)
+      .filter(({ animation, node }) => node !== known.get(animation.id))
+    for (const { animation } of answering) if (known.has(animation.id)) removeNode(timing, known.get(animation.id)!)
     const isMain = (one: EditableElement) => timeOf(one)?.attributes.nodeType === 'mainSeq'
     const main = list.children.find(isMain) ?? fragment(MAIN_SEQUENCE)
-    timeOf(main)!.ensure('p:childTnLst').setChildren(mainSteps(effects))
-    const others = list.children.filter((one) => !isMain(one))
-    list.setChildren(effects.length > 0 ? [main, ...others] : others)
+    timeOf(main)!.ensure('p:childTnLst').setChildren(stepsOf(effects))
+    const others = [...answeringSequences(answering, shapeIdOf), ...list.children.filter((one) => !isMain(one))]
+    const filled = others.filter((one) => !dropEmptied(one))
+    list.setChildren(effects.length > 0 ? [main, ...filled] : filled)
   }
   for (const one of media) writePlayback(list, one, names)
   writeBuildList(timing, root)
