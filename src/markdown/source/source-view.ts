@@ -294,6 +294,23 @@ const directions: Extension = [
   ),
 ]
 
+type TextChange = ReturnType<typeof smallestChange>
+
+/**
+ * A change that leaves as many lines as there were, such as one of each place where a word stands, line by line: the view
+ * stays where it is by the lines that nobody changed.
+ */
+function changedLines(change: TextChange, old: string): readonly TextChange[] {
+  const [before, after] = [old, change.insert].map((text) => text.split(/(\r?\n)/)) as [string[], string[]]
+  if (before.length === 1 || before.length !== after.length) return [change]
+  let end = change.start
+  return before.flatMap((line, index) => {
+    const start = end
+    end += line.length
+    return line === after[index] ? [] : [{ start, end, insert: after[index]! }]
+  })
+}
+
 /**
  * The code editor as a view of a text that lives elsewhere. It hands on what the user changes, in offsets of the file,
  * and takes the changes that others make; its own history is off.
@@ -358,11 +375,16 @@ export class SourceView {
 
   /** Takes a text that was changed elsewhere, with as small a change as there is. */
   setDocument(document: SourceDocument): void {
-    const { start, end, insert } = smallestChange(this.document.content, document.content)
+    const change = smallestChange(this.document.content, document.content)
+    const edits = changedLines(change, this.document.content.slice(change.start, change.end))
     this.document = document
-    if (start === end && !insert) return
+    if (change.start === change.end && !change.insert) return
     const { doc } = this.view.state
-    const changes = { from: this.lineEnds.toView(start, doc), to: this.lineEnds.toView(end, doc), insert }
+    const changes = edits.map(({ start, end, insert }) => ({
+      from: this.lineEnds.toView(start, doc),
+      to: this.lineEnds.toView(end, doc),
+      insert,
+    }))
     // Lines in view stay there unless a letter that is typed in them is drawn together with the change.
     this.draw()
     this.view.dispatch({ changes, annotations: fromDocument.of(true) })

@@ -269,6 +269,25 @@ it('keeps the line in place in which somebody types while text comes above it', 
   await expect.poll(place).toBeCloseTo(before, 0)
 })
 
+it('stays at its lines while a word is replaced everywhere', async () => {
+  const text = Array.from({ length: 900 }, (_, index) => `Line ${index} ${'with words '.repeat(index % 40)}`).join('\n')
+  const { wrapper } = open(text)
+  const element = wrapper.element as HTMLElement
+  element.style.cssText = 'position: fixed; inset: 0'
+  const offset = text.indexOf('Line 600')
+  wrapper.vm.setSelection({ start: offset, end: offset, direction: 'none' }, true)
+  const place = () => {
+    const lines = Array.from(element.querySelectorAll('.cm-line'))
+    return lines.find((line) => / 600 /.test(line.textContent))?.getBoundingClientRect().top ?? -1
+  }
+  await expect.poll(place).toBeGreaterThan(0)
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  const before = place()
+  await wrapper.setProps({ modelValue: text.replaceAll('Line', 'Row') })
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  expect(place()).toBeCloseTo(before, 0)
+})
+
 it('leaves the view where it is when the place to be shown is in sight', async () => {
   const text = 'Line\n'.repeat(300)
   const { wrapper } = open(text)
