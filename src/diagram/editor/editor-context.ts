@@ -58,6 +58,8 @@ export type NewElementKind = 'shape' | 'connector' | 'image' | 'text-box' | 'sub
 export interface TextBoxOptions {
   readonly x?: number
   readonly y?: number
+  /** Where it stands without `x` and `y`: by default, in the middle of the page. */
+  readonly middle?: Point
   readonly width?: number
   readonly height?: number
   readonly text?: string

@@ -110,7 +110,8 @@ export function useNewElements(
       if (!page || !drawing.isEditable.value) return undefined
       const width = Math.max(48, place.width ?? 220)
       const height = Math.max(28, place.height ?? 56)
-      const { x = Math.max(20, (page.width - width) / 2), y = Math.max(20, (page.height - height) / 2) } = place
+      const { middle = { x: page.width / 2, y: page.height / 2 } } = place
+      const { x = Math.max(20, middle.x - width / 2), y = Math.max(20, middle.y - height / 2) } = place
       const textBox = dress({
         ...nextIdentity('text-box'),
         ...TEXT_BOX,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import {
   type Point,
   shapeFromPreset,
@@ -20,7 +20,7 @@ import { parseVsdxCsv } from './csv'
 import { changeShape, patchSelection, patchTextFormat, selectedLength } from './formats'
 import { applyShapeStyle, shapeStyles } from './shape-styles'
 import { nearestConnectionSite, nearestSide } from './glue'
-import { uncoveringPlace } from './free-place'
+import { freeMiddle, uncoveringPlace } from './free-place'
 import { inRoomOf } from './layout-room'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
@@ -653,4 +653,11 @@ test('a page is laid out between its title and its footer, closer together where
     ).map(({ y }) => Math.round(y))
   expect(placesFor(20, 140, 260)).toEqual([117, 237, 357])
   expect(placesFor(20, 370, 720)).toEqual([117, 370, 624])
+})
+
+test('text boxes and shapes that come one after the other don’t hide each other', () => {
+  const [first, second] = [shape(50, 70, 100, 60), shape(14, 96, 220, 56)]
+  const stage = { visibleMiddle: () => ({ x: 100, y: 100 }) } as DiagramEditor['stage']
+  const middle = (...elements: VsdxElement[]) => freeMiddle({ stage, page: computed(() => pageOf(elements)) })
+  expect([middle(), middle(first), middle(first, second)]).toEqual([100, 124, 148].map((x) => ({ x, y: x })))
 })

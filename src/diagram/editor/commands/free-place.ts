@@ -9,6 +9,7 @@ import {
   type VsdxElement,
   type VsdxPage,
 } from '../../model'
+import type { DiagramEditor } from '../editor-context'
 import { isAroundLanes } from '../stage/lanes'
 
 export interface Crowd {
@@ -108,4 +109,15 @@ export function uncoveringPlace(elements: readonly VsdxElement[], bounds: Box, p
   if (clear.y + bounds.height <= page.height) return clear
   // On a full page they rather lie on a line than below it.
   return isHiding(obstacles) ? freePlaceNear(bounds, { page, obstacles, floors }) : bounds
+}
+
+const STEP = 24
+
+/** The middle of what people see, or a step beside it for each element that stands there already. */
+export function freeMiddle({ stage, page }: Pick<DiagramEditor, 'stage' | 'page'>): Point {
+  let { x, y } = stage.visibleMiddle()
+  const isTaken = (one: VsdxElement) =>
+    Math.abs(one.x + one.width / 2 - x) < STEP / 2 && Math.abs(one.y + one.height / 2 - y) < STEP / 2
+  while (page.value?.elements.some(isTaken)) [x, y] = [x + STEP, y + STEP]
+  return { x, y }
 }

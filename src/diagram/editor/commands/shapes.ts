@@ -12,6 +12,7 @@ import { shapeEditing } from '../geometry/shape-editing'
 import { laneBefore, laneBesideActions, laneBesideDropped, throughLanes } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
+import { freeMiddle } from './free-place'
 import { dressed } from './themes'
 
 export interface ElementIdentity {
@@ -96,7 +97,10 @@ export const shapeCommands = drawingCommands(
       icon: 'text-box',
       can: [isWritable],
       run(editor) {
-        const id = editor.insertTextBox({ text: editor.i18n.value.t('drawing.shape.textBox') })
+        const id = editor.insertTextBox({
+          text: editor.i18n.value.t('drawing.shape.textBox'),
+          middle: freeMiddle(editor),
+        })
         if (id !== undefined) editor.editText(id)
       },
     },
