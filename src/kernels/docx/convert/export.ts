@@ -326,6 +326,7 @@ function picture(node: PictureNode): string {
 
 const RULES =
   'body{max-width:50em;margin:2em auto;padding:0 1em}table{border-collapse:collapse;margin:.5em 0}' +
+  'table[dir=rtl]{margin-left:auto}' +
   'td,th{border:1px solid #999;padding:0 5.4pt}table.plain td,table.plain th{border:0}img{max-width:100%}' +
   'ul,ol{margin:0}aside{border-top:1px solid #999;margin-top:2em;font-size:.85em}'
 
