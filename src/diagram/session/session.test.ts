@@ -185,11 +185,12 @@ test('commands are found by their names and by groups at once', async () => {
   expect(commands.every(({ schema }) => schema)).toBe(true)
 })
 
-test('connections within groups are told, too', async () => {
+test('connections within groups and with pictures are told, too', async () => {
   const line = { id: 'line', sourceShapeId: 3, kind: 'connector', connectorType: 'straight', path: 'M 0 0 L 1 1' }
   const ends = { x: 0, y: 0, width: 1, height: 1, zIndex: 0, fromShapeId: 1, toShapeId: 9 }
   const group = shape(5, { children: [shape(1), { ...line, ...ends } as VsdxElement] })
-  const { result } = await call({}, [group, shape(9)], { type: 'connections.get', pageId: 0 } as never)
+  const picture: VsdxElement = { ...shape(9), kind: 'image', src: '' }
+  const { result } = await call({}, [group, picture], { type: 'connections.get', pageId: 0 } as never)
   const connection = { elementId: 'line', fromElementId: 'shape-1', toElementId: 'shape-9' }
   expect(result.values).toMatchObject([{ total: 1, connections: [connection] }])
 })

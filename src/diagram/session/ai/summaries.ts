@@ -46,7 +46,7 @@ export const kindOf = (element: VsdxElement): string =>
 export function gluedElements(page: VsdxPage, { fromShapeId, toShapeId }: VsdxConnector) {
   const find = (id: number | undefined) => {
     const found = gluedShape(withMembers(page.elements), id)
-    return found?.kind === 'shape' ? found : undefined
+    return found?.kind === 'connector' ? undefined : found
   }
   return { from: find(fromShapeId), to: find(toShapeId) }
 }
