@@ -3,6 +3,7 @@ import { createZipEntry } from '../zip/entry'
 import { writeZip } from '../zip/writer'
 import { mendPackage, openWithMending } from './mending'
 import { OpenXmlPackage } from './open-package'
+import { PackageEditor } from './package-editor'
 
 const OFFICE = 'http://schemas.openxmlformats.org'
 const TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml'
@@ -52,6 +53,15 @@ test('what is left of a cut off part has all its prefixes, and nothing leads to 
   expect(file.loadRelationships(null)).toHaveLength(1)
   const xmlns = `xmlns:w="${OFFICE}/wordprocessingml/2006/main" xmlns:other="urn:unknown:other"`
   expect(file.load('word/document.xml')).toBe(text.replace('<w:document', `<w:document ${xmlns}`))
+})
+
+test('a lost picture doesn’t turn into the next one that is put in', () => {
+  const text = PARTS['word/document.xml']!.replace('<w:p/>', '<w:p><w:pict r:id="rId1"/></w:p>')
+  const link = `<Relationship Id="rId1" Type="${OFFICE}/officeDocument/2006/relationships/image" Target="media/b.png"/>`
+  const list = `<Relationships xmlns="${OFFICE}/package/2006/relationships">${link}</Relationships>`
+  const { bytes } = mendPackage(packed({ 'word/document.xml': text, 'word/_rels/document.xml.rels': list }))!
+  const editor = new PackageEditor(new OpenXmlPackage(bytes), undefined)
+  expect(editor.relate('word/document.xml', 'image', 'word/media/a.png')).toBe('rId2')
 })
 
 test('a package without the list of its types gets one that says what each part is', async () => {

@@ -41,6 +41,8 @@ export class PackageEditor {
   /** What was read of lists and damaged parts. */
   private readonly read = new Map<ZipEntry, string>()
   private readonly mended = new Set<string>()
+  /** The relationships that parts name, by the part, as they were when it first got a new one. */
+  private readonly named = new Map<string, ReadonlySet<string>>()
   private readonly strict: boolean
 
   constructor(
@@ -208,10 +210,8 @@ export class PackageEditor {
     const text = /<(?:[\w.-]+:)?Relationships\b/.test(known)
       ? known
       : `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<Relationships xmlns="${RELATIONSHIPS_NAMESPACE_URI}"></Relationships>`
-    const taken = new Set(Array.from(text.matchAll(/\sId\s*=\s*["']([^"']*)["']/g), ([, id]) => id))
-    let number = taken.size + 1
-    while (taken.has(`rId${number}`)) number++
-    const id = wanted === undefined || taken.has(wanted) ? `rId${number}` : wanted
+    const taken = new Set(Array.from(text.matchAll(/\sId\s*=\s*["']([^"']*)["']/g), ([, id]) => id!))
+    const id = wanted === undefined || taken.has(wanted) ? this.freeId(source, taken) : wanted
     const type = kind.includes(':') ? kind : `${this.relationshipBase}/${kind}`
     const written = isExternal ? target : relationshipTargetForPart(source, target)
     const relationship =
@@ -220,6 +220,19 @@ export class PackageEditor {
     this.ensureDefaultType('rels', 'application/vnd.openxmlformats-package.relationships+xml')
     this.write(path, insertBeforeEnd(text, relationship))
     return id
+  }
+
+  /** What a damaged file has lost is still named in the part: it must not turn into something new. */
+  private freeId(source: string | null, taken: ReadonlySet<string>): string {
+    let named = this.named.get(source ?? '')
+    if (!named) {
+      const text = source === null ? '' : (this.text(source) ?? '')
+      named = new Set(Array.from(text.matchAll(/["'](rId\d+)["']/g), ([, id]) => id!))
+      this.named.set(source ?? '', named)
+    }
+    let number = taken.size + 1
+    while (taken.has(`rId${number}`) || named.has(`rId${number}`)) number++
+    return `rId${number}`
   }
 
   unrelate(source: string | null, id: string): void {
