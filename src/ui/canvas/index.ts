@@ -54,6 +54,7 @@ export {
   colorOfWords,
   darkenLetters,
   hasLightLetters,
+  isTurnedTable,
   pageFont,
   unwrapPlain,
   writeOutCaptions,

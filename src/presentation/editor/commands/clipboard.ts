@@ -45,6 +45,7 @@ import {
   withPicturedCharts,
   withSeenPictures,
   darkenLetters,
+  isTurnedTable,
   writeOutPage,
 } from '@/ui/canvas'
 import {
@@ -396,20 +397,23 @@ const officeTable = (table: PptxTableElement) =>
     },
   )
 
-/** The tables of copied text, and the text around them. */
-function htmlTables(html: string): {
+/** The tables of copied text, and the text around them. `hasTurned` is for places where they can begin at the right. */
+function htmlTables(
+  html: string,
+  hasTurned = true,
+): {
   readonly tables: readonly CarriedCells[]
   readonly areRightToLeft: readonly boolean[]
   readonly around: MarkedText
 } {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  writeOutPage(body)
+  writeOutPage(body, hasTurned)
   if (readClipboardHtmlToken(html) === undefined) darkenLetters(body)
   takePicturesOut(body)
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
   const filled = found.filter(({ rows }) => rows.length > 0)
   const tables = filled.map(cellsOfHtmlTable)
-  const areRightToLeft = filled.map((table) => /^rtl$/i.test(table.closest('[dir]')?.getAttribute('dir') ?? ''))
+  const areRightToLeft = filled.map(isTurnedTable)
   for (const table of found) table.remove()
   return { tables, areRightToLeft, around: readPastedHtml(body.innerHTML, { isPart: true }) }
 }
@@ -1023,9 +1027,8 @@ export function useDeckClipboard(
       return pasteDrawing(slideId, await withPicturedCharts(seen))
     }
     const copiedTable = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    const isInOther = selection.cells.value !== undefined && !selection.table.value?.rightToLeft
     if (copiedTable) {
-      const { value: target } = selection.table
-      const isInOther = selection.cells.value && !target?.rightToLeft
       const table = isInOther ? asSeenFromLeft(copiedTable) : copiedTable
       return pasteCells(cellsOfOfficeTable(table), {
         widths: columnWidthsOf(table),
@@ -1040,7 +1043,7 @@ export function useDeckClipboard(
       tables,
       around,
       areRightToLeft = [],
-    } = (objects || /<table\b/i.test(html)) && isReadable(html) ? htmlTables(html) : { tables: [] }
+    } = (objects || /<table\b/i.test(html)) && isReadable(html) ? htmlTables(html, !isInOther) : { tables: [] }
     const [first] = tables
     if (first?.length || objects) {
       const { value: target } = selection.table

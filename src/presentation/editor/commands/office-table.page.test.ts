@@ -83,6 +83,13 @@ test('cells that begin with Arabic or Hebrew letters run from the right side on 
   expect(left!.text![0]).toEqual({ runs: [{ text: 'ا' }], rtl: true })
 })
 
+test('numbers stand on the right in the cells of a page’s table that begins there', () => {
+  const { body } = new DOMParser().parseFromString('<table dir="rtl"><td>18.000<td>香り</table>', 'text/html')
+  const [[price, words] = []] = cellsOfHtmlTable(body.querySelector('table')!)
+  expect(price!.text).toMatchObject([{ rtl: true, align: 'r' }])
+  expect(words!.text![0]).not.toHaveProperty('rtl')
+})
+
 test('lines that fill a column of a sheet stay whole on a slide', () => {
   const table = { kind: 'office-table', version: 1, rows: [], columnWidthsPx: [100, 0] } as const
   const [wide, hidden] = columnWidthsOf({ ...table, source: 'xlsx' })!

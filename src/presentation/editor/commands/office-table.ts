@@ -12,7 +12,7 @@ import {
 } from '@/graphics/payloads'
 import { widthEstimate } from '@/text/fonts'
 import { beginsRightToLeft, isSpacedLetter, splitGraphemes } from '@/text/scripts'
-import { pageFont } from '@/ui/canvas'
+import { isTurnedTable, pageFont } from '@/ui/canvas'
 import {
   type PptxCellBorder,
   type PptxParagraph,
@@ -128,6 +128,8 @@ function paragraphsOf(
   align: PptxParagraph['align'],
   /** For each paragraph; without it the letters tell. */
   directions: readonly boolean[] = [],
+  /** Where the letters don't tell, as with numbers. */
+  isRightToLeft = false,
 ): PptxParagraph[] {
   let position = 0
   return text.split('\n').map((line, paragraphIndex) => {
@@ -153,7 +155,7 @@ function paragraphsOf(
       ) as PptxRun
     })
     const item = listItems?.find((one) => one.paragraphIndex === paragraphIndex)
-    const rtl = directions[paragraphIndex] ?? beginsRightToLeft(line)
+    const rtl = directions[paragraphIndex] ?? beginsRightToLeft(line) ?? isRightToLeft
     const side = align ?? (rtl ? 'r' : 'l')
     return { runs, ...(side !== 'l' && { align: side }), ...(rtl && { rtl }), ...(item && listFields(item)) }
   })
@@ -390,6 +392,7 @@ function styleRules(page: Document): readonly CSSStyleRule[] {
 
 /** The cells of a table from another program, with colours, emphasis, borders and merged cells. */
 export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
+  const isTurned = isTurnedTable(table)
   const rules = styleRules(table.ownerDocument)
   const grid: CarriedCell[][] = []
   for (const [rowIndex, row] of Array.from(table.rows).entries()) {
@@ -444,6 +447,8 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
           hasStyledLetters(rowIndex, fill, table.rows) ? withStyledLetters(words) : words,
           look,
           alignOf(declared('text-align') ?? cell.align),
+          [],
+          isTurned,
         ),
         ...(rowSpan > 1 && { rowSpan }),
         ...(colSpan > 1 && { colSpan }),

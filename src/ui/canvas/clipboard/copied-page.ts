@@ -1,3 +1,4 @@
+import { directionOf } from '@/text/scripts'
 import { readPicturedEquations } from './pasted-equations'
 
 /*
@@ -279,16 +280,29 @@ export function writeOutPlaces(page: ParentNode): void {
   }
 }
 
+/** Whether the first column of a table stands at the right. */
+export function isTurnedTable(table: HTMLTableElement): boolean {
+  const given = table.closest('[dir]')?.getAttribute('dir') || table.style.direction
+  return given.toLowerCase() === 'rtl'
+}
+
 /** Tables whose first column stands at the right look the same in editors whose tables all begin at the left. */
 function turnTables(page: ParentNode): void {
   for (const table of page.querySelectorAll('table')) {
-    const given = table.closest('[dir]')?.getAttribute('dir') || table.style.direction
-    if (given?.toLowerCase() !== 'rtl') continue
+    if (!isTurnedTable(table)) continue
     table.dir = 'ltr'
     for (const { cells } of table.rows) for (const cell of cells) cell.style.textAlign ||= 'right'
     for (const list of [...table.querySelectorAll(':scope > colgroup'), ...table.rows]) {
       list.append(...[...list.children].reverse())
     }
+  }
+}
+
+/** Copied pages seldom say that a table begins at the right: its words tell. */
+function nameTurnedTables(page: ParentNode): void {
+  for (const table of page.querySelectorAll('table')) {
+    const isGiven = table.closest('[dir]') || table.style.direction
+    if (!isGiven && directionOf(table.textContent) === true) table.dir = 'rtl'
   }
 }
 
@@ -298,7 +312,8 @@ function turnTables(page: ParentNode): void {
  * that stood apart stay apart. `hasTurnedTables` is for editors whose tables can begin at the right.
  */
 export function writeOutPage(page: ParentNode, hasTurnedTables = false): void {
-  if (!hasTurnedTables) turnTables(page)
+  if (hasTurnedTables) nameTurnedTables(page)
+  else turnTables(page)
   // The readings above Japanese characters would stand within their words.
   for (const reading of page.querySelectorAll('rt, rp')) reading.remove()
   writeOutParts(page)

@@ -116,6 +116,13 @@ test.each([
   })
 })
 
+test('numbers run from the right like the Arabic words of their table', () => {
+  const table = importClipboardHtmlTable('<table><td>الاسم<td>18.000</table>')!.blocks[1]!
+  const cells = table.type === 'table' ? table.rows[0]!.cells : []
+  for (const { blocks } of cells) expect(blocks).toMatchObject([{ format: { rightToLeft: true } }])
+  expect(cells).toHaveLength(2)
+})
+
 test('tables keep their cells, with paragraphs around them', () => {
   const html = `<table><tr><th colspan="2" style="border:1px dashed #f00">head</th></tr>
     <tr><td bgcolor="#abc"><p>a</p><p>b</p></td><td><table><tr><td>inner</td></tr></table></td></tr></table>`

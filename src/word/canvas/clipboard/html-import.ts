@@ -6,6 +6,7 @@ import {
   createWrittenLists,
   darkenLetters,
   equationOf,
+  isTurnedTable,
   isWrittenMarker,
   listOf,
   type PastedList,
@@ -267,7 +268,8 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
     finish(own, element, isEmptyLine && element.childElementCount <= 1)
   }
 
-  const look = lookOf(root, {})
+  const table = root.closest('table')
+  const look = lookOf(root, table && isTurnedTable(table) ? { isRightToLeft: true } : {})
   // The ground of a cell is its own matter.
   const { highlight: _, ...format } = textFormatOf(root, {})
   walk(root, format, look, undefined)

@@ -14,8 +14,7 @@ import {
 import { parseCssBorder, parseCssColorHex } from './css-values'
 import { parseClipboardHtml, type PastedParagraph, readParagraphs } from './html-import'
 import { mathAstTextFallback, renderMathAstMathMl } from '@/text/equations'
-import { directionOf } from '@/text/scripts'
-import type { PastedList } from '@/ui/canvas'
+import { isTurnedTable, type PastedList } from '@/ui/canvas'
 
 /** Pasted nodes get new ids when they are put in; until then they only have to differ. */
 let made = 0
@@ -93,12 +92,6 @@ export function tableCellAttributesFromHtml(
 /** Between the margins of a letter, in pixels. */
 const WIDEST_TABLE = 624
 
-/** Whether its first column stands at the right. Copied pages seldom say so: the words tell. */
-function isTurned(table: HTMLTableElement): boolean {
-  const given = table.closest('[dir]')?.getAttribute('dir') || table.style.direction
-  return given ? given.toLowerCase() === 'rtl' : directionOf(table.textContent) === true
-}
-
 function tableBlock(table: HTMLTableElement): TableBlock {
   const rows = [...table.rows].map((row) => ({
     id: nextId('row'),
@@ -119,7 +112,7 @@ function tableBlock(table: HTMLTableElement): TableBlock {
     type: 'table',
     rows: rows.filter(({ cells }) => cells.length > 0).map((row) => (hasColumns ? withoutWidths(row) : row)),
     columns: Array.from({ length: width }, (_, index) => (columns[index] ? { width: columns[index] } : {})),
-    style: isTurned(table) ? { direction: 'rtl' } : {},
+    style: isTurnedTable(table) ? { direction: 'rtl' } : {},
     // Wider ones fit themselves to the page.
     ...(hasColumns && whole <= WIDEST_TABLE && { width: `${whole}px` }),
     // Cells without lines keep none beside those that have some.
