@@ -117,8 +117,8 @@ export const paragraphCommands = deckCommands(
     'format.rightToLeft': {
       text: 'paragraph.rightToLeft',
       icon: 'right-to-left',
-      isOn: ({ formats }) => formats.paragraph.value?.rtl === true,
-      run: ({ formats }) => formats.styleParagraphs({ rtl: !formats.paragraph.value?.rtl }),
+      isOn: ({ formats }) => formats.isTurned.value,
+      run: ({ formats }) => formats.turn(!formats.isTurned.value),
     },
   },
   shared,

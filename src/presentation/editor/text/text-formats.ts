@@ -39,6 +39,9 @@ export interface TextFormats {
   /** One step along the usual sizes, for each letter from its own. */
   stepSize(step: 1 | -1): void
   styleParagraphs(fields: Fields): void
+  /** Whether the first selected paragraph runs from the right, or a whole table begins there. */
+  readonly isTurned: ComputedRef<boolean>
+  turn(rtl: boolean): void
   /** Titles have a single level: further ones would look like nothing else on the slide. */
   readonly hasLevels: ComputedRef<boolean>
   stepLevel(step: number): void
@@ -210,6 +213,38 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
     })
   }
 
+  /** A table that is selected with all its cells. */
+  const wholeTable = computed(() => {
+    const { value: table } = selection.table
+    const { value: chosen } = selection.cells
+    if (!table || editing.place.value) return undefined
+    const { startRow = 0, startColumn = 0, endRow = Infinity, endColumn = Infinity } = chosen ?? {}
+    const isWhole =
+      startRow === 0 && startColumn === 0 && endRow >= table.rows.length - 1 && endColumn >= table.colWidths.length - 1
+    return isWhole ? table : undefined
+  })
+
+  function paragraphActions(fields: Fields): readonly EditorAction[] {
+    const inCells = cellAction({ paragraphStyle: fields })
+    if (inCells) return [inCells]
+    const { value: chosen } = editing.range
+    const ranges =
+      chosen &&
+      rangesByParagraph(
+        paragraphs.value.map(() => ''),
+        chosen,
+      )
+    return [
+      {
+        type: 'updateParagraphStyle',
+        ...target(),
+        ...(ranges && { ranges: ranges.map(({ paragraphIndex }) => ({ paragraphIndex })) }),
+        ...fields,
+      } as EditorAction,
+      ...fitting(),
+    ]
+  }
+
   /** Commands give the keyboard back to the text. */
   function runAndReturn(actions: readonly EditorAction[]) {
     deck.run(actions)
@@ -267,23 +302,20 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
     styleParagraphs(fields) {
       if (!formats.isPossible.value) return
       editing.flush()
-      const inCells = cellAction({ paragraphStyle: fields })
-      if (inCells) return runAndReturn([inCells])
-      const { value: chosen } = editing.range
-      const ranges =
-        chosen &&
-        rangesByParagraph(
-          paragraphs.value.map(() => ''),
-          chosen,
-        )
+      runAndReturn(paragraphActions(fields))
+    },
+    isTurned: computed(() => {
+      const { value: table } = wholeTable
+      return (table ? table.rightToLeft : paragraph.value?.rtl) === true
+    }),
+    turn(rtl) {
+      if (!formats.isPossible.value) return
+      editing.flush()
+      const { id: elementId } = wholeTable.value ?? {}
+      const { slideId } = target()
       runAndReturn([
-        {
-          type: 'updateParagraphStyle',
-          ...target(),
-          ...(ranges && { ranges: ranges.map(({ paragraphIndex }) => ({ paragraphIndex })) }),
-          ...fields,
-        } as EditorAction,
-        ...fitting(),
+        ...paragraphActions({ rtl }),
+        ...(elementId ? [{ type: 'updateTableStyle', slideId, elementId, rightToLeft: rtl } as const] : []),
       ])
     },
     stepLevel(step) {
