@@ -62,6 +62,10 @@ export const appTexts = {
     '“{name}” has the wrong ending for what it holds ({kind}). Rename it to “{rightName}”, then open it again.',
     '“{name}”的扩展名与内容不符（{kind}）。请将其重命名为“{rightName}”，然后重新打开。',
   ],
+  'open.packed': [
+    '“{name}” is an archive with files in it, such as “{packed}”. Unpack it, then open these.',
+    '“{name}”是压缩包，其中包含“{packed}”等文件。请先解压，再打开其中的文件。',
+  ],
   'open.unknownKind': [
     'This kind of file is not supported. Choose an Office, PDF, Markdown, text or picture file.',
     '不支持这个文件类型。请选择 Office、PDF、Markdown、文本或图片文件。',

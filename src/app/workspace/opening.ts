@@ -86,7 +86,7 @@ export async function openFiles(
     hands.stop()
     if (losses.length) workspace.state.message = { key: 'open.losses', parameters: { losses: losses.join('; ') } }
     if (failures.length === 0) return
-    for (const { error } of failures) reportError(workspace, error)
+    for (const { name, error } of failures) reportError(workspace, error, name)
     if (files.length > 1) {
       const names = failures.map(({ name }) => name).join(', ')
       workspace.state.message = losses.length

@@ -748,7 +748,7 @@ test('a file of a known kind that a converter won’t take is refused, what it l
     },
   })
   await openFiles(workspace, [new File([new Uint8Array(4097)], 'picture')])
-  expect(workspace.state.message).toEqual({ text: '图片超过 128 MB，无法打开。' })
+  expect(workspace.state.message).toEqual({ text: 'picture: 图片超过 128 MB，无法打开。' })
   await openFiles(
     workspace,
     ['one', 'two', 'b.txt'].map((name) => new File([new Uint8Array(name === 'b.txt' ? 0 : 3)], name)),

@@ -227,8 +227,11 @@ export function showPanel(workspace: Workspace, panel: Panel, open: boolean): vo
   workspace.state.panels = panels
 }
 
-/** Tells the person what went wrong. What they called off themselves isn't worth a word. */
-export function reportError(workspace: Workspace, error: unknown): void {
+/**
+ * Tells the person what went wrong. What they called off themselves isn't worth a word. Why a file wasn't opened stands
+ * above whichever document is shown, so that it needs the file's name.
+ */
+export function reportError(workspace: Workspace, error: unknown, openedName?: string): void {
   if (isCancellation(error)) return
   if (error instanceof AppFailure) {
     workspace.state.message = { key: error.key, parameters: error.parameters }
@@ -241,7 +244,8 @@ export function reportError(workspace: Workspace, error: unknown): void {
   const { state } = workspace
   const i18n = createAppI18n(state.settings)
   const text = failureText(i18n, error)
-  const message: Message = error instanceof Error && text ? { text } : { key: 'error.unknown' }
+  const told = openedName !== undefined && isRefusal ? `${openedName}: ${text}` : text
+  const message: Message = error instanceof Error && text ? { text: told } : { key: 'error.unknown' }
   state.message = message
   if (text !== i18n.t('failure.offline')) return
   const takeBack = () => void (state.message === message && (state.message = undefined))

@@ -26,6 +26,7 @@ test.each<[name: string, content: Uint8Array | string, expected: string | undefi
   ['lecture.zip', packageOf('notebook.json'), undefined, 'lecture.vornpad'],
   // What isn't certain is left to the editor.
   ['cut.docx', workbook.slice(0, -40), 'docx', undefined],
+  ['photo.zip', packageOf('mimetype', 'Pictures/shed.png'), undefined, undefined],
   ['both.pptx', packageOf('xl/workbook.xml', 'word/document.xml'), 'pptx', undefined],
   ['old.xls', '<b>', 'xlsx', undefined],
 ])('%s is refused when it holds something else', async (name, content, expected, rightName) => {
@@ -36,4 +37,10 @@ test.each<[name: string, content: Uint8Array | string, expected: string | undefi
   )
   if (rightName === undefined) await refusal
   else await expect(refusal).rejects.toMatchObject({ key: 'open.wrongEnding', parameters: { rightName } })
+})
+
+test.each(['post.zip', 'seeds.docx'])('%s with packed documents in it says so', async (name) => {
+  const archive = new File([packageOf('read.me', 'spring/seeds.xlsx') as BlobPart], name)
+  const refusal = refuseWrongEnding(archive, 'docx', createFormatTable({ mobile: false }))
+  await expect(refusal).rejects.toMatchObject({ key: 'open.packed', parameters: { name, packed: 'seeds.xlsx' } })
 })

@@ -1,5 +1,5 @@
 import { AppFailure } from '../../failure'
-import { extensionOf, withExtension } from './file-kinds'
+import { extensionOf, loaderForExtension, withExtension } from './file-kinds'
 import type { AppFormat, AppFormatEntry } from './format-table'
 
 interface FileContent {
@@ -33,6 +33,9 @@ const MAIN_PARTS: readonly (readonly [RegExp, AppFormat, extension?: string])[] 
   [/^OFD\.xml$/, 'ofd'],
   [/^notebook\.json$/, 'notes', 'vornpad'],
 ]
+const ARCHIVE = 'PK\x03\x04'
+/** Only archives that are a document themselves have such a part. */
+const PART = /^(?:mimetype$|\[Content_Types\]\.xml$|(?:META-INF|_rels|docProps|word|xl|ppt|visio)\/)/
 /** In bytes. The list of a package's parts is at its end. */
 const LONGEST_LIST = 2 ** 20
 
@@ -43,24 +46,36 @@ export async function contentOf(file: Blob): Promise<FileContent | undefined> {
   if (known) return { format: known[1], extension: known[2] }
   if (beginning.startsWith('{\\rtf')) return RICH_TEXT
   if (beginning.startsWith('\xD0\xCF\x11\xE0')) return olderContentOf(file)
-  if (!beginning.startsWith('PK\x03\x04')) return undefined
+  if (!beginning.startsWith(ARCHIVE)) return undefined
+  const found = new Map<AppFormat, FileContent>()
+  for (const name of await namesIn(file)) {
+    for (const [pattern, format, extension = format] of MAIN_PARTS) {
+      if (pattern.test(name)) found.set(format, { format, extension })
+    }
+  }
+  return found.size === 1 ? [...found.values()][0] : undefined
+}
+
+/** The names of an archive's files; none where it is damaged, as that is its editor's to mend. */
+async function namesIn(file: Blob): Promise<readonly string[]> {
   const { readDirectory } = await import('@/ooxml')
   const skipped = Math.max(0, file.size - LONGEST_LIST)
   const end = new Uint8Array(await file.slice(skipped).arrayBuffer())
   const subarray = (from: number, to: number) => end.subarray(Math.max(0, from - skipped), Math.max(0, to - skipped))
-  const found = new Map<AppFormat, FileContent>()
   try {
-    for (const { header } of readDirectory({ length: file.size, subarray })) {
-      const name = new TextDecoder().decode(header.nameBytes)
-      for (const [pattern, format, extension = format] of MAIN_PARTS) {
-        if (pattern.test(name)) found.set(format, { format, extension })
-      }
-    }
+    const parts = readDirectory({ length: file.size, subarray })
+    return [...parts].map(({ header }) => new TextDecoder().decode(header.nameBytes))
   } catch {
-    // A damaged package is its editor's to mend.
-    return undefined
+    return []
   }
-  return found.size === 1 ? [...found.values()][0] : undefined
+}
+
+/** A document that somebody has packed, by its name in the archive. */
+async function packedDocument(file: Blob): Promise<string | undefined> {
+  if ((await file.slice(0, ARCHIVE.length).text()) !== ARCHIVE) return undefined
+  const names = await namesIn(file)
+  if (names.some((name) => PART.test(name))) return undefined
+  return names.find((name) => loaderForExtension(extensionOf(name)))?.replace(/^.*\//, '')
 }
 
 async function olderContentOf(file: Blob): Promise<FileContent | undefined> {
@@ -72,7 +87,7 @@ async function olderContentOf(file: Blob): Promise<FileContent | undefined> {
 /** Whether a file may be a text, in whatever encoding; pictures and packages are known by what no text begins with. */
 export async function mayBeText(file: Blob): Promise<boolean> {
   const beginning = String.fromCharCode(...new Uint8Array(await file.slice(0, 8).arrayBuffer()))
-  return !['PK\x03\x04', '\xD0\xCF\x11\xE0', '\x89PNG', '\xFF\xD8\xFF'].some((start) => beginning.startsWith(start))
+  return ![ARCHIVE, '\xD0\xCF\x11\xE0', '\x89PNG', '\xFF\xD8\xFF'].some((start) => beginning.startsWith(start))
 }
 
 /** Files are opened by their ending. Refuses one that holds something else, and says which ending it needs. */
@@ -83,7 +98,11 @@ export async function refuseWrongEnding(
 ): Promise<void> {
   // A file that can't be read says so in its editor.
   const content = await contentOf(file).catch(() => undefined)
-  if (!content) return
+  if (!content) {
+    const packed = await packedDocument(file).catch(() => undefined)
+    if (packed) throw new AppFailure('open.packed', { name: file.name, packed })
+    return
+  }
   const { endings } = content
   if (endings ? endings.test(extensionOf(file.name)) : content.format === expected) return
   const { documentLabel } = formats.find(({ format }) => format === content.format)!
