@@ -13,22 +13,16 @@ const TEXT = /^(?!(?:runs|endRunStyle|anchors|level|themeRefs|own|text|fieldType
 /** A bullet stands where both together say: one of its own and one of another place would mix up the levels of a list. */
 const INDENTS = ['marginLeft', 'indent']
 
-/** The record with what its new place says, but for what it was given itself. */
-function passedOn<T extends object>(
-  record: T,
-  old: object,
-  next: object,
-  theme: PptxTheme | undefined,
-  look = TEXT,
-): T {
-  const [{ own = [], ...given }, before, after] = [record as Fields & Inheriting, old as Fields, next as Fields]
+/** What was found with what its new place says, but for what it was given itself. */
+function passedOn<T extends object>(found: T, old: object, next: object, theme: PptxTheme | undefined, look = TEXT): T {
+  const [{ own = [], ...given }, before, after] = [found as Fields & Inheriting, old as Fields, next as Fields]
   const isInherited = (name: string) => !own.includes(name) && isEqual(given[name], before[name])
-  const names = [...new Set([...Object.keys(old), ...Object.keys(next)])].filter(
-    (name) =>
-      look.test(name) &&
-      (INDENTS.includes(name) ? INDENTS.every(isInherited) : isInherited(name)) &&
-      !isEqual(before[name], after[name]),
-  )
+  const isPassedOn = (name: string) => (INDENTS.includes(name) ? INDENTS.every(isInherited) : isInherited(name))
+  const all = [...new Set([...Object.keys(old), ...Object.keys(next)])].filter((name) => look.test(name))
+  const names = all.filter((name) => isPassedOn(name) && !isEqual(before[name], after[name]))
+  // It stays its own where the new place happens to say the same, for the next one may not.
+  const alike = all.filter((name) => !own.includes(name) && !isPassedOn(name) && isEqual(given[name], after[name]))
+  const record = alike.length > 0 ? { ...found, own: [...own, ...alike] } : found
   if (names.length === 0) return record
   const isOf = (path: string) => names.some((name) => path === name || path.startsWith(`${name}.`))
   const refs = Object.entries(after.themeRefs ?? {}).filter(([path]) => isOf(path))

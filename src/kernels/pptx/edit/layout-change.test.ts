@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import type { PptxTextElement } from '@/presentation/model'
+import { Deck } from '../kernel.fixture'
+
+test('lines whose bullet was taken away stay without one, also by way of a layout that has none', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[0]!
+  const choose = (kind: string) => {
+    const { id: layout } = deck.model.layouts!.find(({ type }) => type === kind)!
+    deck.run({ type: 'applySlideLayout', slideId, layout })
+  }
+  choose('obj')
+  const { id: elementId } = deck.model.slides[0]!.elements[1]!
+  const line = () => {
+    const { paragraphs } = deck.model.slides[0]!.elements.find(({ id }) => id === elementId) as PptxTextElement
+    const { bullet = false, marginLeft = 0, indent = 0 } = paragraphs[0]!
+    return { bullet, marginLeft, indent }
+  }
+  deck.run({ type: 'rewriteSlideText', slideId, elementId, text: 'Harbour' })
+  expect(line().bullet).toBe(true)
+  const plain = { bullet: false, marginLeft: 0, indent: 0 }
+  deck.run({ type: 'updateParagraphStyle', slideId, elementIds: [elementId], ...plain })
+  choose('title')
+  choose('obj')
+  expect(line()).toEqual(plain)
+})
