@@ -157,6 +157,25 @@ test('a line of millions of characters wraps without being drawn whole', async (
   expect(drawn).toBeLessThan(200_000)
 })
 
+test('whoever reads far behind the start of a long line is still there when it wraps', async () => {
+  const { click, wrapper } = await open(
+    `steam\n${'many words '.repeat(30_000)}here${' more words'.repeat(30_000)}\nend`,
+  )
+  const root = wrapper.element as HTMLElement
+  root.style.cssText = 'width: 900px; height: 400px'
+  await click()
+  await userEvent.keyboard('{Control>}f{/Control}here{Enter}{Escape}')
+  const isInSight = () => {
+    const { top, bottom } = root.querySelector('.cm-scroller')!.getBoundingClientRect()
+    const cursor = root.querySelector('.cm-selectionBackground')?.getBoundingClientRect()
+    return !!cursor && cursor.top >= top && cursor.bottom <= bottom
+  }
+  await expect.poll(isInSight).toBe(true)
+  await wrapper.setProps({ wrap: true })
+  await new Promise((done) => setTimeout(done, 500))
+  expect(isInSight()).toBe(true)
+})
+
 test('whoever replaces is told how many there were, or that there was nothing', async () => {
   const { wrapper, click, editor } = await open('lost, lost\nlost')
   await click()

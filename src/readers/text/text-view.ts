@@ -190,7 +190,7 @@ export class TextView {
    */
   setWrap(on: boolean): void {
     const { view } = this
-    const place = placeAtTop(view)
+    const place = cursorInLongLine(view) ?? placeAtTop(view)
     view.setState(view.state.update({ effects: this.wrapping.reconfigure(on ? EditorView.lineWrapping : []) }).state)
     view.dispatch({ effects: place })
   }
@@ -416,6 +416,14 @@ function searchFromSight(view: EditorView): boolean {
 
 /** In lines that are this long, the place within them counts. */
 const longLine = 10_000
+
+function cursorInLongLine(view: EditorView): StateEffect<unknown> | undefined {
+  const { head } = view.state.selection.main
+  const cursor = view.state.doc.lineAt(head).length < longLine ? null : view.coordsAtPos(head)
+  const { left, right, top, bottom } = view.scrollDOM.getBoundingClientRect()
+  const isInSight = cursor && cursor.left >= left && cursor.left <= right && cursor.bottom > top && cursor.top < bottom
+  return isInSight ? EditorView.scrollIntoView(head, { y: 'center', x: 'center' }) : undefined
+}
 
 function placeAtTop(view: EditorView): StateEffect<unknown> {
   const { left, top } = view.scrollDOM.getBoundingClientRect()
