@@ -100,8 +100,6 @@ export class EpubRenderer {
   private isLeftward = false
   private annotations: readonly EpubAnnotation[] = []
   private searchHit: Range | undefined
-  /** Browsers don't show marks that were set behind another tab. */
-  private isUndrawn = false
   private generation = 0
   /** The chapter before or after this one is on its way. */
   private isLeaving = false
@@ -495,7 +493,6 @@ export class EpubRenderer {
     if (this.isDestroyed || clientWidth === 0) return
     const awaited = this.awaited
     if (!isSame && this.first) this.layOutAgain(this.shownSearchHit, !awaited)
-    if (this.isUndrawn) this.drawAnnotations()
     if (awaited) void this.display(awaited)
   }
 
@@ -641,7 +638,6 @@ export class EpubRenderer {
   }
 
   private drawAnnotations(): void {
-    this.isUndrawn = this.isHidden
     for (const view of this.current) drawAnnotations(view, this.annotations, this.searchHit)
   }
 
