@@ -245,6 +245,21 @@ test('on phones swipes go on, and taps bring the controls', async () => {
   player.unmount()
 })
 
+test('an enlarged slide that is dragged stays, and a click goes on', async () => {
+  const slides = ['First', 'Second'].map((text) => ({ id: text, elements: [box('a', text)] }))
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
+  const player = mount(PresentationPlayer, { props: { deck, parts }, attachTo: document.body })
+  const stage = () => document.querySelector<HTMLElement>('.vornhall-show-stage__frame')!
+  await vi.waitFor(() => expect(stage().textContent).toContain('First'))
+  player.vm.show.toggleZoom()
+  for (const clientX of [200, 100]) {
+    stage().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX: 100 }))
+    stage().dispatchEvent(new MouseEvent('click', { bubbles: true, clientX }))
+    expect(player.emitted('slide')).toEqual(clientX === 200 ? [[0]] : [[0], [1]])
+  }
+  player.unmount()
+})
+
 test('dark slides end between two pixels, without a light line beside them', async () => {
   const deck: PptxDocument = {
     id: 'deck',
