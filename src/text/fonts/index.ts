@@ -13,6 +13,7 @@ export {
   SCRIPT_FALLBACK_FAMILIES,
 } from './catalog'
 export { normalizeFontFamilyKey } from './family-key'
+export { fixedLetterSize } from './fixed-size'
 export { fontLineHeightRatios } from './line-heights'
 export {
   expandFontFamilyStack,

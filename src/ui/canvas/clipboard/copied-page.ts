@@ -1,3 +1,4 @@
+import { fixedLetterSize } from '@/text/fonts'
 import { directionOf } from '@/text/scripts'
 import { readPicturedEquations } from './pasted-equations'
 
@@ -49,28 +50,11 @@ export function pageFont(families: string): string | undefined {
   return names.includes('monospace') ? 'Courier New' : undefined
 }
 
-const SIZE_NAMES: Readonly<Record<string, number>> = {
-  'xx-small': 9,
-  'x-small': 10,
-  small: 13,
-  medium: 16,
-  large: 18,
-  'x-large': 24,
-  'xx-large': 32,
-}
-
 /** Of letters, in pixels; `around` is the size that relative ones follow. */
 function pixelsOf(size: string, around: number | undefined): number | undefined {
-  const [, digits, unit = ''] = /^([\d.]+)(px|pt|rem|em|%)$/.exec(size) ?? []
-  const units: Readonly<Record<string, number | undefined>> = {
-    px: 1,
-    pt: 4 / 3,
-    rem: 16,
-    em: around,
-    '%': around && around / 100,
-  }
-  const scale = units[unit]
-  return scale === undefined ? SIZE_NAMES[size] : Number(digits) * scale
+  const [, digits, unit = ''] = /^([\d.]+)(rem|em|%)$/.exec(size) ?? []
+  const scale = { rem: 16, em: around, '%': around && around / 100 }[unit]
+  return scale === undefined ? fixedLetterSize(size) : Number(digits) * scale
 }
 
 /** No document has smaller letters: pages hide text so. */
