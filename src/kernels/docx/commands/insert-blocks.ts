@@ -35,7 +35,8 @@ export function insertContent(
   const joinsFirst = joins(first)
   const joinsLast = joins(last) && blocks.length > 1
   if (joinsFirst) {
-    if (wasEmpty) {
+    // Before the words of a paragraph, it is one of its own.
+    if (wasEmpty || (offset === 0 && first.styleId !== undefined)) {
       adoptProperties(edit, edit.paragraph(target.id), first)
       if (!edit.isTracked) adoptEnd(edit, edit.paragraph(target.id), first)
     }

@@ -101,6 +101,17 @@ test.each(cases)('%s, and every row covers the same grid', (_name, commands, exp
   expect(kernel.document.blocks).toBe(document.blocks)
 })
 
+test('a new table takes all of its values or none, and stands apart from one above it', () => {
+  const kernel = open()
+  const before = ids(kernel).at(-1)!
+  const insert = { type: 'table.insert', before, rows: 1, columns: 2 } as const
+  expect(() => run(kernel, { ...insert, values: [['a', 'b', 'c']] })).toThrow('3 columns')
+  run(kernel, { ...insert, values: [['a', 'b']] })
+  expect(kernel.document.blocks.map(({ type }) => type)).toEqual([
+    ...['paragraph', 'table', 'paragraph', 'table', 'paragraph'],
+  ])
+})
+
 test('a total stays the last row when a fill brings more rows, or fewer', () => {
   const kernel = open()
   const { id: tableId, rows } = tableOf(kernel)

@@ -441,6 +441,9 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
     edit.block(near)
     if (!command.outsideContentControl && !edit.isValue(near)) edit.checkBlocks([near])
   }
+  const widest = Math.max(0, ...values.map((row) => row.length))
+  if (values.length > rows || widest > columns)
+    refuse(`The values have ${values.length} rows and ${widest} columns, but the table only ${rows} and ${columns}.`)
   const width = textWidthAt(edit, near)
   const widths = shareOut(width, columns)
   const styleOf = (row: number, column: number) =>
@@ -509,7 +512,15 @@ function placeTable(
   { at, before, outsideContentControl, trailingParagraph = true }: Partial<DocxCommand<'table.insert'>>,
 ): void {
   const isOutside = outsideContentControl || edit.isValue(before ?? at?.blockId)
-  if (before !== undefined) return edit.insertBlocks(before, 'before', [table], isOutside)
+  if (before !== undefined) {
+    // Two tables in a row would be one.
+    const list = edit.listOf(before)
+    const place = list.findIndex(({ id }) => id === before)
+    const [above, below] = [list[place - 1], list[place]].map((one) =>
+      one?.type === 'table' ? [createParagraph(edit.ids.paragraph())] : [],
+    )
+    return edit.insertBlocks(before, 'before', [...above!, table, ...below!], isOutside)
+  }
   if (!at) {
     const last = edit.blocks.at(edit.blocks.length - 1)
     edit.appendBlocks(trailingParagraph && last ? [table, createParagraph(edit.ids.paragraph())] : [table])
@@ -521,7 +532,6 @@ function placeTable(
   }
   const isValue = edit.isValue(paragraph.id)
   const around = edit.listOf(paragraph.id)
-  // Two tables in a row would be one.
   const isBehindTable = around[around.findIndex((block) => block.id === paragraph.id) - 1]?.type === 'table'
   if (at.offset === 0 && !isValue && !isBehindTable) {
     return edit.insertBlocks(paragraph.id, 'before', [table], isOutside)

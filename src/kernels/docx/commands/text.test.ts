@@ -354,6 +354,13 @@ test('pasted headings have their own font, other paragraphs the one at the caret
   expect(fonts).toEqual([['Courier New'], ['Courier New'], [undefined]])
 })
 
+test('a heading that comes with more before the words of a paragraph is one', () => {
+  const kernel = openDocument(body('Start'))
+  const paragraphs = [{ runs: [{ text: 'Winter' }], styleId: 'Heading2' }, { runs: [{ text: 'plain' }] }, { runs: [] }]
+  run(kernel, { type: 'text.insertRich', at: at(kernel, 0, 0), paragraphs })
+  expect(paragraphsOf(kernel.document).map(({ styleId }) => styleId)).toEqual(['Heading2', undefined, undefined])
+})
+
 test('what is written on in a frame stays in it, also in the file; a drop capital keeps its own', () => {
   const framed = (more: string) =>
     `<w:p><w:pPr><w:framePr w:wrap="around"${more}/></w:pPr><w:r><w:t>Ab</w:t></w:r></w:p>`

@@ -322,7 +322,7 @@ export const textCommands = {
     /** Headings and quotations look like those here, whatever the caret writes in, unless their words join others. */
     const isStyled = (index: number) =>
       paragraphs[index]!.styleId !== undefined &&
-      (index > 0 || length === 0) &&
+      (index > 0 || length === 0 || (at.offset === 0 && paragraphs.length > 1)) &&
       (index < paragraphs.length - 1 || at.offset >= length)
     const baseOf = (index: number) => (isStyled(index) ? { ...(language !== undefined && { language }) } : base)
     const blocks = withStyleAround(edit, target, richBlocks(edit, paragraphs, baseOf, above))

@@ -30,6 +30,11 @@ test.each([
     'InvalidArgument',
     'sourceRange',
   ],
+  [
+    [{ type: 'range.setCells', sheet: 'Sheet1', range: 'K1:L1', cells: [[{ value: 1 }, { value: 2 }, { value: 3 }]] }],
+    'InvalidArgument',
+    'cells holds 3 columns, and K1:L1 has 2',
+  ],
   [[{ type: 'manifest.get', types: ['none'] }], 'NotSupported', 'Unsupported XLSX AI command type: none'],
   [
     [{ type: 'comment.add', sheet: 'Sheet1', address: 'A1', text: 'a', author: { id: 'bob' } }],

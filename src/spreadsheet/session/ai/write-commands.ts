@@ -19,6 +19,26 @@ export interface AiActor {
   readonly name?: string
 }
 
+/** More cells than a range has would be written over those beside it. One cell stands for where they begin. */
+function assertCellsFit({ range, cells }: AiCommandInput, commandIndex: number): void {
+  if (!/^\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+$/i.test(String(range))) return
+  const { start, end } = parseRangeAddress(String(range).replaceAll('$', ''))
+  const rows = cells as readonly (readonly unknown[])[]
+  const sizes = [
+    ['rows', rows.length, end.row - start.row + 1],
+    ['columns', Math.max(0, ...rows.map((row) => row.length)), end.column - start.column + 1],
+  ] as const
+  if (sizes.every(([, , room]) => room === 1)) return
+  for (const [name, given, room] of sizes) {
+    if (given <= room) continue
+    throw new SpreadsheetAiError(
+      'InvalidArgument',
+      `cells holds ${given} ${name}, and ${String(range)} has ${room}. Name the range that they fill, or its first cell alone.`,
+      { commandIndex, path: `commands[${commandIndex}].cells` },
+    )
+  }
+}
+
 /** Gives the value that stands behind an opaque path of the host. */
 export type ResourceResolver = (
   path: string,
@@ -259,6 +279,7 @@ export async function prepareAiWriteAction(
         ? action({})
         : action({ hyperlink: { ...hyperlink, target: await resolve(hyperlink.target, 'hyperlink') } })
     case 'range.setCells':
+      assertCellsFit(command, commandIndex)
       // Formulas stay as they were written, unless the caller says where they came from.
       return options?.sourceStart === undefined && options?.translateFormulas === undefined
         ? action({ options: { ...options, translateFormulas: false } })
