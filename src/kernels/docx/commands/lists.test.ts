@@ -119,6 +119,18 @@ test('items whose list the file has lost don’t come into a new one', () => {
   expect(markers(kernel)).toEqual(['', '1.'])
 })
 
+test('a paragraph right above a numbered one is numbered with it, and so are several', () => {
+  const kernel = openDocument(body('a', 'b', 'c', '', 'd'))
+  const number = (...places: number[]) => {
+    const blockIds = places.map((place) => ids(kernel)[place]!)
+    run(kernel, { type: 'paragraph.format', blockIds, format: { listType: 'decimal' } })
+  }
+  number(2)
+  number(0, 1)
+  number(4)
+  expect(markers(kernel)).toEqual(['1.', '2.', '3.', '', '1.'])
+})
+
 test('the sign of a new list looks as it does after opening', () => {
   const kernel = openDocument({ body: '<w:p><w:r><w:t>One</w:t></w:r></w:p>' })
   const definition = numberingPresets().find(({ kind }) => kind === 'bullet')!

@@ -172,6 +172,21 @@ export function blockAbove(edit: DocumentEdit, blockId: string): WordBlock | und
   return list[list.findIndex((block) => block.id === blockId) - 1]
 }
 
+/** The block above some paragraphs, or the one right below them if only that is in a list of the type. */
+export function listBeside(
+  edit: DocumentEdit,
+  blockIds: readonly string[],
+  listType: ListType | null | undefined,
+): WordBlock | undefined {
+  const above = blockAbove(edit, blockIds[0]!)
+  if (!listType) return above
+  const list = edit.listOf(blockIds.at(-1)!)
+  const below = list[list.findIndex(({ id }) => id === blockIds.at(-1)) + 1]
+  const isInList = (block: WordBlock | undefined) =>
+    block?.type === 'paragraph' && bindingOf(edit, block)?.definition.kind === kinds[listType]
+  return !isInList(above) && isInList(below) ? below : above
+}
+
 /** Binds to the list of the block above if that has the type, else to a new one. */
 export function joinListOfType(
   edit: DocumentEdit,

@@ -16,7 +16,7 @@ import { moveTracked } from '../track/moves'
 import { changeProperties } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
-import { bindToList, blockAbove, joinListOfType, leaveList } from './lists'
+import { bindToList, blockAbove, joinListOfType, leaveList, listBeside } from './lists'
 
 /** A new paragraph that looks like its neighbour. */
 function like(edit: DocumentEdit, neighbour: ParagraphBlock | undefined, named: string | undefined, text: string) {
@@ -188,7 +188,7 @@ export const paragraphCommands = {
     let last: ParagraphBlock | undefined
     for (const blockId of blockIds) {
       // One list for all of them, whatever stands between.
-      const above = last && (() => last)
+      const above = () => last ?? listBeside(edit, blockIds, format.listType)
       changeProperties(edit, withFormat(edit, edit.paragraph(blockId), format, above))
       last = edit.paragraph(blockId)
     }
