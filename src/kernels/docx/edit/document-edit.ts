@@ -60,8 +60,10 @@ import {
   deleteNodeTracked,
   deleteTracked,
   formatTracked,
+  insertBesideOthers,
   insertTracked,
   isControlRange,
+  isInsertionOfOthers,
   isRecent,
   replaceTracked,
   revisionNode,
@@ -485,12 +487,16 @@ export class DocumentEdit {
   ): void {
     const paragraph = this.paragraph(at.blockId)
     this.affected.add(container.id)
-    const holds = (node: InlineNode): InlineNode => {
+    const holds = (node: InlineNode): InlineNode | readonly InlineNode[] => {
       if (node === container) return { ...container, children: next }
+      const isWithinOthers =
+        this.isTracked && isInsertionOfOthers(node, this.changeAuthor) && node.children.includes(container)
+      if (isWithinOthers && (container.type === 'commentAnchor' || container.type === 'hyperlink'))
+        return insertBesideOthers(node, container, place, nodes, this.changeAuthor)
       const inner = childrenOf(node)
-      return inner ? ({ ...node, children: inner.map(holds) } as InlineNode) : node
+      return inner ? ({ ...node, children: inner.flatMap(holds) } as InlineNode) : node
     }
-    this.setContent(paragraph, paragraph.children.map(holds))
+    this.setContent(paragraph, paragraph.children.flatMap(holds))
     this.selectBehind(at, inlineLength(nodes))
   }
 

@@ -111,6 +111,30 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
   )
 }
 
+export const isInsertionOfOthers = (node: InlineNode, by: ChangeAuthor): node is RevisionNode =>
+  node.type === 'revision' && node.changeType === 'insert' && !isOwn(node, by, 'insert')
+
+/**
+ * Puts nodes into a comment's words or a link amid somebody else's insertion, which is cut for it: an insertion within
+ * another one would be decided with that.
+ */
+export function insertBesideOthers(
+  insertion: RevisionNode,
+  container: Extract<InlineNode, { readonly type: 'commentAnchor' | 'hyperlink' }>,
+  offset: number,
+  inserted: Nodes,
+  by: ChangeAuthor,
+): InlineNode[] {
+  const place = insertion.children.indexOf(container)
+  const piece = (name: string, children: Nodes) =>
+    children.length > 0 ? [{ ...insertion, id: `${insertion.id}-${name}`, children }] : []
+  return [
+    ...piece('left', insertion.children.slice(0, place)),
+    { ...container, children: insertTracked(piece('inner', container.children), offset, inserted, by) },
+    ...piece('right', insertion.children.slice(place + 1)),
+  ]
+}
+
 /** Whether nothing is left of the words in a node. */
 const isStruck = (node: InlineNode): boolean =>
   isDeletion(node) || (inlineNodeLength(node) === 0 && (childrenOf(node) ?? []).some(isStruck))

@@ -1332,3 +1332,21 @@ test('a commented sentence that was pasted and deleted again leaves no change be
   run(kernel, { type: 'fragment.insert', at: at(second, 0), fragment: place }, { intents })
   expect(kernel.save().length).toBeGreaterThan(0)
 })
+
+test('what is written over commented words amid somebody else’s insertion is an insertion beside theirs', () => {
+  const kernel = openDocument(
+    '<w:p><w:ins w:id="5" w:author="Ruben"><w:r><w:t xml:space="preserve">a eighteen b</w:t></w:r></w:ins></w:p>',
+  )
+  const word = range(kernel, 0, 2, 0, 10)
+  run(kernel, [
+    { type: 'comment.add', range: word, text: 'long?' },
+    { type: 'tracking.set', enabled: true },
+    { type: 'text.delete', range: word },
+  ])
+  const commentId = kernel.document.comments[0]!.id
+  run(kernel, { type: 'text.insert', at: word.anchor, text: 'fifteen', commentId })
+  const insertions = documentXml(kernel).split(/<\/?w:ins\b/)
+  expect(insertions.map((part) => part.replaceAll(/^[^>]*>|<[^>]*>/g, '').trim())).toEqual([
+    ...['', 'a', '', 'eighteen', '', 'fifteen', '', 'b', ''],
+  ])
+})
