@@ -37,6 +37,8 @@ export interface PdfFormField {
   readonly multiline?: boolean
   readonly password?: boolean
   readonly comb?: boolean
+  /** It takes no more text than can be seen at once. */
+  readonly fixed?: boolean
   readonly multiple?: boolean
   /** Its options stand one below the other, instead of opening. */
   readonly listed?: boolean

@@ -212,3 +212,46 @@ test('boxes of a form that is only read have no frame but that of the page', asy
   layer.unmount()
   await pdf.destroy()
 })
+
+test('a field that doesn’t scroll takes as many letters as can be seen in it', async () => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([200, 100])
+  const { length } = 'Harbour master of Ockham'
+  for (const [name, fontSize, height] of [
+    ['line', 10, 16],
+    ['shrinking', 0, 16],
+    ['lines', 10, 40],
+    ['low', 10, 8],
+  ] as const) {
+    const field = file.getForm().createTextField(name)
+    field.addToPage(page, { x: 20, y: 20, width: 60, height, borderWidth: 0 })
+    field.setFontSize(fontSize)
+    field.disableScrolling()
+    if (name === 'lines' || name === 'low') field.enableMultiline()
+  }
+  const pdf = await openPdfDocument(await file.save({ updateFieldAppearances: false }))
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  const sheet = document.createElement('div')
+  sheet.style.cssText = 'position: absolute; left: 0; top: 0; width: 200px; height: 100px'
+  document.body.append(sheet)
+  const layer = mount(PdfFormLayer, { attachTo: sheet, props: { model, pageNumber: 1, scale: 1 } })
+  const taken: number[] = []
+  for (const name of ['line', 'shrinking', 'lines', 'low']) {
+    const control = layer.get<HTMLInputElement>(`[aria-label="${name}"]`).element
+    control.focus()
+    await userEvent.keyboard('Harbour master of Ockham')
+    taken.push(String(model.values.value.get(name)).length)
+    expect(control.value).toBe(model.values.value.get(name))
+  }
+  const [line, shrinking, lines, low] = taken as [number, number, number, number]
+  expect(line).toBeGreaterThan(9)
+  expect(line).toBeLessThan(15)
+  expect(shrinking).toBe(length)
+  expect(lines).toBe(length)
+  expect(low).toBeGreaterThan(6)
+  expect(low).toBeLessThan(15)
+  layer.unmount()
+  sheet.remove()
+  await pdf.destroy()
+})

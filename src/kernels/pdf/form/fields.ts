@@ -55,6 +55,7 @@ export const FLAG = {
   editable: 1 << 18,
   fileSelect: 1 << 20,
   multiple: 1 << 21,
+  fixed: 1 << 23,
   comb: 1 << 24,
 } as const
 
@@ -274,6 +275,7 @@ export function fieldRecords(source: PdfSource) {
         multiline: (flags & FLAG.multiline) !== 0,
         password: (flags & FLAG.password) !== 0,
         comb: (flags & FLAG.comb) !== 0 && typeof longest === 'number',
+        fixed: (flags & FLAG.fixed) !== 0,
         ...(typeof longest === 'number' && { maxLength: longest }),
       }),
       ...(type === 'choice' && {
