@@ -137,6 +137,51 @@ function cellsDeleted(deck: PptxDocument, action: EditorAction): readonly (reado
 }
 
 /**
+ * What changes of diagrams need and set: people write in different nodes at the same time, and add, move or delete others.
+ * Nothing for other changes.
+ */
+export function diagramDetails(
+  actions: readonly EditorAction[],
+): { readonly needs: readonly string[]; readonly sets: readonly string[] } | undefined {
+  const details = actions.map((action) => {
+    if (action.type !== 'updateSmartArt') return undefined
+    const { slideId, elementId, operation } = action
+    const within = (...parts: readonly (readonly [name: string, key?: string])[]) =>
+      scopeId(['slide', slideId], ['element', elementId], ['field', 'diagram'], ...parts)
+    switch (operation.type) {
+      case 'node.update':
+        return { needs: [within(['node', operation.nodeId], ['text'])] }
+      case 'node.add': {
+        const { id, referenceNodeId, parentNodeId, afterNodeId } = operation
+        const beside = [referenceNodeId, parentNodeId, afterNodeId].filter((one) => one !== undefined)
+        return {
+          needs: beside.map((one) => within(['node', one], ['presence'])),
+          sets: [within(['node', id ?? 'new'])],
+        }
+      }
+      case 'node.delete':
+        return { needs: [within(['node', operation.nodeId])] }
+      case 'node.move':
+      case 'node.promote':
+      case 'node.demote':
+        return { needs: [within(['node', operation.nodeId], ['place'])] }
+      case 'node.format':
+      case 'node.picture':
+      case 'node.hierarchyLayout':
+        return { needs: [within(['node', operation.nodeId], ['look'])] }
+      default:
+        return { needs: [within(['look'])] }
+    }
+  })
+  const known = details.filter((one) => one !== undefined)
+  if (known.length < actions.length) return undefined
+  return {
+    needs: known.flatMap(({ needs }) => needs),
+    sets: known.flatMap(({ needs, sets = needs }) => sets),
+  }
+}
+
+/**
  * What changes of a table need and set, when that isn't `all` of it: people write in different cells at the same time, and
  * put rows and columns between these or take some away. Nothing for other changes.
  */

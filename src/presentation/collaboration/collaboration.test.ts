@@ -9,6 +9,7 @@ import {
   type CellPlace,
   type EditorAction,
   paragraphText,
+  type PptxDiagramElement,
   type PptxDocument,
   type PptxTableElement,
   type PptxTextElement,
@@ -268,6 +269,37 @@ test('several people write in cells of a table while somebody adds a row and del
     const texts = element.rows.map(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join()).join('|'))
     expect(texts).toEqual(['Fees|4,120', 'Hire|', '|'])
   }
+})
+
+test('several people write in a diagram while somebody adds nodes and writes in them', async () => {
+  // Nothing is on its way until the test says so.
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const [ann, bob, cid] = [share(service, source, 'ann'), share(service, source, 'bob'), share(service, source, 'cid')]
+  const items = [{ text: 'One' }, { text: 'Two' }]
+  ann.run({ type: 'addSmartArt', slideId: '256', layout: 'default', items })
+  await service.settle()
+  const diagramIn = ({ session }: typeof ann) =>
+    slide(session.peekDocument()).elements.find((one) => one.type === 'diagram') as PptxDiagramElement
+  const { id: elementId } = diagramIn(ann)
+  const nodesOf = (person: typeof ann) => (diagramIn(person).diagram!.nodes ?? []).filter(({ type }) => type === 'node')
+  const change = (operation: object) =>
+    ({ type: 'updateSmartArt', slideId: '256', elementId, operation }) as unknown as EditorAction
+  const write = (nodeId: string | undefined, text: string) => change({ type: 'node.update', nodeId, text })
+  const [one, two] = nodesOf(ann)
+  service.disconnect('cid')
+  const edits = [cid.run(change({ type: 'node.add', text: '', position: 'after', referenceNodeId: one!.id }))]
+  const added = nodesOf(cid).find(({ text }) => text === '')
+  edits.push(cid.run(write(added!.id, 'Flat')))
+  edits.push(ann.run(write(one!.id, 'First')), bob.run(write(two!.id, 'Last')))
+  edits.push(bob.run(change({ type: 'node.add', text: 'More', position: 'after', referenceNodeId: two!.id })))
+  await service.settle(ann, bob)
+  service.reconnect('cid')
+  await service.settle(ann, bob, cid)
+  const outcomes = await Promise.all(edits.map(({ done }) => done))
+  expect(outcomes.map(({ status }) => status)).toEqual(edits.map(() => 'acknowledged'))
+  for (const person of [ann, bob, cid])
+    expect(nodesOf(person).map(({ text }) => text)).toEqual(['First', 'Flat', 'Last', 'More'])
 })
 
 test('rows and columns that several people add to a table at once all stay, with what is written there at once', async () => {

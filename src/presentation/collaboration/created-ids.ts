@@ -8,7 +8,12 @@ export type TakeId = (space: IdSpace) => number
 /** The members by which an action says what new things are called. */
 const ID_FIELDS = ['id', 'newSlideIds', 'newElementIds', 'newGroupIds', 'newCommentIds'] as const
 
+/** What is written into a new node names it, wherever others add some meanwhile. */
+const makesNode = (action: EditorAction) =>
+  action.type === 'updateSmartArt' && action.operation.type === 'node.add' && action.operation.id === undefined
+
 const creates = (action: EditorAction): boolean => {
+  if (makesNode(action)) return true
   const { optional } = editorActionFields(action.type)
   return ID_FIELDS.some((field) => optional.includes(field))
 }
@@ -99,7 +104,9 @@ function named(
   const newSlideId = () => String(take('slideId'))
   const newShapeId = () => `${String(given.slideId)}.${take('shapeId')}`
   const ids: Record<string, unknown> = {}
-  if (action.type === 'createSection') {
+  if (action.type === 'updateSmartArt') {
+    if (makesNode(action)) ids.operation = { ...action.operation, id: `${action.elementId}-node-${take('shapeId')}` }
+  } else if (action.type === 'createSection') {
     if (lacks('id')) ids.id = newSectionId()
   } else if (action.type === 'addSlideComment') {
     if (lacks('id')) {

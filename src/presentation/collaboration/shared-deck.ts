@@ -12,7 +12,14 @@ import {
 import { OfficeKernelError } from '@/core/kernels'
 import { type CellNow, type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
-import { changeDetails, computeWriteScopes, lookDetails, SLIDE_LIST_SCOPE, tableDetails } from './change-scopes'
+import {
+  changeDetails,
+  computeWriteScopes,
+  diagramDetails,
+  lookDetails,
+  SLIDE_LIST_SCOPE,
+  tableDetails,
+} from './change-scopes'
 import {
   checkCreatedIds,
   type ChooseCommentAuthor,
@@ -85,7 +92,7 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       const onLetters = letterChange(intents)
       const every = changeDetails(before, planned.transaction)
       const all = lookDetails(intents, every) ?? every
-      const { needs, sets } = tableDetails(intents, all, before) ?? { needs: all, sets: all }
+      const { needs, sets } = tableDetails(intents, all, before) ?? diagramDetails(intents) ?? { needs: all, sets: all }
       // Formats go together with what others type and format, but not with another text.
       const within = (details: readonly string[], part?: string) =>
         part ? details.map((detail) => `${detail}/${part}`) : details
