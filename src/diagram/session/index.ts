@@ -31,6 +31,7 @@ export {
   type DataTable,
 } from './data-binding'
 export { inFlowOrder } from './flow-layout'
+export { laidOutIds, withWhatTheyHold } from './laid-out'
 export { proposeVsdxLayout, type VsdxLayoutKind, type VsdxLayoutProposal } from './layout'
 export {
   checkVsdxAccessibility,

@@ -92,6 +92,16 @@ test('a layout keeps what somebody has typed anew into a step', async () => {
   expect(session.peekPages()[0]!.elements[0]).toMatchObject({ text: 'New' })
 })
 
+test('an application that lays out a page leaves its title where it is', async () => {
+  const connect = { type: 'connector.connect', pageId: 0, fromElementId: 'shape-1', toElementId: 'shape-2' } as never
+  const layout = { type: 'layout.apply', pageId: 0, kind: 'hierarchy' } as never
+  const steps = [shape(1, { x: 300, y: 300 }), shape(2, { x: 300, y: 310 }), shape(3, { x: 5, y: 5 })]
+  const { session } = await call({}, steps, connect, layout)
+  const [one, other, title] = session.peekPages()[0]!.elements
+  expect(title).toMatchObject({ x: 5, y: 5 })
+  expect(Math.abs(one!.x - other!.x)).toBeGreaterThan(40)
+})
+
 test('lines of an application end at what one sees of a figure, not at the box around it', async () => {
   const seen = shape(5, { x: 225, width: 50, fill: '#cccccc' })
   const figure = shape(1, { fill: 'none', stroke: 'none', children: [seen], connectionPoints: [{ x: 0.5, y: 0.5 }] })

@@ -1,46 +1,10 @@
 import type { IconName } from '@/ui/base'
-import { containerOf, isSwimlane, type VsdxElement, type VsdxPage, withContents } from '../../model'
-import { inFlowOrder, proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
+import { containerOf, type VsdxElement, type VsdxPage } from '../../model'
+import { inFlowOrder, laidOutIds, proposeVsdxLayout, type VsdxLayoutKind, withWhatTheyHold } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, hasElements, isWritable } from './conditions'
 import { inRoomOf } from './layout-room'
-
-/** The class that a row belongs to, or the frame in which a server stands: they are laid out as one. */
-function unitOf(elements: readonly VsdxElement[], element: VsdxElement): VsdxElement {
-  const holder = containerOf(elements, element)
-  const isLane = holder?.kind === 'shape' && (isSwimlane(holder) || holder.shapeType.startsWith('CFF'))
-  return holder && !isLane ? unitOf(elements, holder) : element
-}
-
-/** What a layout is about: the selected shapes, else those that connectors hold on to. Titles and frames stay. */
-function laidOutIds(editor: DiagramEditor, { elements }: VsdxPage): readonly string[] | undefined {
-  const unitsOf = (some: readonly VsdxElement[]) => [...new Set(some.map((one) => unitOf(elements, one).id))]
-  const chosen = editor.selection.elements.value.filter(({ kind }) => kind !== 'connector')
-  const selected = unitsOf(chosen)
-  if (selected.length > 1) return selected
-  // Somebody lays out what stands in one frame.
-  if (chosen.length > 1) return chosen.map(({ id }) => id)
-  const numbers = new Set(elements.flatMap((one) => (one.kind === 'connector' ? [one.fromShapeId, one.toShapeId] : [])))
-  const connected = elements.filter(({ kind, sourceShapeId }) => kind !== 'connector' && numbers.has(sourceShapeId))
-  const units = unitsOf(connected)
-  if (units.length > 1) return units
-  return connected.length > 1 ? connected.map(({ id }) => id) : undefined
-}
-
-/** With what stands in or on the elements that move, as when they are dragged. */
-function withWhatTheyHold({ elements }: VsdxPage, moved: readonly VsdxElement[]): readonly VsdxElement[] {
-  const ids = new Set(moved.map(({ id }) => id))
-  const held = moved.flatMap((next) => {
-    const before = elements.find(({ id }) => id === next.id)
-    const [right, down] = before ? [next.x - before.x, next.y - before.y] : [0, 0]
-    if (!before || next.kind === 'connector' || (right === 0 && down === 0)) return []
-    return withContents(elements, [before])
-      .filter(({ id, kind }) => !ids.has(id) && kind !== 'connector')
-      .map((one) => ({ ...one, x: one.x + right, y: one.y + down }))
-  })
-  return held.length > 0 ? [...moved, ...held] : moved
-}
 
 /** Lanes keep their steps; all else makes way for what stays. */
 function onPage(pages: readonly VsdxPage[], page: VsdxPage, elements: readonly VsdxElement[]): readonly VsdxElement[] {
@@ -55,7 +19,8 @@ export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void
   const { value: page } = editor.page
   const { value: session } = editor.session
   if (!page || !session) return
-  const proposal = proposeVsdxLayout(page, kind, laidOutIds(editor, page))
+  const chosen = editor.selection.elements.value.filter((one) => one.kind !== 'connector')
+  const proposal = proposeVsdxLayout(page, kind, laidOutIds(page, chosen))
   if (!proposal.elements.length) return
   const update = {
     type: 'elements.update',

@@ -1,6 +1,7 @@
 import type { AiCommandInput } from '@/core/ai'
 import type { VsdxAction, VsdxComment, VsdxElement, VsdxElementChanges, VsdxPage, VsdxPageChanges } from '../../model'
 import { inFlowOrder } from '../flow-layout'
+import { laidOutIds, withWhatTheyHold } from '../laid-out'
 import { proposeVsdxLayout } from '../layout'
 import { elementOf, pageOf, vsdxAiError } from './error'
 import { assertOutline, planConnector, planLine, planPicture, planShape } from './insertions'
@@ -52,7 +53,8 @@ const planners: Readonly<Record<string, Planner>> = {
   'layout.apply'(batch, page, command, index) {
     const { kind, elementIds } = command as unknown as { kind: string; elementIds?: readonly string[] }
     editable(batch, page, command, index)
-    const elements = inFlowOrder(page, proposeVsdxLayout(page, kind, elementIds))
+    const proposal = proposeVsdxLayout(page, kind, elementIds ?? laidOutIds(page))
+    const elements = withWhatTheyHold(page, inFlowOrder(page, proposal))
     if (!elements.length) return { actions: [], effectCount: 0 }
     return { actions: [{ type: 'elements.update', pageId: page.id, elements }], effectCount: elements.length }
   },

@@ -27,6 +27,7 @@ import {
 } from '../../render'
 import { BUILT_IN_STENCILS } from '../../stencils'
 import { inFlowOrder } from '../flow-layout'
+import { laidOutIds } from '../laid-out'
 import { proposeVsdxLayout } from '../layout'
 import type { VsdxKernelEditorSession } from '../session'
 import { elementOf, pageOf, vsdxAiError } from './error'
@@ -266,7 +267,7 @@ export function vsdxReadCommands(session: VsdxKernelEditorSession, options: Vsdx
       optional: { elementIds: ref('elementIds') },
       run(command, call) {
         const target = page(command, call)
-        const ids = command.elementIds as readonly string[] | undefined
+        const ids = (command.elementIds as readonly string[] | undefined) ?? laidOutIds(target)
         const { elements, ...proposal } = proposeVsdxLayout(target, command.kind as string, ids)
         const places = inFlowOrder(target, { ...proposal, elements }).filter(({ kind }) => kind !== 'connector')
         return { ...proposal, elements: places.map((element) => ({ elementId: element.id, ...roundedBox(element) })) }
