@@ -1447,6 +1447,21 @@ test('a table of another slide takes the empty place that is selected', async ()
   expect(elements()[1]!.width).toBeGreaterThan(600)
 })
 
+test('text with a table that is pasted into an empty text shares its room and has its letters', async () => {
+  const font = 'style="font: 16px Times New Roman"'
+  const table = `<table ${font}><tr><td>Pier</td><td>12</td></tr></table>`
+  const words = `<p ${font}>Of all the piers, these two are open to boats <b>in winter</b>, too:</p>`
+  const { elements, place } = await pasteIntoEmptyText('text/html', words + table)
+  await expect.poll(elements).toMatchObject([{}, { ...place, placeholder: {}, type: 'text' }, { type: 'table' }])
+  const [, text, beside] = elements()
+  expect(beside).toMatchObject({ y: text!.y })
+  expect(beside!.x).toBeGreaterThan(text!.x + text!.width)
+  expect(JSON.stringify(elements())).not.toContain('Times')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(elements).toHaveLength(2)
+  expect(JSON.stringify(elements())).not.toContain('winter')
+})
+
 test('text with a table between it comes as a text and a table, also where the caret is', async () => {
   const table = '<table><tr><td>Pier</td><td>12</td></tr></table>'
   const { elements, paste } = await pasteIntoEmptyText('text/html', `<p>Two piers:</p>${table}<p>That is all.</p>`)

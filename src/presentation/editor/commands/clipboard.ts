@@ -397,10 +397,33 @@ const officeTable = (table: PptxTableElement) =>
     },
   )
 
-/** The tables of copied text, and the text around them. `hasTurned` is for places where they can begin at the right. */
+/** Text that stands above a table, not beside it. */
+const isName = (words: string) => /^.{1,50}$/.test(words.trim())
+
+/** With letters as the slide has them. */
+const withoutFonts = (cells: CarriedCells): CarriedCells =>
+  cells.map((row) =>
+    row.map(({ text, ...cell }) => {
+      const plain = <Style extends PptxRunStyle>(style: Style) => {
+        const { fontFamily: _, fontSize: __, ...others } = style
+        return others
+      }
+      const paragraphs = text?.map(({ runs, endRunStyle, ...paragraph }) => ({
+        ...paragraph,
+        runs: runs.map(plain),
+        ...(endRunStyle && { endRunStyle: plain(endRunStyle) }),
+      }))
+      return { ...cell, ...(paragraphs && { text: paragraphs }) }
+    }),
+  )
+
+/**
+ * The tables of copied text, and the text around them. `hasTurned` is for places where they can begin at the right,
+ * `isPlain` for those whose letters they take.
+ */
 function htmlTables(
   html: string,
-  hasTurned = true,
+  { hasTurned = true, isPlain = false } = {},
 ): {
   readonly tables: readonly CarriedCells[]
   readonly areRightToLeft: readonly boolean[]
@@ -412,10 +435,10 @@ function htmlTables(
   takePicturesOut(body)
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
   const filled = found.filter(({ rows }) => rows.length > 0)
-  const tables = filled.map(cellsOfHtmlTable)
+  const tables = filled.map(cellsOfHtmlTable).map((cells) => (isPlain ? withoutFonts(cells) : cells))
   const areRightToLeft = filled.map(isTurnedTable)
   for (const table of found) table.remove()
-  return { tables, areRightToLeft, around: readPastedHtml(body.innerHTML, { isPart: true }) }
+  return { tables, areRightToLeft, around: readPastedHtml(body.innerHTML, { isPart: true, isPlain }) }
 }
 
 export function useDeckClipboard(
@@ -754,6 +777,34 @@ export function useDeckClipboard(
     ]
   }
 
+  /** Tables below one another, with rows and letters that are as low as so much height asks for, if that is enough. */
+  function stackedTables(
+    slideId: string,
+    tables: readonly CarriedCells[],
+    width: number,
+    free: number,
+    areRightToLeft: readonly boolean[],
+  ) {
+    const total = (heights: readonly number[]) => heights.reduce((sum, height) => sum + height, 0)
+    let [row, shown, heights]: [number, readonly CarriedCells[], readonly number[]] = [ROW_HEIGHT, tables, []]
+    for (const lower of ROWS) {
+      row = lower.row
+      shown = tables.map((one) => withSmallerLetters(one, lower.letters))
+      heights = shown.map((one) => tableHeight(one, width, lower.row, deckFont()) + STEP / 2)
+      if (total(heights) <= free) break
+    }
+    return {
+      height: total(heights),
+      /** After so many new elements of the same step. */
+      actions: ({ x, y }: Pick<Box, 'x' | 'y'>, before: number): readonly EditorAction[] =>
+        shown.flatMap((one, index) => {
+          const box = { x, y: y + total(heights.slice(0, index)), width, height: row * one.length }
+          const isRightToLeft = areRightToLeft[index] === true
+          return tableActions(slideId, one, [], box, { before: before + index, isRightToLeft })
+        }),
+    }
+  }
+
   function pasteSlides(pasted: readonly PptxSlide[]): boolean {
     const before = new Set(deck.document.value?.slides.map(({ id }) => id))
     const { value: index } = selection.afterSlides
@@ -777,6 +828,11 @@ export function useDeckClipboard(
     const isFromHere = token !== undefined && token === copied?.token
     return isFromHere || !!custom[PPTX_ELEMENT_CLIPBOARD_MIME] || !!custom[PPTX_SLIDE_CLIPBOARD_MIME]
   }
+
+  const isOfDeck = ({ html }: ClipboardReadResult): boolean =>
+    copied !== undefined &&
+    readClipboardHtmlToken(html) === copied.token &&
+    copied.session.deref() === deck.session.value
 
   /** What was copied here needs no copy of its pictures. */
   function pasteOwn({ custom, html }: ClipboardReadResult, look: SlideLook): boolean | Promise<boolean> | undefined {
@@ -852,14 +908,19 @@ export function useDeckClipboard(
     ])
   }
 
+  /** What a slide would have after these actions. */
+  function afterwards(slideId: string, actions: readonly EditorAction[]): readonly PptxElement[] {
+    const { value: session } = deck.session
+    const planned = session?.planActionsOnDocument(session.peekDocument(), actions).document ?? deck.document.value
+    return planned?.slides.find(({ id }) => id === slideId)?.elements ?? []
+  }
+
   /** The same, with smaller letters if the new text would run off the slide's end. */
   function endingOnSlide(slideId: string, elementId: string, actions: EditorAction[]): EditorAction[] {
-    const { value: session } = deck.session
-    if (!session) return actions
-    const { document } = session.planActionsOnDocument(session.peekDocument(), actions)
-    const text = document.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
-    const end = document.slideSize.height - STEP / 2
-    if (!text || text.y + text.height <= document.slideSize.height || text.y >= end) return actions
+    const { height } = deck.document.value!.slideSize
+    const text = afterwards(slideId, actions).find(({ id }) => id === elementId)
+    const end = height - STEP / 2
+    if (!text || text.y + text.height <= height || text.y >= end) return actions
     return [
       ...actions,
       { type: 'updateElementGeometry', slideId, elements: [{ elementId, height: end - text.y }] },
@@ -888,6 +949,41 @@ export function useDeckClipboard(
     text.change([{ type: 'rewriteSlideText', slideId, elementId, paragraphs } as EditorAction], text.range.value!)
   }
 
+  /**
+   * Text with tables, while the caret is in an empty place: the words are put there as they would be without the tables,
+   * which share its room. False where the caret is elsewhere, or pictures and shapes came with them.
+   */
+  function shareEmptyPlace(found: ClipboardReadResult): boolean {
+    const { value: slide } = selection.slide
+    const { elementId, cell } = text.place.value ?? {}
+    const place = slide?.elements.find(({ id }) => id === elementId)
+    const isForContent = place && isEmptyPlace(place) && /^(?:obj|body)$/.test(place.placeholder!.type ?? 'obj')
+    if (!isForContent || cell || textWithObjects(found)) return false
+    const { tables, areRightToLeft, around } = htmlTables(found.html, { isPlain: true })
+    if (!around.text || around.pictures) return false
+    insertWithEquations(around)
+    const { id: slideId } = slide!
+    const target = { slideId, elementIds: [place.id] }
+    const { x, y, height } = place
+    const isBeside = !isName(around.text) && place.width > deck.document.value!.slideSize.width * 0.6
+    const width = isBeside ? (place.width - STEP) / 2 : place.width
+    const resized = (sides: object): EditorAction => {
+      return { type: 'updateElementGeometry', slideId, elements: [{ elementId: place.id, ...sides }] }
+    }
+    const fitted = afterwards(slideId, [resized({ width }), { type: 'autoFitBoxToText', ...target }])
+    const needed = fitted.find(({ id }) => id === place.id)!.height
+    const room = isBeside ? height : Math.min(needed, height / 2)
+    const free = isBeside ? height : height - room - STEP / 2
+    const start = isBeside ? { x: x + width + STEP, y } : { x, y: y + room + STEP / 2 }
+    const beside = [
+      resized({ x, y, width, height: room }),
+      ...(needed > room ? [{ type: 'autoFitTextToBox', ...target } satisfies EditorAction] : []),
+      ...stackedTables(slideId, tables, width, free, areRightToLeft).actions(start, 0),
+    ]
+    deck.run(beside, { continuesStep: true })
+    return true
+  }
+
   /** Where the place for the title of the slide ends, if that is at the top. */
   function belowTitle(): number {
     const { height } = deck.document.value!.slideSize
@@ -899,9 +995,17 @@ export function useDeckClipboard(
   /** Where so much finds room below all that the slide has; nothing if it doesn't, or the slide is empty. */
   function belowOthers(needed: number): number | undefined {
     const { height } = deck.document.value!.slideSize
-    const others = withoutFurniture(selection.slide.value!.elements).filter(
-      (one) => !isInheritedProjection(one) && !isEmptyPlace(one) && one.placeholder?.type !== 'title',
+    const { id: slideId, elements } = selection.slide.value!
+    // Places are often higher than what is written there.
+    const places = elements.filter((one) => one.type === 'text' && one.placeholder && !isEmptyPlace(one))
+    const written = new Map(
+      afterwards(slideId, [{ type: 'autoFitBoxToText', slideId, elementIds: places.map(({ id }) => id) }]).map(
+        (one) => [one.id, one],
+      ),
     )
+    const others = withoutFurniture(elements)
+      .filter((one) => !isInheritedProjection(one) && !isEmptyPlace(one) && one.placeholder?.type !== 'title')
+      .map((one) => (one.height > (written.get(one.id)?.height ?? one.height) ? written.get(one.id)! : one))
     // Words make rows higher than their records say.
     const heightOfElement = (one: PptxElement) =>
       one.type === 'table' ? drawnRowHeights(one).reduce((sum, row) => sum + row, 0) : one.height
@@ -997,11 +1101,13 @@ export function useDeckClipboard(
     if (isArea && text.place.value) text.end()
     // Several cells go into the cells from the caret on, not all into one.
     if (text.place.value?.cell && holdsCells(found)) text.end()
+    if (text.place.value && mixesTables(found) && shareEmptyPlace(found)) return true
     // They come onto the slide, also while a text has the caret.
     if (text.place.value && (holdsObjects(found) || (!text.place.value.cell && mixesTables(found)))) text.end()
     if (text.place.value) {
       const { elementId, cell } = text.place.value
-      const marked = found.html && !cell ? readPastedHtml(found.html, { isPlain: true }) : undefined
+      const marked =
+        found.html && !cell ? readPastedHtml(found.html, { isPlain: true, isOfDeck: isOfDeck(found) }) : undefined
       const plain = found.plainText.replace(/\r?\n$/, '')
       if (!marked?.text && !plain && !marked?.pictures) return false
       const { letters, token } = copied ?? {}
@@ -1043,7 +1149,9 @@ export function useDeckClipboard(
       tables,
       around,
       areRightToLeft = [],
-    } = (objects || /<table\b/i.test(html)) && isReadable(html) ? htmlTables(html, !isInOther) : { tables: [] }
+    } = (objects || /<table\b/i.test(html)) && isReadable(html)
+      ? htmlTables(html, { hasTurned: !isInOther })
+      : { tables: [] }
     const [first] = tables
     if (first?.length || objects) {
       const { value: target } = selection.table
@@ -1052,11 +1160,10 @@ export function useDeckClipboard(
         // Text on the left, tables on the right, objects and pictures below them. The name of a table stands above it.
         const size = deck.document.value!.slideSize
         const margin = size.width / 20
-        const isName =
-          tables.length === 1 && !objects && !around?.pictures && /^.{1,50}$/.test(around?.text.trim() ?? '')
-        const width = isName ? size.width - 2 * margin : size.width * 0.425
-        const named = isName ? NAME_HEIGHT : 0
-        const rows = tables.reduce((sum, one) => sum + one.length + 1, isName ? 1 : 0)
+        const isNamed = tables.length === 1 && !objects && !around?.pictures && isName(around?.text ?? '')
+        const width = isNamed ? size.width - 2 * margin : size.width * 0.425
+        const named = isNamed ? NAME_HEIGHT : 0
+        const rows = tables.reduce((sum, one) => sum + one.length + 1, isNamed ? 1 : 0)
         const lines = Math.max(rows, around?.text.split('\n').length ?? 0)
         const below = objects || around?.pictures ? undefined : belowOthers(ROW_HEIGHT * lines)
         const present = selection.slide.value!.elements.filter((one) => !isEmptyPlace(one))
@@ -1066,29 +1173,15 @@ export function useDeckClipboard(
         const whole = size.height - start - margin
         const hasMore = objects !== undefined || around?.pictures !== undefined
         const free = hasMore ? whole * 0.7 : whole
-        const total = (heights: readonly number[]) => heights.reduce((sum, height) => sum + height, 0)
-        let [row, shown, heights]: [number, readonly CarriedCells[], readonly number[]] = [ROW_HEIGHT, tables, []]
-        for (const lower of ROWS) {
-          row = lower.row
-          shown = tables.map((one) => withSmallerLetters(one, lower.letters))
-          heights = shown.map((one) => tableHeight(one, width, lower.row, deckFont()) + STEP / 2)
-          if (total(heights) <= free) break
-        }
+        const stacked = stackedTables(slideId, tables, width, free, areRightToLeft)
         // Tables that are too many for the slide are the last thing on it.
-        const [above, last] = total(heights) <= free ? [total(heights), 0] : [0, free]
+        const [above, last] = stacked.height <= free ? [stacked.height, 0] : [0, free]
         const room = (whole - above - last) * (around?.pictures ? 0.5 : 1)
         const isAlone = !around?.text && !tables.length
         const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: aside.x, y: aside.y, width }) : []),
-          ...shown.flatMap((one, index): readonly EditorAction[] => {
-            const y = start + (last && whole - last) + total(heights.slice(0, index))
-            const box = { x, y, width, height: row * one.length }
-            return tableActions(slideId, one, [], box, {
-              before: index + (around?.text ? 1 : 0),
-              isRightToLeft: areRightToLeft[index] === true,
-            })
-          }),
+          ...stacked.actions({ x, y: start + (last && whole - last) }, around?.text ? 1 : 0),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], {
             top: start + above + (objects ? room : 0),
@@ -1109,7 +1202,7 @@ export function useDeckClipboard(
     }
     const isFilled = found.plainText.trim() ? fillCells({ values: parseTabSeparatedText(found.plainText) }) : undefined
     if (isFilled !== undefined) return isFilled
-    const marked = found.html ? readPastedHtml(found.html) : undefined
+    const marked = found.html ? readPastedHtml(found.html, { isOfDeck: isOfDeck(found) }) : undefined
     if (marked?.pictures) {
       const { width: room } = deck.document.value!.slideSize
       const box = { x: room / 20, y: belowTitle(), width: room * 0.425 }

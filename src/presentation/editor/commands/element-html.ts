@@ -10,10 +10,11 @@ import { isLostOn } from './legible-texts'
 import { seenPicture } from './office-drawing'
 import { isInheritedProjection, paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
 import { withSharedCut, withWrittenSymbols } from '../../render'
+import { DECK_LINK } from '../text/pasted-text'
 
 function runHtml(given: PptxRun, ground?: string) {
   const run = withWrittenSymbols(given)
-  const { text, italic, underline, strike, color, fontSize, highlight, hyperlink, math, baseline } = run
+  const { text, italic, underline, strike, color, fontSize, highlight, math, baseline } = run
   const { fontFamily, bold } = withSharedCut(run)
   if (math?.tree) {
     const equation = equationHtml(math.tree, math.display)
@@ -35,8 +36,11 @@ function runHtml(given: PptxRun, ground?: string) {
   const words = escapeHtml(text).replaceAll('\n', '<br>')
   const raised = baseline ? (baseline > 0 ? `<sup>${words}</sup>` : `<sub>${words}</sub>`) : words
   const styled = style ? `<span style="${escapeHtml(style)}">${raised}</span>` : raised
-  const isAddress = hyperlink !== undefined && /^(?:https?|mailto|tel):/i.test(hyperlink)
-  return isAddress ? `<a href="${escapeHtml(hyperlink)}">${styled}</a>` : styled
+  const { hyperlink = '', hyperlinkAction } = run
+  if (/^(?:https?|mailto|tel):/i.test(hyperlink)) return `<a href="${escapeHtml(hyperlink)}">${styled}</a>`
+  if (!hyperlinkAction) return styled
+  // It means something in this deck only.
+  return `<a ${DECK_LINK}="${escapeHtml(`${hyperlink} ${hyperlinkAction}`)}">${styled}</a>`
 }
 
 const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right', just: 'justify' }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { paragraphsHtml } from '../commands/element-html'
 import { markedRanges, plainParagraphs, readPastedHtml } from './pasted-text'
 
 test.each<[html: string, text: string, marks: string]>([
@@ -51,6 +52,19 @@ test('equations stand in the text, pictures beside it', () => {
     ['1/2', true],
     [' is', false],
   ])
+})
+
+test('words that lead to a slide still do so in another text of their deck, and nowhere in others', () => {
+  const link = { hyperlink: 'ppt/slides/slide2.xml', hyperlinkAction: 'ppaction://hlinksldjump' }
+  const next = { hyperlinkAction: 'ppaction://hlinkshowjump?jump=nextslide' }
+  const html = paragraphsHtml([
+    { runs: [{ text: 'See ' }, { text: 'boats', ...link }, { text: ' or go on', ...next }] },
+  ])
+  expect(readPastedHtml(html, { isPlain: true, isOfDeck: true }).marks).toEqual([
+    { start: 4, end: 9, fields: link },
+    { start: 9, end: 18, fields: next },
+  ])
+  expect(readPastedHtml(html, { isPlain: true })).toEqual({ text: 'See boats or go on', marks: [] })
 })
 
 test('lists keep their kind and level, tasks have a box alone', () => {

@@ -1,6 +1,6 @@
 import { readClipboardHtmlToken } from '@/graphics/payloads'
 import { askedSize, darkenLetters, equationOf, listOf, pageFont, type PictureSides, writeOutPage } from '@/ui/canvas'
-import type { PptxParagraph, PptxRun } from '../../model'
+import type { PptxLinks, PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
 
@@ -70,6 +70,7 @@ interface Look {
   /** In percent of the letters' height; negative is below the line. */
   readonly baseline?: number
   readonly hyperlink?: string
+  readonly hyperlinkAction?: string
   readonly fontFamily?: string
   /** In points. */
   readonly fontSize?: number
@@ -155,6 +156,14 @@ function lookOf(node: Element, outer: Look): Look {
   }
 }
 
+/** On words that lead to another place of their deck: the slide's path, and what a click does. */
+export const DECK_LINK = 'data-deck-link'
+
+function deckLinkOf(node: Element): PptxLinks | undefined {
+  const [hyperlink, hyperlinkAction] = node.getAttribute(DECK_LINK)?.split(' ') ?? []
+  return hyperlinkAction ? { ...(hyperlink && { hyperlink }), hyperlinkAction } : undefined
+}
+
 const SCHEMES: Readonly<Record<string, string>> = {
   lowerLetter: 'alphaLcPeriod',
   upperLetter: 'alphaUcPeriod',
@@ -198,9 +207,13 @@ function unwrapLoneHeading(body: HTMLElement): void {
 
 /**
  * Text from another place. It keeps emphasis, links and lists; `isPlain` leaves the rest to where it is put, otherwise it
- * brings fonts, sizes, colours and alignment too. `isPart` of a page, it says nothing of the ground that it stands on.
+ * brings fonts, sizes, colours and alignment too. `isPart` of a page, it says nothing of the ground that it stands on. Text
+ * `isOfDeck` into which it comes leads to the same slides as before.
  */
-export function readPastedHtml(html: string, { isPlain: isUnpainted = false, isPart = false } = {}): MarkedText {
+export function readPastedHtml(
+  html: string,
+  { isPlain: isUnpainted = false, isPart = false, isOfDeck = false } = {},
+): MarkedText {
   if (!isReadable(html)) return { text: '', marks: [] }
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body)
@@ -262,7 +275,8 @@ export function readPastedHtml(html: string, { isPlain: isUnpainted = false, isP
         const keepsBlanks =
           isPlain || (node as HTMLElement).style?.whiteSpace.startsWith('pre') || node.localName === 'pre'
         const own = isUnpainted ? look : { ...look, ...paintOf(node, look.fontSize ?? usual) }
-        visit(node, lookOf(node, own), keepsBlanks, side)
+        const link = isOfDeck ? deckLinkOf(node) : undefined
+        visit(node, { ...lookOf(node, own), ...link }, keepsBlanks, side)
         // The last break of a block makes no further line: it only holds an empty one open.
         if (isBlock && text.endsWith('\v')) text = `${text.slice(0, -1)}\n`
         if (isBlock) endParagraph()
