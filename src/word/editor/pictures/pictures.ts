@@ -79,14 +79,18 @@ function sizeWithin(
 
 const DEFAULT_SIZE = { width: 240, height: 150 }
 
-/** Puts a picture into the text, and gives the place behind it. The caret goes there unless it is to stay at its letters. */
+/**
+ * Puts a picture into the text, and gives the place behind it. The caret goes there unless it is to stay at its letters.
+ * One that comes together with the one before it continues its step.
+ */
 export function placePicture(
   editor: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
   picture: Omit<DocxCommand<'picture.insert'>, 'type'>,
   isCaretKept: boolean,
+  continuesStep = false,
 ): WordPosition | undefined {
   const { document, selection } = editor.snapshot.value
-  const result = editor.applyChange({ type: 'picture.insert', ...picture }, { source: 'user' })
+  const result = editor.applyChange({ type: 'picture.insert', ...picture }, { source: 'user', continuesStep })
   const kept =
     result &&
     isCaretKept &&
@@ -161,7 +165,7 @@ export function useDocxPictures(
     let known = caret()
     let hasGoneOn = false
     try {
-      for (const file of files) {
+      for (const [index, file] of files.entries()) {
         if (!place) return
         const asset = await readingPictures(editor.controller.registerMediaAsset(file, nameOf(file)))
         if (!isCurrent()) return
@@ -170,7 +174,7 @@ export function useDocxPictures(
         const { intrinsicWidthPx: width, intrinsicHeightPx: height } = asset
         const size = density !== 1 && width && height ? { widthPx: width / density, heightPx: height / density } : {}
         const picture = { at: place, assetId: asset.id, format: { altText: '', ...size } }
-        const behind = placePicture(editor, picture, hasGoneOn)
+        const behind = placePicture(editor, picture, hasGoneOn, index > 0 && !hasGoneOn)
         if (!behind) return
         place = behind
         known = caret()
