@@ -756,6 +756,25 @@ test('a caret on a page far away is shown when somebody has put it there, and on
   await expect.poll(() => root.scrollTop).toBeGreaterThan(2000)
 })
 
+test('cells that are emptied on a later page of their table stay in view', async () => {
+  const rows = Array.from({ length: 150 }, (_, index) => ({
+    id: `r${index}`,
+    cells: ['a', 'b'].map((name) => ({ id: name + index, blocks: [createParagraph(`${name}${index}-p`, name)] })),
+  }))
+  const { caret, controller, host, texts } = await mountCanvas([{ id: 'table', type: 'table', rows }])
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  await caret('a140-p', 0)
+  await userEvent.keyboard('x')
+  await expect.poll(() => root.scrollTop).toBeGreaterThan(2000)
+  const place = { blockId: 'table', offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: ['table', 'a140', 'b140'] } as const
+  controller.execute({ type: 'selection.set', selection })
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => texts().filter((text) => text === '')).toHaveLength(2)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(root.scrollTop).toBeGreaterThan(2000)
+})
+
 const chosenPicture = {
   kind: 'object',
   anchor: { blockId: 'p', offset: 0 },

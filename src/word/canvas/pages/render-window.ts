@@ -4,6 +4,7 @@ import type { LayoutPage } from '@/word/layout'
 import type { WordCanvasProps } from '../canvas-props'
 import type { CanvasPage } from './endnotes'
 import type { PageView } from './page-frame'
+import { placeOfSelection } from '../selection/table-range'
 
 /** Pages that the window shows, by index, both included. */
 export interface VisiblePages {
@@ -116,8 +117,10 @@ export function usePageRenderWindow(
 
   const selected = computed((): ReadonlySet<number> => {
     if (pages.value.length <= FEW_PAGES || !props.selection) return NONE
-    const { anchor, focus } = props.selection
-    const places: WordPosition[] = anchor.blockId === focus.blockId ? [focus] : [anchor, focus]
+    const { anchor, focus, kind } = props.selection
+    const text = anchor.blockId === focus.blockId ? [focus] : [anchor, focus]
+    const isOfCells = kind === 'table' && props.document
+    const places: WordPosition[] = isOfCells ? [placeOfSelection(props.document, props.selection)] : text
     return new Set(places.flatMap((place) => pageOfBlock(props, pages.value, place)?.index ?? []))
   })
   const forced = computed((): ReadonlySet<number> => {

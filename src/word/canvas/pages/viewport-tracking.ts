@@ -3,6 +3,7 @@ import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { fragmentOf } from '../mapping/dom-positions'
 import type { VisiblePages } from './render-window'
+import { placeOfSelection } from '../selection/table-range'
 
 export interface ViewportTracking {
   readonly visible: Readonly<ShallowRef<VisiblePages>>
@@ -51,7 +52,9 @@ export function useViewportTracking(
   })
 
   function caretPage(): number | undefined {
-    const [pages, position] = [host(), props.mode === 'readonly' ? undefined : props.selection?.focus]
+    const { document, selection, mode } = props
+    const isShown = mode !== 'readonly' && selection && document
+    const [pages, position] = [host(), isShown ? placeOfSelection(document, selection) : undefined]
     const paragraph = pages && position && fragmentOf(pages, position)
     if (!paragraph) return undefined
     const { first, last } = visible.value

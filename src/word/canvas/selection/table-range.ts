@@ -2,6 +2,7 @@ import {
   findTable,
   inlineLength,
   paragraphsOf,
+  selectedCellPoint,
   type TableBlock,
   type TableCell,
   tableCellGrid,
@@ -9,6 +10,7 @@ import {
   type TextRange,
   type WordBlock,
   type WordDocument,
+  type WordPosition,
   type WordSelection,
 } from '@/word/model'
 import type { TableRange } from '../canvas-props'
@@ -62,6 +64,11 @@ export function selectedCells(document: WordDocument, { anchor, objectIds }: Wor
   const ids = new Set(objectIds)
   const chosen = table.rows.flatMap((row) => row.cells.filter((cell) => ids.has(row.id) || ids.has(cell.id)))
   return chosen.length > 0 ? chosen : table.rows.flatMap(({ cells }) => cells)
+}
+
+/** Where people look for what is selected: long tables stand on several pages. */
+export function placeOfSelection(document: WordDocument, selection: WordSelection): WordPosition {
+  return selectedCellPoint(document, selection) ?? selection.focus
 }
 
 /** What is written over selected cells: as in workbooks, the text of the first one only. Tables within it stay. */

@@ -41,7 +41,8 @@ export function inlineObjects(
         return []
       case 'math': {
         const size = equationSize(node, format, room)
-        if (node.display) return [{ ...size, isAlone: true }]
+        // The page draws it over the whole line, so that it goes below what stands beside the text.
+        if (node.display) return [{ ...size, width: Math.max(size.width, room), isAlone: true }]
         return [size.depth === undefined ? { ...size, isText: true } : { ...size, height: size.height - size.depth }]
       }
       case 'inlinePicture':

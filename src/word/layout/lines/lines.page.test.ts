@@ -201,6 +201,15 @@ test('what hangs before the text of a first line stands beside an object, not be
   }
 })
 
+test('an equation on a line of its own stands below what is beside the text, as on the page', () => {
+  const equation = (display: boolean): InlineNode => ({ id: 'e', type: 'math', display, textFallback: 'x' })
+  const around = [{ side: 'right', top: 0, bottom: 120, width: 200 }] as const
+  const heightOf = (display: boolean) =>
+    planParagraph(paragraph([equation(display)]), 500, [], 'final', undefined, around).height
+  expect(heightOf(true)).toBeGreaterThan(120)
+  expect(heightOf(false)).toBeLessThan(60)
+})
+
 test('a line that has no room beside an object begins below it, whatever the fractions of their heights', () => {
   const broken = [run('a'), { id: 'b', type: 'break', breakType: 'line' } as const, run('b')]
   const text = paragraph(broken, {}, { lineHeightRule: { rule: 'exact', pt: 12.075 } })
