@@ -37,6 +37,18 @@ describe('edits', () => {
     ['a⟦ word ⟧b', format('italic'), 'a *⟦word⟧* b'],
     ['⟦⟧', format('strikethrough'), '~~⟦⟧~~'],
     ['⟦one\r\n\r\ntwo ⟧', format('bold'), '**⟦one**\r\n\r\n**two⟧** '],
+    [
+      '⟦# A #\n\n- [ ] b\n- c\n  d\n\n> e\n\nF\n---⟧',
+      format('bold'),
+      '# **⟦A** #\n\n- [ ] **b**\n- **c\n  d**\n\n> **e**\n\n**F⟧**\n---',
+    ],
+    ['⟦a | b\n- | -\nc\\|d |⟧', format('italic'), '*⟦a* | *b*\n- | -\n*c\\|d⟧* |'],
+    [
+      '⟦---\nx: y\n---\n```\n# a\n```\n[a]: b\n1. c⟧',
+      format('bold'),
+      '---\nx: y\n---\n```\n# a\n```\n[a]: b\n1. **⟦c⟧**',
+    ],
+    ['a ⟦- b⟧', format('bold'), 'a **⟦- b⟧**'],
     ['⟦a`b``⟧', format('code'), '``` ⟦a`b``⟧ ```'],
     ['⟦x⟧', format('link', 'a b(c'), '[x](<a b(c>)⟦⟧'],
     ['⟦x⟧', format('link', 'http://a/(b)'), '[x](http://a/(b))⟦⟧'],

@@ -3,6 +3,7 @@ import {
   lineOffset,
   smallestChange,
   splitFrontMatter,
+  wordStretches,
   writeBetween,
   writeDestination,
   writeTable,
@@ -155,17 +156,20 @@ const signs = {
 
 const blankLines = /((?:\r?\n[ \t]*){2,})/
 
-/** Text without a mark that each of its paragraphs has from end to end; nothing when one hasn't. */
-function withoutMark(text: string, { length, runs }: (typeof signs)[keyof typeof signs]): string | undefined {
-  const plain = text.split(blankLines).map((piece) => {
-    if (!piece.trim()) return piece
-    const [first, last, ...others] = piece.matchAll(runs)
-    if (!first || !last || others.length) return undefined
-    const isAround = !piece.slice(0, first.index).trim() && !piece.slice(last.index + last[0].length).trim()
-    const inner = piece.slice(first.index + length, last.index)
-    return isAround ? piece.slice(0, first.index) + inner + piece.slice(last.index + length) : undefined
-  })
-  return plain.includes(undefined) ? undefined : plain.join('')
+/** A range's text without a mark that all its words have from end to end; nothing when some haven't. */
+function withoutMark(text: string, range: SourceRange, { length, runs }: (typeof signs)[keyof typeof signs]) {
+  const source = text.slice(range.start, range.end)
+  let plain = ''
+  let from = 0
+  for (const { start, end } of wordStretches(source, range.start > 0 ? text[range.start - 1]! : '')) {
+    const words = source.slice(start, end)
+    const [first, last, ...others] = words.matchAll(runs)
+    if (!first || !last || others.length || first.index > 0) return undefined
+    if (last.index + last[0].length < words.length) return undefined
+    plain += source.slice(from, start) + words.slice(length, last.index) + words.slice(last.index + length)
+    from = end
+  }
+  return from > 0 ? plain + source.slice(from) : undefined
 }
 
 const inlineLink =
@@ -225,7 +229,7 @@ export function markCommand(
     [0, 0],
   ] as const) {
     const range = { start: start - left, end: end + right }
-    const plain = withoutMark(text.slice(range.start, range.end), signs[mark])
+    const plain = withoutMark(text, range, signs[mark])
     if (plain === undefined) continue
     const selection = {
       start: range.start + Math.max(0, left - length),

@@ -3,6 +3,7 @@ import { invalidArgument } from './error'
 import { lineBreakOf, splitLines, type LineBreak } from './line-breaks'
 import type { MarkdownSelection, SourceRange } from './source-range'
 import type { SourceText } from './text-buffer'
+import { wordStretches } from './word-stretches'
 
 /** What texts on the clipboard are called that are Markdown. */
 export const markdownType = 'text/markdown'
@@ -41,7 +42,8 @@ export function planMarkdownEdit(
       return wrapped({ start, end }, `${action.before}${inner}${action.after}`, action.before.length, selection)
     }
     case 'formatText': {
-      const { text: marked, innerStart, innerEnd } = markText(text.slice(start, end), action.mark, action.href)
+      const before = start > 0 ? text.slice(start - 1, start) : ''
+      const { text: marked, innerStart, innerEnd } = markText(text.slice(start, end), before, action.mark, action.href)
       // Behind linked words one writes on; others may get a second mark.
       if (action.mark === 'link' && end > start)
         return wrapped({ start, end }, marked, marked.length, selection, marked.length)
@@ -93,27 +95,24 @@ interface MarkedText {
   readonly innerEnd: number
 }
 
-/** Marks paragraph by paragraph. White space at the ends stays outside, since `** a **` is not bold. */
-function markText(source: string, mark: TextMark, href = ''): MarkedText {
-  const pieces = source.split(/((?:\r\n|\r|\n)[ \t]*(?:\r\n|\r|\n)\s*)/)
+/** Marks each stretch of words. White space at the ends stays outside, since `** a **` is not bold. */
+function markText(source: string, before: string, mark: TextMark, href = ''): MarkedText {
+  const stretches = source.trim() ? wordStretches(source, before) : [{ start: source.length, end: source.length }]
   let text = ''
   let innerStart: number | undefined
   let innerEnd = 0
-  for (const [index, piece] of pieces.entries()) {
-    const inner = piece.trim()
-    if (index % 2 === 1 || (!inner && source.trim())) {
-      text += piece
-      continue
-    }
-    const lead = piece.slice(0, piece.length - piece.trimStart().length)
-    const [before, after] = delimiters(inner, mark, href)
-    text += lead + before
+  let from = 0
+  for (const { start, end } of stretches) {
+    const inner = source.slice(start, end)
+    const [opening, closing] = delimiters(inner, mark, href)
+    text += source.slice(from, start) + opening
     innerStart ??= text.length
     text += inner
     innerEnd = text.length
-    text += after + (inner ? piece.slice(lead.length + inner.length) : '')
+    text += closing
+    from = end
   }
-  return { text, innerStart: innerStart ?? 0, innerEnd }
+  return { text: text + source.slice(from), innerStart: innerStart ?? 0, innerEnd: innerEnd || source.length }
 }
 
 function delimiters(inner: string, mark: TextMark, href: string): readonly [string, string] {

@@ -92,3 +92,4 @@ export {
   type MarkdownReadSource,
 } from './reads'
 export { TextBuffer, type SourceText } from './text-buffer'
+export { wordStretches } from './word-stretches'
