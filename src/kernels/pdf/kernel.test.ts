@@ -455,6 +455,17 @@ describe('comments', () => {
     const [, corners] = /QuadPoints\s*\[([^\]]+)/.exec(Buffer.from(save()).toString('latin1'))!
     expect(corners!.trim().split(/\s+/)).toHaveLength(16)
   })
+
+  it('leave words readable also where colours are not multiplied', () => {
+    const { ask, save } = openPdf(samplePdf())
+    const mark = { operation: 'add', type: 'Highlight', pageNumber: 2, contents: '', rect, color: '#ffb8b0' }
+    ask('edit', { edits: { annotations: [mark] }, now })
+    const saved = Buffer.from(save()).toString('latin1')
+    const opacity = Number(/\/ca ([\d.]+)/.exec(saved)![1])
+    const ink = /([\d. ]+) rg/.exec(saved)![1]!.trim().split(' ').map(Number)
+    expect(opacity).toBeLessThan(0.5)
+    expect(ink.map((part) => Math.round(255 * (1 - opacity * (1 - part))))).toEqual([255, 184, 176])
+  })
 })
 
 describe('pages taken out', () => {

@@ -52,14 +52,16 @@ export function drawAnnotation(look: AnnotationLook, fonts: EditFonts): PdfStrea
   const thin = (stretch: Box) => Math.max(0.5, (stretch[3] - stretch[1]) / 16)
 
   switch (type) {
-    case 'Highlight':
+    case 'Highlight': {
+      const { ink, opacity } = markerInk(color)
       return appearanceStream({
         ...frame,
-        content: `/G0 gs\n${parts} rg\n${stretches
+        content: `/G0 gs\n${numbers(...ink)} rg\n${stretches
           .map(([left, bottom, right, top]) => `${numbers(left, bottom, right - left, top - bottom)} re f\n`)
           .join('')}`,
-        resources: { ExtGState: PdfDict.of({ G0: PdfDict.of({ BM: PdfName.of('Multiply') }) }) },
+        resources: { ExtGState: PdfDict.of({ G0: PdfDict.of({ BM: PdfName.of('Multiply'), ca: opacity }) }) },
       })
+    }
     case 'Underline':
       return appearanceStream({ ...frame, content: `${parts} RG\n${lines((box) => box[1] + thin(box), thin)}` })
     case 'StrikeOut':
@@ -76,6 +78,16 @@ export function drawAnnotation(look: AnnotationLook, fonts: EditFonts): PdfStrea
     case 'FreeText':
       return freeText(look, frame, parts, fonts)
   }
+}
+
+/**
+ * The strongest ink that looks like this colour when it is multiplied with the page at this opacity. Programs that can't
+ * multiply would cover the words with an opaque one.
+ */
+function markerInk(color: string): { readonly ink: readonly number[]; readonly opacity: number } {
+  const taken = colorParts(color).map((part) => 1 - part)
+  const opacity = Math.round((Math.max(...taken) || 1) * 1e4) / 1e4
+  return { ink: taken.map((part) => Math.max(0, 1 - part / opacity)), opacity }
 }
 
 function ellipse(width: number, height: number): string {
