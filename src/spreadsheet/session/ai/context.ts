@@ -1,4 +1,4 @@
-import { formatCellAddress, parseRangeAddress, type WorkbookSelection } from '../model'
+import { formatCellAddress, formatRangeAddress, parseRangeAddress, usedRangeOf, type WorkbookSelection } from '../model'
 import type { XlsxKernelSession } from '../session'
 import type { CellEditability, WorkbookSummary } from '../workbook-model'
 
@@ -7,6 +7,8 @@ export type SpreadsheetAiFormat = 'xlsx' | 'jmp'
 
 /** Where a workbook stands: what `context.get` answers. */
 export interface SpreadsheetAiContext extends WorkbookSummary {
+  /** The used range is what `sheet.get` names, too: null where no cell has content or a format. */
+  readonly sheets: readonly (WorkbookSummary['sheets'][number] & { readonly usedRange: string | null })[]
   readonly version: 2
   readonly format: SpreadsheetAiFormat
   readonly editorKind: SpreadsheetAiFormat
@@ -27,13 +29,19 @@ export function buildSpreadsheetAiContext(
   const model = session.view
   const cell = formatCellAddress(parseRangeAddress(selection.range).start)
   const editability = model.getCellEditability(selection.sheetId, cell)
+  const summary = model.getAiSummary()
+  const sheets = summary.sheets.map((sheet) => {
+    const used = usedRangeOf(model.sheet(sheet.id).cells)
+    return { ...sheet, usedRange: used ? formatRangeAddress(used) : null }
+  })
   return {
     version: 2,
     format,
     editorKind: format,
     access: isReadOnly ? 'read' : 'readWrite',
     revision,
-    ...model.getAiSummary(),
+    ...summary,
+    sheets,
     selection,
     history,
     activeCellEditability: isReadOnly ? { ...editability, writable: false, reason: 'documentReadOnly' } : editability,

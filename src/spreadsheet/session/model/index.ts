@@ -41,6 +41,7 @@ export {
   patchSheetCells,
   type PlacedCell,
   type SheetCells,
+  usedRangeOf,
 } from './sheet-cells'
 export type * from './sheet-objects'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'

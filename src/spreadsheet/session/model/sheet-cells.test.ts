@@ -7,6 +7,7 @@ import {
   countCells,
   patchSheetCells,
   type SheetCells,
+  usedRangeOf,
 } from './sheet-cells'
 
 const record: SheetCells = { A1: { value: 1 }, C300: { value: 3 }, B2: { value: 2 }, AA2: { value: 4 } }
@@ -34,6 +35,7 @@ test.each([
   ])
   expect(cellAt(cells, 1, 26)).toEqual({ value: 4 })
   expect(countCells(cells)).toBe(4)
+  expect(usedRangeOf(cells)).toEqual({ start: { row: 0, column: 0 }, end: { row: 299, column: 26 } })
 })
 
 test('a patch keeps the blocks that it leaves alone', () => {

@@ -63,6 +63,41 @@ export function countCells(cells: SheetCells, enough = Infinity): number {
   return count
 }
 
+const usedInBlocks = new WeakMap<CellBlock, CellRange | null>()
+
+/** The smallest range around all populated cells; only formatted ones count, too. */
+export function usedRangeOf(cells: SheetCells): CellRange | undefined {
+  let used: CellRange | undefined
+  for (const [index, block] of (viewBlocks(cells) ?? recordBlocks(cells)).entries()) {
+    if (!block) continue
+    if (!usedInBlocks.has(block)) usedInBlocks.set(block, usedIn(block))
+    const inBlock = usedInBlocks.get(block)
+    if (!inBlock) continue
+    const [top, { start, end }] = [index * BLOCK_ROWS, inBlock]
+    used = {
+      start: used
+        ? { row: used.start.row, column: Math.min(used.start.column, start.column) }
+        : { row: top + start.row, column: start.column },
+      end: { row: top + end.row, column: Math.max(used?.end.column ?? 0, end.column) },
+    }
+  }
+  return used
+}
+
+function usedIn(block: CellBlock): CellRange | null {
+  const start = { row: -1, column: Infinity }
+  const end = { row: -1, column: -1 }
+  for (let row = 0; row < BLOCK_ROWS; row++) {
+    const columns = block.columns(row)
+    if (columns.length === 0) continue
+    if (start.row < 0) start.row = row
+    start.column = Math.min(start.column, columns[0]!)
+    end.row = row
+    end.column = Math.max(end.column, columns.at(-1)!)
+  }
+  return end.row < 0 ? null : { start, end }
+}
+
 export interface PlacedCell {
   readonly row: number
   readonly column: number
