@@ -54,7 +54,7 @@ test('fields are filled in and comments written, each as a revision', async () =
   const note = { pageNumber: 2, annotationType: 'Text', contents: 'Look here', rect: place }
   await run({ type: 'annotations.add', ...note })
   const { items } = await run({ type: 'annotations.list', pageNumber: 2 })
-  expect(items).toMatchObject([{ type: 'Text', contents: 'Look here' }])
+  expect(items).toMatchObject([{ type: 'Text', contents: 'Look here', author: 'AI Assistant' }])
   await run({ type: 'annotations.remove', id: items[0].id })
   expect(await run({ type: 'annotations.list' })).toMatchObject({ total: 0, hasMore: false })
   expect(held.revision).toBe(3)

@@ -296,6 +296,8 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
         : {
             annotations: [
               {
+                // People have to see whose note it is.
+                ...(type === 'annotations.add' && { author: 'AI Assistant' }),
                 ...rest,
                 ...(annotationType !== undefined && { type: annotationType }),
                 operation: type.slice('annotations.'.length),
