@@ -887,6 +887,36 @@ test('a click on the words of a text in a chosen group puts the caret there', as
     .toEqual(['Harbours'])
 })
 
+test('a text that is dragged as a copy is seen in its place as well', async () => {
+  const { wrapper, text } = await open()
+  await text.click({ force: true })
+  await userEvent.keyboard('{Escape}')
+  const sheet = document.querySelector('.qrn-kit-pptx-stage__sheet')!
+  const shown = () =>
+    Array.from(sheet.querySelectorAll('span'))
+      .filter((one) => one.textContent === 'Harbour')
+      .map((one) => Math.round(one.getBoundingClientRect().top))
+  const [top] = shown() as [number]
+  expect(shown()).toEqual([top])
+  const { left, width, height } = text.element().getBoundingClientRect()
+  const at = { clientX: left + width / 2, clientY: top + height / 2 }
+  const send = (type: string, down: number, ctrlKey: boolean) => {
+    const target = type === 'pointerdown' ? document.elementFromPoint(at.clientX, at.clientY)! : window
+    const place = { ...at, clientY: at.clientY + down, pointerId: 1, buttons: 1, isPrimary: true }
+    target.dispatchEvent(new PointerEvent(type, { ...place, ctrlKey, bubbles: true, cancelable: true }))
+  }
+  send('pointerdown', 0, false)
+  for (const down of [20, 150]) send('pointermove', down, true)
+  expect(shown()).toHaveLength(2)
+  expect(shown()).toContain(top)
+  send('pointermove', 160, false)
+  expect(shown()).toHaveLength(1)
+  send('pointermove', 150, true)
+  send('pointerup', 150, true)
+  await expect.poll(() => wrapper.vm.getDocument()!.slides[0]!.elements).toHaveLength(3)
+  await expect.poll(shown).toHaveLength(2)
+})
+
 test('a click below the words of a text goes on there', async () => {
   const { wrapper, text } = await open()
   const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
@@ -1035,6 +1065,24 @@ test('a slide that is dragged into the free room below the last one is the last'
   expect(drag('dragover')).toBe(false)
   drag('drop')
   await expect.poll(ids).toEqual([second, first])
+})
+
+test('a section whose only slide was deleted is still in the list, in its place', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'createSlide', id: 'a', index: 2 })
+  const ids = deck.model.slides.map(({ id }) => id)
+  for (const [index, name] of ['Quay', 'Pier', 'Dock'].entries())
+    deck.run({ type: 'createSection', name, slideIds: [ids[index]!], index })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  const names = () => Array.from(document.querySelectorAll('.qrn-kit-pptx-slide-list span'), (one) => one.textContent)
+  const sections = () => names().filter((name) => /^(?:Quay|Pier|Dock)$/.test(name))
+  await expect.poll(sections).toEqual(['Quay', 'Pier', 'Dock'])
+  await page.getByRole('button', { name: /^Slide 2/ }).click()
+  for (const left of [2, 1]) {
+    await userEvent.keyboard('{Delete}')
+    await expect.poll(() => wrapper.vm.getDocument()!.slides).toHaveLength(left)
+    await expect.poll(sections).toEqual(['Quay', 'Pier', 'Dock'])
+  }
 })
 
 test('the list of slides keeps its place while another document is shown', async () => {

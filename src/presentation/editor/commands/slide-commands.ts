@@ -193,12 +193,10 @@ export function useSlideCommands(
     addSection(name) {
       const order = slides().map(({ id }) => id)
       const first = order.indexOf(chosen()[0]!)
-      const starts = sections.value
-        .map(({ slideIds }) => order.findIndex((id) => slideIds.includes(id)))
-        .filter((start) => start >= 0)
+      const starts = sections.value.map(({ slideIds }) => order.findIndex((id) => slideIds.includes(id)))
       // The section takes everything up to the next one.
       const end = Math.min(order.length, ...starts.filter((start) => start > first))
-      const index = starts.filter((start) => start < first).length
+      const index = starts.findLastIndex((start) => start >= 0 && start < first) + 1
       deck.run([{ type: 'createSection', name, slideIds: order.slice(first, end), index }])
     },
     renameSection(sectionId, name) {

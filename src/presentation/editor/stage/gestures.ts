@@ -201,12 +201,24 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const free = (...names: readonly ('noMove' | 'noResize' | 'noRotation')[]) =>
     selection.elements.value.filter(({ locks }) => !names.some((name) => locks?.[name]))
 
-  function shift(way: Point | undefined) {
+  /** What is seen in the places of elements while these are dragged as copies. */
+  let originals: readonly HTMLElement[] = []
+  function shift(way: Point | undefined, isCopy = false) {
     offset.value = way
-    for (const { id } of free('noMove')) {
-      const node = view.rendered.value?.elementNode(id)
-      if (node) node.style.translate = way ? `${way.x}px ${way.y}px` : ''
+    const nodes = free('noMove').flatMap(({ id }) => view.rendered.value?.elementNode(id) ?? [])
+    if (!isCopy) {
+      for (const original of originals) original.remove()
+      originals = []
+    } else if (!originals.length) {
+      originals = nodes.map((node) => {
+        const original = node.cloneNode(true) as HTMLElement
+        original.style.translate = ''
+        original.inert = true
+        node.before(original)
+        return original
+      })
     }
+    for (const node of nodes) node.style.translate = way ? `${way.x}px ${way.y}px` : ''
   }
 
   function clear() {
@@ -292,7 +304,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         const isStraight = now.shiftKey || isAlongLine(joins, moving, dx, dy, view.zoom.value / 100)
         if (isStraight) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
         const snap = snapMoveTo(references(isCopying(now)), bounds, dx, dy, isStraight)
-        shift(fromNow({ x: snap.dx, y: snap.dy }))
+        shift(fromNow({ x: snap.dx, y: snap.dy }), isCopying(now))
         guides.value = {
           ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
           ...(!snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
