@@ -112,6 +112,11 @@ function apply(item: Item, constraint: Constraint, { letters, fonts }: Solving):
   if (isFont(refType)) {
     if (isMargin(type)) {
       for (const one of targets) {
+        // Room for the shape of another text, such as a heading: smaller letters of a size of their own need it as well.
+        if (one.shown[0]?.node?.fontSize && constraint.reference.reach !== 'self') {
+          one.values[type] = factor * POINT * letters
+          continue
+        }
         one.margins[type] = factor * POINT
         one.marginLetters = letters
       }

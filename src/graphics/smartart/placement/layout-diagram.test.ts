@@ -205,6 +205,26 @@ test('letters of a size that people have chosen stay, and their list has room fo
   )
 })
 
+test('a heading that people made lower covers none of the points below it, whatever size their letters have', () => {
+  const lists = ['1', '2'].flatMap((id) => [
+    { id, text: 'Heading' },
+    ...['a', 'b'].map((end) => ({ id: id + end, parentId: id, text: 'A point' })),
+  ])
+  const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: 'list1', items: lists })
+  const written = data.nodes!.map((node) => ({ ...node, fontSize: 32 }))
+  const custom = ['1', '2'].map((id) => {
+    const presentationAssociationId = written.find((node) => node.id === id)?.id
+    return { id: `${id}h`, type: 'pres', presentationName: 'parentText', presentationAssociationId, customScaleY: 0.4 }
+  })
+  const { nodes } = layoutDrawingmlDiagram({ ...data, nodes: [...written, ...custom] }, layout, 928, 496, appearance)
+  const boxOf = (id: string, wanted: string) =>
+    nodes.find(({ node }) => node.id === id)!.shapes.find(({ role }) => role === wanted)!
+  for (const id of ['1', '2']) {
+    const heading = boxOf(id, 'body')
+    expect(boxOf(`${id}a`, 'text').y).toBeGreaterThanOrEqual(heading.y + heading.height)
+  }
+})
+
 test('shapes and the lines between them are named as the points that present them, and turned as those say', () => {
   const source =
     '<dgm:layoutDef xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"><dgm:layoutNode name="all">' +
