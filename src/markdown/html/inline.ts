@@ -1,7 +1,7 @@
 import { escapeHtml } from '@/ooxml'
 import { serializeMathLinear } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
-import { equationOf } from '@/ui/canvas'
+import { equationOf, isDisplayedEquation } from '@/ui/canvas'
 import { aroundAddresses, codeSpan, escapeMarkdown, writeDestination, writeMath } from '../model'
 
 export interface HtmlConversionOptions {
@@ -134,8 +134,7 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   if (node.matches('li input[type="checkbox"]')) return node.hasAttribute('checked') ? '[x] ' : '[ ] '
   const equation = equationOf(node)
   if (equation) {
-    const isDisplay = node.getAttribute('display') === 'block' || node.style?.display === 'block'
-    return writeMath(serializeMathLinear(equation, 'latex'), isDisplay)
+    return writeMath(serializeMathLinear(equation, 'latex'), isDisplayedEquation(node))
   }
   const content = inlineChildren(node, options)
   if (name === 'a') {

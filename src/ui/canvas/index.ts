@@ -64,7 +64,7 @@ export {
   writeOutPlaces,
 } from './clipboard/copied-page'
 export { takePicturesOut } from './clipboard/cell-pictures'
-export { equationOf, writeOutEquations } from './clipboard/pasted-equations'
+export { equationOf, isDisplayedEquation, writeOutEquations } from './clipboard/pasted-equations'
 export {
   createWrittenLists,
   isWrittenMarker,

@@ -54,6 +54,14 @@ test('equations stand in the text, pictures beside it', () => {
   ])
 })
 
+test.each([
+  ['of a document', '<span data-vornhall-equation="x" style="display:block">x</span>', true],
+  ['of a page', '<math display="block"><mi>x</mi></math>', true],
+  ['in a sentence', '<span data-vornhall-equation="x">x</span>', false],
+])('an equation %s keeps its form', (_, html, display) => {
+  expect(readPastedHtml(`<p>${html}</p>`).equations?.[0]?.run.math).toMatchObject({ display })
+})
+
 test('words that lead to a slide still do so in another text of their deck, and nowhere in others', () => {
   const link = { hyperlink: 'ppt/slides/slide2.xml', hyperlinkAction: 'ppaction://hlinksldjump' }
   const next = { hyperlinkAction: 'ppaction://hlinkshowjump?jump=nextslide' }
@@ -86,14 +94,18 @@ test('lists go on where they began, equations are as large as the words beside t
   expect(marks).toEqual([2, 3].map((start) => ({ start, end: start + 1, fields: { fontSize: 12 } })))
 })
 
-test('numbered items of word processors stay numbered', () => {
+test('numbered items of word processors and mails stay numbered', () => {
   const marker = '<span style="mso-list:Ignore">1.<span>&nbsp;&nbsp;</span></span>'
   const written = `<p class="MsoListParagraph" style="mso-list:l0 level2 lfo1">${marker}a</p>`
-  const { text, listItems } = readPastedHtml(`${written}<li style="list-style-type: decimal" aria-level="2">b</li>`)
-  expect(text).toBe('a\nb')
+  const mailed = '<ol><li style="mso-list:l0 level1 lfo1">c</li></ol>'
+  const { text, listItems } = readPastedHtml(
+    `${written}<li style="list-style-type: decimal" aria-level="2">b</li>${mailed}`,
+  )
+  expect(text).toBe('a\nb\nc')
   expect(listItems?.map(({ level, isNumbered }) => [level, isNumbered])).toEqual([
     [1, true],
     [1, true],
+    [0, true],
   ])
 })
 

@@ -1,5 +1,14 @@
 import { readClipboardHtmlToken } from '@/graphics/payloads'
-import { askedSize, darkenLetters, equationOf, listOf, pageFont, type PictureSides, writeOutPage } from '@/ui/canvas'
+import {
+  askedSize,
+  darkenLetters,
+  equationOf,
+  isDisplayedEquation,
+  listOf,
+  pageFont,
+  type PictureSides,
+  writeOutPage,
+} from '@/ui/canvas'
 import type { PptxLinks, PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
 import type { TextPoint } from './text-dom'
@@ -177,7 +186,8 @@ const LARGEST_NUMBER = 32_767
 /** Lists of web pages, and those that word processors write as paragraphs with the marker in the text. */
 function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined {
   const written = /mso-list\s*:[^;]*\blevel(\d)/i.exec(node.getAttribute('style') ?? '')
-  if (written) {
+  // Mails say so of items of usual lists, too.
+  if (written && node.localName !== 'li') {
     const marker = node.querySelector('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]')?.textContent ?? ''
     return { level: Math.min(8, Number(written[1]) - 1), isNumbered: /^\s*\(?[\da-z]+[.)]/i.test(marker) }
   }
@@ -259,7 +269,7 @@ export function readPastedHtml(
         }
         const equation = equationOf(node)
         if (equation) {
-          const run = equationRun(equation, node.getAttribute('display') === 'block')
+          const run = equationRun(equation, isDisplayedEquation(node))
           equations.push({ start: text.length, run })
           sizes.set(text.length, look.fontSize)
           text += run.text

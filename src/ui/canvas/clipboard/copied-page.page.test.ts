@@ -54,7 +54,7 @@ test.each<[what: string, html: string, written: string]>([
   [
     'checklists',
     '<li role="checkbox" aria-checked="true"><img alt="on"><p>a</p></li><li role="checkbox"><img><p>b</p></li>',
-    '<li role="checkbox" aria-checked="true" style="list-style-type: none;">☑ <p>a</p></li><li role="checkbox" style="list-style-type: none;">☐ <p>b</p></li>',
+    '<li aria-checked="true" style="list-style-type: none;">☑ a</li><li style="list-style-type: none;">☐ b</li>',
   ],
   ['emoji that are drawn', 'a <img alt="👍🏽" src="https://a.example/1.png">', 'a 👍🏽'],
   [

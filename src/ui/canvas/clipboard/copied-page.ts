@@ -1,6 +1,7 @@
 import { fixedLetterSize } from '@/text/fonts'
 import { directionOf } from '@/text/scripts'
 import { readPicturedEquations } from './pasted-equations'
+import { readSlideItems } from './pasted-lists'
 
 /*
  * Browsers copy a page as its source is written. Much of what one sees there follows from the rules of pages, which
@@ -223,7 +224,11 @@ function writeOutSigns(page: ParentNode): void {
     box.type = 'checkbox'
     box.toggleAttribute('checked', item.getAttribute('aria-checked') === 'true')
     item.querySelector(':scope > img')?.remove()
+    const words = item.querySelector(':scope > p')
+    words?.replaceWith(...words.childNodes)
     item.prepend(box)
+    // Pages may be read twice.
+    item.removeAttribute('role')
   }
   for (const code of page.querySelectorAll('pre code')) {
     for (const part of code.closest('pre')!.querySelectorAll('div, button')) {
@@ -301,6 +306,7 @@ export function writeOutPage(page: ParentNode, hasTurnedTables = false): void {
   // The readings above Japanese characters would stand within their words.
   for (const reading of page.querySelectorAll('rt, rp')) reading.remove()
   writeOutParts(page)
+  readSlideItems(page)
   writeOutPlaces(page)
   writeOutLetters(page)
   writeOutAttributes(page)

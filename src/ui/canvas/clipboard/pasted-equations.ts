@@ -93,6 +93,10 @@ export function equationOf(element: Element): MathAst | undefined {
   return equationOfTex(written) ?? equationOfTex(texOfMathMl(element))
 }
 
+/** Whether an equation stands on lines of its own: web pages say it by an attribute, our editors by a style. */
+export const isDisplayedEquation = (element: Element): boolean =>
+  element.getAttribute('display') === 'block' || (element instanceof HTMLElement && element.style.display === 'block')
+
 /** Pages draw formulas by letters, beside the same ones for those who listen. */
 function leaveOutDrawnEquations(page: ParentNode): void {
   for (const drawn of page.querySelectorAll('[aria-hidden="true"]')) {

@@ -1,4 +1,4 @@
-import { readableSymbol } from '@/text/fonts'
+import { fixedLetterSize, readableSymbol } from '@/text/fonts'
 import { formatListNumber } from '@/text/numerals'
 
 /** The list that a pasted paragraph belongs to. */
@@ -148,6 +148,36 @@ export function createWrittenLists() {
   }
 }
 
+/** In pixels, with its sign. */
+const lengthOf = (text: string) => (fixedLetterSize(text.replace('-', '')) ?? 0) * (text.startsWith('-') ? -1 : 1)
+
+/**
+ * Makes list items of word processors, as above, of those that presentation programs write. These name the marker only; the
+ * level follows from its place.
+ */
+export function readSlideItems(page: ParentNode): void {
+  const items = Array.from(page.querySelectorAll<HTMLElement>('[style*="mso-special-format"]'), (marker) => {
+    const block = marker.closest<HTMLElement>('div, p')
+    const place = block ? Math.round(lengthOf(block.style.marginLeft) + lengthOf(block.style.textIndent)) : 0
+    return { marker, block, place }
+  })
+  const places = [...new Set(items.map(({ place }) => place))].toSorted((one, other) => one - other)
+  for (const { marker, block, place } of items) {
+    if (!block) continue
+    const written = block.ownerDocument.createElement('span')
+    written.setAttribute('style', 'mso-list:Ignore')
+    written.append(...marker.childNodes)
+    marker.append(written)
+    // Without the name, which browsers don't know.
+    marker.setAttribute('style', marker.style.cssText)
+    const paragraph = block.ownerDocument.createElement('p')
+    const side = block.style.textAlign
+    paragraph.setAttribute('style', `mso-list:l0 level${places.indexOf(place) + 1}${side && `;text-align:${side}`}`)
+    paragraph.append(...block.childNodes)
+    block.replaceWith(paragraph)
+  }
+}
+
 const LIST_TYPES: Readonly<Record<string, string>> = {
   lowerLetter: 'a',
   upperLetter: 'A',
@@ -165,6 +195,7 @@ function listFor({ kind, format, number = 1 }: PastedList): HTMLElement {
 
 /** Makes lists of the paragraphs that stand for their items, for texts that read those of web pages. */
 export function makeWrittenLists(body: ParentNode): void {
+  readSlideItems(body)
   const written = createWrittenLists()
   /** The open list of each level. */
   let open: HTMLElement[] = []

@@ -66,6 +66,11 @@ test.each<[string, string[]]>([
     ],
   ],
   [
+    `<div style="margin-left:.25in;text-indent:-.25in"><span style="mso-special-format:bullet;font-family:Arial">•</span>a</div>
+     <div style="margin-left:.75in;text-indent:-.25in"><span style='mso-special-format:"numbullet3"'>2.</span>b</div>`,
+    ['• a', '  decimal %2. 2 b'],
+  ],
+  [
     `<p><span style="background-color:rgba(0, 0, 0, 0)">a</span><span style="background-color:rgba(0,0,0,.2)">b</span></p>`,
     ['a[on CCCCCC:b]'],
   ],

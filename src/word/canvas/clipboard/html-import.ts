@@ -6,6 +6,7 @@ import {
   createWrittenLists,
   darkenLetters,
   equationOf,
+  isDisplayedEquation,
   isTurnedTable,
   isWrittenMarker,
   listOf,
@@ -240,7 +241,7 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
     const equation = equationOf(element)
     if (equation) {
       // Those with lines of their own have paragraphs of their own.
-      const isApart = element.getAttribute('display') === 'block'
+      const isApart = isDisplayedEquation(element)
       if (isApart) finish(look, element)
       runs.push({ text: OBJECT_CHARACTER, format: inherited, equation })
       if (isApart) finish(look, element)
