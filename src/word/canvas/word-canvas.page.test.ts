@@ -614,6 +614,33 @@ test('a drag that ends right below a table selects cells, and text when it goes 
   expect(controller.getSelection()?.objectIds).toEqual(['table', 'a', 'b'])
 })
 
+test('a drag from a table over the blank lines below selects cells', async () => {
+  const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const { controller, host } = await mountCanvas([
+    { id: 'table', type: 'table', rows: [{ id: 'row', cells }] },
+    createParagraph('blank', ''),
+    createParagraph('below', 'below'),
+  ])
+  const from = host.querySelector('[data-word-block-id="in-a"] .qrn-kit-docx-word-inline--text')!.firstChild!
+  from.parentElement!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  getSelection()!.setBaseAndExtent(from, 0, from, 0)
+  const drag = (id: string, blockId: string, offset: number) => {
+    const { left } = host.querySelector(`[data-word-cell-id="${id}"]`)!.getBoundingClientRect()
+    const block = host.querySelector(`[data-word-block-id="${blockId}"]`)!
+    const { top, height } = block.getBoundingClientRect()
+    window.dispatchEvent(new PointerEvent('pointermove', { clientX: left + 5, clientY: top + height / 2 }))
+    const letters = block.querySelector('.qrn-kit-docx-word-inline--text')?.firstChild
+    getSelection()!.extend(letters ?? block, offset)
+  }
+  drag('b', 'blank', 0)
+  await expect.poll(() => controller.getSelection()?.objectIds).toEqual(['table', 'a', 'b'])
+  drag('c', 'below', 0)
+  await expect.poll(() => controller.getSelection()?.objectIds).toEqual(['table', 'a', 'b', 'c'])
+  drag('c', 'below', 2)
+  await expect.poll(() => controller.getSelection()?.focus).toEqual({ blockId: 'below', offset: 2 })
+  window.dispatchEvent(new PointerEvent('pointerup'))
+})
+
 test('a right click into selected cells leaves them selected', async () => {
   const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
   const { controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])

@@ -107,15 +107,32 @@ export function positionBehindTab({ clientX: x, clientY: y }: Pick<MouseEvent, '
 /** So near to its table, in pixels, a drag out of a cell still means cells. */
 const BESIDE_TABLE = 6
 
-/** The cell next to a point right outside a table, one of whose cells holds the node. */
-export function cellBesideTable(pages: Element, node: Node | null, x: number, y: number): string | undefined {
-  const blockId = elementOf(node)?.closest(`.${classes.table}`)?.getAttribute(marks.blockId)
+/** Whether the selection goes on from its table over blank lines only. */
+function leavesTableForBlank(table: Element, { focusNode, focusOffset }: Selection): boolean {
+  if (!focusNode || table.contains(focusNode)) return false
+  const between = document.createRange()
+  between.setStartAfter(table)
+  if (between.comparePoint(focusNode, focusOffset) >= 0) between.setEnd(focusNode, focusOffset)
+  else {
+    between.setEndBefore(table)
+    between.setStart(focusNode, focusOffset)
+  }
+  return !/[^\s\u200B]/.test(between.toString())
+}
+
+/**
+ * The cell next to a point outside the table in which the selection begins: right outside of it, or as long as no letters
+ * behind it are selected.
+ */
+export function cellBesideTable(pages: Element, native: Selection, x: number, y: number): string | undefined {
+  const begun = elementOf(native.anchorNode)?.closest(`.${classes.table}`)
+  const blockId = begun?.getAttribute(marks.blockId)
   if (!blockId) return undefined
   // Long tables stand on several pages.
   for (const table of pages.querySelectorAll(`.${classes.table}[${marks.blockId}="${CSS.escape(blockId)}"]`)) {
     const { left, right, top, bottom } = table.getBoundingClientRect()
     const distance = Math.max(left - x, x - right, top - y, y - bottom)
-    if (distance <= 0 || distance > BESIDE_TABLE) continue
+    if (distance <= 0 || (distance > BESIDE_TABLE && !leavesTableForBlank(table, native))) continue
     const within = (value: number, from: number, to: number) => Math.max(from + 2, Math.min(value, to - 2))
     const place = [within(x, left, right), within(y, top, bottom)] as const
     // Handles lie over the edges.

@@ -326,7 +326,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     },
     dragTo(x, y, findStart, isFar) {
       const [pages, native] = [host(), getSelection()]
-      const cell = pages && native ? cellBesideTable(pages, native.anchorNode, x, y) : undefined
+      const cell = pages && native ? cellBesideTable(pages, native, x, y) : undefined
       pointer = [x, y]
       startOf = isFar ? findStart : undefined
       if (native && findLostStart(native)) return this.read()
@@ -385,6 +385,8 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       const pages = host()
       const above = pages && pointer && positionAboveBlank(pages, native, ...pointer)
       isInBlank = above !== undefined
+      // By now the browser has selected as far as the pointer is.
+      if (pages && pointer) cellBeside = cellBesideTable(pages, native, ...pointer)
       const meant = withTabs(drawnRange)
       const focus = placeIn(props.document, above) ?? meant.focus
       const whole = withWholeEquations(native, { ...meant, focus })
