@@ -107,9 +107,8 @@ test('a new table takes all of its values or none, and stands apart from one abo
   const insert = { type: 'table.insert', before, rows: 1, columns: 2 } as const
   expect(() => run(kernel, { ...insert, values: [['a', 'b', 'c']] })).toThrow('3 columns')
   run(kernel, { ...insert, values: [['a', 'b']] })
-  expect(kernel.document.blocks.map(({ type }) => type)).toEqual([
-    ...['paragraph', 'table', 'paragraph', 'table', 'paragraph'],
-  ])
+  const types = kernel.document.blocks.map(({ type }) => type)
+  expect(types).toEqual(['paragraph', 'table', 'paragraph', 'table', 'paragraph'])
 })
 
 test('a total stays the last row when a fill brings more rows, or fewer', () => {

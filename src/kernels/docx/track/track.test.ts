@@ -1346,7 +1346,6 @@ test('what is written over commented words amid somebody else’s insertion is a
   const commentId = kernel.document.comments[0]!.id
   run(kernel, { type: 'text.insert', at: word.anchor, text: 'fifteen', commentId })
   const insertions = documentXml(kernel).split(/<\/?w:ins\b/)
-  expect(insertions.map((part) => part.replaceAll(/^[^>]*>|<[^>]*>/g, '').trim())).toEqual([
-    ...['', 'a', '', 'eighteen', '', 'fifteen', '', 'b', ''],
-  ])
+  const texts = insertions.map((part) => part.replaceAll(/^[^>]*>|<[^>]*>/g, '').trim())
+  expect(texts).toEqual(['', 'a', '', 'eighteen', '', 'fifteen', '', 'b', ''])
 })
