@@ -136,15 +136,27 @@ test.each(['deleted', 'struck'])('the line through %s letters lies where each fo
 })
 
 test.each([
-  ['insert', '1'],
-  ['delete', '0.4'],
-] as const)('a picture is seen to be changed: %s', (changeType, opacity) => {
-  const picture: InlineNode = { id: 'p', type: 'inlinePicture', assetId: '', widthPx: 80, heightPx: 40 }
-  const children: InlineNode[] = [{ id: '1', type: 'revision', revisionId: 'r', changeType, children: [picture] }]
-  const { element } = mountBlocks([{ ...paragraph('a', ''), children }], { revisionsView: 'all' })
-  const frame = element.querySelector('[data-word-node-id="p"]')!
-  expect(getComputedStyle(frame).outlineStyle).toBe('solid')
-  expect(getComputedStyle(frame.querySelector('.qrn-kit-docx-word-picture-viewport')!).opacity).toBe(opacity)
+  ['insert', 'in the line', '1'],
+  ['delete', 'in the line', '0.4'],
+  ['delete', 'beside the text', '0.4'],
+] as const)('a picture is seen to be changed: %s %s', (changeType, place, opacity) => {
+  const placement = place === 'in the line' ? {} : { wrap: 'square' }
+  const picture = (id: string) =>
+    ({ id, type: 'inlinePicture', assetId: '', widthPx: 80, heightPx: 40, ...placement }) as InlineNode
+  const change: InlineNode = { id: '1', type: 'revision', revisionId: 'r', changeType, children: [picture('p')] }
+  // The end of its paragraph is another matter.
+  const markRevision = { id: 'end', type: 'insert', author: 'Ann' } as const
+  const block = { ...paragraph('a', ''), markRevision, children: [picture('same'), change] }
+  const { element } = mountBlocks([block], { revisionsView: 'all' })
+  const looks = ['same', 'p'].map((id) => {
+    const frame = element.querySelector(`[data-word-node-id="${id}"]`)!
+    const viewport = frame.querySelector('.qrn-kit-docx-word-picture-viewport')!
+    return [getComputedStyle(frame).outlineStyle, getComputedStyle(viewport).opacity]
+  })
+  expect(looks).toEqual([
+    ['none', '1'],
+    ['solid', opacity],
+  ])
 })
 
 test.each([

@@ -95,7 +95,8 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
         // Behind an object as wide as its line, the room would take a line of its own.
         return h('span', { key: `${node.id}-line`, style: 'white-space:nowrap' }, [object, room])
       }
-      context.floating.push(object)
+      const { changed } = context
+      context.floating.push(changed ? h('span', { key: `${node.id}-changed`, ...changed }, [object]) : object)
       return undefined
     }
     case 'field':
@@ -277,6 +278,9 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
         // Places are those of the text that stays.
         ...(isDeleted && { length: 0, gaps: undefined, punctuation: undefined }),
         ...(isStruck && { struck: cssText(line) }),
+        ...(isMarked &&
+          mark &&
+          kind !== 'format' && { changed: { 'data-word-changed-object': kind, style: cssText({ color: letters }) } }),
       })
   if (!isMarked) return rendering.marksChangedLines ? h('span', anchor, children) : children
   const props = {

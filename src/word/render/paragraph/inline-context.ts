@@ -34,4 +34,6 @@ export interface InlineContext {
   readonly length?: 0
   /** The line through deleted text, as a style. Letters draw it themselves: it lies where their own font has it. */
   readonly struck?: string
+  /** How an object that stands beside the text shows the tracked change that it is part of. */
+  readonly changed?: Readonly<Record<string, string | undefined>>
 }
