@@ -171,6 +171,12 @@ test('a wide page that is cut with the text around it is wide where it comes to'
     ['wide', '', '|', 'after', 'first'],
     [1200, 900, 1200, 900],
   ])
+  // Between the lines of others, which stay as they are.
+  run(kernel, { type: 'fragment.insert', at: { blockId: at('last'), offset: 0 }, fragment: piece })
+  expect([order().slice(-7), widths()]).toEqual([
+    ['after', '|', 'wide', '', '|', 'after', 'last'],
+    [1200, 900, 1200, 900, 1200, 900],
+  ])
   kernel.save()
   const other = openDocument({ body: body('own'), section: '<w:sectPr><w:pgSz w:w="700" w:h="900"/></w:sectPr>' })
   paste(other, { ...piece, styles: [] }, 0, 0)
@@ -196,7 +202,7 @@ test('pages put in behind a cover are no second beginning: the next page has its
         `${header?.pageNumberStart ?? footer?.pageNumberStart ?? '-'} ${header?.differentFirstPage ?? false}`,
     )
   }
-  expect(beginnings(1)).toEqual(['0 true', '- false', '- false'])
+  expect(beginnings(1)).toEqual(['0 true', '- false', '- false', '- false'])
   // Put before the cover, they leave it as it is.
   expect(beginnings(0).at(-1)).toBe('0 true')
 })

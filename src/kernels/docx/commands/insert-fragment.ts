@@ -225,6 +225,21 @@ function placeSections(
     edit.insertBlocks(place.blockId, 'before', [{ id: edit.ids.block('insert'), type: 'sectionBreak', section }], true)
     added.push(section)
   }
+  // Other pages that come between lines stay what they were, as a wide one does.
+  if (isOwn && !isStart && start !== undefined && before && pagesOf(before) !== pagesOf(around)) {
+    const { clientKey: _, header, footer, ...pages } = before
+    const edges = { ...(header && { header: goesOn(header) }), ...(footer && { footer: goesOn(footer) }) }
+    const section: WordSection = {
+      ...pages,
+      ...edges,
+      id: edit.ids.next('created'),
+      type: 'nextPage',
+      sectionType: 'nextPage',
+    }
+    const begin = { id: edit.ids.block('insert'), type: 'sectionBreak', section } as const
+    edit.insertBlocks(firstId ?? first.id, 'before', [begin], true)
+    added.unshift(section)
+  }
   const all = edit.get('sections')
   edit.set('sections', all.toSpliced(all.indexOf(around) + 1, 0, ...added))
   for (const { id } of added) edit.affected.add(id)
