@@ -3,7 +3,14 @@ import { failureText, personInitials, provideEditorTexts, type TextKey } from '@
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
 import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
-import { type DocxCommand, paragraphsOf, stableStringify, tracksChanges, withTextChange } from '@/word/model'
+import {
+  type DocxCommand,
+  paragraphsOf,
+  stableStringify,
+  tracksChanges,
+  withTextChange,
+  type WordPosition,
+} from '@/word/model'
 import { useDocxFonts } from '@/word/fonts'
 import { WordEditorController, type WordEditorEvent, type WordTransaction } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
@@ -241,9 +248,16 @@ export function createDocxEditorController(
     // What was dropped lies under the pointer.
     if (commands.some(({ type }) => type === 'drawing.move')) return
     const { anchor, focus } = afterSelection
-    // What reaches over several paragraphs, such as the whole text, has no place of its own.
-    if (anchor.blockId !== focus.blockId) return
     const isHistory = commands.some(({ type }) => type.startsWith('history.'))
+    if (anchor.blockId !== focus.blockId) {
+      // What reaches over several paragraphs, such as the whole text, has no place of its own. But a step may bring it back
+      // where nobody is.
+      const placeOf = ({ blockId }: WordPosition) =>
+        paragraphsOf(snapshot.value.document).findIndex(({ id }) => id === blockId)
+      const [from, to] = [placeOf(anchor), placeOf(focus)].toSorted((a, b) => a - b)
+      const before = beforeSelection ? placeOf(beforeSelection.focus) : -1
+      if (!isHistory || (from! <= before && before <= to!)) return
+    }
     const isElsewhere = beforeSelection?.focus.blockId !== focus.blockId
     // A step that takes back what an application did far away leaves the caret in its line.
     const isMoved = isElsewhere || (!isHistory && beforeSelection.focus.offset !== focus.offset)
@@ -297,6 +311,7 @@ export function createDocxEditorController(
     // Buttons that don't know it are pressed once more than there are steps.
     if (!(type === 'history.undo' ? canUndo : canRedo)) return
     const before = textNow()
+    const { selection: leftPlace } = snapshot.value
     try {
       const step = editor.applyChange({ type } as DocxCommand)
       const { document, selection } = snapshot.value
@@ -311,7 +326,8 @@ export function createDocxEditorController(
         editor.openNote.value = undefined
         editor.focusDocument()
       } else if (textNow() !== before) region!.followStep()
-      if (step && !editor.textRegion.value) followCaret(step)
+      // Since the step was made, people may have gone elsewhere.
+      if (step && !editor.textRegion.value) followCaret({ ...step, beforeSelection: leftPlace ?? null })
     } catch {
       // The status bar says why.
     }
