@@ -998,11 +998,8 @@ export function useDeckClipboard(
     const { id: slideId, elements } = selection.slide.value!
     // Places are often higher than what is written there.
     const places = elements.filter((one) => one.type === 'text' && one.placeholder && !isEmptyPlace(one))
-    const written = new Map(
-      afterwards(slideId, [{ type: 'autoFitBoxToText', slideId, elementIds: places.map(({ id }) => id) }]).map(
-        (one) => [one.id, one],
-      ),
-    )
+    const fitting: EditorAction = { type: 'autoFitBoxToText', slideId, elementIds: places.map(({ id }) => id) }
+    const written = new Map((places.length > 0 ? afterwards(slideId, [fitting]) : []).map((one) => [one.id, one]))
     const others = withoutFurniture(elements)
       .filter((one) => !isInheritedProjection(one) && !isEmptyPlace(one) && one.placeholder?.type !== 'title')
       .map((one) => (one.height > (written.get(one.id)?.height ?? one.height) ? written.get(one.id)! : one))
