@@ -21,6 +21,7 @@ const chineseLosses: Readonly<Record<string, string>> = {
   'Some texts are damaged and were left out': '部分损坏的文本已省略',
   'Surface charts are drawn as areas': '曲面图显示为面积图',
   'The file ends early, so its last part may be missing': '文件提前结束，末尾部分可能缺失',
+  'The picture is too large to be edited whole, so it was made smaller': '图片过大，无法完整编辑，已缩小',
   'The theme is damaged; the usual one was taken': '主题已损坏，改用默认主题',
 }
 

@@ -5,7 +5,7 @@ import { detectMetafileFormat } from '@/graphics/metafile'
 import { keepPhotoNotes } from '@/graphics/pictures'
 import { IMAGE_FORMAT_MANIFEST } from '../artifact-plugin'
 import { isAnimation, isCutOff } from '../model'
-import { decodeToPng, importedSize, importFailure } from './decode-to-png'
+import { decodeToPng, importedSize, importFailure, type TellLoss } from './decode-to-png'
 import { decodeHeic } from './heic'
 import { isBmp, isGif, isHeic, isSvg, isTiff } from './recognize'
 
@@ -21,7 +21,7 @@ interface ImportRow {
   readonly extensions: readonly string[]
   readonly mimeTypes: readonly string[]
   readonly isKind: (firstBytes: Uint8Array) => boolean
-  readonly toPng: (picture: Blob, onLoss?: (what: string) => void) => Promise<Blob>
+  readonly toPng: (picture: Blob, onLoss?: TellLoss) => Promise<Blob>
 }
 
 const tiffToPng: ImportRow['toPng'] = async (picture, onLoss) => {
@@ -29,12 +29,12 @@ const tiffToPng: ImportRow['toPng'] = async (picture, onLoss) => {
   if (pages > 1) onLoss?.(`Pages after the first were left out (${pages - 1})`)
   // Most scans needn't be packed anew.
   const isWhole = importedSize({ width, height }).width === width
-  return keepPhotoNotes(picture, isWhole ? blob : await decodeToPng(blob, 'image/png'))
+  return keepPhotoNotes(picture, isWhole ? blob : await decodeToPng(blob, 'image/png', { onLoss }))
 }
 
 const gifToPng: ImportRow['toPng'] = async (picture, onLoss) => {
   if (await isAnimation(picture)) onLoss?.('Of an animation only the first picture is kept')
-  return decodeToPng(picture, 'image/gif')
+  return decodeToPng(picture, 'image/gif', { onLoss })
 }
 
 const rows: readonly ImportRow[] = [
@@ -52,7 +52,7 @@ const rows: readonly ImportRow[] = [
     extensions: ['bmp', 'dib'],
     mimeTypes: ['image/bmp', 'image/x-bmp', 'image/x-ms-bmp'],
     isKind: isBmp,
-    toPng: (picture) => decodeToPng(picture, 'image/bmp'),
+    toPng: (picture, onLoss) => decodeToPng(picture, 'image/bmp', { onLoss }),
   },
   {
     format: 'svg',
@@ -60,7 +60,7 @@ const rows: readonly ImportRow[] = [
     extensions: ['svg'],
     mimeTypes: ['image/svg+xml'],
     isKind: isSvg,
-    toPng: (picture) => decodeToPng(picture, 'image/svg+xml', true),
+    toPng: (picture) => decodeToPng(picture, 'image/svg+xml', { isVector: true }),
   },
   {
     format: 'tiff',

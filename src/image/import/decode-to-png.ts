@@ -9,8 +9,20 @@ const vectorSide = 1024
 /** Says in the reader's language, with `failure.CODE`, why a picture can't be shown. */
 export const importFailure = (code: string, message: string): Error => Object.assign(new Error(message), { code })
 
+/** Hears what of a picture isn't taken over. */
+export type TellLoss = (what: string) => void
+
+/** Tells that pixels were lost, which nobody sees on the screen. */
+export function tellIfSmaller(from: ImageSize, to: ImageSize, onLoss: TellLoss | undefined): void {
+  if (to.width < from.width) onLoss?.('The picture is too large to be edited whole, so it was made smaller')
+}
+
 /** A picture that the web view can show, as a PNG of a size that every device can hold. */
-export async function decodeToPng(picture: Blob, mimeType: string, isVector = false): Promise<Blob> {
+export async function decodeToPng(
+  picture: Blob,
+  mimeType: string,
+  { isVector = false, onLoss }: { readonly isVector?: boolean; readonly onLoss?: TellLoss | undefined } = {},
+): Promise<Blob> {
   const blob = picture.type === mimeType ? picture : new Blob([picture], { type: mimeType })
   const address = isVector ? await svgSource(blob) : URL.createObjectURL(blob)
   try {
@@ -25,6 +37,7 @@ export async function decodeToPng(picture: Blob, mimeType: string, isVector = fa
     if (!(size.width > 0 && size.height > 0)) throw importFailure('noSize', '图片没有可用的尺寸。')
     const canvas = document.createElement('canvas')
     Object.assign(canvas, importedSize(size, isVector))
+    if (!isVector) tellIfSmaller(size, canvas, onLoss)
     const context = canvas.getContext('2d')!
     context.imageSmoothingQuality = 'high'
     context.drawImage(image, 0, 0, canvas.width, canvas.height)

@@ -10,12 +10,12 @@ const photos = {
 }
 
 test.each(Object.entries(photos))('a photo with wide colours, told by a %s, isn’t dull', async (_, photo) => {
-  const png = await decodeHeicPixels({
+  const { picture } = await decodeHeicPixels({
     bytes: Uint8Array.from(atob(photo), (letter) => letter.charCodeAt(0)),
     type: 'image/png',
   })
   const context = new OffscreenCanvas(1, 1).getContext('2d')!
-  context.drawImage(await createImageBitmap(png), 0, 0)
+  context.drawImage(await createImageBitmap(picture), 0, 0)
   const [red, green, blue] = context.getImageData(0, 0, 1, 1).data
   expect(red).toBeGreaterThan(250)
   expect(Math.max(green!, blue!)).toBeLessThan(20)

@@ -1,5 +1,6 @@
 import createLibrary from 'libheif-js/libheif-wasm/libheif-bundle.mjs'
 import { importFailure, maxImportPixels, importedSize } from './decode-to-png'
+import type { ImageSize } from '../model'
 import { heicColourSpace } from './heic-colours'
 
 interface HeifImage {
@@ -24,8 +25,15 @@ export interface HeicPhoto {
   readonly type: DecodedType
 }
 
+export interface DecodedHeic {
+  readonly picture: Blob
+  readonly size: ImageSize
+  /** That of the photo, which may be larger. */
+  readonly whole: ImageSize
+}
+
 /** The first picture of a HEIC file. */
-export async function decodeHeicPixels({ bytes, type }: HeicPhoto): Promise<Blob> {
+export async function decodeHeicPixels({ bytes, type }: HeicPhoto): Promise<DecodedHeic> {
   library ??= (await createLibrary()) as HeifLibrary
   const images = new library.HeifDecoder().decode(bytes)
   const [image] = images
@@ -47,7 +55,8 @@ export async function decodeHeicPixels({ bytes, type }: HeicPhoto): Promise<Blob
       resizeHeight: target.height,
       resizeQuality: 'high',
     })
-    return await writePicture(bitmap, isSeeThrough(pixels) ? 'image/png' : type)
+    const picture = await writePicture(bitmap, isSeeThrough(pixels) ? 'image/png' : type)
+    return { picture, size: target, whole: size }
   } finally {
     for (const each of images) each.free()
   }
