@@ -18,19 +18,36 @@ test.each([
   expect(root.scrollTop).toBeCloseTo(expected, -1)
 })
 
-test('a fraction on the lowest line comes into view whole', () => {
+/** A window of 600 pixels with a chosen object, scrolled to `scrollTop` and then as far as the object needs. */
+function showObject(object: string, above: number, scrollTop: number): HTMLElement {
   const root = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => root.remove())
   root.style.cssText = 'position: fixed; inset: 0 0 auto; height: 600px; overflow: auto; font: 15px/20px serif'
-  const fraction = '<math><mfrac><mi>a</mi><mfrac><mi>b</mi><mi>c</mi></mfrac></mfrac></math>'
-  const equation = `<span data-word-node-id="equation" data-word-inline-offset-start="0">${fraction}</span>`
-  root.innerHTML = `<div><div style="height: 570px"></div><p style="margin: 0">${equation}</p><div style="height: 900px"></div></div>`
+  const chosen = `<span data-word-node-id="chosen" data-word-inline-offset-start="0">${object}</span>`
+  root.innerHTML = `<div><div style="height: ${above}px"></div><p style="margin: 0">${chosen}</p><div style="height: 3000px"></div></div>`
+  root.querySelector<HTMLElement>('span')!.style.display = object.startsWith('<math') ? '' : 'block'
+  root.scrollTop = scrollTop
   const place = { blockId: 'line', offset: 0 }
   scrollCaretIntoView(root, root.firstElementChild!, {
     kind: 'object',
     anchor: place,
     focus: { ...place, offset: 1 },
-    objectIds: ['equation'],
+    objectIds: ['chosen'],
   })
+  return root
+}
+
+test('a fraction on the lowest line comes into view whole', () => {
+  const fraction = '<math><mfrac><mi>a</mi><mfrac><mi>b</mi><mi>c</mi></mfrac></mfrac></math>'
+  const root = showObject(fraction, 570, 0)
   expect(root.querySelector('math')!.getBoundingClientRect().bottom).toBeLessThanOrEqual(600)
+})
+
+test.each([
+  ['stays where its upper end is seen', 980, 980],
+  ['stays where its lower end is seen', 1300, 1300],
+  ['comes into view from below', 100, 1312],
+])('a photo that is higher than the window %s', (_, scrollTop, expected) => {
+  const photo = '<span style="display: block; height: 900px"></span>'
+  expect(showObject(photo, 1000, scrollTop).scrollTop).toBeCloseTo(expected, -1.5)
 })

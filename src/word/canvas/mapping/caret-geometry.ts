@@ -300,7 +300,8 @@ const isInFirst = (host: Element, { blockId }: WordPosition) =>
 /** Scrolls only as far as the caret or the chosen object needs. Answers whether it did; nothing when it isn't drawn. */
 export function scrollCaretIntoView(root: HTMLElement, host: Element, selection: WordSelection): boolean | undefined {
   const { focus } = selection
-  const caret = chosenObject(host, selection) ?? caretBesideObject(host, focus) ?? caretRectInHost(host, focus)
+  const object = chosenObject(host, selection)
+  const caret = object ?? caretBesideObject(host, focus) ?? caretRectInHost(host, focus)
   if (!caret) return undefined
   const box = root.getBoundingClientRect()
   const ruler = root.querySelector(`.${rulerClass}`)?.getBoundingClientRect().bottom ?? -Infinity
@@ -310,15 +311,20 @@ export function scrollCaretIntoView(root: HTMLElement, host: Element, selection:
   const right = box.left + root.clientWidth - CARET_MARGIN
   const shift = (start: number, end: number, from: number, to: number) =>
     start < from ? start - from : end > to ? end - to : 0
-  // Of what is higher than the window, the lower end counts.
-  const caretTop = Math.max(caret.top, caret.bottom - (bottom - top))
-  const [dx, dy] = [shift(caret.left, caret.right, left, right), shift(caretTop, caret.bottom, top, bottom)]
+  const room = bottom - top
+  // Who crops a photo that is higher than the window looks at the part that fills it.
+  const fillsWindow =
+    object && object.height > room && Math.min(object.bottom, bottom) - Math.max(object.top, top) > room / 2
+  // Of what else is higher, the lower end counts.
+  const caretTop = Math.max(caret.top, caret.bottom - room)
+  const dx = shift(caret.left, caret.right, left, right)
+  const dy = fillsWindow ? 0 : shift(caretTop, caret.bottom, top, bottom)
   if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5) return false
   root.scrollLeft += dx
   const margin = Math.min(FIRST_MARGIN, root.clientHeight / 3)
   // Whoever comes from far below, as by undoing a long paste, also sees the lines before the caret.
   const next = root.scrollTop + dy - (-dy > 3 * caret.height ? margin : 0)
-  const above = isInFirst(host, focus) ? bottom - top - caret.height : margin
+  const above = isInFirst(host, focus) ? room - caret.height : margin
   // What stands above the first paragraph comes into view with it, if it fits.
   root.scrollTop = dy < 0 && next < above ? 0 : next
   return true
