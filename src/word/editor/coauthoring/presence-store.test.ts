@@ -25,3 +25,19 @@ test('presence tells who holds what, and for how long a refusal is shown', () =>
   vi.advanceTimersByTime(6000)
   expect(store.denial.value).toBeUndefined()
 })
+
+test('somebody who lets go of a paragraph between two words still writes there', () => {
+  const store = createDocxPresenceStore(() => 'me')
+  const [here, there] = ['p1', 'p2'].map((blockId) => ({ blockId, offset: 3 }))
+  const bob = { participantId: 'bob', selection: { anchor: here, focus: here } }
+  store.setParticipants([bob])
+  expect(store.placesOfWriting()).toEqual([])
+  store.setParticipants([{ ...bob, heldBlockIds: ['p1'] }])
+  store.setParticipants([bob])
+  expect(store.placesOfWriting()).toEqual([here])
+  store.setParticipants([{ ...bob, selection: { anchor: there, focus: there } }])
+  expect(store.placesOfWriting()).toEqual([])
+  store.setParticipants([bob])
+  vi.advanceTimersByTime(5000)
+  expect(store.placesOfWriting()).toEqual([])
+})

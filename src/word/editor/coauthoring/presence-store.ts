@@ -1,7 +1,8 @@
 import { computed, type ComputedRef, type Ref, shallowRef, type ShallowRef } from 'vue'
+import { PERSON_WRITING_PAUSE } from '@/core/ai'
 import type { Holder, ParticipantPresence } from '@/core/collaboration'
 import { withDistinctColors } from '@/ui/tools'
-import type { TextRange } from '@/word/model'
+import type { TextRange, WordPosition } from '@/word/model'
 
 /** Somebody else, as the editor shows them. */
 export interface DocxPeer extends ParticipantPresence {
@@ -26,6 +27,8 @@ export interface DocxPresenceStore {
   readonly exclusiveHolder: ComputedRef<DocxPeer | undefined>
   /** What the others have selected. */
   readonly carets: ComputedRef<readonly { readonly peer: DocxPeer; readonly range: TextRange }[]>
+  /** Where others write, or have until a moment ago: between two words they hold their paragraph for no time. */
+  placesOfWriting(): readonly WordPosition[]
   /** The latest refusal, for as long as people need to notice it. */
   readonly denial: Readonly<Ref<Denial | undefined>>
   readonly active: ComputedRef<boolean>
@@ -48,6 +51,8 @@ export function createDocxPresenceStore(selfId: () => string | undefined): DocxP
   const participants = shallowRef<readonly ParticipantPresence[]>([])
   const denialHolds: ShallowRef<ReadonlyMap<string, Holder>> = shallowRef(new Map())
   const denial = shallowRef<Denial>()
+  /** By participant what they held last, and when. */
+  const lastHeld = new Map<string, { readonly blockIds: readonly string[]; readonly at: number }>()
   let sequence = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -61,6 +66,9 @@ export function createDocxPresenceStore(selfId: () => string | undefined): DocxP
         exclusive: one.exclusive === true,
       })),
   )
+  const carets = computed(() =>
+    peers.value.flatMap((peer) => (isRange(peer.selection) ? [{ peer, range: peer.selection }] : [])),
+  )
   return {
     peers,
     denial,
@@ -72,13 +80,21 @@ export function createDocxPresenceStore(selfId: () => string | undefined): DocxP
         ]),
     ),
     exclusiveHolder: computed(() => peers.value.find(({ exclusive }) => exclusive)),
-    carets: computed(() =>
-      peers.value.flatMap((peer) => (isRange(peer.selection) ? [{ peer, range: peer.selection }] : [])),
-    ),
+    carets,
+    placesOfWriting: () =>
+      carets.value.flatMap(({ peer: { participantId, heldBlockIds }, range: { focus } }) => {
+        const { blockIds = [], at = -Infinity } = lastHeld.get(participantId) ?? {}
+        const isRecent = blockIds.includes(focus.blockId) && performance.now() - at < PERSON_WRITING_PAUSE
+        return isRecent || heldBlockIds.includes(focus.blockId) ? [focus] : []
+      }),
     active: computed(() => peers.value.length > 0 || denialHolds.value.size > 0),
     setParticipants(next) {
       participants.value = withDistinctColors(next)
       denialHolds.value = new Map()
+      const at = performance.now()
+      for (const { participantId, heldBlockIds: blockIds = [] } of next) {
+        if (blockIds.length > 0) lastHeld.set(participantId, { blockIds, at })
+      }
     },
     deny(reason, blockIds, holder) {
       if (blockIds.length === 0) return
@@ -91,6 +107,7 @@ export function createDocxPresenceStore(selfId: () => string | undefined): DocxP
     },
     clear() {
       clearTimeout(timer)
+      lastHeld.clear()
       participants.value = []
       denialHolds.value = new Map()
       denial.value = undefined

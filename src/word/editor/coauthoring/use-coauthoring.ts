@@ -237,9 +237,6 @@ export function useDocxCoauthoring(
       const caret = presence.carets.value.find((one) => one.peer === peer)
       return caret?.range.focus.blockId ?? peer?.heldBlockIds[0]
     },
-    placesOfWriting: () =>
-      presence.carets.value.flatMap(({ peer, range: { focus } }) =>
-        peer.heldBlockIds.includes(focus.blockId) ? [focus] : [],
-      ),
+    placesOfWriting: presence.placesOfWriting,
   }
 }
