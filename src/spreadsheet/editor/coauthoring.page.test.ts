@@ -129,7 +129,7 @@ test('what is being typed stays with its cell when somebody else moves that', as
   await run('sheet.delete', { sheet: sheets()[1] })
   await expect.poll(() => sheets().length).toBe(1)
   await userEvent.keyboard('mon{Enter}')
-  await expect.element(page.getByText(/deleted .*A1 .*“Sal”/)).toBeVisible()
+  await expect.element(page.getByText(/deleted .*A1 .*“Salmon”/)).toBeVisible()
   expect(column(ann)).toEqual([undefined, 'Tea', 'Corn', undefined])
 })
 

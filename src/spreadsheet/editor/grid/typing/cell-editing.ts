@@ -1,8 +1,19 @@
-import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef, watch } from 'vue'
+import {
+  computed,
+  type ComputedRef,
+  nextTick,
+  onScopeDispose,
+  ref,
+  type Ref,
+  type ShallowRef,
+  shallowRef,
+  watch,
+} from 'vue'
 import { workInSlices } from '@/core/artifacts'
 import { isEqual } from '@/schema'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import { phoneLayouts } from '@/ui/base'
+import { collectLateLetters } from '@/ui/document'
 import {
   type Axis,
   columnIndexToName,
@@ -375,9 +386,15 @@ export function useCellEditing(
     }
   })
 
-  /** The cell was deleted, perhaps with its sheet. */
+  let dropLetters = () => {}
+  onScopeDispose(() => dropLetters())
+  /** The cell was deleted, perhaps with its sheet. What the person goes on typing belongs to its text. */
   function lose(position: CellPosition) {
-    if (text.value !== original) entries.tellLost({ sheet: homeId.value, ...position }, text.value)
+    if (text.value !== original) {
+      const lost = { sheet: homeId.value, ...position }
+      const [before, behind] = [text.value.slice(0, caret.value), text.value.slice(caret.value)]
+      dropLetters = collectLateLetters((letters) => entries.tellLost(lost, (before + letters + behind).trimEnd()))
+    }
     close()
   }
 
