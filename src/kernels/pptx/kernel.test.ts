@@ -658,6 +658,16 @@ test('what a click on something begins waits for that, also beside another anima
   other.run({ type: 'pasteSlides', slides: deck.model.slides.slice(1, 2) })
   const copy = other.saved().model.slides.find((slide) => slide.animations)!
   expect(copy.animations!.map((one) => one.triggerTargetElementId === one.targetElementId)).toEqual([false, true])
+  const { elements, animations: cut = [] } = copy
+  other.run({
+    type: 'pasteElements',
+    slideId: other.model.slides[0]!.id,
+    elements,
+    animations: cut,
+    fromThisDeck: true,
+  })
+  const moved = other.saved().model.slides[0]!.animations!
+  expect(moved.map((one) => one.triggerTargetElementId === one.targetElementId)).toEqual([false, true])
   const animationIds = deck.model.slides[1]!.animations!.map((one) => one.id)
   deck.run({ type: 'removeElementAnimations', slideId, animationIds })
   expect(deck.saved().model.slides[1]!.animations).toBeUndefined()

@@ -28,7 +28,7 @@ import { freePlaces, isEmptyElement, unusedPlaceholder } from '../edit/placehold
 import { keepReadable } from '../edit/readable'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
-import { isStepEffect, startsByItself, withNewAnimations } from '../edit/timeline'
+import { isAnswer, isStepEffect, startsByItself, withNewAnimations } from '../edit/timeline'
 import { readChartMarkup } from '../read/chart'
 import { builtInTableStyle } from '../read/table-style'
 import type { ActionTable } from './action'
@@ -264,7 +264,9 @@ export const insertActions: ActionTable = {
       keepReadable(edit, edit.slide(slideId), { isNew: true, isMeant: ({ id }) => added.has(id) })
     }
     const old = edit.slide(slideId).animations ?? []
-    const added = animations.filter(isStepEffect).map((one) => renamedAnimation(one, renaming))
+    const added = animations
+      .filter((one) => isStepEffect(one) || isAnswer(one))
+      .map((one) => renamedAnimation(one, renaming))
     if (added.length > 0) setAnimations(edit, slideId, withNewAnimations(old, added))
     keepAutoplay(edit, slideId, copies)
   },

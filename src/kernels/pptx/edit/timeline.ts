@@ -6,6 +6,10 @@ export function isStepEffect({ triggerTargetElementId, type, containerNodeType, 
   return !isInteractive && type !== 'audio' && type !== 'video' && nodeType !== undefined
 }
 
+/** Whether an effect is the answer to a click on something. */
+export const isAnswer = ({ triggerTargetElementId, type }: PptxAnimation): boolean =>
+  triggerTargetElementId !== undefined && type !== 'audio' && type !== 'video'
+
 /** Whether an effect begins a film or sound without a click. */
 export const startsByItself = ({ command, nodeType, triggerEvent }: PptxAnimation): boolean =>
   command?.startsWith('play') === true && nodeType !== 'clickEffect' && triggerEvent === undefined

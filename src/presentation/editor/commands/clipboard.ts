@@ -347,11 +347,12 @@ function movedText(paragraphs: readonly PptxParagraph[]): MarkedText {
   return { text, marks, paragraphFormats }
 }
 
-/** Those that move nothing else, nor wait for it. */
+/** Those that move nothing else, nor wait for a click on it. */
 function animationsOf(elements: readonly PptxElement[], animations: readonly PptxAnimation[]) {
   const ids = new Set(elements.flatMap((element) => [element.id, groupOf(element)]))
   return animations.filter(
-    ({ targetElementId, triggerTargetElementId }) => ids.has(targetElementId) && triggerTargetElementId === undefined,
+    ({ targetElementId, triggerTargetElementId }) =>
+      ids.has(targetElementId) && (triggerTargetElementId === undefined || ids.has(triggerTargetElementId)),
   )
 }
 
