@@ -638,6 +638,13 @@ export class ChartEdit {
     return root.ensure('c:txPr').ensure('a:p').ensure('a:pPr').ensure('a:defRPr')
   }
 
+  /** By their places, whether series stand at the second axis of values; those without a word stay where they are. */
+  setSecondAxis(places: readonly (boolean | undefined)[]): void {
+    for (const [place, found] of this.series.entries()) {
+      if (places[place] !== undefined) this.moveSeries(found, found.plot.name.slice(2), places[place])
+    }
+  }
+
   /** Combined charts hold a plot for each kind and each pair of axes. */
   private moveSeries(
     { plot, element }: { readonly plot: EditableElement; readonly element: EditableElement },
@@ -648,14 +655,15 @@ export class ChartEdit {
     if (kind.axes !== 'category') {
       throw new ChartRefusal('NotSupported', `A series of the type "${type}" is not supported in a combined chart.`)
     }
-    const idsOf = (one: EditableElement) =>
-      one.children.filter(({ name }) => name === 'c:axId').map(({ attributes }) => attributes.val!)
-    const primary = idsOf(this.plots[0]!)
-    const wantsSecond = isSecondary ?? idsOf(plot)[1] !== primary[1]
+    const primary = axisIdsOf(this.plots[0]!)
+    const wantsSecond = isSecondary ?? axisIdsOf(plot)[1] !== primary[1]
     const ids = wantsSecond ? this.secondaryAxes(primary) : primary
-    let target = this.plots.find((one) => one.name === `c:${kind.element}` && idsOf(one).join() === ids.join())
+    const isSameKind = plot.name === `c:${kind.element}`
+    if (isSameKind && axisIdsOf(plot).join() === ids.join()) return element
+    let target = this.plots.find((one) => one.name === `c:${kind.element}` && axisIdsOf(one).join() === ids.join())
     if (!target) {
-      target = fragment(plotMarkup(kind, { series: [] })).remove('c:axId')
+      target = isSameKind ? plot.copy().remove('c:ser') : fragment(plotMarkup(kind, { series: [] }))
+      target.remove('c:axId')
       for (const id of ids) target.insert(newElement('c:axId', { val: id }))
       // Numbers that stood at the series go on standing there.
       const labels = plot.child('c:dLbls')
@@ -663,15 +671,16 @@ export class ChartEdit {
       const last = this.plotArea.children.findLastIndex(({ name }) => name.endsWith('Chart'))
       this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, target))
     }
-    if (target === plot) return element
     const index = this.series.findIndex((one) => one.element === element)
     plot.drop(element)
     const moved = newElement(
       'c:ser',
       {},
-      element.children.filter(({ name }) => !['c:smooth', 'c:marker', 'c:invertIfNegative', 'c:shape'].includes(name)),
+      element.children.filter(
+        ({ name }) => isSameKind || !['c:smooth', 'c:marker', 'c:invertIfNegative', 'c:shape'].includes(name),
+      ),
     )
-    dress(moved, kind, index, true)
+    if (!isSameKind) dress(moved, kind, index, true)
     target.insert(moved)
     if (kind.name === 'stock') {
       // The one that has come is the closing price by now, and the fourth makes bars from the opening price.
@@ -681,30 +690,43 @@ export class ChartEdit {
       if (bars) target.put(bars)
     }
     keepLabelsPlaced(target, kind)
-    if (!plot.child('c:ser') && this.plots.length > 1) this.plotArea.drop(plot)
+    if (!plot.child('c:ser') && this.plots.length > 1) {
+      this.plotArea.drop(plot)
+      this.dropUnusedAxes()
+    }
     return moved
   }
 
+  private dropUnusedAxes(): void {
+    const used = new Set(this.plots.flatMap(axisIdsOf))
+    const isUsed = (axis: EditableElement) => used.has(axis.child('c:axId')?.attributes.val ?? '')
+    this.plotArea.setChildren(this.plotArea.children.filter((one) => !one.name.endsWith('Ax') || isUsed(one)))
+  }
+
   private secondaryAxes(primary: readonly string[]): readonly string[] {
-    const ids = ['333333333', '444444444']
-    if (!this.plotArea.children.some((axis) => axis.child('c:axId')?.attributes.val === ids[0])) {
-      const [across, up] = fragment(
-        `<c:plotArea>${axesMarkup(chartKind('column')!, { series: [] })}</c:plotArea>`,
-      ).children
-      across!.put(newElement('c:axId', { val: ids[0]! }))
-      across!.put(newElement('c:crossAx', { val: ids[1]! }))
-      across!.put(newElement('c:delete', { val: '1' }))
-      up!.put(newElement('c:axId', { val: ids[1]! }))
-      up!.put(newElement('c:crossAx', { val: ids[0]! }))
-      up!.put(newElement('c:axPos', { val: 'r' }))
-      up!.put(newElement('c:crosses', { val: 'max' }))
-      up!.remove('c:majorGridlines')
-      const last = this.plotArea.children.findLastIndex(({ name }) => name.endsWith('Ax') || name.endsWith('Chart'))
-      this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, across!, up!))
-    }
-    return primary.length > 0 ? ids : []
+    if (primary.length === 0) return []
+    const present = this.plots.map(axisIdsOf).find((ids) => ids.length > 0 && ids[1] !== primary[1])
+    if (present) return present
+    const ids = ['333333333', '444444444'] as const
+    const first = kindOfPlot(this.plots[0]!)
+    const isLying = this.plots[0]!.child('c:barDir')?.attributes.val === 'bar'
+    const [across, up] = fragment(`<c:plotArea>${axesMarkup(first, { series: [] })}</c:plotArea>`).children
+    across!.put(newElement('c:axId', { val: ids[0] }))
+    across!.put(newElement('c:crossAx', { val: ids[1] }))
+    across!.put(newElement('c:delete', { val: '1' }))
+    up!.put(newElement('c:axId', { val: ids[1] }))
+    up!.put(newElement('c:crossAx', { val: ids[0] }))
+    up!.put(newElement('c:axPos', { val: isLying ? 't' : 'r' }))
+    up!.put(newElement('c:crosses', { val: 'max' }))
+    up!.remove('c:majorGridlines')
+    const last = this.plotArea.children.findLastIndex(({ name }) => name.endsWith('Ax') || name.endsWith('Chart'))
+    this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, across!, up!))
+    return ids
   }
 }
+
+const axisIdsOf = (plot: EditableElement): readonly string[] =>
+  plot.children.flatMap(({ name, attributes }) => (name === 'c:axId' ? [attributes.val!] : []))
 
 const pointCount = (series: EditableElement): number => {
   const holder = (series.child('c:val') ?? series.child('c:yVal'))?.children[0]

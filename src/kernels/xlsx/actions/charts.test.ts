@@ -295,3 +295,65 @@ test('a chart whose cells are deleted doesn’t draw what they held when the fil
   )
   expect(() => query(workbook, { type: 'chart.data', sheet, chart: id })).toThrow("can't be read")
 })
+
+test.each(['column', 'bar', 'line'])(
+  'a series of a %s chart at a second axis is drawn, saved and taken back there',
+  (type) => {
+    const workbook = workbookOf({
+      A1: 'x',
+      B1: 'a',
+      C1: 'b',
+      D1: 'c',
+      A2: 'p',
+      B2: 1,
+      C2: 200,
+      D2: 3,
+      A3: 'q',
+      B3: 4,
+      C3: 100,
+      D3: 6,
+    })
+    change(workbook, { type: 'chart.create', sheet, range: 'A1:D3', options: { type, seriesIn: 'columns' } })
+    const chartIn = (one: OpenWorkbook) => one.introduce().model.worksheets[0]!.charts[0]!
+    const move = (one: OpenWorkbook, name: string, axis: 'primary' | 'secondary') => {
+      const { id, series } = chartIn(one)
+      const patch = { series: series.map((each) => (each.name === name ? { ...each, axis } : each)) }
+      change(one, { type: 'chart.update', sheet, chart: id, patch })
+    }
+    const axes = (one: OpenWorkbook) => {
+      const { series, look } = chartIn(one)
+      const second = look!.axes!.secondaryValue?.id
+      return Object.fromEntries(
+        series.map(({ name, axis = 'primary', valuesSource }, place) => [
+          name,
+          [axis, second !== undefined && look!.series[place]!.valueAxisId === second, valuesSource.replace(/.*!/, '')],
+        ]),
+      )
+    }
+    const [first, last] = [
+      ['primary', false],
+      ['secondary', true],
+    ]
+    const moved = { a: [...last, '$B$2:$B$3'], b: [...first, '$C$2:$C$3'], c: [...first, '$D$2:$D$3'] }
+    move(workbook, 'a', 'secondary')
+    expect(axes(workbook)).toEqual(moved)
+    const again = OpenWorkbook.open(workbook.save(), CLOCK)
+    expect(axes(again)).toEqual(moved)
+    move(again, 'b', 'secondary')
+    move(again, 'a', 'primary')
+    const other = { ...moved, a: [...first, '$B$2:$B$3'], b: [...last, '$C$2:$C$3'] }
+    expect(axes(again)).toEqual(other)
+    const third = OpenWorkbook.open(again.save(), CLOCK)
+    expect(axes(third)).toEqual(other)
+    move(third, 'b', 'primary')
+    expect(chartIn(OpenWorkbook.open(third.save(), CLOCK)).look!.axes!.secondaryValue).toBeUndefined()
+  },
+)
+
+test('a series of points is refused a second axis, which the file couldn’t be saved with', () => {
+  const workbook = workbookOf({ A1: 'x', B1: 'a', C1: 'b', A2: 1, B2: 1, C2: 2, A3: 2, B3: 4, C3: 5 })
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:C3', options: { type: 'scatter' } })
+  const { id, series } = workbook.introduce().model.worksheets[0]!.charts[0]!
+  const patch = { series: series.map((one, place) => ({ ...one, axis: place ? ('secondary' as const) : undefined })) }
+  expect(() => change(workbook, { type: 'chart.update', sheet, chart: id, patch })).toThrow('no second axis')
+})

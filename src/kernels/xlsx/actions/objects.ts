@@ -1,5 +1,12 @@
 import { chartKind, checkSeriesCount } from '@/graphics/charts'
-import type { ChartRecord, DrawingRecord, ObjectAnchor, SpreadsheetActionOf } from '@/spreadsheet/session/model'
+import {
+  type ChartRecord,
+  type ChartSeries,
+  type DrawingRecord,
+  type ObjectAnchor,
+  secondAxisOf,
+  type SpreadsheetActionOf,
+} from '@/spreadsheet/session/model'
 import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import {
   deriveSeries,
@@ -64,7 +71,8 @@ export const objectHandlers: ActionHandlers = {
       series,
     }
     const look = lookOfNewChart(chart, context.looks.originalTheme)
-    context.set(sheet, { charts: [...charts, { ...chart, ...(look && { look }) }] })
+    const axes = chart.type === 'combo' && look && { series: series.map((one, place) => atAxisOf(one, look, place)) }
+    context.set(sheet, { charts: [...charts, { ...chart, ...axes, ...(look && { look }) }] })
     context.created.add(chart.id)
     return 1
   },
@@ -76,6 +84,7 @@ export const objectHandlers: ActionHandlers = {
     const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
     const changed = { ...next, ...sourcesOf(context, sheet, chart, next, patch) }
     checkSeriesCount(chartKind(next.type), changed.series.length)
+    checkSecondAxis(chart, changed)
     const look = lookAfterChange(chart, changed, context.looks.originalTheme)
     context.set(sheet, {
       charts: sheet.settings.charts.map((one) => (one === chart ? { ...changed, ...(look && { look }) } : one)),
@@ -285,6 +294,29 @@ function layoutOf({
     ...(firstRowAsHeaders === undefined ? {} : { firstRowAsHeaders }),
     ...(firstColumnAsCategories === undefined ? {} : { firstColumnAsCategories }),
   }
+}
+
+/** Only the look of a combined chart says at first where its series stand. */
+const atAxisOf = (
+  series: ChartSeries,
+  { axes, series: drawn }: NonNullable<ChartRecord['look']>,
+  place: number,
+): ChartSeries => {
+  const id = drawn[place]?.valueAxisId
+  return { ...series, axis: id !== undefined && id === axes?.secondaryValue?.id ? 'secondary' : 'primary' }
+}
+
+/** Refuses series at a second axis that charts can't be saved with. */
+function checkSecondAxis(before: ChartRecord, next: ChartRecord): void {
+  const known = new Set(before.series.flatMap(({ id, axis }) => (axis === 'secondary' ? id : [])))
+  if (next.series.every(({ id, axis }) => axis !== 'secondary' || known.has(id))) return
+  const second = secondAxisOf(next)
+  if (
+    next.series.some(({ id, axis }, place) => axis === 'secondary' && !known.has(id) && second[place] === undefined)
+  ) {
+    throw new Error('Series of this kind of chart have no second axis')
+  }
+  if (second.every(Boolean)) throw new Error('One series has to stay at the first axis')
 }
 
 /**

@@ -11,6 +11,7 @@ import {
 } from '@/graphics/charts'
 import {
   newSheetChartMarkup,
+  secondAxisOf,
   type ChartData,
   type ChartErrorBars,
   type ChartRecord,
@@ -95,16 +96,35 @@ function withoutValues(look: RenderChart, accentOf: (place: number) => string | 
 }
 /** The look that a chart will have when it is read from a file again. */
 export function lookOfNewChart(chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
-  return readChart(newSheetChartMarkup(chart), chart, theme).look
+  // In files those at the second axis come last.
+  const series = chart.series.map(({ axis: _, ...one }) => one)
+  const { look } = readChart(newSheetChartMarkup({ ...chart, series }), chart, theme)
+  return chart.type === 'combo' ? look : atAxes(look, chart)
+}
+
+/** A look whose series are measured on the axes that the record says. */
+function atAxes(look: ChartRecord['look'], chart: ChartRecord): ChartRecord['look'] {
+  const second = secondAxisOf(chart)
+  const { value, secondaryValue: known, ...axes } = look?.axes ?? {}
+  if (!look || !value || !second.some((one, place) => one !== (look.series[place]?.valueAxisId !== value.id)))
+    return look
+  const { numberFormat, numberFormatSourceLinked, textStyle } = value
+  const made = { id: 'second', position: 'r', numberFormat, numberFormatSourceLinked, textStyle } as const
+  const secondaryValue = known ?? made
+  const series = look.series.map((one, place) =>
+    second[place] === undefined ? one : { ...one, valueAxisId: second[place] ? secondaryValue.id : value.id },
+  )
+  const isUsed = series.some(({ valueAxisId }) => valueAxisId === secondaryValue.id)
+  return { ...look, series, axes: { ...axes, value, ...(isUsed && { secondaryValue }) } }
 }
 
 /** The look of a chart after a change: another kind has other looks, and series that came look as new ones do. */
 export function lookAfterChange(before: ChartRecord, chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
   const { look } = before
-  if (look && chart.type === before.type && look.series.length === chart.series.length) return look
+  if (look && chart.type === before.type && look.series.length === chart.series.length) return atAxes(look, chart)
   const fresh = lookOfNewChart(chart, theme)
   if (!look || !fresh || chart.type !== before.type) return fresh
-  return { ...look, series: fresh.series.map((series, index) => look.series[index] ?? series) }
+  return atAxes({ ...look, series: fresh.series.map((series, index) => look.series[index] ?? series) }, chart)
 }
 
 /** Newer kinds stand in a part of another shape. */

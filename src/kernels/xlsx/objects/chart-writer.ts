@@ -1,7 +1,7 @@
 import { ChartEdit, chartKind, colorInTurn, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
 import { escapeXml10Text } from '@/ooxml'
 import type { ChartData, ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
-import { newSheetChart, newSheetChartMarkup, sheetSeries } from '@/spreadsheet/session/model'
+import { newSheetChart, newSheetChartMarkup, secondAxisOf, sheetSeries } from '@/spreadsheet/session/model'
 
 /**
  * The part of a chart with what its record says. With the part that it had, everything else in it stays: axes' scales,
@@ -92,9 +92,10 @@ function writeSeries(
       const { trendlines = [], errorBars = [] } = series[seriesIndex]!
       edit.setAnalysis(seriesIndex, { trendlines, errorBars })
     }
-    const isSecondary = one.axis === 'secondary'
-    if (isSecondary !== (old?.axis === 'secondary')) edit.formatSeries({ seriesIndex, secondaryAxis: isSecondary })
   }
+  // Series may stand elsewhere in the file afterwards.
+  const [second, secondBefore] = [secondAxisOf(chart), secondAxisOf({ ...before, series: known })]
+  if (second.some((one, place) => one !== (!isOther && secondBefore[place] === true))) edit.setSecondAxis(second)
 }
 
 /** Some series may have gone from among the others. Those of another range are told by their places. */

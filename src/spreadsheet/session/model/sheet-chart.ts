@@ -59,12 +59,21 @@ const partsOf = ({ type, look }: ChartRecord) =>
     ? look.series.map(({ chartType = look.type, valueAxisId }) => ({ chartType, valueAxisId }))
     : []
 
+/** Whether each series stands at the second axis of values; nothing for those that can't. */
+export const secondAxisOf = ({ type, series, look }: ChartRecord): readonly (boolean | undefined)[] =>
+  series.map(({ axis }, place) => {
+    const drawn = type === 'combo' ? look?.series[place] : undefined
+    if (chartKind(drawn?.chartType ?? type)?.axes !== 'category') return undefined
+    return axis ? axis === 'secondary' : drawn !== undefined && drawn.valueAxisId !== look!.series[0]!.valueAxisId
+  })
+
 /** The part of a sheet's chart that has none yet. */
 export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): ChartEdit {
   const edit = new ChartEdit(newChartMarkup(sheetChart(chart, data)))
   const [main, ...others] = partsOf(chart).slice(0, chart.series.length)
   const isMain = (one: typeof main) => one?.chartType === main?.chartType && one?.valueAxisId === main?.valueAxisId
   const own = 1 + others.findIndex((one) => !isMain(one))
+  if (!main) edit.setSecondAxis(secondAxisOf(chart))
   if (!main || own === 0) return edit
   // Series come in the order of their plots: each that gets another one goes behind all others.
   for (const { chartType, valueAxisId } of others.slice(own - 1)) {
