@@ -8,28 +8,50 @@ import { deckCommands, hasSlide, isWritable } from './conditions'
 export const transitionOf = ({ selection }: PresentationEditor): PptxTransition =>
   selection.slide.value?.transition ?? {}
 
-const write = ({ run }: PresentationEditor, slideIds: readonly string[], transition: PptxTransition | null) =>
-  run(slideIds.map((slideId) => ({ type: 'updateSlideTransition', slideId, transition })))
+type TransitionFields = Readonly<Partial<Record<keyof PptxTransition, unknown>>>
 
-/** Timing stays when the effect of the selected slides changes. */
-export function chooseTransition(editor: PresentationEditor, type: string): void {
-  const { advanceOnClick, advanceAfterMs, durationMs = 700 } = transitionOf(editor)
-  const timing = {
-    ...(advanceOnClick !== undefined && { advanceOnClick }),
-    ...(advanceAfterMs !== undefined && { advanceAfterMs }),
-  }
-  const next = type === 'none' ? timing : { type, durationMs, ...timing }
-  write(editor, editor.selection.slideIds.value, Object.keys(next).length ? next : null)
+/** Each of the selected slides goes on from what it has itself. */
+function rewrite({ deck, run, selection }: PresentationEditor, next: (own: PptxTransition) => TransitionFields): void {
+  const chosen = new Set(selection.slideIds.value)
+  const slides = deck.document.value!.slides.filter(({ id }) => chosen.has(id))
+  run(
+    slides.map(({ id: slideId, transition = {} }) => {
+      const said = Object.entries(next(transition)).filter(([, value]) => value !== undefined)
+      return { type: 'updateSlideTransition', slideId, transition: said.length ? Object.fromEntries(said) : null }
+    }),
+  )
 }
 
+const USUAL_DURATION = 700
+
+/** Timing and sound stay when the effect of the selected slides changes. */
+export function chooseTransition(editor: PresentationEditor, type: string): void {
+  rewrite(editor, (own) => {
+    const { advanceOnClick, advanceAfterMs } = own
+    if (type === 'none') return { advanceOnClick, advanceAfterMs }
+    const {
+      direction: _,
+      throughBlack: _black,
+      effectAttributes: _attributes,
+      effectChildren: _children,
+      ...kept
+    } = own
+    // Slides that come at once may say so with a length in which nothing is seen.
+    const hasLength = own.type !== undefined && own.type !== 'cut' && (own.durationMs ?? own.speed) !== undefined
+    return { ...kept, type, ...(!hasLength && { durationMs: USUAL_DURATION }) }
+  })
+}
+
+/** Of a slide without an effect, only when the show goes on from it. */
 export function changeTransition(
   editor: PresentationEditor,
-  fields: Partial<Record<keyof PptxTransition, unknown>>,
+  change: TransitionFields | ((own: PptxTransition) => TransitionFields),
 ): void {
-  const next = Object.fromEntries(
-    Object.entries({ ...transitionOf(editor), ...fields }).filter(([, value]) => value !== undefined),
-  )
-  write(editor, editor.selection.slideIds.value, next)
+  rewrite(editor, (own) => {
+    const fields = typeof change === 'function' ? change(own) : change
+    const isSaid = ([name]: readonly [string, unknown]) => own.type !== undefined || name.startsWith('advance')
+    return { ...own, ...Object.fromEntries(Object.entries(fields).filter(isSaid)) }
+  })
 }
 
 const transition = (type: TextIn<'pptx.transition'>, icon: IconName): Command<PresentationEditor> => ({
@@ -62,12 +84,10 @@ export const transitionCommands = deckCommands(
     'show.transitionOnAll': {
       text: 'pptx.transition.all',
       icon: 'transition-apply-all',
-      run: (editor) =>
-        write(
-          editor,
-          editor.deck.document.value!.slides.map(({ id }) => id),
-          editor.selection.slide.value?.transition ?? null,
-        ),
+      run({ deck, run, selection }) {
+        const { transition = null } = selection.slide.value ?? {}
+        run(deck.document.value!.slides.map(({ id }) => ({ type: 'updateSlideTransition', slideId: id, transition })))
+      },
     },
   },
   { can: [isWritable, hasSlide], isUnlisted: true },
