@@ -436,6 +436,21 @@ test.each([
 })
 
 test.each([
+  ['grow into the area as they stand', 'fitElementToArea', [48, 480], 432],
+  ['come within the margins as they stand', 'applySlideMargins', [48, 98], 50],
+] as const)('shapes of a group %s', (_, type, across, width) => {
+  const { deck, slideId, element } = deckWith({ ...shape, x: 0, y: 200, width: 50, height: 20 })
+  deck.run({ ...shape, slideId, x: 50, y: 200, width: 50, height: 20 })
+  const own = () => deck.model.slides[1]!.elements.slice(-2)
+  const elementIds = own().map(({ id }) => id)
+  expect(elementIds).toContain(element.id)
+  const action = type === 'applySlideMargins' ? { type, slideId } : { type, slideId, elementIds }
+  deck.run({ type: 'groupElements', slideId, elementIds }, action)
+  expect(own().map(({ x }) => Math.round(x))).toEqual(across)
+  expect(own().map((one) => Math.round(one.width))).toEqual([width, width])
+})
+
+test.each([
   ['height', '200x100'],
   ['width', '60x30'],
   ['both', '60x30'],
@@ -2704,6 +2719,25 @@ test('a film begins by itself as long as it should, copies too, and keeps its bu
     [true, false],
     [undefined, undefined],
   ])
+})
+
+test('a sound that waited for a click begins by itself, and is not played twice', () => {
+  const deck = Deck.create()
+  const slideId = '257'
+  deck.run({ type: 'addMedia', slideId, kind: 'audio', src: 'data:audio/mpeg;base64,AAAA' })
+  const target = { slideId, elementId: deck.element('media', 1).id }
+  deck.run({ type: 'updateMediaPlayback', ...target, autoplay: true })
+  const played = (one: Deck) => one.model.slides[1]!.animations!.filter(({ command }) => command)
+  deck.run({
+    type: 'updateSlideAnimation',
+    slideId,
+    animationId: played(deck)[0]!.id,
+    patch: { nodeType: 'clickEffect' },
+  })
+  expect(deck.element('media', 1).autoplay).toBeUndefined()
+  deck.run({ type: 'updateMediaPlayback', ...target, autoplay: true })
+  expect(deck.saved().element('media', 1).autoplay).toBe(true)
+  expect(played(deck.saved()).map(({ nodeType }) => nodeType)).toEqual(['afterEffect'])
 })
 
 test('a cell without a ground has none in the file', () => {

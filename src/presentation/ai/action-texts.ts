@@ -128,7 +128,7 @@ export const ACTION_TEXTS: Readonly<Record<string, Readonly<Partial<Record<Offer
     distributeInGrid: ['Arrange in grid', 'Lay elements out in columns, evenly spaced.'],
     stackElements: ['Stack elements', 'Lay elements out in a row or column.'],
     placeRelative: ['Place beside', 'Put an element beside another one.'],
-    fitElementToArea: ['Fit into area', 'Make an element as large as an area allows.'],
+    fitElementToArea: ['Fit into area', 'Make elements together as large as an area allows.'],
     applySlideMargins: ['Keep margins', 'Move elements off the edges of a slide.'],
     arrangeElements: ['Change order', 'Bring elements forward or send them back.'],
     reorderElement: ['Set place in order', 'Put an element at a place in the drawing order; 0 is at the back.'],

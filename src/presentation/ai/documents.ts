@@ -156,7 +156,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     all('distributeInGrid', { columns: 2 }, [shape, other, 'third']),
     all('stackElements', { direction: 'vertical' }, [shape, other]),
     on(shape, 'placeRelative', { relativeTo: other, edge: 'right' }),
-    on(shape, 'fitElementToArea', { area: 'safe' }),
+    all('fitElementToArea', { area: 'safe' }, [shape, other]),
     at('applySlideMargins'),
     all('arrangeElements', { mode: 'bringToFront' }),
     on(shape, 'reorderElement', { index: 0 }),

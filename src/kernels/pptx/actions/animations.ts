@@ -12,7 +12,14 @@ import {
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
-import { inTimelineOrder, newAnimationId, startsByItself, withNewAnimations } from '../edit/timeline'
+import {
+  inTimelineOrder,
+  isPlaying,
+  isStepEffect,
+  newAnimationId,
+  startsByItself,
+  withNewAnimations,
+} from '../edit/timeline'
 import type { ActionTable } from './action'
 
 const STARTS = { onClick: 'clickEffect', withPrevious: 'withEffect', afterPrevious: 'afterEffect' } as const
@@ -80,6 +87,11 @@ export function setAutoplay(edit: DeckEdit, slideId: string, elementId: string, 
   const animations = edit.slide(slideId).animations ?? []
   const others = animations.filter((one) => one.targetElementId !== elementId || !startsByItself(one))
   if (!isOn) return setAnimations(edit, slideId, others)
+  // One that waits for a click needn't wait; a second one would play it again.
+  const waiting = others.findIndex((one) => one.targetElementId === elementId && isStepEffect(one) && isPlaying(one))
+  if (waiting >= 0) {
+    return setAnimations(edit, slideId, others.with(waiting, { ...others[waiting]!, nodeType: 'afterEffect' }))
+  }
   const behaviour = [
     { name: 'p:cTn', attributes: { id: '0', dur: '1', fill: 'hold' } },
     { name: 'p:tgtEl', children: [{ name: 'p:spTgt', attributes: { spid: '' } }] },

@@ -95,6 +95,24 @@ const resized = (element: PptxElement, box: Partial<Area> & { readonly rotation?
   )
 }
 
+const middleOf = ({ x, y, width, height }: Area) => ({ x: x + width / 2, y: y + height / 2 })
+
+/** Elements of another size that keep their places to one another, around a new middle. */
+function scaledAround(
+  elements: readonly PptxElement[],
+  scale: number,
+  middle: { readonly x: number; readonly y: number },
+): (readonly [PptxElement, PptxElement])[] {
+  const before = middleOf(around(elements.map(outline)))
+  return elements.map((element) => {
+    const own = middleOf(element)
+    const [width, height] = [element.width * scale, element.height * scale]
+    const x = middle.x + (own.x - before.x) * scale - width / 2
+    const y = middle.y + (own.y - before.y) * scale - height / 2
+    return [element, resized(element, { x, y, width, height })]
+  })
+}
+
 const turnedTo = (degrees: number) => {
   const value = ((degrees % 360) + 360) % 360
   return Math.round(value * 60_000) / 60_000 === 360 ? 0 : value
@@ -339,33 +357,30 @@ export const arrangeActions: ActionTable = {
     update(edit, slideId, new Map([[element, shifted(element, place.x - own.x, place.y - own.y)]]))
   },
 
-  fitElementToArea(edit, { slideId, elementId, area = 'safe' }) {
-    const element = edit.element(slideId, elementId)
-    edit.checkLocks([element], 'noMove', 'noResize')
+  fitElementToArea(edit, { slideId, elementIds, area = 'safe' }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noMove', 'noResize')
     const into = area === 'safe' ? safeArea(edit) : area
-    const own = outline(element)
+    const own = around(elements.map(outline))
     const scale = Math.min(into.width / (own.width || 1), into.height / (own.height || 1))
-    const [width, height] = [element.width * scale, element.height * scale]
-    const box = { x: into.x + (into.width - width) / 2, y: into.y + (into.height - height) / 2, width, height }
-    update(edit, slideId, new Map([[element, resized(element, box)]]))
+    update(edit, slideId, new Map(scaledAround(elements, scale, middleOf(into))))
   },
 
   applySlideMargins(edit, { slideId }) {
     const area = safeArea(edit)
-    const changes: Changes = new Map()
-    for (const element of edit.slide(slideId).elements) {
-      if (isInheritedProjection(element) || element.locks?.noMove || element.locks?.noResize) continue
-      if (element.type === 'shape' && element.connector) continue
-      const own = outline(element)
-      const scale = Math.min(1, area.width / (own.width || 1), area.height / (own.height || 1))
-      const sized =
-        scale < 1 ? resized(element, { width: element.width * scale, height: element.height * scale }) : element
-      const now = outline(sized)
-      const dx = Math.max(0, area.x - now.x) + Math.min(0, right(area) - right(now))
-      const dy = Math.max(0, area.y - now.y) + Math.min(0, bottom(area) - bottom(now))
-      if (scale < 1 || dx || dy) changes.set(element, resized(sized, { x: sized.x + dx, y: sized.y + dy }))
-    }
-    update(edit, slideId, changes)
+    const isFixed = ({ locks }: PptxElement) => locks?.noMove || locks?.noResize
+    const units = unitsOf(edit.slide(slideId).elements.filter((one) => !isInheritedProjection(one)))
+    const changes = units.flatMap((unit) => {
+      const [only, another] = unit.elements
+      if (unit.elements.some(isFixed) || (!another && only!.type === 'shape' && only!.connector)) return []
+      const scale = Math.min(1, area.width / (unit.width || 1), area.height / (unit.height || 1))
+      const [width, height] = [unit.width * scale, unit.height * scale]
+      const x = Math.min(Math.max(unit.x, area.x), right(area) - width)
+      const y = Math.min(Math.max(unit.y, area.y), bottom(area) - height)
+      if (scale === 1 && x === unit.x && y === unit.y) return []
+      return scaledAround(unit.elements, scale, middleOf({ x, y, width, height }))
+    })
+    update(edit, slideId, new Map(changes))
   },
 
   arrangeElements(edit, { slideId, elementIds, mode }) {

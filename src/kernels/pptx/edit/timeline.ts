@@ -10,9 +10,12 @@ export function isStepEffect({ triggerTargetElementId, type, containerNodeType, 
 export const isAnswer = ({ triggerTargetElementId, type }: PptxAnimation): boolean =>
   triggerTargetElementId !== undefined && type !== 'audio' && type !== 'video'
 
-/** Whether an effect begins a film or sound without a click. */
-export const startsByItself = ({ command, nodeType, triggerEvent }: PptxAnimation): boolean =>
-  command?.startsWith('play') === true && nodeType !== 'clickEffect' && triggerEvent === undefined
+/** Whether an effect begins a film or sound. */
+export const isPlaying = ({ command }: PptxAnimation): boolean => command?.startsWith('play') === true
+
+/** Whether it does so without a click. */
+export const startsByItself = (animation: PptxAnimation): boolean =>
+  isPlaying(animation) && animation.nodeType !== 'clickEffect' && animation.triggerEvent === undefined
 
 /** As files have them: first what clicks go through, then everything else. */
 export function inTimelineOrder(animations: readonly PptxAnimation[]): PptxAnimation[] {

@@ -510,7 +510,7 @@ export const EDITOR_ACTIONS = {
   distributeInGrid: action(many, { columns: count, area }),
   stackElements: action({ ...many, direction: oneOf('horizontal', 'vertical') }, { area }),
   placeRelative: action({ ...one, relativeTo: name, edge: oneOf('right', 'left', 'bottom', 'top') }, {}),
-  fitElementToArea: action(one, { area: slideOrArea, mode: oneOf('contain') }),
+  fitElementToArea: action(many, { area: slideOrArea, mode: oneOf('contain') }),
   applySlideMargins: action(slide, {}),
   autoFitTextToBox: action(many, {}),
   autoFitBoxToText: action(many, {}),
