@@ -108,8 +108,9 @@ function atAxes(look: ChartRecord['look'], chart: ChartRecord): ChartRecord['loo
   const { value, secondaryValue: known, ...axes } = look?.axes ?? {}
   if (!look || !value || !second.some((one, place) => one !== (look.series[place]?.valueAxisId !== value.id)))
     return look
-  const { numberFormat, numberFormatSourceLinked, textStyle } = value
-  const made = { id: 'second', position: 'r', numberFormat, numberFormatSourceLinked, textStyle } as const
+  const { numberFormat, numberFormatSourceLinked, majorTickMark, minorTickMark, textStyle } = value
+  const like = { numberFormat, numberFormatSourceLinked, majorTickMark, minorTickMark, textStyle }
+  const made = { ...like, id: 'second', position: 'r' }
   const secondaryValue = known ?? made
   const series = look.series.map((one, place) =>
     second[place] === undefined ? one : { ...one, valueAxisId: second[place] ? secondaryValue.id : value.id },
