@@ -91,7 +91,10 @@ test('a table shows the data that it is bound to and knows when it no longer doe
       { key: 'total', cells: { n: { display: 'Total' }, s: { display: '3' } } },
     ],
   }
-  run(kernel, { type: 'table.view.apply', tableId: table.id, viewState, result })
+  const counted = { ...result, columns: [columns[0]!, { key: 'count', label: 'Count' }] }
+  for (const shown of [counted, result]) {
+    run(kernel, { type: 'table.view.apply', tableId: table.id, viewState, result: shown })
+  }
   const written = kernel.document.blocks[1] as TableBlock
   expect(outline([written])).toBe('Name\tSum\na\t1\nTotal\t3')
   expect(written.rows[1]!.id).toBe(table.rows[2]!.id)

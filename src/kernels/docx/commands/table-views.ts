@@ -71,17 +71,17 @@ class ViewWriter {
     return old
   }
 
-  private cell(like: TableCell | undefined, display: string | undefined, clientKey: string): TableCell {
+  private cell(like: TableCell | undefined, display: string, clientKey: string): TableCell {
     const id = this.id(like?.id, this.known.has(like?.id ?? ''))
     const current = id === like?.id ? this.known.get(id) : undefined
-    const source = current && (display === undefined || textOf(current) === display) ? current : like
+    const source = current && textOf(current) === display ? current : like
     const { rowSpan: _, columnSpan: __, revision: ___, ...looks } = source ?? { blocks: [] }
-    const isSame = source !== undefined && (display === undefined || textOf(source) === display)
+    const isSame = source !== undefined && textOf(source) === display
     const blocks = isSame
       ? source === current
         ? source.blocks
         : copyBlocks(this.edit, source.blocks)
-      : this.lines(display ?? '', source)
+      : this.lines(display, source)
     return { ...looks, id, type: 'tableCell', clientKey, blocks }
   }
 
@@ -109,7 +109,7 @@ class ViewWriter {
     if (isSame) {
       const cells = row.cells.map((cell) => {
         const { rowSpan, columnSpan } = cell
-        const next = this.cell(cell, undefined, cell.clientKey ?? '')
+        const next = this.cell(cell, textOf(cell), cell.clientKey ?? '')
         return { ...next, ...(rowSpan && { rowSpan }), ...(columnSpan && { columnSpan }) }
       })
       return { ...rest, id, clientKey: key, cells }
