@@ -1,7 +1,7 @@
 import { inject, shallowRef, type ShallowRef } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import type { FormatContribution } from '@/core/artifacts'
-import type { EmbeddedObjectContent } from '@/word/session'
+import { type EmbeddedObjectContent, unwrapPackageObject } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { DOCX_EMBEDDED_OBJECT_EDITORS, hostObjectEditor } from './host-object-editors'
 
@@ -57,8 +57,9 @@ export function useDocxEmbeddedObjects(
           editedObject.value = { content, editor: contribution }
           return
         }
-        await requestFileDelivery({ blob: new Blob([data]), fileName, intent: 'open' })
-        editor.showClipboardStatus(editor.tr('docx.embedded.copyOpened', { name: fileName }))
+        const file = { data, fileName, ...unwrapPackageObject(data) }
+        await requestFileDelivery({ blob: new Blob([file.data]), fileName: file.fileName, intent: 'open' })
+        editor.showClipboardStatus(editor.tr('docx.embedded.copyOpened', { name: file.fileName }))
       } catch (error) {
         editor.reportFailure(error)
       }

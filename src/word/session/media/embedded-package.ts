@@ -1,4 +1,4 @@
-import { OFFICE_MACRO_ENABLED_MIME_TYPES, writeCompoundFile } from '@/ooxml'
+import { CompoundFileReader, isCompoundFile, OFFICE_MACRO_ENABLED_MIME_TYPES, writeCompoundFile } from '@/ooxml'
 
 /** The kinds of files that stand in documents as objects of other programs. */
 export type EmbeddedPackageKind = 'xlsx' | 'vsdx' | 'docx' | 'pptx' | 'package'
@@ -164,4 +164,38 @@ export function wrapAsPackageObject(data: Uint8Array, fileName: string): Uint8Ar
     ],
     classId: PACKAGE_CLASS,
   })
+}
+
+/** A file that was taken out of the object that held it, with its name if that is known. */
+export interface UnwrappedFile {
+  readonly data: Uint8Array<ArrayBuffer>
+  readonly fileName?: string
+}
+
+/** The file that an object of this or another program holds; nothing where only that program can read it. */
+export function unwrapPackageObject(bytes: Uint8Array): UnwrappedFile | undefined {
+  if (!isCompoundFile(bytes)) return undefined
+  const reader = CompoundFileReader.open(bytes)
+  if (reader.exists('\u0001Ole10Native')) return readNativeStream(reader.readStream('\u0001Ole10Native'))
+  const name = ['Package', 'CONTENTS'].find((one) => reader.exists(one))
+  return name === undefined ? undefined : { data: new Uint8Array(reader.readStream(name)) }
+}
+
+function readNativeStream(bytes: Uint8Array): UnwrappedFile | undefined {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const count = (at: number) => (at + 4 <= bytes.length ? view.getUint32(at, true) : 0)
+  const afterText = (at: number) => bytes.indexOf(0, at) + 1
+  const named = afterText(6)
+  const command = afterText(named) + 4
+  const size = command + 4 + count(command)
+  const end = size + 4 + count(size)
+  if (named === 0 || count(size) === 0 || end > bytes.length) return undefined
+  // Behind the file its path, its name and its own path stand again, with all letters.
+  const wide = end + 4 + 2 * count(end)
+  const label =
+    count(wide) > 0 && wide + 4 + 2 * count(wide) <= bytes.length
+      ? new TextDecoder('utf-16le').decode(bytes.subarray(wide + 4, wide + 4 + 2 * count(wide)))
+      : new TextDecoder('windows-1252').decode(bytes.subarray(6, named - 1))
+  const fileName = label.replace(/\0.*$/s, '').replace(/^.*[/\\]/, '')
+  return { data: new Uint8Array(bytes.subarray(size + 4, end)), ...(fileName && { fileName }) }
 }
