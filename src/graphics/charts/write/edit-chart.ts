@@ -115,6 +115,39 @@ export function withExtendedLetters(markup: string, color: string | undefined): 
   return part.write()
 }
 
+/** Puts a text in the place of another one, in its letters; false when it needs new ones. */
+function rewriteLetters(body: EditableElement | undefined, text: string): boolean {
+  const paragraphs = body?.all('a:p') ?? []
+  const [first] = paragraphs.flatMap((one) => one.all('a:r'))
+  if (!first || paragraphs.length !== 1 || text.includes('\n')) return false
+  first.ensure('a:t').setText(text)
+  paragraphs[0]!.setChildren(paragraphs[0]!.children.filter((one) => one.name !== 'a:r' || one === first))
+  return true
+}
+
+/** A chart of the newer kinds with another title, or with its legend elsewhere. `null` takes something away. */
+export function withExtendedFrame(
+  markup: string,
+  { title, legendPosition }: Pick<ChartFormatChange, 'title' | 'legendPosition'>,
+): string {
+  const part = new EditablePart(markup)
+  const chart = part.root.ensure('cx:chart')
+  const ensure = (name: string, attributes: Readonly<Record<string, string>>) =>
+    chart.child(name) ?? chart.insert(newElement(name, { ...attributes, align: 'ctr', overlay: '0' }))
+  if (title === null) chart.remove('cx:title')
+  else if (title !== undefined) {
+    const heading = ensure('cx:title', { pos: 't' })
+    if (!rewriteLetters(heading.child('cx:tx')?.child('cx:rich'), title)) {
+      heading.remove('cx:tx').ensure('cx:tx').ensure('cx:txData').ensure('cx:v').setText(title)
+    }
+    // Files repeat the text among its letters.
+    rewriteLetters(heading.child('cx:txPr'), title)
+  }
+  if (legendPosition === null) chart.remove('cx:legend')
+  else if (legendPosition !== undefined) ensure('cx:legend', {}).set('pos', legendPosition.slice(-1))
+  return part.write()
+}
+
 const saidColor = ({ name, attributes, children }: EditableElement): string =>
   JSON.stringify([name, attributes, children.map(saidColor)])
 
@@ -196,13 +229,8 @@ export class ChartEdit {
   setTitle(title: string | null): void {
     if (title === null) this.chart.remove('c:title')
     else {
-      const run = this.chart.child('c:title')?.child('c:tx')?.child('c:rich')
-      const paragraphs = run?.children.filter(({ name }) => name === 'a:p') ?? []
-      const [first] = paragraphs.flatMap(({ children }) => children.filter(({ name }) => name === 'a:r'))
-      if (first && paragraphs.length === 1 && !title.includes('\n')) {
-        first.ensure('a:t').setText(title)
-        paragraphs[0]!.setChildren(paragraphs[0]!.children.filter((one) => one.name !== 'a:r' || one === first))
-      } else this.chart.put(fragment(titleMarkup(title)))
+      const letters = this.chart.child('c:title')?.child('c:tx')?.child('c:rich')
+      if (!rewriteLetters(letters, title)) this.chart.put(fragment(titleMarkup(title)))
     }
     this.chart.put(newElement('c:autoTitleDeleted', { val: title === null ? '1' : '0' }))
   }

@@ -22,6 +22,7 @@ export {
   type ChartFormatChange,
   type ChartSeriesFormatChange,
   type IsSeen,
+  withExtendedFrame,
   withExtendedLetters,
 } from './edit-chart'
 export {

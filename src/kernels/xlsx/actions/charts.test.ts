@@ -357,3 +357,22 @@ test('a series of points is refused a second axis, which the file couldn’t be 
   const patch = { series: series.map((one, place) => ({ ...one, axis: place ? ('secondary' as const) : undefined })) }
   expect(() => change(workbook, { type: 'chart.update', sheet, chart: id, patch })).toThrow('no second axis')
 })
+
+test('a waterfall takes another title, legend and name into its file, and refuses what it would lose', () => {
+  const made = workbookOf({ A1: 'x', B1: 'a', A2: 'p', B2: 1, A3: 'q', B3: 4 })
+  const look = { type: 'waterfallChart', series: [{ values: [] }] }
+  change(made, { type: 'chart.create', sheet, range: 'A1:B3', options: { title: 'Before', look } })
+  const workbook = OpenWorkbook.open(made.save(), CLOCK)
+  const chartOf = (one: OpenWorkbook) => one.introduce().model.worksheets[0]!.charts[0]!
+  const { id: chart, title } = chartOf(workbook)
+  expect(title).toBe('Before')
+  const patch = { title: 'Costs', name: 'Costs of May', legend: { visible: true, position: 'bottom' } } as const
+  change(workbook, { type: 'chart.update', sheet, chart, patch })
+  const saved = OpenWorkbook.open(workbook.save(), CLOCK)
+  expect(chartOf(saved)).toMatchObject({ type: 'waterfall', ...patch, look: { title: 'Costs' } })
+  expect(() => change(saved, { type: 'chart.update', sheet, chart, patch: { type: 'column' } })).toThrow(
+    'its type stays',
+  )
+  change(saved, { type: 'chart.update', sheet, chart, patch: { title: '' } })
+  expect(chartOf(saved).look!.title).toBeUndefined()
+})

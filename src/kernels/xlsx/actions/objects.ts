@@ -1,8 +1,10 @@
 import { chartKind, checkSeriesCount } from '@/graphics/charts'
+import { isEqual } from '@/schema'
 import {
   type ChartRecord,
   type ChartSeries,
   type DrawingRecord,
+  isMadeChart,
   type ObjectAnchor,
   secondAxisOf,
   type SpreadsheetActionOf,
@@ -81,6 +83,7 @@ export const objectHandlers: ActionHandlers = {
     context.calculate()
     const sheet = context.edit(reference)
     const chart = findObject(sheet.settings.charts, id, 'Chart')
+    checkCanChange(chart, patch)
     const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
     const changed = { ...next, ...sourcesOf(context, sheet, chart, next, patch) }
     checkSeriesCount(chartKind(next.type), changed.series.length)
@@ -304,6 +307,21 @@ const atAxisOf = (
 ): ChartSeries => {
   const id = drawn[place]?.valueAxisId
   return { ...series, axis: id !== undefined && id === axes?.secondaryValue?.id ? 'secondary' : 'primary' }
+}
+
+/** What the part of a chart of the newer kinds takes. Everything else stays as its file has it. */
+const FOR_ALL_CHARTS: ReadonlySet<string> = new Set(['name', 'anchor', 'title', 'legend'])
+
+function checkCanChange(chart: ChartRecord, patch: SpreadsheetActionOf<'chart.update'>['patch']): void {
+  if (isMadeChart(chart)) return
+  const refused = Object.entries(patch).find(
+    ([name, value]) => !FOR_ALL_CHARTS.has(name) && !isEqual(value, chart[name as keyof ChartRecord]),
+  )
+  if (refused) {
+    throw new Error(
+      `A chart of the type "${chart.type}" takes another title, legend, name and place here, but its ${refused[0]} stays`,
+    )
+  }
 }
 
 /** Refuses series at a second axis that charts can't be saved with. */

@@ -1,6 +1,7 @@
 import {
   accentsOf,
   describedKind,
+  drawingmlChartLegendPositionFromOoxml,
   isAccentOf,
   parseDrawingmlChart,
   readRenderChart,
@@ -44,7 +45,17 @@ export function readChart(source: string, frame: ChartFrame, theme: WorkbookThem
   const plots = (area?.children ?? []).filter(({ name }) => /^c:\w+Chart$/.test(name))
   const [first] = plots
   if (!first) {
-    return { ...frame, type: extendedKind(root), series: extendedSeries(root), ...(look && { look }) }
+    const { title, legend } = look ?? {}
+    return {
+      ...frame,
+      type: extendedKind(root),
+      series: extendedSeries(root),
+      ...(title && { title }),
+      legend: legend
+        ? { visible: true, position: drawingmlChartLegendPositionFromOoxml(legend.position) }
+        : { visible: false },
+      ...(look && { look }),
+    }
   }
   const primaryAxis = valueOf(first, 'c:axId')
   const nodes = plots.flatMap((plot) => childrenOf(plot, 'c:ser').map((node) => ({ plot, node })))
@@ -97,7 +108,10 @@ function withoutValues(look: RenderChart, accentOf: (place: number) => string | 
 /** The look that a chart will have when it is read from a file again. */
 export function lookOfNewChart(chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
   // In files those at the second axis come last.
-  const series = chart.series.map(({ axis: _, ...one }) => one)
+  const series = chart.series.map((one) => {
+    const { axis: _, ...plain } = one
+    return plain
+  })
   const { look } = readChart(newSheetChartMarkup({ ...chart, series }), chart, theme)
   return chart.type === 'combo' ? look : atAxes(look, chart)
 }
@@ -121,7 +135,8 @@ function atAxes(look: ChartRecord['look'], chart: ChartRecord): ChartRecord['loo
 
 /** The look of a chart after a change: another kind has other looks, and series that came look as new ones do. */
 export function lookAfterChange(before: ChartRecord, chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
-  const { look } = before
+  // A title that was taken away isn't drawn any more.
+  const look = before.look && before.title && !chart.title ? { ...before.look, title: undefined } : before.look
   if (look && chart.type === before.type && look.series.length === chart.series.length) return atAxes(look, chart)
   const fresh = lookOfNewChart(chart, theme)
   if (!look || !fresh || chart.type !== before.type) return fresh

@@ -1,4 +1,10 @@
-import { ChartEdit, chartKind, colorInTurn, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
+import {
+  ChartEdit,
+  chartKind,
+  colorInTurn,
+  drawingmlChartLegendPositionToOoxml,
+  withExtendedFrame,
+} from '@/graphics/charts'
 import { escapeXml10Text } from '@/ooxml'
 import type { ChartData, ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
 import { newSheetChart, newSheetChartMarkup, secondAxisOf, sheetSeries } from '@/spreadsheet/session/model'
@@ -24,8 +30,14 @@ export function writeChart(
   }
   const differs = (...names: readonly (keyof ChartRecord)[]) =>
     names.some((name) => JSON.stringify(chart[name]) !== JSON.stringify(before[name]))
-  // Newer and combined kinds are changed elsewhere: only their references follow.
-  if (source.includes('drawing/2014/chartex')) return followReferences(source, before.series, chart.series)
+  const { visible = true, position = 'right' } = chart.legend ?? {}
+  const legendPosition = visible ? drawingmlChartLegendPositionToOoxml(position) : null
+  if (source.includes('drawing/2014/chartex')) {
+    return withExtendedFrame(followReferences(source, before.series, chart.series), {
+      ...(differs('title') && { title: chart.title || null }),
+      ...(differs('legend') && { legendPosition }),
+    })
+  }
   const edit = new ChartEdit(source)
   const isOther = differs('type') && chartKind(chart.type)?.settings !== undefined
   if (isOther) edit.format({ chartType: chart.type })
@@ -37,10 +49,7 @@ export function writeChart(
   }
   if (differs('series') || isOther) writeSeries(edit, chart, data, before, isOther)
   if (differs('title')) edit.setTitle(chart.title || null)
-  if (differs('legend')) {
-    const { visible = true, position = 'right' } = chart.legend ?? {}
-    edit.format({ legendPosition: visible ? drawingmlChartLegendPositionToOoxml(position) : null })
-  }
+  if (differs('legend')) edit.format({ legendPosition })
   if (differs('showDataLabels')) edit.format({ dataLabels: { showValue: chart.showDataLabels === true } })
   const hasAxes = chartKind(chart.type)?.axes !== 'none'
   for (const [which, name] of [

@@ -272,7 +272,9 @@ class DrawingWriter {
     const isMoved = JSON.stringify(object.anchor) !== JSON.stringify(before.anchor)
     const element = sourceElement(this.source, anchor, anchor.name)
     for (const node of anchor.children) {
-      if (!['xdr:pic', 'xdr:sp', 'xdr:cxnSp', 'xdr:graphicFrame'].includes(node.name)) continue
+      // Charts of the newer kinds stand there twice: other programs show a text in their place.
+      const isNewerChart = isChart(object) && node.name === 'mc:AlternateContent'
+      if (!['xdr:pic', 'xdr:sp', 'xdr:cxnSp', 'xdr:graphicFrame'].includes(node.name) && !isNewerChart) continue
       const text = this.source.slice(node.start, node.end)
       element.setMarkup(
         node.name,
@@ -314,8 +316,12 @@ class DrawingWriter {
   }
 
   private patchChart(node: XmlNode, chart: ChartRecord, before: ChartRecord): string {
-    const reference = [...descendantsOf(node, 'c:chart')][0]?.attributes['r:id']
-    const target = this.editor.relationshipsOf(this.part, 'chart').find(([id]) => id === reference)?.[1]
+    const [reference] = ['c:chart', 'cx:chart'].flatMap((name) =>
+      [...descendantsOf(node, name)].map(({ attributes }) => attributes['r:id']),
+    )
+    const target = ['chart', 'chartEx']
+      .flatMap((kind) => this.editor.relationshipsOf(this.part, kind))
+      .find(([id]) => id === reference)?.[1]
     const { anchor: _, ...content } = chart
     const { anchor: __, ...old } = before
     if (target && JSON.stringify(content) !== JSON.stringify(old)) {

@@ -45,7 +45,7 @@ export {
 } from './sheet-cells'
 export type * from './sheet-objects'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
-export { newSheetChart, newSheetChartMarkup, secondAxisOf, sheetSeries } from './sheet-chart'
+export { isMadeChart, newSheetChart, newSheetChartMarkup, secondAxisOf, sheetSeries } from './sheet-chart'
 export { sheetPrefixText } from './sheet-prefix'
 export { formatRuns, sliceRuns, typeIntoRuns, withWholeFonts } from './text-runs'
 export * from './protection'

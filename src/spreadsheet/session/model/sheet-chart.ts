@@ -59,6 +59,10 @@ const partsOf = ({ type, look }: ChartRecord) =>
     ? look.series.map(({ chartType = look.type, valueAxisId }) => ({ chartType, valueAxisId }))
     : []
 
+/** Whether charts of this kind can be made here. Waterfalls and their like only come along with documents. */
+export const isMadeChart = ({ type }: Pick<ChartRecord, 'type'>): boolean =>
+  type === 'combo' || chartKind(type)?.settings !== undefined
+
 /** Whether each series stands at the second axis of values; nothing for those that can't. */
 export const secondAxisOf = ({ type, series, look }: ChartRecord): readonly (boolean | undefined)[] =>
   series.map(({ axis }, place) => {
