@@ -113,6 +113,17 @@ test('a copy doesn’t change with its original', () => {
   expect(textsOf(reopened(again))).toEqual(['New B', 'A B'])
 })
 
+test('the shapes of a diagram stay shapes when they have taken its place', () => {
+  const kernel = reopened(withDiagram())
+  const [node] = drawings(kernel)
+  const { id: drawingId, type: _, advancedObject: __, ...shapes } = node!
+  run(kernel, { type: 'drawing.delete', drawingId })
+  run(kernel, { type: 'drawing.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, drawing: shapes })
+  const [saved] = drawings(reopened(kernel))
+  expect(saved?.advancedObject).toBeUndefined()
+  expect(saved?.elements.flatMap(({ text }) => text ?? [])).toEqual(['A', 'B'])
+})
+
 test('what a diagram can’t do is refused in its words', () => {
   const kernel = withDiagram()
   const drawingId = drawings(kernel)[0]!.id

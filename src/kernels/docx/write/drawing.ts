@@ -196,7 +196,9 @@ function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
       const isSame = saysTheSame([node.advancedObject, node.elements], [one.advancedObject, one.elements])
       return node.id === one.id && (isSame || !diagramOf(node)) ? xml : undefined
     }
-    return saysTheSame(node.elements, one.elements) &&
+    // The shapes of a diagram may have come out of it.
+    return !one.advancedObject &&
+      saysTheSame(node.elements, one.elements) &&
       saysTheSame([node.widthPx, node.heightPx], [one.widthPx, one.heightPx])
       ? xml
       : undefined
