@@ -89,6 +89,7 @@ export function headerFooterRunsFromInlines(
       case 'inlinePicture':
       case 'inlineShape':
       case 'inlineDrawing':
+      case 'math':
         runs.push({ type: 'object', node, partPath, ...around })
         return
       case 'hyperlink': {

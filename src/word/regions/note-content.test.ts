@@ -7,6 +7,7 @@ test.each<[name: string, run: RichTextRun]>([
   ['a link', { text: 'there', format: { bold: true }, hyperlink: { url: 'https://example.org', tooltip: 'Look' } }],
   ['a content control', { text: 'Ann', format: {}, controls: ['1', '2'] }],
   ['a picture', { type: 'object', text: '', node: { id: 'p', type: 'inlinePicture', assetId: 'a', wrap: 'inline' } }],
+  ['an equation', { type: 'object', text: 'a/b', node: { id: 'm', type: 'math', textFallback: 'a/b' } }],
   ['an empty content control', { text: '', controls: ['1'] }],
 ])('a note that is opened and left keeps %s', (_, run) => {
   const body = [{ runs: [{ text: 'See ', format: {} }, run], format: {} }]
@@ -15,13 +16,9 @@ test.each<[name: string, run: RichTextRun]>([
   expect(noteBody(document)).toEqual(body)
 })
 
-test('equations and tables that are pasted into a note become its text', () => {
-  const equation = { id: 'm', type: 'math', textFallback: 'a/b' } as const
+test('tables that are pasted into a note become its text', () => {
   const cells = ['1', '2'].map((text) => ({ id: text, blocks: [createParagraph(`p${text}`, text)] }))
-  const blocks = [
-    { ...createParagraph('p'), children: [equation] },
-    { id: 't', type: 'table', rows: [{ id: 'r', cells }] } as const,
-  ]
+  const blocks = [{ id: 't', type: 'table', rows: [{ id: 'r', cells }] } as const]
   const body = noteBody({ ...createBlankDocument('note'), blocks })
-  expect(body.map(({ runs }) => runs.map(({ text }) => text).join(''))).toEqual(['a/b', '1\t2'])
+  expect(body.map(({ runs }) => runs.map(({ text }) => text).join(''))).toEqual(['1\t2'])
 })

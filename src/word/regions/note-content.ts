@@ -61,7 +61,7 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'type' | '
         // In notes nothing stands beside the text.
         return [{ type: 'object', text: '', node: isBesideText(node) ? inLine(node) : node, ...more }]
       case 'math':
-        return [{ text: node.textFallback, ...more }]
+        return [{ type: 'object', text: node.textFallback, node, ...more }]
       case 'hyperlink': {
         const { url, anchor, tooltip, children } = node
         const hyperlink = { ...(url && { url }), ...(anchor && { anchor }), ...(tooltip && { tooltip }) }

@@ -104,7 +104,7 @@ function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content &
   const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
   const rewritten = pairLines(known, given, textOf).map(([before, after], index, pairs) => {
     const author = before && textOf(before) === '' ? authorOfEmptyLine(by, pairs[index - 1]?.[0]) : by
-    const objects = content.body ? [] : (before?.runs ?? []).filter(({ type }) => type === 'object')
+    const objects = content.body ? [] : (before?.runs ?? []).filter(({ type, text }) => type === 'object' && !text)
     const runs = changeRuns(before?.runs ?? [], [...(after?.runs ?? []), ...objects], author)
     const changes = before?.changes && { changes: before.changes }
     const line = { ...lookOf(before ?? known.at(-1)!), ...(after ?? before!), ...changes, runs }

@@ -259,6 +259,36 @@ test('pictures in a note are read, stay when its words change, and are saved wit
   expect(shown(again)).toEqual([['Look at ', map, ['Kiln', 'word/footnotes.xml']]])
 })
 
+test('equations of notes and headers outlive what is written beside them', () => {
+  const math = 'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"'
+  const part = (letter: string) => `<m:r><m:t>${letter}</m:t></m:r>`
+  const half = `<m:oMath ${math}><m:f><m:num>${part('a')}</m:num><m:den>${part('b')}</m:den></m:f></m:oMath>`
+  const kernel = openDocument({
+    body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [
+      {
+        path: 'word/header1.xml',
+        kind: 'header',
+        type: type('header'),
+        text: `<w:hdr ${W}><w:p>${words('h')}${half}</w:p></w:hdr>`,
+      },
+      notesOf(`<w:p><w:r><w:footnoteRef/></w:r>${words(' See ')}${half}</w:p>`),
+    ],
+  })
+  const { footnotes, sections } = kernel.document
+  const [note] = footnotes
+  expect(note!.text).toBe('See a/b')
+  const [line] = note!.body!
+  const runs = [...line!.runs, { text: ' here' }]
+  run(kernel, { type: 'footnote.edit', footnoteId: note!.id, body: [{ ...line!, runs }] })
+  const [first] = headerFooterVariant(sections[0]!.header, 'default').content!
+  const content = [{ ...first!, runs: [{ text: 'The ' }, ...first!.runs] }]
+  run(kernel, { type: 'headerFooter.set', sectionId: sections[0]!.id, kind: 'header', content })
+  const saved = new OpenXmlPackage(kernel.save())
+  for (const path of ['word/footnotes.xml', 'word/header1.xml']) expect(saved.load(path)).toMatch(/<m:num>.*a.*<m:den>/)
+})
+
 test('a bookmark that gets another name keeps the links and fields of headers, notes and text boxes', () => {
   const reference = `<w:fldSimple w:instr="REF there \\h">${words('a')}</w:fldSimple>`
   const kernel = openDocument({

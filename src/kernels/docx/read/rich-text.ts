@@ -61,7 +61,7 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
         runs.push({ type: 'object', text: '', node, ...around })
         break
       case 'math':
-        add({ text: node.textFallback, ...around })
+        runs.push({ type: 'object', text: node.textFallback, node, ...around })
         break
       case 'hyperlink': {
         const { url, anchor, tooltip } = node

@@ -1,6 +1,14 @@
 import type { ParagraphChanges } from './block'
 import type { ParagraphFormat, TextFormat } from './format'
-import type { DrawingNode, MarkupRevision, PictureNode, RevisionMove, RevisionProvenance, ShapeNode } from './inline'
+import type {
+  DrawingNode,
+  EquationNode,
+  MarkupRevision,
+  PictureNode,
+  RevisionMove,
+  RevisionProvenance,
+  ShapeNode,
+} from './inline'
 import type { TextRange } from './position'
 
 /** Comments, tracked changes, content controls and notes: what stands beside the text and points into it. */
@@ -21,10 +29,10 @@ interface RunText extends RunSurroundings {
   readonly revision?: MarkupRevision
 }
 
-/** A picture or drawing in a line, without text. */
+/** A picture, drawing or equation in a line. Only an equation has text: what it says in a line. */
 export interface RichTextObject extends RunText {
   readonly type: 'object'
-  readonly node: PictureNode | ShapeNode | DrawingNode
+  readonly node: PictureNode | ShapeNode | DrawingNode | EquationNode
 }
 
 export type RichTextRun = (RunText & { readonly type?: undefined }) | RichTextObject
