@@ -2721,6 +2721,23 @@ test('a film begins by itself as long as it should, copies too, and keeps its bu
   ])
 })
 
+/** Two seconds long, as its head says. */
+const FILM = btoa(`\0\0\0\x0cftyp\0\0\0\0\0\0\0\x24moov\0\0\0\x1cmvhd${'\0'.repeat(12)}\0\0\x03\xe8\0\0\x07\xd0`)
+
+test.each([
+  ['what is left out at its end', FILM, '<p14:trim end="750"/>'],
+  ['where its end is, when it keeps its length to itself', 'AAAA', '<quarnel:media end="1250"/>'],
+])('the file of a film that ends early says %s', (_, content, expected) => {
+  const deck = Deck.create()
+  deck.run({ type: 'addMedia', slideId: '257', kind: 'video', src: `data:video/mp4;base64,${content}` })
+  const elementId = deck.element('media', 1).id
+  deck.run({ type: 'updateMediaPlayback', slideId: '257', elementId, trimEndMs: 1250 })
+  const saved = deck.saved()
+  expect(saved.element('media', 1).trimEndMs).toBe(1250)
+  const markup = new TextDecoder().decode(readZip(saved.kernel.save()).get('ppt/slides/slide2.xml')!.bytes())
+  expect(markup).toContain(expected)
+})
+
 test('a sound that waited for a click begins by itself, and is not played twice', () => {
   const deck = Deck.create()
   const slideId = '257'

@@ -145,7 +145,7 @@ export const FIELD_TEXTS = {
   imageHeight: 'Height of the whole picture in pixels.',
   volume: 'From 0 to 1.',
   trimStartMs: 'Milliseconds left out at the start.',
-  trimEndMs: 'Milliseconds left out at the end.',
+  trimEndMs: 'Where it ends, in milliseconds from its beginning.',
   autoplay: 'Begins by itself.',
   loop: 'Begins again at the end.',
   muted: 'Without sound.',

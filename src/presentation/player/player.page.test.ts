@@ -220,6 +220,24 @@ test('one vector picture is shown wherever slides have it, also where it was pas
   await expect.poll(() => rendered.node.textContent).toBe('Image format unsupportedimage/x-emf · image2.emf')
 })
 
+test('of a sound only what is left plays, also when it plays again', () => {
+  const place = { x: 0, y: 0, width: 90, height: 90 }
+  const src = 'data:audio/wav;base64,UklGRg=='
+  const sound = { type: 'media', id: 'a', kind: 'audio', src, trimStartMs: 500, trimEndMs: 900, ...place }
+  const player = draw({ id: 's', elements: [sound as PptxElement] }).rendered.node.querySelector('audio')!
+  const pause = vi.spyOn(player, 'pause')
+  const after = (event: string, second: number) => {
+    player.currentTime = second
+    player.dispatchEvent(new Event(event))
+    return player.currentTime
+  }
+  expect([after('play', 0), after('play', 0.7), after('play', 0.9)]).toEqual([0.5, 0.7, 0.5])
+  after('timeupdate', 0.95)
+  expect(pause).toHaveBeenCalledOnce()
+  player.loop = true
+  expect([after('timeupdate', 0.95), after('timeupdate', 0)]).toEqual([0.5, 0.5])
+})
+
 test('on phones swipes go on, and taps bring the controls', async () => {
   const deck: PptxDocument = {
     id: 'deck',

@@ -1,9 +1,11 @@
 import type { PptxElement, PptxMediaElement } from '@/presentation/model'
 import { readPicture, readPictureEffects, readRect } from '../drawing/fill'
 import { childNamed, childOf, defined, extensionOf, findIn, numberOf, type XmlElement } from '../xml/element'
+import { mediaLength } from '../media-length'
 import type { ElementContext } from './element-context'
 import { nonVisualOf } from './facts'
 import { readShapeLook } from './look'
+import type { DeckSource } from './scope'
 import { readOutline } from './shape'
 import type { SourcePart } from './source-part'
 
@@ -76,6 +78,16 @@ export function readPictureElement(node: XmlElement, context: ElementContext): P
   }
 }
 
+/** Longer films are only read while they play. */
+const MOST_BYTES = 2 ** 28
+
+/** Files say how much is left out at the end, records where that begins. */
+function endWithout(rest: number | undefined, path: string | undefined, { file }: DeckSource): number | undefined {
+  const entry = rest && path ? file.get(path) : undefined
+  const length = entry && entry.size <= MOST_BYTES ? mediaLength(entry.bytes()) : undefined
+  return length === undefined ? undefined : Math.max(1, Math.round(length - rest!))
+}
+
 function readMedia(
   node: XmlElement,
   common: Omit<PptxMediaElement, 'type' | 'kind'>,
@@ -90,6 +102,7 @@ function readMedia(
   const embedId = extension?.attributes['r:embed']
   const relId = embedId ?? linkId
   const trim = childOf(extension, 'p14:trim')?.attributes
+  const own = extensionOf(facts, 'quarnel:media')?.attributes
   const posterRelId = blip?.attributes['r:embed']
   const { mediaPath, src } = mediaTarget(part, relId)
   const isExternal = part.relationships.get(relId ?? '')?.isExternal
@@ -108,8 +121,8 @@ function readMedia(
       posterRelId,
       posterSourcePath: part.relationships.get(posterRelId ?? '')?.partPath,
       trimStartMs: numberOf(trim?.st) || undefined,
-      trimEndMs: numberOf(trim?.end) || undefined,
-      showControls: extensionOf(facts, 'quarnel:media')?.attributes.controls === '0' ? false : undefined,
+      trimEndMs: numberOf(own?.end) ?? endWithout(numberOf(trim?.end), mediaPath, deck),
+      showControls: own?.controls === '0' ? false : undefined,
     }),
   }
 }

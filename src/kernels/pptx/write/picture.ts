@@ -2,6 +2,7 @@ import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxImageElement, PptxMediaElement } from '@/presentation/model'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
+import { mediaLength } from '../media-length'
 import { extensionOf } from '../xml/element'
 import { extensionFor, removeExtension } from './extensions'
 import { pictureEffectsXml, rectXml } from './markup'
@@ -80,6 +81,15 @@ const MEDIA_TYPE = 'http://schemas.microsoft.com/office/2007/relationships/media
 const BLACK =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR42mNgYGAAAAAEAAHI6uv5AAAAAElFTkSuQmCC'
 
+function setOwn(facts: EditableElement, name: 'controls' | 'end', value: string | undefined): void {
+  const before = extensionOf(facts, 'quarnel:media')?.attributes ?? {}
+  if (before[name] === value) return
+  const { [name]: _, ...others } = before
+  const next = { ...others, ...(value !== undefined && { [name]: value }) }
+  if (Object.keys(next).length === 0) return removeExtension(facts, OWN_EXTENSION)
+  extensionFor(facts, OWN_EXTENSION).setChildren([newElement('quarnel:media', next)])
+}
+
 export function writeMedia(
   node: EditableElement,
   wanted: PptxMediaElement,
@@ -109,14 +119,19 @@ export function writeMedia(
     }
   }
   const media = extensionOf(facts, 'p14:media') as EditableElement | undefined
-  if (media && (found.trimStartMs !== wanted.trimStartMs || found.trimEndMs !== wanted.trimEndMs)) {
-    const { trimStartMs, trimEndMs } = wanted
-    if (trimStartMs ?? trimEndMs) media.put(fragment(tag('p14:trim', { st: trimStartMs, end: trimEndMs })))
-    else media.remove('p14:trim')
+  const { trimStartMs, trimEndMs } = wanted
+  if (!isSame || found.trimStartMs !== trimStartMs || found.trimEndMs !== trimEndMs) {
+    // Files say how much is left out at the end. Where nobody can tell, the end itself stands among our own facts.
+    const path = trimEndMs && media && part.relationships.get(media.attributes['r:embed'] ?? '')?.partPath
+    const length = path ? mediaLength(part.save.editor.bytes(path)!) : undefined
+    const end = length && Math.max(0, Math.round(length - trimEndMs!))
+    if (trimStartMs || end) media?.put(fragment(tag('p14:trim', { st: trimStartMs, end: end || undefined })))
+    else media?.remove('p14:trim')
+    setOwn(facts, 'end', length === undefined && trimEndMs ? String(trimEndMs) : undefined)
   }
-  if ((found.showControls !== false || !isSame) && wanted.showControls === false) {
-    extensionFor(facts, OWN_EXTENSION).setChildren([newElement('quarnel:media', { controls: '0' })])
-  } else if (found.showControls === false && wanted.showControls !== false) removeExtension(facts, OWN_EXTENSION)
+  if (!isSame || found.showControls !== wanted.showControls) {
+    setOwn(facts, 'controls', wanted.showControls === false ? '0' : undefined)
+  }
   const blip = blipFillOf(node).child('a:blip')!
   if (wanted.posterSrc !== undefined && wanted.posterSrc !== found.posterSrc) {
     setBlip(blip, part.relateMedia({ src: wanted.posterSrc }) ?? '')

@@ -206,6 +206,25 @@ function missingMedia(
 /** In pixels. */
 const LEAST_FOR_CONTROLS = 240
 
+/** Players stop nearly where they were sent to. */
+const NEARLY = 0.05
+
+/** Only what is between these seconds plays, from its start, also when it plays again. */
+function playWithin(player: HTMLMediaElement, start: number, end: number): void {
+  if (start <= 0 && end === Infinity) return
+  const isBefore = () => player.currentTime < start - NEARLY
+  const toStart = () => {
+    // Somebody may have put a shorter one in its place.
+    if (!(player.duration < start)) player.currentTime = start
+  }
+  player.addEventListener('loadedmetadata', () => isBefore() && toStart())
+  player.addEventListener('play', () => (isBefore() || player.currentTime >= end - NEARLY) && toStart())
+  player.addEventListener('timeupdate', () => {
+    if (player.currentTime >= end && !player.loop) player.pause()
+    else if (player.currentTime >= end || (player.loop && isBefore())) toStart()
+  })
+}
+
 /** The player lies over the poster and shows itself when it plays. */
 function addPlayer(context: SlideContext, frame: HTMLElement, element: PptxMediaElement, url: string): void {
   const { kind, crop, fillRect, volume, trimStartMs, trimEndMs } = element
@@ -223,17 +242,7 @@ function addPlayer(context: SlideContext, frame: HTMLElement, element: PptxMedia
   player.muted = element.muted === true
   if (volume !== undefined) player.volume = Math.max(0, Math.min(1, volume))
   if (player instanceof HTMLVideoElement) player.playsInline = true
-  const start = Math.max(0, (trimStartMs ?? 0) / 1000)
-  if (start > 0) {
-    player.addEventListener('loadedmetadata', () => {
-      if (!(player.duration < start) && player.currentTime < start) player.currentTime = start
-    })
-  }
-  if (trimEndMs !== undefined && trimEndMs > 0) {
-    player.addEventListener('timeupdate', () => {
-      if (player.currentTime >= trimEndMs / 1000) player.pause()
-    })
-  }
+  playWithin(player, (trimStartMs ?? 0) / 1000, trimEndMs ? trimEndMs / 1000 : Infinity)
   player.addEventListener('play', () => player.classList.add(classOf('media-playing')))
   player.addEventListener('error', () => {
     setFacts(player, { loadError: true })
