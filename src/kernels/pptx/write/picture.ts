@@ -3,7 +3,7 @@ import { isEqual } from '@/schema'
 import type { PptxImageElement, PptxMediaElement } from '@/presentation/model'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { mediaLength } from '../media-length'
-import { extensionOf } from '../xml/element'
+import { childOf, extensionOf } from '../xml/element'
 import { extensionFor, removeExtension } from './extensions'
 import { pictureEffectsXml, rectXml } from './markup'
 import type { PartWriter } from './part-writer'
@@ -81,6 +81,13 @@ const MEDIA_TYPE = 'http://schemas.microsoft.com/office/2007/relationships/media
 const BLACK =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR42mNgYGAAAAAEAAHI6uv5AAAAAElFTkSuQmCC'
 
+/** Files say how much is left out at the end. */
+function restAfter(endMs: number | undefined, media: EditableElement | undefined, part: PartWriter) {
+  const path = endMs && part.relationships.get(media?.attributes['r:embed'] ?? '')?.partPath
+  const length = path ? mediaLength(part.save.editor.bytes(path)!) : undefined
+  return length && Math.max(0, Math.round(length - endMs!))
+}
+
 function setOwn(facts: EditableElement, name: 'controls' | 'end', value: string | undefined): void {
   const before = extensionOf(facts, 'quarnel:media')?.attributes ?? {}
   if (before[name] === value) return
@@ -120,14 +127,13 @@ export function writeMedia(
   }
   const media = extensionOf(facts, 'p14:media') as EditableElement | undefined
   const { trimStartMs, trimEndMs } = wanted
-  if (!isSame || found.trimStartMs !== trimStartMs || found.trimEndMs !== trimEndMs) {
-    // Files say how much is left out at the end. Where nobody can tell, the end itself stands among our own facts.
-    const path = trimEndMs && media && part.relationships.get(media.attributes['r:embed'] ?? '')?.partPath
-    const length = path ? mediaLength(part.save.editor.bytes(path)!) : undefined
-    const end = length && Math.max(0, Math.round(length - trimEndMs!))
+  const hasSameEnd = isSame && found.trimEndMs === trimEndMs
+  if (!hasSameEnd || found.trimStartMs !== trimStartMs) {
+    const end = hasSameEnd ? childOf(media, 'p14:trim')?.attributes.end : restAfter(trimEndMs, media, part)
     if (trimStartMs || end) media?.put(fragment(tag('p14:trim', { st: trimStartMs, end: end || undefined })))
     else media?.remove('p14:trim')
-    setOwn(facts, 'end', length === undefined && trimEndMs ? String(trimEndMs) : undefined)
+    // Where nobody can tell how much that leaves out, the end itself stands among our own facts.
+    if (!hasSameEnd) setOwn(facts, 'end', trimEndMs && end === undefined ? String(trimEndMs) : undefined)
   }
   if (!isSame || found.showControls !== wanted.showControls) {
     setOwn(facts, 'controls', wanted.showControls === false ? '0' : undefined)
