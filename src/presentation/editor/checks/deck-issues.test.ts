@@ -24,7 +24,11 @@ test.each<[name: string, made: EditorAction[], found: readonly string[]]>([
 
 test('what can be mended is', () => {
   const deck = Deck.create()
-  deck.run(box('Teh end'), { type: 'addTable', slideId, values: [['Teh adress and thier recieved'], ['b']] })
+  deck.run(box('Teh end of teh road'), {
+    type: 'addTable',
+    slideId,
+    values: [['Teh adress and thier recieved'], ['b']],
+  })
   const { id: elementId } = deck.element('table', 1)
   deck.run({ type: 'updateTableStyle', slideId, elementId, firstRow: false })
   const fixes = deckIssues(deck.model).flatMap(({ fix = [] }) => fix)

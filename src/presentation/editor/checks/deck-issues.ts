@@ -117,7 +117,8 @@ const asWritten = (word: string, right: string) =>
 function spellingIssues(deck: PptxDocument): DeckIssue[] {
   return deck.slides.flatMap((slide) => {
     const slideId = slide.id
-    const seen = new Set<string>()
+    /** What mends a word, wherever it stands in an element. */
+    const fixesOf = new Map<string, DeckFix[]>()
     return textsOf(slide).flatMap(([paragraph, paragraphIndex, place]) => {
       const text = paragraphText(paragraph)
       const { elementId } = place
@@ -129,15 +130,18 @@ function spellingIssues(deck: PptxDocument): DeckIssue[] {
         const wrong = words.filter(([word]) => MISSPELLINGS.has(word.toLowerCase()))
         for (const { 0: word, index } of wrong) {
           const key = `${elementId} ${word.toLowerCase()}`
-          if (seen.has(key)) continue
-          seen.add(key)
+          const known = fixesOf.get(key)
+          const fix = known ?? []
           const suggestion = asWritten(word, MISSPELLINGS.get(word.toLowerCase())!)
           const start = runStart + index
           const end = start + word.length
-          const fix = elementId !== undefined && [
-            { ...place, slideId, elementId, paragraphIndex, start, end, text, by: suggestion },
-          ]
-          issues.push({ rule: 'misspelling', slideId, elementIds, values: { word, suggestion }, ...(fix && { fix }) })
+          if (elementId !== undefined) {
+            fix.push({ ...place, slideId, elementId, paragraphIndex, start, end, text, by: suggestion })
+          }
+          if (known) continue
+          fixesOf.set(key, fix)
+          const values = { word, suggestion }
+          issues.push({ rule: 'misspelling', slideId, elementIds, values, ...(elementId !== undefined && { fix }) })
         }
         if (run.proofingError && wrong.length === 0 && !isBlank(run.text)) {
           issues.push({ rule: 'proofingMark', slideId, elementIds, values: { text: run.text.trim().slice(0, 80) } })
