@@ -90,7 +90,7 @@ export class ZoneCommandService {
       })
     }
     const commands = isStored ? zoneCommands(document, entries) : []
-    const done = commands.length > 0 ? controller.transact(commands, transaction) : undefined
+    const done = commands.length > 0 ? controller.transact(commands, { ...transaction, placesZones: true }) : undefined
     const zoneConfiguration = { version: version + 1, zones: entries }
     try {
       await store.set(zoneConfiguration, version)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { zoneBookmarkName } from '@/word/model'
 import { openForAi } from '../ai.fixture'
 import type { ZoneConfiguration } from './document-zones'
 import type { ZoneStore } from './zone-service'
@@ -78,6 +79,26 @@ test('when the host refuses, the document stays as it was', async () => {
   await expect(set(4)).rejects.toThrow('read and preview again')
   zones.isFull = true
   await expect(set(1)).rejects.toThrow('No room left')
+  expect(controller.getDocument().zones ?? []).toEqual([])
+})
+
+test('zones can be placed where nobody may write yet, and only by their own command', async () => {
+  const zones = storeOf('document')
+  const { write, controller } = await openForAi(texts, { resourceOptions: { zones } })
+  controller.setReviewPolicy({ ranges: [] })
+  const set = () =>
+    write({ type: 'zones.set', baseZoneVersion: 1, zones: [zone('a', { blockIds: ['p2'] }, 'readonly')] })
+  zones.isFull = true
+  await expect(set()).rejects.toThrow('No room left')
+  expect(controller.getDocument().zones ?? []).toEqual([])
+  zones.isFull = false
+  await set()
+  const [stored] = controller.getDocument().zones!
+  expect(stored).toMatchObject({ id: deriveZoneId('a'), blockIds: ['p2'] })
+
+  const name = zoneBookmarkName(stored!.id)
+  await expect(write({ type: 'bookmark.delete', name })).rejects.toMatchObject({ code: 'PermissionDenied' })
+  controller.undo()
   expect(controller.getDocument().zones ?? []).toEqual([])
 })
 

@@ -6,6 +6,8 @@ export const headerFooterZoneId = '00000000-0000-4000-8000-000000000001'
 /** Documents keep a zone as a hidden bookmark, named by the 32 digits of its id. */
 export const zoneBookmarkName = (zoneId: string) => `_zone_${zoneId.replaceAll('-', '').toLowerCase()}`
 
+export const isZoneBookmarkName = (name: string) => /^_zone_[\da-f]{32}$/i.test(name)
+
 /** A zone's id as it is kept: lower case, with hyphens. */
 export function canonicalZoneId(value: unknown): string {
   const digits =

@@ -16,7 +16,7 @@ import { analyzeTransactionImpact } from '../collaboration/transaction-impact'
 import { DetachedReplay } from '../kernel/detached-replay'
 import type { WordModelSession } from '../kernel/model-session'
 import type { HistoryEntry, TransactionOptions, WordEditorEventType, WordTransaction } from '../model'
-import { enforceReviewPolicy } from '../review/enforce-review'
+import { areZoneMarks, enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { survivingSelection } from '../transactions/surviving-selection'
 import { checkProtection } from '../transactions/transaction-policy'
@@ -188,7 +188,7 @@ export class WordHistory {
     const guard = state.writeGuard
     const impact = guard && analyzeTransactionImpact(before, transaction, document)
     try {
-      if (state.reviewPolicy) {
+      if (state.reviewPolicy && !areZoneMarks(entry.transaction.commands)) {
         const change = { before, after: document, commands, untracked: false, isHistory: true }
         enforceReviewPolicy(state.reviewPolicy, change)
       }

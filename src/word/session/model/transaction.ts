@@ -103,6 +103,8 @@ export interface TransactionOptions {
   readonly untracked?: boolean
   /** Refuses a change that should be tracked and has no mark in the format; `untrackedConfirmation` tells why. */
   readonly refusesUnmarked?: boolean
+  /** Marks where the host's zones are, which takes no right to write there. */
+  readonly placesZones?: boolean
   /** Plans the change and keeps nothing. */
   readonly dryRun?: boolean
   /** Gets the document as a dry run would leave it. */

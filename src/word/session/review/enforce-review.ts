@@ -3,6 +3,7 @@ import {
   type DocxCommand,
   grantsAccess,
   type InlineNode,
+  isZoneBookmarkName,
   paragraphText,
   type ParagraphBlock,
   paragraphsOf,
@@ -48,6 +49,13 @@ const refuse = (message: string, details: Readonly<Record<string, unknown>>) =>
   new WordEditorError('PermissionDenied', message, { reason: 'reviewPolicy', ...details })
 
 const isSame = (a: unknown, b: unknown) => a === b || stableStringify(a) === stableStringify(b)
+
+/** Only the hidden bookmarks that tell where zones are. */
+export const areZoneMarks = (commands: readonly DocxCommand[]): boolean =>
+  commands.every(
+    (command) =>
+      (command.type === 'bookmark.add' || command.type === 'bookmark.delete') && isZoneBookmarkName(command.name),
+  )
 
 /** Refuses a change that goes beyond what the policy grants. Gives what the transaction keeps of the check. */
 export function enforceReviewPolicy(policy: ReviewPolicy, change: ReviewedChange): Readonly<Record<string, unknown>> {

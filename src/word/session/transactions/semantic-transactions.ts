@@ -24,7 +24,7 @@ import type {
   WordEditorEventType,
   WordTransaction,
 } from '../model'
-import { enforceReviewPolicy } from '../review/enforce-review'
+import { areZoneMarks, enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { assignParagraphIds, assignsParagraphIds } from './assign-paragraph-ids'
 import { buildTransaction, ranIntents, type TransactionPlan } from './build-transaction'
@@ -142,7 +142,8 @@ export class SemanticTransactions {
       const hasChanged = this.remote !== undefined || isRecorded || isOther
       const commands = ran.map((intent) => intent.command)
       const lifecycle = commentLifecycle(before, document, commands, { transactionId: id })
-      const policyInForce = this.remote ? undefined : state.reviewPolicy
+      const isFree = this.remote !== undefined || (options.placesZones === true && areZoneMarks(commands))
+      const policyInForce = isFree ? undefined : state.reviewPolicy
       const untracked =
         policy.untracked || execution.intents.some((one) => one.tracked === false && !one.derivedFromParagraphInsert)
       const review =
