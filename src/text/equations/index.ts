@@ -54,6 +54,7 @@ export {
   createMathPlaceholder,
   createMathRoot,
   isSafeAuthoredMathAst,
+  withoutMathMarkup,
   type MathAst,
   type MathNode,
   type MathNodeKind,

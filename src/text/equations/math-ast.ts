@@ -171,6 +171,12 @@ const authoredKinds: ReadonlySet<string> = new Set<MathNodeKind>([
   'functionName',
 ])
 
+/** An equation's tree without the markup that its pieces were read from. */
+export function withoutMathMarkup<Node extends MathAst | MathNode>(node: Node): Node {
+  const { sourceXml: _, ...rest } = node as Node & { readonly sourceXml?: string }
+  return { ...rest, children: node.children.map(withoutMathMarkup) } as unknown as Node
+}
+
 /**
  * Whether a value is a tree that somebody wrote, not one read from a file: only such trees may come into a document from
  * outside, so that no markup ever does.

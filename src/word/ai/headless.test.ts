@@ -44,6 +44,30 @@ test('what references can lead to goes by short ids, too', async () => {
   await document.close()
 })
 
+test('an equation of the file can be sent back as it was read, and parts of a drawing have names of their own', async () => {
+  const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
+  const fraction = `<m:f><m:num>${sign('a')}</m:num><m:den>${sign('b')}</m:den></m:f>`
+  const document = await open(openDocument(body(`<w:p><m:oMath>${fraction}</m:oMath></w:p>`, '<w:p/>')).save())
+  const context = async () => (await run(document, { type: 'context.get', include: ['equations', 'drawings'] })).result
+  const [equation] = (await context()).values[0].equations.items
+  expect(equation.linear).toContain('a')
+  await run(document, { type: 'math.replace', mathId: equation.id, input: { kind: 'ast', root: equation.ast } })
+  expect((await context()).values[0].equations.items).toMatchObject([{ linear: equation.linear }])
+
+  const { blockId } = (await run(document, { type: 'document.text.get' })).result.values[0].blocks[1]
+  const box = { kind: 'shape', shapeType: 'rect', y: 0, width: 40, height: 20 }
+  const line = { kind: 'connector', x: 40, y: 10, width: 40, height: 1, fromElementId: 'e1', toElementId: 'e2' }
+  const elements = [{ ...box, id: 'e1', x: 0 }, { ...box, id: 'e2', x: 80 }, line]
+  const drawing = { widthPx: 120, heightPx: 20, elements }
+  await run(document, { type: 'drawing.insert', at: { blockId, offset: 0 }, drawing })
+  const [made] = (await context()).values[0].drawings.items
+  expect(made.elements[2]).toMatchObject({ fromElementId: made.elements[0].id, toElementId: made.elements[1].id })
+  await expect(run(document, { type: 'drawing.element.delete', drawingId: made.id, elementId: 'e77' })).rejects.toThrow(
+    'Unknown id handle: `e77`',
+  )
+  await document.close()
+})
+
 test('it takes pictures of its host', async () => {
   const document = await open(openDocument(body('One')).save())
   const png = new Blob([Uint8Array.from(atob(pixel), (one) => one.charCodeAt(0))], { type: 'image/png' })

@@ -115,10 +115,11 @@ export class IdHandleCodec implements IdCodec {
   decode<Value extends readonly IdCommand[]>(commands: Value, authoredIds: ReadonlySet<string> = new Set()): Value {
     const ids = this.documentIds()
     const unknown = new Set<string>()
+    const local = partIds(commands)
     const decoded = mapIdFields(commands, (id) => {
       const real = this.toReal.get(id)
       if (real !== undefined) return real
-      if (HANDLE.test(id) && !authoredIds.has(id) && !ids.has(id)) unknown.add(id)
+      if (HANDLE.test(id) && !authoredIds.has(id) && !local.has(id) && !ids.has(id)) unknown.add(id)
       return id
     })
     if (unknown.size > 0) rejectUnknownHandles([...unknown])
@@ -175,6 +176,24 @@ export class IdHandleCodec implements IdCodec {
     this.retiredHandles.clear()
     for (const handle of retiredHandles) this.retiredHandles.add(handle)
   }
+}
+
+/** Members with parts of what is made: elements of a drawing, entries of a diagram, an equation's tree. */
+const PARTS: ReadonlySet<string> = new Set(['elements', 'element', 'items', 'root', 'node'])
+
+/** The ids that commands give to such parts, and by which they may go in the same commands. */
+function partIds(commands: unknown): ReadonlySet<string> {
+  const found = new Set<string>()
+  const visit = (value: unknown, isPart: boolean) => {
+    if (typeof value !== 'object' || value === null || value instanceof Blob) return
+    if (Array.isArray(value)) return value.forEach((entry) => visit(entry, isPart))
+    for (const [name, entry] of Object.entries(value)) {
+      if (isPart && name === 'id' && typeof entry === 'string') found.add(entry)
+      else visit(entry, isPart || PARTS.has(name))
+    }
+  }
+  visit(commands, false)
+  return found
 }
 
 function rejectUnknownHandles(handles: readonly string[]): never {

@@ -1,4 +1,4 @@
-import { mathAstText, serializeMathLinear } from '@/text/equations'
+import { mathAstText, serializeMathLinear, withoutMathMarkup } from '@/text/equations'
 import {
   authorNameAt,
   collectCommentAnchors,
@@ -131,7 +131,7 @@ function equations({ document, hidden }: ContextSource) {
         compatibility: level,
         editable: !isOpaque,
         parseErrors: parseErrors?.length ? parseErrors : undefined,
-        ast: isOpaque ? undefined : ast,
+        ast: isOpaque || !ast ? undefined : withoutMathMarkup(ast),
       }),
     )
   })

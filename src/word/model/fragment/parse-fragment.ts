@@ -1,10 +1,4 @@
-import {
-  isSafeAuthoredMathAst,
-  type MathAst,
-  type MathNode,
-  mathAstTextFallback,
-  renderMathAstMathMl,
-} from '@/text/equations'
+import { isSafeAuthoredMathAst, mathAstTextFallback, renderMathAstMathMl, withoutMathMarkup } from '@/text/equations'
 import type { WordBlock } from '../records/block'
 import { mapInlineNodes } from '../text/map-nodes'
 import { childrenOf, type InlineNode } from '../records/inline'
@@ -75,17 +69,11 @@ export function serializeClipboardFragment(fragment: ClipboardFragment, origin?:
   const blocks = mapInlineNodes(records.blocks, (node) => {
     if (node.type !== 'math') return node
     const { ooxml: ___, ...equation } = node
-    const ast = equation.ast && withoutMarkup(equation.ast)
+    const ast = equation.ast && withoutMathMarkup(equation.ast)
     if (isSafeAuthoredMathAst(ast)) return { ...equation, ast }
     return { id: node.id, type: 'text', text: node.textFallback, format: {} }
   })
   return JSON.stringify({ version: 1, ...(origin && { origin }), ...records, blocks })
-}
-
-/** An equation's tree without the markup that its pieces were read from. */
-function withoutMarkup<Node extends MathAst | MathNode>(node: Node): Node {
-  const { sourceXml: _, ...rest } = node as Node & { readonly sourceXml?: string }
-  return { ...rest, children: node.children.map(withoutMarkup) } as unknown as Node
 }
 
 type Fields = Readonly<Record<string, unknown>>
