@@ -138,7 +138,9 @@ export function withExtendedFrame(
   else if (title !== undefined) {
     const heading = ensure('cx:title', { pos: 't' })
     if (!rewriteLetters(heading.child('cx:tx')?.child('cx:rich'), title)) {
-      heading.remove('cx:tx').ensure('cx:tx').ensure('cx:txData').ensure('cx:v').setText(title)
+      const words = newElement('cx:tx')
+      words.ensure('cx:txData').ensure('cx:v').setText(title)
+      heading.remove('cx:tx').insert(words, ['tx', 'spPr', 'txPr', 'extLst'])
     }
     // Files repeat the text among its letters.
     rewriteLetters(heading.child('cx:txPr'), title)

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { parseXmlElement, type XmlElement } from '@/ooxml'
+import { declaredPrefixes, parseXmlElement, type XmlElement } from '@/ooxml'
 import { type ChartKind, chartKind, MADE_CHART_KINDS } from '../kinds'
 import { type DrawingmlChartPatch, parseDrawingmlChart, readRenderChart } from '../model'
 import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/chart-xml'
 import { changeDescribed, describedKind } from './described'
-import { ChartEdit } from './edit-chart'
+import { ChartEdit, withExtendedFrame } from './edit-chart'
 import { newChartMarkup } from './new-chart'
 import {
   rowsOfChartMarkup,
@@ -368,3 +368,12 @@ test.each(['column', 'line', 'scatter'])(
     ])
   },
 )
+
+test('the title of a waterfall comes before its letters, as other programs want it', () => {
+  const letters = '<cx:txPr><a:p><a:r><a:t>Chart Title</a:t></a:r></a:p></cx:txPr>'
+  const part = (title: string) =>
+    `<cx:chartSpace${declaredPrefixes('a cx')}><cx:chart><cx:title>${title}</cx:title><cx:plotArea/></cx:chart></cx:chartSpace>`
+  expect(withExtendedFrame(part(letters), { title: 'Costs' })).toBe(
+    part(`<cx:tx><cx:txData><cx:v>Costs</cx:v></cx:txData></cx:tx>${letters.replace('Chart Title', 'Costs')}`),
+  )
+})
