@@ -23,7 +23,14 @@ const requestSchema: AiSchemaRecord = {
     summary: { type: 'string' },
     operationId: { type: 'string' },
     sessionEpoch: { type: 'integer' },
+    diagnostics: {},
+    aliasScope: {},
+    // The harness tells that these are the host's.
+    actorId: {},
+    executionIdentity: {},
   },
+  // A wish that goes unheard, such as to try a change out, would change the document.
+  additionalProperties: false,
 }
 
 /**

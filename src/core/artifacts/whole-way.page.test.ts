@@ -164,6 +164,10 @@ it('takes a document the whole way, from opening to closing', async () => {
   expect(await link.execute('a', { ...write, operationId: 'late' })).toMatchObject({
     error: { code: 'RevisionConflict', retryable: true, details: { commandIndex: 0, revision: 1 } },
   })
+  // Nobody would hear that this is only to be tried out.
+  expect(await link.execute('a', { ...write, dryRun: true } as AgentRequest)).toMatchObject({
+    error: { code: 'InvalidRequest', message: expect.stringContaining('dryRun') },
+  })
   expect(await link.execute('a', { ...write, sessionEpoch: 7 })).toMatchObject({
     error: { code: 'SessionEpochMismatch' },
   })
