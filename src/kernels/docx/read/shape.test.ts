@@ -165,6 +165,18 @@ test('shapes and pictures seen in a mirror stay so, also after something else of
   }
 })
 
+test('a picture in a group has the outline that cuts it', () => {
+  const frame = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="ellipse"/>'
+  const { document } = openDocument(
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Group"/><a:graphic>' +
+      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingGroup"><wpg:wgp><wpg:grpSpPr/>' +
+      `<pic:pic><pic:blipFill><a:blip r:embed="rId9"/></pic:blipFill><pic:spPr>${frame}</pic:spPr></pic:pic>` +
+      '</wpg:wgp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>',
+  )
+  const [drawing] = (document.blocks[0] as ParagraphBlock).children as [DrawingNode]
+  expect(drawing.elements).toMatchObject([{ kind: 'image', shapeType: 'ellipse' }])
+})
+
 test('linked text boxes know the text that they share, and where they stand in its order', () => {
   const box = (text: string) =>
     '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +

@@ -418,6 +418,7 @@ export class ShapeReader {
     const blip = findIn(childNamed(element, 'blipFill'), 'a:blip')
     if (!box || !blip) return
     const relationshipId = blip.attributes['r:embed'] ?? blip.attributes['r:link']
+    const preset = childOf(properties, 'a:prstGeom')?.attributes.prst
     const image: WordDrawingElement = {
       id: nodeId('element', path),
       sourcePath: path,
@@ -426,6 +427,7 @@ export class ShapeReader {
       ...this.names(element),
       src: '',
       ...(relationshipId !== undefined && { relationshipId }),
+      ...(preset && preset !== 'rect' && { shapeType: preset }),
       zIndex: this.elements.length,
       ...(groupId && { groupId }),
     }
