@@ -11,7 +11,7 @@ import {
   type SmartArtOperation,
   unwrittenNode,
 } from '@/graphics/smartart'
-import { isEmptyFrame } from '@/graphics/shapes'
+import { type DrawingElement, isEmptyFrame, selectionBounds, translateElements } from '@/graphics/shapes'
 import {
   controlsOfLines,
   type DocxCommand,
@@ -74,7 +74,7 @@ export interface DocxDrawings extends DrawingElementEditing {
   readonly chartDialogOpen: Ref<boolean>
   insertShape(shapeType: string): void
   insertChart(kind: string): void
-  insertSmartArt(layout: string): void
+  insertSmartArt(layout: string, name: string): void
   changeSelectedSmartArt(...operations: readonly SmartArtOperation[]): void
   /** Its shapes as a drawing, or its texts as paragraphs, in its place. */
   convertSelectedSmartArt(target: 'shapes' | 'text'): void
@@ -387,9 +387,15 @@ export function useDocxDrawings(
         },
       })
     },
-    insertSmartArt(layout) {
+    insertSmartArt(layout, name) {
       const items = newSmartArtItems(layout, tr('docx.smartArt.newNode'))
-      insert({ name: tr('docx.insert.smartArt'), widthPx: 620, heightPx: 320, smartArt: { layout, items } })
+      insert({
+        name: tr('docx.insert.smartArt'),
+        altText: name,
+        widthPx: 620,
+        heightPx: 320,
+        smartArt: { layout, items },
+      })
     },
     changeSelectedSmartArt(...operations) {
       const id = selectedDrawing.value?.id
@@ -417,9 +423,14 @@ export function useDocxDrawings(
         }))
         return void run([gone, { type: 'text.insertRich', at, paragraphs }])
       }
-      const { id: _, type: __, advancedObject: ___, elements: shapes, ...kept } = node
+      const { id: _, type: __, advancedObject: ___, effectExtentPx: ____, elements: shapes, ...kept } = node
       const copies = shapes.map(({ id: _id, locked: _locked, ...shape }) => ({ id: '', ...shape }))
-      selectNew(run([gone, { type: 'drawing.insert', at, drawing: { ...kept, container: 'group', elements: copies } }]))
+      // They fill the drawing: some programs stretch a group to its frame.
+      const bounds = selectionBounds(copies as readonly DrawingElement[])
+      const { x = 0, y = 0, width: widthPx = 1, height: heightPx = 1 } = bounds ?? {}
+      const elements = translateElements(copies as readonly DrawingElement[], -x, -y) as typeof copies
+      const drawing = { ...kept, widthPx, heightPx, container: 'group' as const, elements }
+      selectNew(run([gone, { type: 'drawing.insert', at, drawing }]))
     },
     editShapeText(event) {
       const id = event && event.target instanceof Element ? frameId(event.target) : selectedDrawing.value?.id

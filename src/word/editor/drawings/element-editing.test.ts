@@ -33,3 +33,18 @@ test('a text box that has grown with its text is as high as it is seen before it
     ],
   ])
 })
+
+test('a new shape says what it is, without the group that its name begins with', () => {
+  const node = { id: 'drawing', type: 'inlineDrawing', elements: [] } as DrawingNode
+  const run = vi.fn()
+  const selectedDrawing = computed(() => node)
+  const editing = useDrawingElementEditing({
+    selectedDrawing,
+    pictureSource: () => undefined,
+    asShown: (one) => one,
+    run,
+  })
+  editing.openDrawingElements()
+  editing.addDrawingShape('flowChartDecision', 'Flowchart: decision')
+  expect(run.mock.lastCall?.[0][0]).toMatchObject({ element: { text: 'Decision' } })
+})

@@ -59,6 +59,9 @@ interface Ports {
   readonly run: (commands: readonly DocxCommand[]) => unknown
 }
 
+/** "Decision" of "Flowchart: decision": what the shape says, not where it is looked for. */
+const ownName = (name: string) => name.replace(/^.+[:：]\s*(.)/, (_, first: string) => first.toUpperCase())
+
 const isShape = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
 const isConnector = ({ kind }: WordDrawingElement) => kind === 'connector' || kind === 'line'
 
@@ -192,7 +195,7 @@ export function useDrawingElementEditing({
         x: 32 + 164 * (count % columns),
         y: 48 + 92 * Math.floor(count / columns),
         ...SHAPE,
-        text: name,
+        text: ownName(name),
         textMargins: marginsOfNewShape({ ...SHAPE, shapeType }),
         fill: `#${FILL}`,
         stroke: `#${OUTLINE}`,
