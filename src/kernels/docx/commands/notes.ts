@@ -72,10 +72,7 @@ function addNote(
   edit.insertInlines(at, [node, ...mark])
   edit.affected.add(noteId)
   const { text, body } = contentOf(content)
-  const styleId = styleNamed(edit, `${kind} text`, {
-    textFormat: { fontSizePt: 10 },
-    paragraphFormat: { spaceAfterPt: 0, lineSpacing: 1 },
-  })
+  const styleId = textStyle(edit, kind)
   edit.set(LISTS[kind], [
     ...edit.get(LISTS[kind]),
     {
@@ -87,6 +84,13 @@ function addNote(
     },
   ])
 }
+
+/** That of the notes of a kind. */
+const textStyle = (edit: DocumentEdit, kind: Kind): string =>
+  styleNamed(edit, `${kind} text`, {
+    textFormat: { fontSizePt: 10 },
+    paragraphFormat: { spaceAfterPt: 0, lineSpacing: 1 },
+  })
 
 const changesOf = ({ body = [] }: WordNote): string[] =>
   body.flatMap(({ runs, changes }) => changesOfLine(runs, changes))
@@ -160,7 +164,11 @@ export const noteCommands = {
       LISTS[from],
       edit.get(LISTS[from]).filter((one) => one !== note),
     )
-    edit.set(LISTS[to], [...edit.get(LISTS[to]), note])
+    const usual = edit.get('styles').find(({ name }) => name.toLowerCase() === `${from} text`)?.id
+    const body = note.body?.map((line) =>
+      usual !== undefined && line.styleId === usual ? { ...line, styleId: textStyle(edit, to) } : line,
+    )
+    edit.set(LISTS[to], [...edit.get(LISTS[to]), { ...note, ...(body && { body }) }])
   },
 
   'note.separator.set'(edit, { kind, part, content }) {

@@ -186,7 +186,7 @@ test('notes are written, moved to the end and go with their reference', () => {
   const noteId = kernel.document.footnotes[0]!.id
   run(kernel, { type: 'footnote.edit', footnoteId: noteId, text: 'Changed' })
   run(kernel, { type: 'note.convert', noteId, to: 'endnote' })
-  const changed = { id: noteId, text: 'Changed', body: [{ styleId: 'Footnotetext' }] }
+  const changed = { id: noteId, text: 'Changed', body: [{ styleId: 'Endnotetext' }] }
   expect(kernel.document).toMatchObject({ footnotes: [], endnotes: [changed] })
   run(kernel, { type: 'text.delete', range: range(kernel, 0, 2, 0, 5) })
   expect([kernel.document.endnotes, texts(kernel)]).toEqual([[], ['Ontwo']])

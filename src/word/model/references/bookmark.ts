@@ -4,7 +4,7 @@ import type { WordDocument } from '../records/document'
 import { fieldTypeOf, parseFieldInstruction } from '../fields'
 import { childrenOf, formSignText, type InlineNode, isFormSign } from '../records/inline'
 import { controlledNodes } from '../text/side-text'
-import { inlineNodeLength, inlineText, paragraphText } from '../text/text'
+import { inlineNodeLength, inlineText, OBJECT_CHARACTER, paragraphText } from '../text/text'
 import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
 import { boxedCaptionHost, withBoxedCaptions } from './boxed-captions'
 import { isOpenContainer, type OffsetRange } from './caption'
@@ -168,6 +168,8 @@ function noteBlocks(notes: readonly WordNote[], noteId: string, id: string): Par
   }))
 }
 
+const wordsOf = (text = '') => collapseSpace(text.replaceAll(OBJECT_CHARACTER, ' '))
+
 export function collectBookmarkTargets(document: WordDocument): BookmarkListing[] {
   const text = withBoxedCaptions(document)
   const texts = bookmarkTexts(text)
@@ -182,7 +184,7 @@ export function collectBookmarkTargets(document: WordDocument): BookmarkListing[
       if (known || paragraph.generatedList) return
       listings.set(name, {
         name,
-        label: collapseSpace(texts.get(name) ?? '') || collapseSpace(paragraphText(paragraph)) || name,
+        label: wordsOf(texts.get(name)) || wordsOf(paragraphText(paragraph)) || name,
         blockId: isBoxed ? boxedCaptionHost(document, paragraph.id)!.id : paragraph.id,
         order: order.get(paragraph.id)!,
         readOnly: isMarker || isBoxed,

@@ -74,6 +74,14 @@ describe('bookmarks and references', () => {
     ])
   })
 
+  it('names a bookmark round a picture by the words beside it, else by itself', () => {
+    const logoMark = () => mark('Logo', 'single', text('\uFFFC'))
+    const labels = [[text('Our '), logoMark()], [logoMark()]].map(
+      (nodes) => collectBookmarkTargets(documentOf([paragraph('p', ...nodes)]))[0]!.label,
+    )
+    expect(labels).toEqual(['Our', 'Logo'])
+  })
+
   it('offers targets and knows what a field shows of one', () => {
     const targets = collectReferenceTargets(document)
     expect(targets.map((one) => one.id)).toContain('caption:cap')
