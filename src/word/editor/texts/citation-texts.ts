@@ -60,7 +60,7 @@ export const citationTexts = /* @__PURE__ */ defineTexts({
   'docx.sources.edit': ['Edit', '编辑'],
   'docx.sources.import': ['Import', '导入'],
   'docx.sources.imported': [
-    '{added} sources added, {skipped} were there already.',
+    'Sources added: {added}. There already: {skipped}.',
     '已添加 {added} 个源，{skipped} 个已存在。',
   ],
   'docx.sources.manage': ['Manage sources', '管理源'],
