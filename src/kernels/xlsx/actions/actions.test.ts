@@ -2486,3 +2486,23 @@ test('a filter shows the buttons of its table, which the file needs to know it',
   const { tables, hiddenRows } = saved.introduce().model.worksheets[0]!
   expect([tables?.map(({ hidesFilter }) => hidesFilter === true), hiddenRows]).toEqual([[false, true], []])
 })
+
+test.each([
+  {
+    fillGradient: {
+      type: 'linear',
+      degree: 90,
+      stops: ['#112233', '#FFEEDD'].map((color, position) => ({ position, color })),
+    },
+  },
+  { lineCap: 'round', lineJoin: 'bevel' },
+  { lineCap: 'square', lineJoin: 'round' },
+] as const)('a shape keeps its look in the file, given at first or later: %o', (style) => {
+  const workbook = workbookOf({})
+  const drawings = (one = workbook) => one.introduce().model.worksheets[0]!.drawings.map((drawing) => drawing.style)
+  change(workbook, { type: 'drawing.shape.add', sheet, options: { style } }, { type: 'drawing.shape.add', sheet })
+  const saved = OpenWorkbook.open(workbook.save(), CLOCK)
+  const drawing = saved.introduce().model.worksheets[0]!.drawings[1]!.id
+  change(saved, { type: 'drawing.update', sheet, drawing, patch: { style } })
+  expect(drawings(OpenWorkbook.open(saved.save(), CLOCK))).toMatchObject([style, style])
+})

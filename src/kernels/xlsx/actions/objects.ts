@@ -4,6 +4,7 @@ import {
   type ChartRecord,
   type ChartSeries,
   type DrawingRecord,
+  type DrawingStyle,
   isMadeChart,
   type ObjectAnchor,
   secondAxisOf,
@@ -130,7 +131,7 @@ export const objectHandlers: ActionHandlers = {
       id: drawing.id,
       type: drawing.type,
       anchor: { ...drawing.anchor, ...patch.anchor },
-      style: { ...drawing.style, ...patch.style },
+      style: { ...drawing.style, ...withOwnFill(patch.style) },
     }
     context.set(sheet, { drawings: sheet.settings.drawings.map((one) => (one === drawing ? changed : one)) })
     return 1
@@ -176,6 +177,12 @@ export const objectHandlers: ActionHandlers = {
   },
 }
 
+/** A gradient holds as long as the fill is its first colour: another colour that is chosen takes its place. */
+const withOwnFill = (style: DrawingStyle = {}): DrawingStyle => {
+  const [first] = style.fillGradient?.stops ?? []
+  return first ? { ...style, fill: first.color } : style
+}
+
 function add(
   context: ActionContext,
   reference: string,
@@ -187,6 +194,7 @@ function add(
   const sheet = context.edit(reference)
   const drawing: DrawingRecord = {
     ...options,
+    ...(options.style && { style: withOwnFill(options.style) }),
     id: context.newId('drawing'),
     layer: topLayer(sheet.settings),
     name: options.name ?? freeName(options.type === 'image' ? 'Picture' : 'Shape', sheet.settings.drawings),

@@ -301,6 +301,7 @@ function readStyle(properties: XmlNode | undefined, { theme, mirrored }: Context
   const lineColor = readDrawingColor(childOf(line, 'a:solidFill'), theme)
   const width = numberOf(line?.attributes.w)
   const dash = childOf(line, 'a:prstDash')?.attributes.val
+  const lineJoin = ['round', 'bevel', 'miter'].find((name) => childOf(line, `a:${name}`))
   const transform = childOf(properties, 'a:xfrm')?.attributes
   const flipH = isOn(transform?.flipH) !== mirrored.flipH
   const flipV = isOn(transform?.flipV) !== mirrored.flipV
@@ -327,6 +328,7 @@ function readStyle(properties: XmlNode | undefined, { theme, mirrored }: Context
     ...(line?.attributes.cap
       ? { lineCap: { rnd: 'round', sq: 'square' }[line.attributes.cap] ?? line.attributes.cap }
       : {}),
+    ...(lineJoin ? { lineJoin } : {}),
     ...(dash
       ? { lineDash: /dot$/i.test(dash) && /dash/i.test(dash) ? 'dashDot' : /dash/i.test(dash) ? 'dash' : 'dot' }
       : {}),

@@ -367,8 +367,7 @@ class DrawingWriter {
         shape.setMarkup(name, '')
       shape.setMarkup('a:solidFill', fillXml(drawing.style), SHAPE_ORDER)
     }
-    if (isOther('lineColor', 'lineEnabled', 'lineWidth', 'lineDash', 'lineOpacity', 'startArrow', 'endArrow'))
-      shape.setMarkup('a:ln', lineXml(drawing.style, drawing.shapeType), SHAPE_ORDER)
+    if (isOther(...LINE_STYLES)) shape.setMarkup('a:ln', lineXml(drawing.style, drawing.shapeType), SHAPE_ORDER)
     if (isOther('shadow')) shape.setMarkup('a:effectLst', shadowXml(drawing.style), SHAPE_ORDER)
     if (isOther('rotation', 'flipH', 'flipV')) shape.setMarkup('a:xfrm', this.transform(drawing), SHAPE_ORDER)
     element.setMarkup('xdr:spPr', String(shape))
@@ -622,15 +621,24 @@ function fillXml({ fill = '#E2F0D9', fillEnabled = true, fillGradient, opacity }
 }
 
 const DASHES = { dot: 'sysDot', dash: 'dash', dashDot: 'dashDot' } as const
+const CAPS: Readonly<Record<string, string>> = { flat: 'flat', round: 'rnd', square: 'sq' }
+const JOINS: Readonly<Record<string, string>> = {
+  round: '<a:round/>',
+  bevel: '<a:bevel/>',
+  miter: '<a:miter lim="800000"/>',
+}
 
 function lineXml(style: DrawingStyle = {}, shapeType?: string): string {
   const { lineEnabled = true, lineColor = '#4EA72E', lineWidth = 1.5, lineDash, lineOpacity } = style
+  const { lineCap = '', lineJoin = '' } = style
   const { startArrow, endArrow = shapeType === 'arrow' ? 'triangle' : undefined } = style
   if (!lineEnabled) return '<a:ln><a:noFill/></a:ln>'
   const dash = lineDash ? `<a:prstDash val="${DASHES[lineDash]}"/>` : ''
   const head = (end: string, type: string | undefined) => (type ? `<a:${end} type="${attributeText(type)}"/>` : '')
   const heads = head('headEnd', startArrow) + head('tailEnd', endArrow)
-  return `<a:ln w="${Math.round(lineWidth * EMU_PER_POINT)}"><a:solidFill>${writeDrawingColor(lineColor, lineOpacity)}</a:solidFill>${dash}${heads}</a:ln>`
+  const cap = CAPS[lineCap] ? ` cap="${CAPS[lineCap]}"` : ''
+  const color = `<a:solidFill>${writeDrawingColor(lineColor, lineOpacity)}</a:solidFill>`
+  return `<a:ln w="${Math.round(lineWidth * EMU_PER_POINT)}"${cap}>${color}${dash}${JOINS[lineJoin] ?? ''}${heads}</a:ln>`
 }
 
 function shadowXml({ shadow }: DrawingStyle = {}): string {
@@ -643,6 +651,17 @@ function shadowXml({ shadow }: DrawingStyle = {}): string {
   )
 }
 
+const LINE_STYLES = [
+  'lineColor',
+  'lineEnabled',
+  'lineWidth',
+  'lineDash',
+  'lineOpacity',
+  'lineCap',
+  'lineJoin',
+  'startArrow',
+  'endArrow',
+] as const
 const TEXT_STYLES = ['textColor', 'fontSize', 'fontFamily', 'bold', 'textAlign', 'verticalAlign'] as const
 const SIDES = { left: 'l', center: 'ctr', right: 'r' } as const
 const ANCHORS = { top: 't', middle: 'ctr', bottom: 'b' } as const
