@@ -79,10 +79,13 @@ function waitingLines({ clipboard }: WorkbookEditor): Row | false {
   return called('insert.waiting', `xlsx.grid.insert${kind}${axis === 'row' ? 'Rows' : 'Columns'}`)
 }
 
+const countedTargets = ({ sheets }: WorkbookEditor, axis: Axis) =>
+  sheets.targets(axis).reduce((sum, { count }) => sum + count, 0)
+
 /** For whole rows or columns, by their headers. */
 function headerMenu(editor: WorkbookEditor, axis: Axis): readonly CommandItem[] {
   const { menu, whyNot } = commandsOf(editor)
-  const isMany = editor.sheets.targets(axis).reduce((sum, { count }) => sum + count, 0) > 1
+  const isMany = countedTargets(editor, axis) > 1
   const unfreeze = whyNot('view.unfreeze') === undefined && called('view.unfreeze', 'xlsx.ribbon.unfreezePanes')
   if (axis === 'row') {
     const name = isMany ? 'Rows' : 'Row'
@@ -135,6 +138,7 @@ function cellMenu(editor: WorkbookEditor): readonly CommandItem[] {
   const merges = workbook.sheet.value.merges.map(parseRangeAddress)
   const hasMerge = selection.ranges.value.some((range) => merges.some((merge) => rangesIntersect(merge, range)))
   const isMany = selection.addresses.value.some((address) => address.includes(':'))
+  const [rows, columns] = (['row', 'column'] as const).map((axis) => countedTargets(editor, axis) > 1)
   return commandsOf(editor).menu([
     TRANSFER,
     [hasMerge ? 'format.unmerge' : isMany && 'format.merge'],
@@ -142,13 +146,13 @@ function cellMenu(editor: WorkbookEditor): readonly CommandItem[] {
       waitingLines(editor),
       submenu('insert', 'plus', [
         WORKBOOK_COMMANDS['insert.cells'],
-        called('insert.rows', 'xlsx.grid.insertRowAbove'),
-        called('insert.columns', 'xlsx.grid.insertColumnLeft'),
+        called('insert.rows', rows ? 'xlsx.grid.insertRowsAbove' : 'xlsx.grid.insertRowAbove'),
+        called('insert.columns', columns ? 'xlsx.grid.insertColumnsLeft' : 'xlsx.grid.insertColumnLeft'),
       ]),
       submenu('delete', 'trash', [
         WORKBOOK_COMMANDS['edit.deleteCells'],
-        called('edit.deleteRows', 'xlsx.grid.deleteRow'),
-        called('edit.deleteColumns', 'xlsx.grid.deleteColumn'),
+        called('edit.deleteRows', rows ? 'xlsx.grid.deleteRows' : 'xlsx.grid.deleteRow'),
+        called('edit.deleteColumns', columns ? 'xlsx.grid.deleteColumns' : 'xlsx.grid.deleteColumn'),
       ]),
     ],
     CLEAR,
