@@ -532,6 +532,10 @@ test('names of another workbook stand for the cells that are remembered', () => 
   const workbook = OpenWorkbook.open(bytes, CLOCK)
   workbook.calculate()
   expect(valuesOf(workbook)).toEqual({ A1: 10, A2: 5, A3: 7 })
+  change(workbook, { type: 'externalLink.update', link: 'link-1', patch: { cachedValues: { Data: { B2: 6 } } } })
+  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK)
+  saved.calculate()
+  expect(valuesOf(saved)).toEqual({ A1: 12, A2: 6, A3: 7 })
 })
 
 test('a copied sheet declares the namespaces of what its rows keep', () => {

@@ -1,4 +1,4 @@
-import type { SolverModel } from '@/spreadsheet/session/model'
+import type { ExternalLink, SolverModel } from '@/spreadsheet/session/model'
 import type { LocaleSettings } from '@/text/numbers'
 import { childOf, childrenOf, type XmlNode } from './xml-tree'
 
@@ -12,6 +12,13 @@ export interface OwnSettings {
   readonly solverModels?: readonly SolverModel[]
   /** Keys of sheets whose filter has no header row. */
   readonly filtersWithoutHeader?: readonly number[]
+  /** Of links to other workbooks, found again by where they lead. */
+  readonly links?: readonly OwnLinkSettings[]
+}
+
+export interface OwnLinkSettings extends Pick<ExternalLink, 'target' | 'refreshOnOpen'> {
+  /** Absent when the link is called like the file that it leads to. */
+  readonly name?: string
 }
 
 export function readOwnSettings(root: XmlNode): OwnSettings {

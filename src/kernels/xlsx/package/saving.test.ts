@@ -531,3 +531,28 @@ test('who turns calculation to manual after some days finds the new results in t
   expect(valuesOf(again)).toEqual({ A1: 2, A2: 4 })
   expect(valuesOf(again)).toEqual(valuesOf(workbook))
 })
+
+test('links to other workbooks keep their names, and the cells that names stand for there', () => {
+  const workbook = workbookOf({})
+  const settings = { sheetNames: ['Data'], cachedValues: { Data: { A1: 4, A2: '#N/A' } } }
+  const create = (target: string, options = {}): SpreadsheetAction => ({
+    type: 'externalLink.create',
+    target,
+    options: { ...settings, ...options },
+  })
+  change(workbook, create('old/Plain.xlsx'), create('Costs 2026.xlsx', { name: 'Costs', refreshOnOpen: true }))
+  change(workbook, { type: 'cell.set', sheet, address: 'A1', cell: { formula: '=[Costs]Data!A1*2' } })
+  const saved = reopen(workbook)
+  const linksOf = (one: OpenWorkbook) => one.introduce().model.externalLinks
+  expect(linksOf(saved)).toMatchObject([
+    { name: 'Plain.xlsx', ...settings },
+    { name: 'Costs', target: 'Costs 2026.xlsx', refreshOnOpen: true, ...settings },
+  ])
+  expect(cellsOf(saved)).toEqual({ A1: '=[Costs]Data!A1*2' })
+  const [, { id }] = linksOf(saved)! as [unknown, { id: string }]
+  change(saved, { type: 'externalLink.update', link: id, patch: { target: 'Costs 2027.xlsx', refreshOnOpen: false } })
+  const again = reopen(saved)
+  expect(linksOf(again)![1]).toMatchObject({ name: 'Costs', target: 'Costs 2027.xlsx', ...settings })
+  expect(linksOf(again)![1]).not.toHaveProperty('refreshOnOpen')
+  expect(valuesOf(again)).toEqual({ A1: 8 })
+})

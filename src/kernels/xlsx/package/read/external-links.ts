@@ -1,9 +1,15 @@
 import type { OpenXmlPackage } from '@/ooxml'
 import type { CellValue, ExternalLink } from '@/spreadsheet/session/model'
-import { childOf, childrenOf, isOn, parseXmlTree, type XmlNode } from '../xml-tree'
+import type { OwnLinkSettings } from '../own-settings'
+import { childOf, childrenOf, parseXmlTree, type XmlNode } from '../xml-tree'
 
 /** Links to other workbooks in the order in which formulas number them, with the values that were last seen there. */
-export function readExternalLinks(file: OpenXmlPackage, path: string, root: XmlNode): ExternalLink[] {
+export function readExternalLinks(
+  file: OpenXmlPackage,
+  path: string,
+  root: XmlNode,
+  ownSettings: readonly OwnLinkSettings[] = [],
+): ExternalLink[] {
   const relationships = file.loadRelationships(path)
   return childrenOf(childOf(root, 'externalReferences'), 'externalReference').map(
     ({ attributes }, index): ExternalLink => {
@@ -14,32 +20,34 @@ export function readExternalLinks(file: OpenXmlPackage, path: string, root: XmlN
       try {
         const book = childOf(parseXmlTree(file.load(part) ?? ''), 'externalBook')
         const target = file.loadRelationships(part).find((one) => one.id === book?.attributes['r:id'])?.target ?? ''
-        const name = decodeName(target.slice(Math.max(target.lastIndexOf('/'), target.lastIndexOf('\\')) + 1))
+        const own = ownSettings.find((one) => one.target === target)
         const sheetNames = childrenOf(childOf(book, 'sheetNames'), 'sheetName').map((node) => node.attributes.val ?? '')
         const cachedValues: Record<string, Record<string, CellValue>> = {}
-        let refreshOnOpen = false
         for (const data of childrenOf(childOf(book, 'sheetDataSet'), 'sheetData')) {
           const sheet = sheetNames[Number(data.attributes.sheetId)]
           if (sheet === undefined) continue
-          if (isOn(data.attributes.refreshError)) refreshOnOpen = true
           const values: Record<string, CellValue> = (cachedValues[sheet] = {})
           for (const row of childrenOf(data, 'row')) {
             for (const cell of childrenOf(row, 'cell')) values[cell.attributes.r ?? ''] = readValue(cell)
           }
         }
-        const definedNames = childrenOf(childOf(book, 'definedNames'), 'definedName').flatMap(({ attributes: own }) => {
-          const sheet = sheetNames[Number(own.sheetId ?? -1)]
-          const formula = own.refersTo?.replace(/^=/, '')
-          return own.name && formula ? [{ name: own.name, formula, ...(sheet === undefined ? {} : { sheet }) }] : []
-        })
+        const definedNames = childrenOf(childOf(book, 'definedNames'), 'definedName').flatMap(
+          ({ attributes: given }) => {
+            const sheet = sheetNames[Number(given.sheetId ?? -1)]
+            const formula = given.refersTo?.replace(/^=/, '')
+            return given.name && formula
+              ? [{ name: given.name, formula, ...(sheet === undefined ? {} : { sheet }) }]
+              : []
+          },
+        )
         return {
           id,
-          name: name || id,
+          name: own?.name ?? (linkedFileName(target) || id),
           target,
           sheetNames,
           cachedValues,
           ...(definedNames.length ? { definedNames } : {}),
-          ...(refreshOnOpen ? { refreshOnOpen } : {}),
+          ...(own?.refreshOnOpen ? { refreshOnOpen: true } : {}),
         }
       } catch {
         // A damaged link keeps its number, so that the others keep theirs; its part stays in the file.
@@ -62,7 +70,9 @@ function readValue(cell: XmlNode): CellValue {
   }
 }
 
-function decodeName(name: string): string {
+/** What a link is called as long as nobody gives it another name. */
+export function linkedFileName(target: string): string {
+  const name = target.slice(Math.max(target.lastIndexOf('/'), target.lastIndexOf('\\')) + 1)
   try {
     return decodeURIComponent(name)
   } catch {

@@ -236,7 +236,7 @@ export function* readWorkbookInSteps(
   workbook.change({
     sheets,
     names,
-    externalLinks: readExternalLinks(file, path, root),
+    externalLinks: readExternalLinks(file, path, root, own.links),
     calculation: readCalculation(childOf(root, 'calcPr')),
     activeSheet: (visible.find((sheet) => sheet.key === active) ?? visible[0] ?? sheets[0]!).key,
     cellStyles: styles.namedStyles,

@@ -1,5 +1,11 @@
 import { attributeText, escapeXml10Text, type OpenXmlPackage, type PackageEditor } from '@/ooxml'
-import { type ExternalLink, THEME_COLOR_NAMES, type WorkbookTheme } from '@/spreadsheet/session/model'
+import { isEqual } from '@/schema'
+import {
+  type ExternalLink,
+  isSpreadsheetErrorValue,
+  THEME_COLOR_NAMES,
+  type WorkbookTheme,
+} from '@/spreadsheet/session/model'
 import { THEME_COLOR_ELEMENTS } from '../../styles/theme'
 import { attempt, sideText } from '../damaged-part'
 import { themeOf } from './new-package'
@@ -145,11 +151,18 @@ export function writeExternalLinks(
     const known = old.get(link.id)
     old.delete(link.id)
     if (known?.link === link) return known.relationship
-    const part = (known && parts.get(known.relationship)) ?? editor.freePath('xl/externalLinks/externalLink%.xml')
-    if (known) for (const [id] of editor.relationshipsOf(part, 'externalLinkPath')) editor.unrelate(part, id)
-    else editor.add({ path: part, contentType: `${TYPES}.externalLink+xml`, content: '' })
-    const target = editor.relate(part, 'externalLinkPath', link.target, true)
-    editor.write(part, externalLinkText(link, target, editor.relationshipBase))
+    const own = parts.get(known?.relationship ?? '')
+    const part = own ?? editor.freePath('xl/externalLinks/externalLink%.xml')
+    if (!own) editor.add({ path: part, contentType: `${TYPES}.externalLink+xml`, content: '' })
+    const text = own === undefined ? undefined : editor.text(own)
+    const lead = text === undefined ? undefined : childOf(parseXmlTree(text), 'externalBook')?.attributes['r:id']
+    const isLeading = lead !== undefined && known?.link.target === link.target
+    if (lead && !isLeading) editor.unrelate(part, lead)
+    const target = isLeading ? lead : editor.relate(part, 'externalLinkPath', link.target, true, lead)
+    const holdsTheSame = (['sheetNames', 'cachedValues', 'definedNames'] as const).every((name) =>
+      isEqual(known?.link[name], link[name]),
+    )
+    if (!holdsTheSame || target !== lead) editor.write(part, externalLinkText(link, target, editor.relationshipBase))
     return known?.relationship ?? editor.relate(mainPath, 'externalLink', part)
   })
   for (const { relationship } of old.values()) {
@@ -160,14 +173,25 @@ export function writeExternalLinks(
   return ids
 }
 
-function externalLinkText({ sheetNames, cachedValues }: ExternalLink, target: string, base: string): string {
+function externalLinkText(
+  { sheetNames, cachedValues, definedNames = [] }: ExternalLink,
+  target: string,
+  base: string,
+): string {
   const names = sheetNames.map((name) => `<sheetName val="${attributeText(name)}"/>`)
   const data = sheetNames.flatMap((name, index) => {
     const rows = new Map<number, { column: number; xml: string }[]>()
     for (const [address, value] of Object.entries(cachedValues[name] ?? {})) {
       const cell = parseArea(address)
       if (!cell || value === null) continue
-      const type = typeof value === 'boolean' ? ' t="b"' : typeof value === 'string' ? ' t="str"' : ''
+      const type =
+        typeof value === 'boolean'
+          ? ' t="b"'
+          : isSpreadsheetErrorValue(value)
+            ? ' t="e"'
+            : typeof value === 'string'
+              ? ' t="str"'
+              : ''
       const text = typeof value === 'boolean' ? Number(value) : escapeXml10Text(String(value))
       const list = rows.get(cell.top) ?? []
       rows.set(cell.top, list)
@@ -183,9 +207,14 @@ function externalLinkText({ sheetNames, cachedValues }: ExternalLink, target: st
     )
     return content.length ? [`<sheetData sheetId="${index}">${content.join('')}</sheetData>`] : []
   })
+  const namedCells = definedNames.map(({ name, formula, sheet }) => {
+    const place = sheet === undefined ? '' : ` sheetId="${sheetNames.indexOf(sheet)}"`
+    return `<definedName name="${attributeText(name)}" refersTo="=${attributeText(formula)}"${place}/>`
+  })
   return (
     `${HEAD}<externalLink xmlns="${MAIN_NAMESPACE}"><externalBook xmlns:r="${base}" r:id="${target}">` +
     (names.length ? `<sheetNames>${names.join('')}</sheetNames>` : '') +
+    (namedCells.length ? `<definedNames>${namedCells.join('')}</definedNames>` : '') +
     (data.length ? `<sheetDataSet>${data.join('')}</sheetDataSet>` : '') +
     '</externalBook></externalLink>'
   )

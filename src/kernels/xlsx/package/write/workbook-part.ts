@@ -1,7 +1,8 @@
 import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { NameRecord, Sheet, WorkbookContent } from '../../store'
 import { isBuiltInName } from '../read/defined-names'
-import { OWN_EXTENSION, OWN_NAMESPACE, type OwnSettings } from '../own-settings'
+import { linkedFileName } from '../read/external-links'
+import { OWN_EXTENSION, OWN_NAMESPACE, type OwnLinkSettings, type OwnSettings } from '../own-settings'
 import { passwordHashAttributes } from '../password-hash'
 import { filtersOf } from '@/spreadsheet/session/model'
 import { areaName, parseArea } from '../references'
@@ -235,15 +236,22 @@ function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | st
 }
 
 /** What the format has no place for. */
-function ownSettings({ ownLocale, solverModels, sheets }: WorkbookContent): OwnSettings {
+function ownSettings({ ownLocale, solverModels, sheets, externalLinks }: WorkbookContent): OwnSettings {
   const { dateSystem: _, ...locale } = ownLocale
   const headless = sheets
     .filter(({ settings }) => filtersOf(settings).some(({ hasHeader }) => hasHeader === false))
     .map(({ key }) => key)
+  const links = externalLinks.flatMap(({ id, target, name, refreshOnOpen }): OwnLinkSettings[] => {
+    const isNamed = name !== id && name !== linkedFileName(target)
+    return isNamed || refreshOnOpen
+      ? [{ target, ...(isNamed && { name }), ...(refreshOnOpen && { refreshOnOpen }) }]
+      : []
+  })
   return {
     ...(Object.keys(locale).length ? { locale } : {}),
     ...(solverModels?.length ? { solverModels } : {}),
     ...(headless.length ? { filtersWithoutHeader: headless } : {}),
+    ...(links.length ? { links } : {}),
   }
 }
 
