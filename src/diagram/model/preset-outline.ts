@@ -3,6 +3,11 @@ import type { VsdxShape } from './element'
 import { formatPathData, parsePathData, roundLength, transformPath } from '@/graphics/shapes'
 
 const ROUNDED = new Set(['roundedRectangle', 'roundRect', 'flowChartAlternateProcess'])
+const RECTANGLE = presetShapePath('rect')
+
+/** Some rectangles have round corners by their name, all others when they say how round. */
+const hasRoundCorners = ({ shapeType, cornerRadius }: Pick<VsdxShape, 'shapeType' | 'cornerRadius'>): boolean =>
+  ROUNDED.has(shapeType) || (cornerRadius !== undefined && presetShapePath(shapeType) === RECTANGLE)
 
 /** Corners are rounded by a share of the shorter side unless the shape says how much. */
 export function vsdxCornerRadius({
@@ -18,7 +23,7 @@ export function vsdxCornerRadius({
 /** SVG path data of a shape that has no outline of its own, in pixels from the corner of its box. */
 export function presetOutline(shape: Pick<VsdxShape, 'shapeType' | 'width' | 'height' | 'cornerRadius'>): string {
   const { shapeType, width: w, height: h } = shape
-  if (!ROUNDED.has(shapeType)) {
+  if (!hasRoundCorners(shape)) {
     // Outlines by name run from 1 to 99, so that a line isn't cut off on a small preview.
     const path = parsePathData(presetShapePath(shapeType))
     return formatPathData(transformPath(path, [w / 98, 0, 0, h / 98, -w / 98, -h / 98]))
@@ -34,5 +39,5 @@ export function presetOutline(shape: Pick<VsdxShape, 'shapeType' | 'width' | 'he
 export const isBareGroup = ({ children, geometry, path, fill, stroke }: VsdxShape): boolean =>
   Boolean(children?.length) && !geometry && !path && fill === 'none' && stroke === 'none'
 
-export const isRoundedRectangle = ({ shapeType, geometry, path }: VsdxShape): boolean =>
-  ROUNDED.has(shapeType) && !geometry?.paths.length && !path
+export const isRoundedRectangle = (shape: VsdxShape): boolean =>
+  hasRoundCorners(shape) && !shape.geometry?.paths.length && !shape.path

@@ -69,6 +69,14 @@ test('one call inserts shapes and joins them by names of its own', async () => {
   expect(session.peekPages()[0]!.elements).toEqual([])
 })
 
+test('a box that an application gives round corners has them', async () => {
+  const insert = { type: 'shape.insert', ...at, masterId: 'process', name: '', cornerRadius: 10 } as never
+  const update = { type: 'element.update', ...one, changes: { cornerRadius: 10 } } as never
+  const { session } = await call({}, [shape(1)], insert, update)
+  // Each corner is a curve.
+  expect(renderVsdxPageSvg(session.peekPages()[0]!).match(/ C /g)).toHaveLength(8)
+})
+
 test('names of one’s own do wherever an element’s id does', async () => {
   const ends = { fromElementId: 'a', toElementId: 'b' }
   const { session } = await call(

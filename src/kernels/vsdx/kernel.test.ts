@@ -122,6 +122,7 @@ const CHANGES: readonly object[] = [
   { rotation: 30 },
   { x: 10, y: 20, width: 300, height: 50 },
   { shapeType: 'roundedRectangle', geometry: undefined, cornerRadius: 12 },
+  { shapeType: 'flowChartProcess', geometry: undefined, cornerRadius: 12 },
   { shapeType: 'ellipse', geometry: undefined },
   { hidden: true, locked: true, altText: 'Box', name: 'My box' },
   { groupId: 'group-7', semanticRole: 'flowNode', clientId: 'mine' },
@@ -153,7 +154,8 @@ test.each(CHANGES.map((changes) => [JSON.stringify(changes).slice(0, 80), change
     const again = drawing.reopened()
     const [before, after] = [drawing.page.elements[0]!, again.page.elements[0]!]
     const isDrawn = 'geometry' in changes && !changes.geometry
-    if (isDrawn) expect(after.kind === 'shape' && after.shapeType).toBe(before.kind === 'shape' && before.shapeType)
+    const outlineOf = (one: VsdxElement) => one.kind === 'shape' && [one.shapeType, one.cornerRadius]
+    if (isDrawn) expect(outlineOf(after)).toEqual(outlineOf(before))
     else expect(plain(after)).toEqual(plain(before))
     expect(again.page.elements[1]).toEqual(drawing.page.elements[1])
   },

@@ -39,8 +39,11 @@ export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandI
   const identity = batch.identity(page, command, index, isText ? 'text' : 'shape')
   const master = batch.master(command.masterId, index)
   const size = { width: width as number, height: height as number }
+  // Another outline or round corners take the place of what the master draws.
+  const isReshaped = command.shapeType !== undefined || cornerRadius !== undefined
   const element = {
     ...(master && shapeFromPreset({ label: '', ...size, ...master }, page, identity)),
+    ...(isReshaped && { geometry: undefined, path: undefined }),
     ...identity,
     kind: 'shape',
     shapeType: command.shapeType ?? master?.shapeType ?? (isText ? 'TextBox' : 'Shape'),

@@ -155,10 +155,10 @@ const elementIds = ref('elementIds')
 const placement: Fields = { x: ref('coordinate'), y: ref('coordinate'), width: ref('size'), height: ref('size') }
 const added: Fields = {
   clientId: text(256),
-  name: text(256),
+  name: text(256, 0),
   text: ref('text'),
-  altText: text(2000),
-  semanticRole: text(128),
+  altText: text(2000, 0),
+  semanticRole: text(128, 0),
   cornerRadius: number(0, 10_000),
   style: ref('shapeStyle'),
 }
@@ -211,7 +211,7 @@ export const VSDX_WRITE_COMMANDS: Readonly<Record<string, WriteRow>> = {
     { pageId, path: text(4096), ...placement },
     {
       clientId: text(256),
-      altText: text(2000),
+      altText: text(2000, 0),
       imageFit: oneOf('fill', 'contain', 'cover'),
       opacity: number(0, 1),
     },

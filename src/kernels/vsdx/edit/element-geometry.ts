@@ -1,6 +1,7 @@
 import {
   formatPathData,
   isBareGroup,
+  isRoundedRectangle,
   type LaneBand,
   ownBand,
   type Matrix,
@@ -192,7 +193,7 @@ function mirroredLook(shape: VsdxShape, isHorizontal: boolean, axis: VsdxAxis, a
     const d = formatPathData(transformPath(parsePathData(own), inside(width, height)))
     if (path) look.path = d
     // Rounded rectangles look the same from both sides.
-    else if (cornerRadius === undefined) look.geometry = { width, height, paths: [{ d }] }
+    else if (cornerRadius === undefined || !isRoundedRectangle(shape)) look.geometry = { width, height, paths: [{ d }] }
   }
   if (connectionPoints) {
     look.connectionPoints = connectionPoints.map(({ x, y }) => (isHorizontal ? { x: 1 - x, y } : { x, y: 1 - y }))
