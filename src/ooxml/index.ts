@@ -24,6 +24,7 @@ export { OpenXmlPackage, type PackageRelationship } from './package/open-package
 export { type NewPart, PackageEditor } from './package/package-editor'
 export { scanOfficePartXml } from './package/part-inspection'
 export { isSoundPart, readableBytes } from './package/readable-part'
+export { withRenamedParts } from './package/renamed-parts'
 export {
   normalizePackagePartPath,
   relationshipPartPathForSourcePart,

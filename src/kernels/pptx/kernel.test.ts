@@ -1821,6 +1821,26 @@ test.each([
   expect(deck.model.slides[1]!.elements.at(-1)!.name).toBe(copy)
 })
 
+test('with a custom show slides are named by their places, and keep their notes and links', () => {
+  const deck = Deck.create()
+  deck.run({ type: 'createSlide' }, { type: 'createSlide' })
+  const ids = deck.model.slides.map(({ id }) => id)
+  const title = deck.model.slides[0]!.elements[0]!.id
+  deck.run(
+    ...ids.map((slideId) => ({ type: 'updateSpeakerNotes', slideId, text: `Of ${slideId}` }) as const),
+    { type: 'updateElementHyperlink', slideId: ids[0]!, elementIds: [title], hyperlink: ids[3]! },
+    { type: 'updateSlideShow', customShows: [{ id: '0', name: 'Short', slideIds: [ids[3]!, ids[0]!] }] },
+  )
+  const opened = deck.saved()
+  const [first, second, , last] = opened.model.slides
+  opened.run({ type: 'deleteSlide', slideId: second!.id }, { type: 'moveSlide', slideId: last!.id, index: 0 })
+  const { slides, customShows } = opened.saved().model
+  expect(slides.map(({ path }) => path)).toEqual([1, 2, 3].map((number) => `ppt/slides/slide${number}.xml`))
+  expect(slides.map(({ notes }) => notes![0]!.runs[0]!.text)).toEqual([ids[3], ids[0], ids[2]].map((id) => `Of ${id}`))
+  expect(slides[1]!.elements[0]!.hyperlink).toBe(slides[0]!.path)
+  expect(customShows![0]!.slideIds).toEqual([last!.id, first!.id])
+})
+
 test('links lead to slides that are new, too, and to those that came with theirs from another deck', () => {
   const deck = Deck.create()
   const [first, second] = deck.model.slides

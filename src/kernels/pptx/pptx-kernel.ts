@@ -30,6 +30,7 @@ import { SeenPictures } from './seen-pictures'
 import { renderAnswer } from './snapshot'
 import { stagedAssets } from './write/media'
 import type { SaveDiagnostic } from './write/part-writer'
+import { withNumberedSlides } from './write/numbered-slides'
 import { replacedParts, type SavedDeck, saveDeck, type SaveOptions } from './write/save-deck'
 import { planFiles, withFiles } from './written-files'
 
@@ -135,7 +136,8 @@ export class PptxKernel {
       const { deck, log, semanticLog } = this.editing
       return writeState({ deck, log, semanticLog }, this.opened?.deck ?? this.editing.base)
     }
-    return yield* this.saveDeck()
+    const bytes = yield* this.saveDeck()
+    return bytes === this.current?.bytes ? bytes : withNumberedSlides(bytes)
   }
 
   private restoreState(bytes: Uint8Array, byteLength: number): unknown {
