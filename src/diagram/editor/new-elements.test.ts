@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { VsdxAction, VsdxShape } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
-import { heightAtWidth, heightForText, TEXT_BOX, useNewElements } from './new-elements'
+import { boxForLetters, heightAtWidth, heightForText, TEXT_BOX, useNewElements } from './new-elements'
 
 const title = 'How we lend musical instruments'
 const box: VsdxShape = {
@@ -25,6 +25,18 @@ test.each([
   const shape = { ...box, height: heightForText(box), ...more }
   const height = heightAtWidth(shape, 400)
   expect(height !== undefined && height < shape.height).toBe(isFitted)
+})
+
+test.each([
+  ['on one line stays on it', { width: 300 }, true, true],
+  ['breaks only where the page ends', { width: 300, x: 450 }, true, false],
+  ['on two lines doesn’t get a third one', { width: 170 }, true, false],
+  ['of several lines gets higher', { text: `${title} ${title}` }, false, false],
+] as const)('a title that gets larger %s', (_, more, isWider, isOneLine) => {
+  const before = { ...box, ...more }
+  const larger = { ...before, textFormat: { fontSizePt: 24 } }
+  const { width = before.width, height = before.height } = boxForLetters(before, larger, 816)
+  expect([width > before.width, height < 60, before.x + width <= 816]).toEqual([isWider, isOneLine, true])
 })
 
 test('a text box whose beginning somebody points to stays on the page, one that was drawn lies as it was', () => {

@@ -37,6 +37,31 @@ export function heightAtWidth(box: VsdxElement, width: number): number | undefin
   return own !== undefined && Math.abs(own - box.height) < 2 ? next : undefined
 }
 
+/** How wide the lines are that somebody broke. */
+const lineWidth = (box: VsdxShape): number => textBounds({ ...box, width: 100_000 })?.content.width ?? 0
+
+/**
+ * What becomes of the box when its letters change: a title keeps its lines as far as the page has room, and all of the
+ * text is seen.
+ */
+export function boxForLetters(before: VsdxShape, now: VsdxShape, pageWidth: number): Partial<VsdxShape> {
+  const { x, width, textAlignment = 'center' } = now
+  const { lineCount = 0, margins: { left = 0, right = 0 } = {} } = textBounds(before) ?? {}
+  const isTitle = now.textDirection !== 'vertical' && lineCount > 0 && lineCount <= 2
+  const middle = x + width / 2
+  const room = { left: pageWidth - x, center: 2 * Math.min(middle, pageWidth - middle), right: x + width }[
+    textAlignment
+  ]
+  const [was, is] = [lineWidth(before), lineWidth(now)]
+  const inner = width - left - right
+  const needed = Math.ceil(left + right + (was <= inner ? is : (inner * is) / was)) + 1
+  const wide = isTitle ? Math.max(width, Math.min(needed, room)) : width
+  const share = { left: 0, center: 0.5, right: 1 }[textAlignment]
+  const widened = wide > width ? { x: x - (wide - width) * share, width: wide } : {}
+  const height = heightForText({ ...now, ...widened })
+  return { ...widened, ...(height > now.height && { height }) }
+}
+
 /** Nothing is seen of it but its text, with which it grows. Others stay as large as they were made. */
 export const isTextBox = (element: VsdxElement): element is VsdxShape =>
   element.kind === 'shape' && element.fill === 'transparent' && element.stroke === 'transparent'

@@ -23,7 +23,7 @@ import {
 import { connectionPointsOf, presetTextMargins } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
 import { changesOfWords, changesWithin, memberOf, wordedParts } from '../element-text'
-import { heightForText, isTextBox } from '../new-elements'
+import { boxForLetters, heightForText, isTextBox } from '../new-elements'
 import { roomAround } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
@@ -46,12 +46,6 @@ function typedIn(editor: DiagramEditor, element: VsdxElement): VsdxElement | und
   return typed?.elementId === element.id ? memberOf(element, typed.memberId)?.member : undefined
 }
 
-/** The height that a text box needs for larger letters. */
-function grownBox(box: VsdxElement): number | undefined {
-  const height = isTextBox(box) && !box.rotation ? heightForText(box) : box.height
-  return height > box.height ? height : undefined
-}
-
 /**
  * Changes every selected element for which there are changes, as one step. Looks that are chosen while a member of a
  * group is typed into are for the member alone.
@@ -62,8 +56,9 @@ export function formatSelection(
   /** What else belongs to the step. */
   alongside: readonly VsdxAction[] = [],
 ): void {
-  const pageId = editor.page.value?.id
-  if (pageId === undefined || editor.isReadOnly.value) return
+  const { value: page } = editor.page
+  if (!page || editor.isReadOnly.value) return
+  const { id: pageId, width: pageWidth } = page
   const actions = editor.selection.elements.value.flatMap((element) => {
     const member = typedIn(editor, element)
     const own = member && changesOf(member)
@@ -74,12 +69,11 @@ export function formatSelection(
     const isForWords = !isForMember && Object.keys(asked).every((name) => WORD_LOOKS.has(name))
     const changes = (isForWords && changesOfWords(element, changesOf)) || asked
     const { strokeWidth } = changes
-    const height =
-      'textFormat' in changes && !isForMember ? grownBox({ ...element, ...changes } as VsdxElement) : undefined
+    const isGrown = 'textFormat' in changes && !isForMember && isTextBox(element) && !element.rotation
     const normalized = {
       ...changes,
       ...(strokeWidth !== undefined && { strokeWidth: normalizeStrokeWidth(strokeWidth) }),
-      ...(height !== undefined && { height }),
+      ...(isGrown && boxForLetters(element, { ...element, ...changes } as VsdxShape, pageWidth)),
     }
     const whole = changesWithin(element, isForMember ? member!.id : undefined, normalized)
     return [{ type: 'element.update', pageId, elementId: element.id, changes: whole } as const]
