@@ -1839,6 +1839,10 @@ test('with a custom show slides are named by their places, and keep their notes 
   expect(slides.map(({ notes }) => notes![0]!.runs[0]!.text)).toEqual([ids[3], ids[0], ids[2]].map((id) => `Of ${id}`))
   expect(slides[1]!.elements[0]!.hyperlink).toBe(slides[0]!.path)
   expect(customShows![0]!.slideIds).toEqual([last!.id, first!.id])
+  // Without its custom show, a show has all slides.
+  opened.run({ type: 'updateSlideShow', settings: { showSlides: 'customShow', customShowId: '0' } })
+  opened.run({ type: 'updateSlideShow', customShows: [] })
+  expect(opened.saved().model.slideShow).toMatchObject({ showSlides: 'all' })
 })
 
 test('links lead to slides that are new, too, and to those that came with theirs from another deck', () => {

@@ -9,6 +9,7 @@ import type {
   PptxMaster,
   PptxSection,
   PptxSlide,
+  PptxSlideShow,
   PptxTextElement,
   PptxTextLevel,
 } from '@/presentation/model'
@@ -179,6 +180,13 @@ function newSectionId(sections: readonly PptxSection[]): string {
   return GUID(number)
 }
 
+/** A show whose slides are no longer named shows all of them: other programs can't open a file that leads nowhere. */
+function showWithoutItsSlides({ slideShow, customShows = [] }: PptxDocument): PptxSlideShow | undefined {
+  if (slideShow?.showSlides !== 'customShow') return undefined
+  const { customShowId, customShowName: _, ...rest } = slideShow
+  return customShows.some(({ id }) => id === customShowId) ? undefined : { ...rest, showSlides: 'all' }
+}
+
 function setSections(edit: DeckEdit, sections: readonly PptxSection[]): void {
   edit.updateDeck({ sections: sections.length > 0 ? coveringSections(edit.deck, sections) : null })
 }
@@ -338,7 +346,7 @@ export const deckActions: ActionTable = {
     edit.updateDeck({ view: next, properties: { ...edit.deck.properties, view: next } })
   },
 
-  updateSlideShow(edit, { settings, customShows }) {
+  updateSlideShow(edit, { settings: given, customShows }) {
     const { deck } = edit
     const known = new Set(deck.slides.map(({ id }) => id))
     if (customShows) {
@@ -353,6 +361,7 @@ export const deckActions: ActionTable = {
       })
       edit.updateDeck({ customShows: shows.length > 0 ? shows : null })
     }
+    const settings = given ?? showWithoutItsSlides(edit.deck)
     if (!settings) return
     const { rangeStart = 1, rangeEnd = deck.slides.length, showSlides } = settings
     if (showSlides === 'range' && (rangeStart < 1 || rangeEnd > deck.slides.length || rangeStart > rangeEnd)) {
