@@ -1,5 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
-import type { DocxCommand } from '@/word/model'
+import { type DocxCommand, propertyDate } from '@/word/model'
 import { invalid } from '../errors'
 
 /** A property whose value is what its kind says; other programs refuse files where it isn't. */
@@ -16,6 +16,6 @@ export function setProperty(command: AiCommandInput): DocxCommand {
     (valueType === 'boolean' && /^(?:true|false)$/.test(text)) ||
     (valueType === 'date' && /^\d{4}-\d\d-\d\d/.test(text) && Number.isFinite(Date.parse(text)))
   if (!isSound) throw invalid(`The value is no ${valueType}; dates are written as "2024-05-31".`, { path: 'value' })
-  const exact = valueType === 'date' ? new Date(text).toISOString().replace(/\.\d+Z$/, 'Z') : value
+  const exact = valueType === 'date' ? propertyDate(text) : value
   return { ...command, valueType, value: exact } as unknown as DocxCommand
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createPasswordVerifier, verifyProtectionPassword } from '../review/protection-password'
-import { protectionFrom } from './document-info'
+import { propertyCommands, protectionFrom } from './document-info'
 
 test('a protection changes by its password only, and keeps it while it stays the same', async () => {
   const verifier = await createPasswordVerifier('harbour')
@@ -20,4 +20,13 @@ test('a protection changes by its password only, and keeps it while it stays the
   expect(renewed!.mode).toBe('readOnly')
   expect(await verifyProtectionPassword(renewed!, 'quay')).toBe(true)
   expect(await verifyProtectionPassword(renewed!, 'harbour')).toBe(false)
+})
+
+test.each([
+  ['2026-03-31', '2026-03-31T10:00:00Z'],
+  ['31 March 2026', '2026-03-31T10:00:00Z'],
+  ['2026-03-31T08:30:00Z', '2026-03-31T08:30:00Z'],
+])('the date %s goes into the file as %s, since other programs refuse anything else', (value, written) => {
+  const property = { name: 'Due', value, category: 'custom', valueType: 'date' } as const
+  expect(propertyCommands(property, undefined)).toMatchObject([{ value: written }])
 })

@@ -5,6 +5,7 @@ import {
   type DocumentPropertyMetadata,
   type DocumentProtection,
   type DocxCommand,
+  propertyDate,
   type WordDocument,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
@@ -83,9 +84,10 @@ export function isPropertyValue(value: string, type: DocumentPropertyMetadata['v
 
 /** Sets a property. One that had another name or category before goes. */
 export function propertyCommands(
-  { name, value, category, valueType }: Omit<DocumentProperty, 'key' | 'label'>,
+  { name, value: typed, category, valueType }: Omit<DocumentProperty, 'key' | 'label'>,
   before: DocumentProperty | undefined,
 ): DocxCommand[] {
+  const value = valueType === 'date' ? propertyDate(typed) : typed
   const isMoved = before !== undefined && (before.name !== name || before.category !== category)
   return [
     ...(isMoved ? [{ type: 'document.property.delete', name: before.name, category: before.category } as const] : []),

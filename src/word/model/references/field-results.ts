@@ -30,13 +30,21 @@ const MISSING: FieldResult = { text: 'Error! Reference source not found.', missi
 const LIST_FORMATS: Readonly<Partial<Record<SequenceNumberFormat, string>>> = { arabic: 'decimal' }
 
 const PROPERTIES: Readonly<Record<string, string>> = {
-  TITLE: 'title',
-  AUTHOR: 'creator',
-  SUBJECT: 'subject',
-  KEYWORDS: 'keywords',
-  COMMENTS: 'description',
-  LASTSAVEDBY: 'lastModifiedBy',
+  TITLE: 'Title',
+  AUTHOR: 'Author',
+  SUBJECT: 'Subject',
+  KEYWORDS: 'Keywords',
+  COMMENTS: 'Comments',
+  LASTSAVEDBY: 'LastSavedBy',
 }
+
+/** How a field wishes its letters, whatever stands where they come from. */
+const CASES: readonly (readonly [RegExp, (text: string) => string])[] = [
+  [/\\\*\s*Upper\b/i, (text) => text.toUpperCase()],
+  [/\\\*\s*Lower\b/i, (text) => text.toLowerCase()],
+  [/\\\*\s*FirstCap\b/i, (text) => text.replace(/\p{L}/u, (letter) => letter.toUpperCase())],
+  [/\\\*\s*Caps\b/i, (text) => text.replace(/(?<![\p{L}\p{N}'’])\p{L}/gu, (letter) => letter.toUpperCase())],
+]
 
 interface Place {
   readonly paragraph: ParagraphBlock
@@ -104,6 +112,12 @@ export class FieldResults {
 
   /** Nothing for a field whose result this can't tell. */
   of(field: FieldNode): FieldResult | undefined {
+    const result = this.resultOf(field)
+    const [, toCase] = CASES.find(([pattern]) => pattern.test(field.instruction)) ?? []
+    return result && toCase && !result.missing ? { text: toCase(result.text) } : result
+  }
+
+  private resultOf(field: FieldNode): FieldResult | undefined {
     if (formulaOf(field)) {
       this.formulas ??= new TableFormulas(this.document)
       const text = this.formulas.resultOf(field, this.places.get(field.id)?.paragraph.id)
@@ -124,9 +138,13 @@ export class FieldResults {
       case 'STYLEREF':
         return this.styleReference(field, target)
       case 'DOCPROPERTY':
-        return this.property(target)
-      default:
-        return PROPERTIES[type] ? this.property(PROPERTIES[type]) : undefined
+        return this.property(field, target)
+      default: {
+        const name = PROPERTIES[type]
+        if (name === undefined) return undefined
+        // A document without a title has an empty one.
+        return this.propertyKey(name) === undefined ? { text: '' } : this.property(field, name)
+      }
     }
   }
 
@@ -191,15 +209,25 @@ export class FieldResults {
     return { text: this.numberOf({ paragraph: found, order: all.indexOf(found) }, numberSwitch ?? 'r') }
   }
 
-  private property(name: string | undefined): FieldResult {
-    const properties = this.document.documentProperties ?? {}
-    const keys = Object.keys(properties).filter(
+  /** A built-in property that says something goes before one of the same name that people have added. */
+  private propertyKey(name: string | undefined): string | undefined {
+    const { documentProperties = {} } = this.document
+    const keys = Object.keys(documentProperties).filter(
       (one) => documentPropertyName(one).toLowerCase() === name?.toLowerCase(),
     )
-    // A built-in property that says something goes before one of the same name that people have added.
-    const key = keys.find((one) => properties[one]) ?? keys[0]
+    return keys.find((one) => documentProperties[one]) ?? keys[0]
+  }
+
+  private property(field: FieldNode, name: string | undefined): FieldResult | undefined {
+    const key = this.propertyKey(name)
     if (key === undefined) return { text: 'Error! Unknown document property name.', missing: true }
-    const value = properties[key]
-    return { text: value === null || value === undefined ? '' : String(value) }
+    const value = String(this.document.documentProperties?.[key] ?? '')
+    const { valueType } = this.document.documentPropertyMetadata?.[key] ?? {}
+    const time = valueType === 'date' ? Date.parse(value) : Number.NaN
+    if (Number.isNaN(time)) return { text: value }
+    // A picture of a date is left as whoever made it has filled it in.
+    if (field.instruction.includes('\\@')) return undefined
+    const { language = 'en-US' } = this.document.metadata
+    return { text: new Intl.DateTimeFormat(language, { dateStyle: 'short' }).format(time) }
   }
 }
