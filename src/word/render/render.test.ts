@@ -14,7 +14,7 @@ import {
 import { groupContentControlBlocks, type ControlSegment } from './controls/control-groups'
 import { cropByHandle, fullCrop } from './gestures/crop'
 import { resizeByHandle } from './gestures/resize-by-handle'
-import { fieldPageTexts } from './paragraph/field-page-texts'
+import { fieldPageTexts, pagesOfFields } from './paragraph/field-page-texts'
 import { lengthBeforePoint } from './paragraph/tab-layout'
 import { balloonOptions, revisionBalloonItems } from './review/balloons'
 import { foldBlocksForFocus } from './review/focus-folds'
@@ -250,6 +250,29 @@ test('fields show the page that they, or their targets, stand on', () => {
   expect(Object.fromEntries(texts)).toEqual({ own: 'i', other: 'ii', all: '2' })
   expect(fieldPageTexts({ pages: [...pages], labels }, texts)).toBe(texts)
   expect(fieldPageTexts({ pages: pages.slice(0, 1), labels, isComplete: false }).get('other')).toBe('?')
+})
+
+test('an index entry that leads to a bookmark has the first and the last page of that', () => {
+  const entry = (id: string, code: string): FieldNode => {
+    return { id, type: 'field', fieldType: 'XE', instruction: `XE ${code}`, children: [] }
+  }
+  const marker = (kind: 'bookmarkStart' | 'bookmarkEnd', more: object = {}) =>
+    ({ id: kind, type: 'inlineGroup', sourceType: kind, sourceId: '7', children: [], ...more }) as const
+  const children = [
+    [marker('bookmarkStart', { name: 'Trip' })],
+    [entry('trip', '"boats" \\r trip'), entry('here', '"oars"')],
+    [marker('bookmarkEnd')],
+  ]
+  const pages = children.map((nodes, index) => ({
+    index,
+    blocks: [{ ...createParagraph(`p${index}`), children: nodes }],
+  }))
+  const labels = new Map(pages.map(({ index }) => [index, String(index + 1)]))
+  expect(pagesOfFields({ pages, labels }, new Set(['XE']))).toEqual([
+    { fieldId: 'trip', pageLabel: '1' },
+    { fieldId: 'trip', pageLabel: '3' },
+    { fieldId: 'here', pageLabel: '2' },
+  ])
 })
 
 test('beside an object that is wider than its column the other side has no room, not less than none', () => {

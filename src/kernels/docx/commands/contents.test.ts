@@ -233,6 +233,54 @@ test('entries of an index and of authorities get the pages that layout has found
   expect(texts(kernel).slice(1, 5)).toEqual(['pear 4, 5', '', 'Cases', 'Doe v. Roe (1999)\t6, 7'])
 })
 
+test('an index shows ranges, Roman pages, bold numbers and references to other entries as they were marked', () => {
+  const kernel = openDocument({ body: '<w:p/><w:p/>' })
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  const mark = (indexMain: string, more: object = {}): DocxCommand => ({
+    type: 'field.insert',
+    at,
+    field: 'indexEntry',
+    indexMain,
+    ...more,
+  })
+  run(kernel, [
+    mark('boats', { indexPageRangeBookmark: 'all' }),
+    mark('boats', { indexSub: 'old', indexBoldPageNumber: true }),
+    mark('boats', { indexSub: 'sunk' }),
+    mark('vessels', { indexCrossReference: 'See boats' }),
+    { type: 'index.insert', afterBlockId: ids(kernel)[0]! },
+  ])
+  const marks: string[] = []
+  walkInlineNodes(kernel.document.blocks, (node, { generatedList }) => {
+    if (node.type === 'field' && !generatedList) marks.push(node.id)
+  })
+  const [range, old, sunk] = marks
+  const resolvedPages = [
+    [range, '1'],
+    [range, '3'],
+    [old, '12'],
+    [sunk, 'iv'],
+  ].map(([fieldId, pageLabel]) => ({ fieldId: fieldId!, pageLabel: pageLabel! }))
+  const listId = () => collectGeneratedLists(kernel.document)[0]!.id
+  run(kernel, { type: 'index.update', listId: listId(), resolvedPages })
+  expect(texts(kernel).slice(1, 5)).toEqual(['boats\t1-3', 'old\t12', 'sunk\tiv', 'vessels. See boats'])
+  const bold: string[] = []
+  walkInlineNodes(reopened(kernel).document.blocks, (node) => {
+    if (node.type === 'text' && node.format?.bold) bold.push(node.text)
+  })
+  expect(bold).toEqual(['12'])
+  run(kernel, { type: 'index.options', listId: listId(), runIn: true })
+  run(kernel, { type: 'index.update', listId: listId(), resolvedPages })
+  expect(texts(kernel).slice(1, 3)).toEqual(['boats, 1-3: old, 12; sunk, iv', 'vessels. See boats'])
+})
+
+test('a table of contents lists a bookmarked chapter of a file whose bookmark goes over several paragraphs', () => {
+  const body = `${heading(1, 'A')}<w:bookmarkStart w:id="7" w:name="part"/>${heading(1, 'B')}${heading(1, 'C')}<w:bookmarkEnd w:id="7"/>${heading(1, 'D')}`
+  const kernel = openDocument({ styles, body })
+  run(kernel, { type: 'toc.insert', bookmark: 'part' })
+  expect(texts(kernel).slice(0, 3)).toEqual(['B\t1', 'C\t1', 'A'])
+})
+
 test('a ready look is written into the styles of entries', () => {
   const kernel = open(1, 2)
   insert(kernel, { formatPreset: 'formal' })

@@ -2,10 +2,13 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   buildIndexEntries,
   buildIndexInstruction,
+  type DocxCommand,
   type GeneratedList,
+  type IndexInstruction,
   type IndexOccurrence,
   type IndexOptions,
   type IndexRow,
+  type InlineNode,
   parseIndexEntryInstruction,
   parseIndexInstruction,
   type ParagraphBlock,
@@ -24,18 +27,37 @@ type Options = Readonly<Record<string, unknown>>
 
 const NOTHING_FOUND = 'No index entries found.'
 
-/** Pages of fields, by their ids. */
-type Pages = ReadonlyMap<string, string>
+/** Pages of fields, by their ids: the first and the last of those that lead to several. */
+type Pages = ReadonlyMap<string, readonly string[]>
+
+function pagesByField(resolved: NonNullable<DocxCommand<'index.update'>['resolvedPages']>): Pages {
+  const pages = new Map<string, string[]>()
+  for (const { fieldId, pageLabel } of resolved) pages.set(fieldId, [...(pages.get(fieldId) ?? []), pageLabel])
+  return pages
+}
+
+/** Pages in letters and Roman numerals stand before the numbered text. */
+const rankOf = (label: string, place: number) => (/^\d+$/.test(label) ? Number(label) : place - Number.MAX_SAFE_INTEGER)
 
 /** All entries of the text. Only layout knows their pages. */
-function occurrences(edit: DocumentEdit, bookmark: string | undefined, pages?: Pages): IndexOccurrence[] {
+function occurrences(
+  edit: DocumentEdit,
+  { bookmark, pageRangeSeparator }: IndexInstruction,
+  pages?: Pages,
+): IndexOccurrence[] {
   const found: IndexOccurrence[] = []
   const within = bookmark === undefined ? undefined : paragraphsInBookmark(edit.document, bookmark)
   walkInlineNodes(edit.blocks.blocks, (node, paragraph) => {
     if (node.type !== 'field' || paragraph.generatedList) return
     const entry = parseIndexEntryInstruction(node.instruction)
-    if (entry)
-      found.push({ entry, page: Number(pages?.get(node.id)) || 1, inScope: !within || within.has(paragraph.id) })
+    if (!entry) return
+    const labels = new Set(pages?.get(node.id) ?? ['1'])
+    found.push({
+      entry,
+      page: rankOf([...labels][0]!, found.length),
+      pageLabel: [...labels].join(pageRangeSeparator),
+      inScope: !within || within.has(paragraph.id),
+    })
   })
   return found
 }
@@ -58,20 +80,40 @@ function makeEntries(
   resolved?: Pages,
 ): ParagraphBlock[] {
   const options = parseIndexInstruction(instruction)!
-  const rows = buildIndexEntries(occurrences(edit, options.bookmark, resolved), options)
-  const paragraph = (text: string, styleId: string): ParagraphBlock => ({
+  const { runIn, entryPageSeparator, crossReferenceSeparator } = options
+  const rows = buildIndexEntries(occurrences(edit, options, resolved), options)
+  const paragraph = (children: readonly InlineNode[], styleId: string): ParagraphBlock => ({
     id: edit.ids.paragraph(),
     type: 'paragraph',
     styleId,
     format: layout,
-    children: edit.textNodes(text, {}),
+    children,
   })
-  if (rows.length === 0) return [paragraph(NOTHING_FOUND, styleNamed(edit, 'index 1', {}))]
-  return rows.map((row) => {
-    const styleId = styleOf(edit, row)
-    const known = pages.get(`${styleId} ${row.text}`) ?? row.pages
-    return paragraph(known ? `${row.text}${options.entryPageSeparator}${known}` : row.text, styleId)
-  })
+  if (rows.length === 0) return [paragraph(edit.textNodes(NOTHING_FOUND, {}), styleNamed(edit, 'index 1', {}))]
+  // Between words that go on there is no room for a tab.
+  const pageSeparator = runIn && entryPageSeparator === '\t' ? ', ' : entryPageSeparator
+  const textOf = (row: IndexRow, styleId: string) => {
+    const { text, hasPages, boldPages, italicPages } = row
+    const known = (hasPages && pages.get(`${styleId} ${text}`)) || row.pages
+    if (!known) return edit.textNodes(text, {})
+    if (!hasPages) return edit.textNodes(text + crossReferenceSeparator + known, {})
+    if (!boldPages && !italicPages) return edit.textNodes(text + pageSeparator + known, {})
+    const format = { ...(boldPages && { bold: true }), ...(italicPages && { italic: true }) }
+    return [...edit.textNodes(text + pageSeparator, {}), ...edit.textNodes(known, format)]
+  }
+  const entries: ParagraphBlock[] = []
+  let hasSubentry = false
+  for (const row of rows) {
+    const before = entries.at(-1)
+    const goesOn = runIn && row.level > 1 && before
+    const styleId = goesOn ? before.styleId! : styleOf(edit, row)
+    if (goesOn) {
+      const children = [...before.children, ...edit.textNodes(hasSubentry ? '; ' : ': ', {}), ...textOf(row, styleId)]
+      entries.splice(-1, 1, { ...before, children })
+    } else entries.push(paragraph(textOf(row, styleId), styleId))
+    hasSubentry = Boolean(goesOn)
+  }
+  return entries
 }
 
 function knownPages(blocks: readonly ParagraphBlock[], separator: string): Map<string, string> {
@@ -133,7 +175,7 @@ export const indexCommands = {
   },
   'index.update'(edit, { listId, markDirty, resolvedPages }) {
     edit.isTracked = false
-    const resolved = resolvedPages && new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel]))
+    const resolved = resolvedPages && pagesByField(resolvedPages)
     updateIndex(edit, listOf(edit, listId), markDirty, resolved)
   },
   'index.delete'(edit, command) {

@@ -8,6 +8,7 @@ import {
   paragraphsOf,
   paragraphText,
   type TocInstruction,
+  walkDocumentBookmarks,
   walkInlineNodes,
   withBoxedCaptions,
   type WordDocument,
@@ -80,17 +81,15 @@ function entryFields(paragraph: ParagraphBlock, toc: TocInstruction): ContentsEn
 
 /** The paragraphs inside a bookmark. */
 export function paragraphsInBookmark(document: WordDocument, name: string): ReadonlySet<string> {
-  const found = new Set<string>()
-  const all = paragraphsOf(document)
-  const holding = all.flatMap((paragraph, index) => {
-    let holds = false
-    walkInlineNodes([paragraph], (node) => {
-      if (node.type === 'bookmark' && node.name.toLowerCase() === name.toLowerCase()) holds = true
-    })
-    return holds ? [index] : []
-  })
-  for (let index = holding[0] ?? 0; index <= (holding.at(-1) ?? -1); index++) found.add(all[index]!.id)
-  return found
+  const isMeant = (one: string) => one.toLowerCase() === name.toLowerCase()
+  const ends: string[] = []
+  // One that ends before the first letter of a paragraph holds only what stands before that.
+  walkDocumentBookmarks(document, ({ id }) => ({
+    enter: (one) => void (isMeant(one) && ends.push(id)),
+    leaf: (_, active) => void ([...active].some(isMeant) && ends.push(id)),
+  }))
+  const all = paragraphsOf(document).map(({ id }) => id)
+  return new Set(ends.length > 0 ? all.slice(all.indexOf(ends[0]!), all.indexOf(ends.at(-1)!) + 1) : [])
 }
 
 /** What a table of contents lists, in order. */

@@ -103,6 +103,14 @@ const leaderOf = (stops: readonly TabStop[] | undefined): Leader => {
   return LEADERS.find((one) => one === leader) ?? 'none'
 }
 
+/** The values that aren't the usual ones. */
+function differing<Values extends object>(values: Values, usual: Partial<Values>): Partial<Values> {
+  const keys = Object.keys(usual) as (keyof Values)[]
+  return Object.fromEntries(
+    keys.flatMap((key) => (values[key] === usual[key] ? [] : [[key, values[key]]])),
+  ) as Partial<Values>
+}
+
 export function useDocxGeneratedLists(
   editor: Pick<
     DocxEditorController,
@@ -417,11 +425,15 @@ export function useDocxGeneratedLists(
               ...(draft.entryFields && {
                 entryFields: true,
                 ...(toc?.entryIdentifier && { entryFieldIdentifier: toc.entryIdentifier }),
+                ...(toc && toc.entryStartLevel > 1 && { entryFieldMinLevel: toc.entryStartLevel }),
+                ...(toc && toc.entryEndLevel < 9 && { entryFieldMaxLevel: toc.entryEndLevel }),
               }),
             }
           : { captionLabel, ...(draft.excludeLabel && { excludeCaptionLabel: true }) }),
         // What the dialog doesn't show stays.
         ...(toc?.bookmarkName !== undefined && { bookmark: toc.bookmarkName }),
+        ...(toc && differing(toc, { pageSeparator: '\t', pageSequenceIdentifier: undefined, sequenceSeparator: '-' })),
+        ...(toc && differing(toc, { hidePageNumbersInWebLayout: true, preserveTabs: false, preserveNewlines: false })),
       }
       if (edited) {
         const command: DocxCommand = { type: 'toc.options', listId: edited.id, ...options }
@@ -453,9 +465,9 @@ export function useDocxGeneratedLists(
         entryPageSeparator: index.entryPageSeparator,
         useYomi: index.useYomi,
         ...(headings && index.headingFormat !== undefined && { headingFormat: index.headingFormat }),
-        ...(index.bookmark !== undefined && { bookmark: index.bookmark }),
-        ...(index.letterRange && { letterRange: index.letterRange }),
-        ...(index.languageId !== undefined && { languageId: index.languageId }),
+        ...differing(index, { bookmark: undefined, letterRange: undefined, languageId: undefined }),
+        ...differing(index, { pageSequenceIdentifier: undefined, sequenceSeparator: '-', pageRangeSeparator: '-' }),
+        ...differing(index, { crossReferenceSeparator: '. ', pageListSeparator: ', ' }),
       }
       const options = {
         ...kept,

@@ -114,6 +114,8 @@ export interface IndexOccurrence {
   /** False keeps it out of the index. */
   readonly inScope?: boolean
   readonly page: number
+  /** What the page is called where that isn't its number, such as "iv" or "2-5". */
+  readonly pageLabel?: string
   readonly pageRange?: { readonly start: number; readonly end: number }
 }
 
@@ -121,7 +123,10 @@ export interface IndexRow {
   /** 0 for a letter over its entries, else 1 to 9. */
   readonly level: number
   readonly text: string
+  /** And what it refers to. */
   readonly pages: string
+  /** False where it only refers to other entries. */
+  readonly hasPages: boolean
   readonly heading: boolean
   readonly boldPages: boolean
   readonly italicPages: boolean
@@ -172,7 +177,7 @@ export function buildIndexEntries(
     const letter = indexHeadingLetter(node.sortKey)
     if (options.headingFormat !== undefined && letter && letter !== lastLetter) {
       const text = headingText(options.headingFormat, letter)
-      rows.push({ level: 0, text, pages: '', heading: true, boldPages: false, italicPages: false })
+      rows.push({ level: 0, text, pages: '', hasPages: false, heading: true, boldPages: false, italicPages: false })
       lastLetter = letter
     }
     appendIndexRows(rows, node, 1, options, compare)
@@ -201,6 +206,7 @@ function appendIndexRows(
     level: Math.min(9, depth),
     text: node.text,
     pages: formatIndexPages(node.occurrences, options),
+    hasPages: node.occurrences.some(({ entry }) => entry.crossReference === undefined),
     heading: false,
     boldPages: node.occurrences.some(({ entry }) => entry.boldPageNumber),
     italicPages: node.occurrences.some(({ entry }) => entry.italicPageNumber),
@@ -214,8 +220,8 @@ export function formatIndexPages(occurrences: readonly IndexOccurrence[], option
   const pages = occurrences
     .filter(({ entry }) => entry.crossReference === undefined)
     .sort((a, b) => firstPage(a) - firstPage(b))
-    .map(({ page, pageRange }) =>
-      pageRange ? `${pageRange.start}${options.pageRangeSeparator}${pageRange.end}` : String(page),
+    .map(({ page, pageLabel = String(page), pageRange }) =>
+      pageRange ? `${pageRange.start}${options.pageRangeSeparator}${pageRange.end}` : pageLabel,
     )
   const references = occurrences.flatMap(({ entry }) => entry.crossReference ?? [])
   return [...new Set(references)].reduce(

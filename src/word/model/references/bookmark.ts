@@ -21,7 +21,7 @@ interface RangeMarker {
   readonly isStart: boolean
 }
 
-function rangeMarkerOf(node: InlineNode): RangeMarker | undefined {
+export function rangeMarkerOf(node: InlineNode): RangeMarker | undefined {
   if (node.type !== 'inlineGroup') return undefined
   if (node.sourceType !== 'bookmarkStart' && node.sourceType !== 'bookmarkEnd') return undefined
   const { sourceId = node.id, name } = node as typeof node & { readonly name?: string }
@@ -96,18 +96,23 @@ export function walkDocumentBookmarks(
   }
 }
 
-/** What each bookmark covers; objects stand as U+FFFC. */
+/** What each bookmark covers, its paragraphs on lines of their own; objects stand as U+FFFC. */
 export function bookmarkTexts(document: WordDocument): Map<string, string> {
   const texts = new Map<string, string>()
-  const visitor: BookmarkVisitor = {
+  const lastParagraphs = new Map<string, string>()
+  walkDocumentBookmarks(document, ({ id }) => ({
     enter: (name) => texts.set(name, texts.get(name) ?? ''),
     leaf(node, active) {
       if (active.size === 0) return
       const text = isFormSign(node) ? formSignText(node) : inlineText([node])
-      for (const name of active) texts.set(name, (texts.get(name) ?? '') + text)
+      for (const name of active) {
+        const before = texts.get(name) ?? ''
+        const isNewLine = before !== '' && text !== '' && lastParagraphs.get(name) !== id
+        texts.set(name, before + (isNewLine ? '\n' : '') + text)
+        lastParagraphs.set(name, id)
+      }
     },
-  }
-  walkDocumentBookmarks(document, () => visitor)
+  }))
   return texts
 }
 

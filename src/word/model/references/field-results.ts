@@ -9,11 +9,11 @@ import {
   parseSeqInstruction,
   type SequenceNumberFormat,
 } from '../fields'
-import { childrenOf, type FieldNode, type InlineNode } from '../records/inline'
+import type { FieldNode } from '../records/inline'
 import { headingLevelOf } from '../structure'
 import { OBJECT_CHARACTER, paragraphText } from '../text/text'
-import { paragraphsOf } from '../text/walk'
-import { bookmarkTexts } from './bookmark'
+import { paragraphsOf, walkInlineNodes } from '../text/walk'
+import { bookmarkTexts, walkDocumentBookmarks } from './bookmark'
 import { withBoxedCaptions } from './boxed-captions'
 import { countNotes } from './reference-target'
 import { TableFormulas } from './table-formulas'
@@ -54,6 +54,7 @@ interface Place {
 /** What the fields of a document show, as far as that follows from its text. Pages and dates keep what they have. */
 export class FieldResults {
   private readonly places = new Map<string, Place>()
+  /** By their names in small letters, for case means nothing there. */
   private readonly bookmarks = new Map<string, Place>()
   private readonly notes = new Map<string, string | undefined>()
   private readonly headings: (Place & { readonly level: number })[] = []
@@ -65,7 +66,7 @@ export class FieldResults {
   constructor(given: WordDocument) {
     const document = withBoxedCaptions(given)
     this.document = document
-    this.texts = bookmarkTexts(document)
+    this.texts = new Map([...bookmarkTexts(document)].map(([name, text]) => [name.toLowerCase(), text]))
     const numberOf = countNotes(document)
     const counters = new Map<string, { value: number; heading: number }>()
     let order = 0
@@ -73,26 +74,28 @@ export class FieldResults {
       const place: Place = { paragraph, order: order++ }
       const level = headingLevelOf(document, paragraph)
       if (level !== undefined) this.headings.push({ ...place, level })
-      const visit = (nodes: readonly InlineNode[], inside: readonly string[]): void => {
-        for (const node of nodes) {
-          const around = node.type === 'bookmark' ? [...inside, node.name] : inside
-          if (node.type === 'bookmark' && !this.bookmarks.has(node.name)) this.bookmarks.set(node.name, place)
-          if (node.type === 'field') {
-            this.places.set(node.id, place)
-            this.count(node, counters)
-          }
+      walkInlineNodes([paragraph], (node) => {
+        if (node.type !== 'field') return
+        this.places.set(node.id, place)
+        this.count(node, counters)
+      })
+    }
+    let at = 0
+    walkDocumentBookmarks(document, (paragraph) => {
+      const place: Place = { paragraph, order: at++ }
+      return {
+        enter: (name) => void (this.bookmarks.has(name.toLowerCase()) || this.bookmarks.set(name.toLowerCase(), place)),
+        leaf: (node, active) => {
           const note =
             node.type === 'footnoteReference'
               ? numberOf('footnote', node.footnoteId)
               : node.type === 'endnoteReference'
                 ? numberOf('endnote', node.endnoteId)
                 : undefined
-          if (note !== undefined) for (const name of around) this.notes.set(name, note)
-          visit(childrenOf(node) ?? [], around)
-        }
+          if (note !== undefined) for (const name of active) this.notes.set(name.toLowerCase(), note)
+        },
       }
-      visit(paragraph.children, [])
-    }
+    })
   }
 
   private count(field: FieldNode, counters: Map<string, { value: number; heading: number }>): void {
@@ -148,7 +151,8 @@ export class FieldResults {
     }
   }
 
-  private reference(field: FieldNode, type: string, name: string | undefined): FieldResult | undefined {
+  private reference(field: FieldNode, type: string, target: string | undefined): FieldResult | undefined {
+    const name = target?.toLowerCase()
     const place = name === undefined ? undefined : this.bookmarks.get(name)
     const text = name === undefined ? undefined : this.texts.get(name)
     if (!place && text === undefined) return MISSING

@@ -6,6 +6,7 @@ export {
   type BookmarkDependency,
   type BookmarkListing,
   collapseSpace,
+  rangeMarkerOf,
   REFERENCE_FIELD_TYPES,
   walkDocumentBookmarks,
 } from './bookmark'

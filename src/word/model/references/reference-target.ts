@@ -177,9 +177,11 @@ export function resolveReferenceSource(
     includePosition: Boolean(instruction.relativePosition) && insertAs !== 'aboveBelow',
   })
   const find = (kind: TargetType, id: string) => targets.find((one) => one.type === kind && one.targetId === id)
+  const isNamed = (one: ReferenceTarget, name: string) =>
+    one.type === 'bookmark' && one.targetId.toLowerCase() === name.toLowerCase()
 
   const name = field.target ?? instruction.target
-  const bookmark = name === undefined ? undefined : find('bookmark', name)
+  const bookmark = name === undefined ? undefined : targets.find((one) => isNamed(one, name))
   const paragraph = bookmark && findParagraph(document, bookmark.blockId)
   if (!bookmark || !paragraph) return answer(bookmark)
 

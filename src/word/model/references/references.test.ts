@@ -65,7 +65,7 @@ describe('bookmarks and references', () => {
   })
 
   it('reads bookmarks that nodes or markers hold, across paragraphs', () => {
-    expect(Object.fromEntries(bookmarkTexts(document))).toMatchObject({ Long: 'onetwothree', Marked: 'inside' })
+    expect(Object.fromEntries(bookmarkTexts(document))).toMatchObject({ Long: 'one\ntwothree', Marked: 'inside' })
     const listed = collectBookmarkTargets(document)
     expect(listed.map(({ name, readOnly, dependencies }) => [name, readOnly, dependencies.length])).toEqual([
       ['_Ref1', false, 1],
@@ -80,6 +80,14 @@ describe('bookmarks and references', () => {
       (nodes) => collectBookmarkTargets(documentOf([paragraph('p', ...nodes)]))[0]!.label,
     )
     expect(labels).toEqual(['Our', 'Logo'])
+  })
+
+  it('gives the number of a paragraph whose bookmark ends in the next one, whatever the case of its name', () => {
+    const numbering = { id: '1', level: 0, marker: '4.' } as ParagraphBlock['numbering']
+    const clause = { ...paragraph('clause', edge('Start', '9', 'Clause4'), text('Rent')), numbering }
+    const codes = ['REF clause4 \\r \\h', 'REF Clause4', 'REF Clause5'].map((code) => field(code))
+    const results = new FieldResults(documentOf([clause, paragraph('next', edge('End', '9'), ...codes)]))
+    expect(codes.map((code) => results.of(code)?.text)).toEqual(['4', 'Rent', 'Error! Reference source not found.'])
   })
 
   it('offers targets and knows what a field shows of one', () => {

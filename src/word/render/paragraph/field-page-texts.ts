@@ -7,6 +7,8 @@ import {
   type InlineNode,
   inlinePlainText,
   parseFieldInstruction,
+  parseIndexEntryInstruction,
+  rangeMarkerOf,
   walkInlineNodes,
   type WordBlock,
   type WordDocument,
@@ -44,9 +46,13 @@ function factsOf(block: WordBlock): BlockFacts {
   return kept
 }
 
+const beginningBookmark = (node: InlineNode): string | undefined =>
+  node.type === 'bookmark' ? node.name : rangeMarkerOf(node)?.name
+
 function collect(nodes: readonly InlineNode[], found: { bookmarks: string[]; fields: FieldNode[] }): void {
   for (const node of nodes) {
-    if (node.type === 'bookmark') found.bookmarks.push(node.name)
+    const name = beginningBookmark(node)
+    if (name !== undefined) found.bookmarks.push(name)
     if (node.type === 'field' && SHOWN.has(fieldTypeOf(node))) found.fields.push(node)
     collect(childrenOf(node) ?? [], found)
   }
@@ -69,7 +75,7 @@ export function fieldPageTexts(
   const places = new Map<string, string>()
   for (const page of pages) {
     for (const name of page.blocks.flatMap((block) => factsOf(block).bookmarks)) {
-      if (!places.has(name)) places.set(name, labelOf(page))
+      if (!places.has(name.toLowerCase())) places.set(name.toLowerCase(), labelOf(page))
     }
   }
   const texts = new Map<string, string>()
@@ -93,25 +99,49 @@ function textOf(
   if (type === 'PAGE') return fieldNumberText(own, field.instruction)
   if (type === 'NUMPAGES') return fieldNumberText(pageCount ?? '?', field.instruction)
   const { target, relativePosition } = parseFieldInstruction(field.instruction)
-  const place = places.get(field.target ?? target ?? '')
+  const place = places.get((field.target ?? target ?? '').toLowerCase())
   if (relativePosition) return place !== undefined && place !== own ? `on page ${place}` : undefined
   return place ?? (pageCount === undefined ? '?' : undefined)
 }
 
-/** The page of every field of the given types in the body, which indexes and such lists name. */
+/** The first and the last page of every bookmark. */
+function pagesOfBookmarks({ pages, labels }: Omit<PagesOfFields, 'isComplete'>) {
+  const found = new Map<string, readonly [first: string, last: string]>()
+  const ranges = new Map<string, string>()
+  for (const page of pages) {
+    const label = labels.get(page.index)
+    if (label === undefined) continue
+    walkInlineNodes(page.blocks, (node) => {
+      const marker = rangeMarkerOf(node)
+      if (marker?.name !== undefined) ranges.set(marker.rangeId, marker.name)
+      const name = beginningBookmark(node) ?? (marker && ranges.get(marker.rangeId))
+      if (name !== undefined) found.set(name.toLowerCase(), [found.get(name.toLowerCase())?.[0] ?? label, label])
+    })
+  }
+  return found
+}
+
+/**
+ * The page of every field of the given types in the body, which indexes and such lists name. An index entry that leads to
+ * a bookmark has the first page of that and then the last.
+ */
 export function pagesOfFields(
   { pages, labels }: Omit<PagesOfFields, 'isComplete'>,
   types: ReadonlySet<string>,
 ): readonly { readonly fieldId: string; readonly pageLabel: string }[] {
-  const found = new Map<string, string>()
+  const found = new Map<string, readonly string[]>()
+  let bookmarks: ReturnType<typeof pagesOfBookmarks> | undefined
   for (const page of pages) {
     const pageLabel = labels.get(page.index)
     walkInlineNodes(page.blocks, (node) => {
-      const isMeant = node.type === 'field' && types.has(fieldTypeOf(node))
-      if (isMeant && pageLabel !== undefined && !found.has(node.id)) found.set(node.id, pageLabel)
+      if (node.type !== 'field' || !types.has(fieldTypeOf(node)) || pageLabel === undefined || found.has(node.id))
+        return
+      const { pageRangeBookmark: name } = parseIndexEntryInstruction(node.instruction) ?? {}
+      if (name !== undefined) bookmarks ??= pagesOfBookmarks({ pages, labels })
+      found.set(node.id, (name !== undefined && bookmarks?.get(name.toLowerCase())) || [pageLabel])
     })
   }
-  return [...found].map(([fieldId, pageLabel]) => ({ fieldId, pageLabel }))
+  return [...found].flatMap(([fieldId, its]) => its.map((pageLabel) => ({ fieldId, pageLabel })))
 }
 
 export interface TocPageNumber {
