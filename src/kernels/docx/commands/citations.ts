@@ -56,6 +56,7 @@ function textOf(edit: DocumentEdit, cluster: CitationCluster, order: readonly st
     ...(item.suffix !== undefined && { suffix: item.suffix }),
     ...(item.suppressAuthor && { suppressAuthor: true }),
     ...(item.suppressYear && { suppressYear: true }),
+    ...(item.suppressTitle && { suppressTitle: true }),
   }))
   return formatCitationCluster(styleOf(edit), items)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { draftOfSource, emptySource, sourceOfDraft, suggestSourceTag } from './source-draft'
+import { draftOfSource, emptySource, freeTag, sourceOfDraft, suggestSourceTag } from './source-draft'
 
 test('a source is described in a dialog and keeps what the dialog does not show', () => {
   const draft = {
@@ -27,4 +27,5 @@ test('a source is described in a dialog and keeps what the dialog does not show'
     title: 'B',
   })
   expect(suggestSourceTag(source, new Set(['Mil01', 'Mil011']))).toBe('Mil012')
+  expect(freeTag('Ports', new Set(['Ports']))).toBe('Ports1')
 })

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import type { CitationSource } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
-import { draftOfSource, emptySource, type SourceDraft, sourceOfDraft, suggestSourceTag } from './source-draft'
+import { draftOfSource, emptySource, freeTag, type SourceDraft, sourceOfDraft, suggestSourceTag } from './source-draft'
 
 export interface SourceDialogOptions {
   /** A new source is cited at the caret. */
@@ -51,7 +51,7 @@ export function useDocxSourceDialog(editor: DocxEditorController): DocxSourceDia
     },
     saveSource() {
       const { value: edited } = editedSource
-      const id = edited?.id ?? (sourceDraft.value.tag.replace(/[\s"\\]/g, '') || suggestedTag.value)
+      const id = edited?.id ?? (freeTag(sourceDraft.value.tag.replace(/[\s"\\]/g, ''), taken()) || suggestedTag.value)
       const source = sourceOfDraft(sourceDraft.value, id, edited)
       const { keep, cites = false, saved } = options
       if (keep) keep(source)

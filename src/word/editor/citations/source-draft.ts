@@ -168,7 +168,11 @@ export function suggestSourceTag(source: CitationSource, taken: ReadonlySet<stri
   const name = first?.family ?? first?.literal ?? source.title ?? 'Src'
   const letters = [...name.replace(/[^\p{L}\p{N}]/gu, '')].slice(0, 3).join('') || 'Src'
   const year = source.issued?.['date-parts']?.[0]?.[0]
-  const base = `${letters}${year === undefined ? '' : String(year).slice(-2)}`
+  return freeTag(`${letters}${year === undefined ? '' : String(year).slice(-2)}`, taken)
+}
+
+/** A source that is given the tag of another one would take its place: it gets a number behind it. */
+export function freeTag(base: string, taken: ReadonlySet<string>): string {
   let tag = base
   for (let number = 1; taken.has(tag); number++) tag = `${base}${number}`
   return tag

@@ -64,6 +64,12 @@ test.each([
   expect(formatCitationCluster(style, [{ source: bare, number: 1 }])).toBe(expected)
 })
 
+test('a title stands in the place of an author that is left out, unless it is left out, too', () => {
+  const cite = (more: object) => formatCitationCluster('apa', [{ source: article, number: 1, ...more }])
+  expect(cite({ suppressAuthor: true })).toBe('(Roots, 2020)')
+  expect(cite({ suppressAuthor: true, suppressTitle: true })).toBe('(2020)')
+})
+
 test('citations come back from their fields', () => {
   const cluster = { id: 'c', items: [{ sourceId: 'Ärger+1', locator: '4', suppressAuthor: false }] }
   expect(parseCitationField(` ${citationInstruction(cluster)} `)).toEqual(cluster)

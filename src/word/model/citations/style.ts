@@ -45,7 +45,7 @@ export function findCitationStyle(text: string): CitationStyle | undefined {
 
 export interface CitedItem extends Pick<
   CitationItem,
-  'prefix' | 'suffix' | 'label' | 'suppressAuthor' | 'suppressYear'
+  'prefix' | 'suffix' | 'label' | 'suppressAuthor' | 'suppressYear' | 'suppressTitle'
 > {
   readonly source: CitationSource
   /** In styles that number sources: its place among them, by first citation. */
@@ -99,12 +99,14 @@ function authorPart(styleId: string, { kind, persons, title }: CitationEntryView
 }
 
 function itemText(styleId: string, item: CitedItem): string {
-  const { source, number, pages, label = 'page', suppressAuthor, suppressYear } = item
+  const { source, number, pages, label = 'page', suppressAuthor, suppressYear, suppressTitle } = item
   if (isEmptyCitationItem(source)) {
     return styleId === 'ieee' ? String(number) : styleId === 'harvard' ? 'Anon., n.d.' : source.id
   }
   const place = pages && `${LOCATOR_LABELS[label] ?? label} ${pages}`
-  const entry = normalizeCitationSource(source)
+  const known = normalizeCitationSource(source)
+  // It stands where there is no author.
+  const entry = suppressTitle ? { ...known, title: '' } : known
   const isLeftOut = styleId === 'harvard' || styleId === 'gb7714'
   const author = suppressAuthor ? (isLeftOut ? '' : entry.title) : authorPart(styleId, entry)
   const year = suppressYear ? '' : citationYear(entry) || (styleId === 'gb7714' ? '' : NO_DATE)
