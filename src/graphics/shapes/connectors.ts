@@ -207,9 +207,14 @@ export function connectorRoutePoints(connector: DrawingElement): Point[] {
   const end = endOf(connector)
   if (connector.connectorType !== 'elbow') return [start, end]
   if (connector.routePoints?.length) return [start, ...connector.routePoints, end]
+  return elbowRoute(connector, clamp(12, distance(start, end) / 4, 28))
+}
 
+/** `stub` is how far the line leads straight away from a shape before it turns. */
+function elbowRoute(connector: DrawingElement, stub: number): Point[] {
+  const start = startOf(connector)
+  const end = endOf(connector)
   const directions = endDirections(connector)
-  const stub = clamp(12, distance(start, end) / 4, 28)
   if (faceEachOther(start, end, directions)) {
     // Nobody sees so small a step, but a label would stand before it instead of in the middle.
     if (Math.abs(directions.start.x ? end.y - start.y : end.x - start.x) < LEAST_STEP) return [start, end]
@@ -248,6 +253,19 @@ export function connectorRoutePoints(connector: DrawingElement): Point[] {
   return simplify([start, a, ...bends, b, end])
 }
 
+/** How far a curve leads straight away from its ends, and how far its control points stand from them. */
+function curveReach(connector: DrawingElement): { readonly lead: number; readonly control: number } {
+  const length = distance(startOf(connector), endOf(connector))
+  const lead = clamp(10, 0.12 * length, 20)
+  return { lead, control: Math.max(lead + 12, Math.min(120, 0.42 * length)) }
+}
+
+/** The bends of an elbow line that goes as far round as the curve does. Files describe curves by them. */
+export function curveBends(connector: DrawingElement): Point[] {
+  const { lead, control } = curveReach(connector)
+  return elbowRoute(connector, 0.25 * lead + 0.75 * control).slice(1, -1)
+}
+
 /** SVG path data of a connector's line. */
 export function connectorPath(connector: DrawingElement): string {
   if (connector.connectorType === 'elbow') return roundedPolylinePath(connectorRoutePoints(connector), CORNER_RADIUS)
@@ -256,9 +274,7 @@ export function connectorPath(connector: DrawingElement): string {
   if (connector.connectorType !== 'curved') return `M ${start.x} ${start.y} L ${end.x} ${end.y}`
 
   const directions = endDirections(connector)
-  const length = distance(start, end)
-  const lead = clamp(10, 0.12 * length, 20)
-  const control = Math.max(lead + 12, Math.min(120, 0.42 * length))
+  const { lead, control } = curveReach(connector)
   const text = (point: Point) => `${point.x} ${point.y}`
   return [
     `M ${text(start)}`,

@@ -19,6 +19,7 @@ export { type ConnectableShape, connectionSites, nearestSite, SIDE_MIDDLES } fro
 export {
   connectorPath,
   connectorRoutePoints,
+  curveBends,
   moveElbowSegment,
   roundedPolylinePath,
   routeConnectorEndpoints,

@@ -151,3 +151,28 @@ test('what a shape shows of its data goes to other editors as a shape beside it,
   ])
   expect(elements[0]).not.toHaveProperty('dataGraphic')
 })
+
+const rounded = { shapeType: 'roundedRectangle', width: 150, height: 80 }
+test.each([
+  ['with the usual round corners by its name', rounded, 'roundRect', false],
+  ['with corners of its own written out', { ...rounded, cornerRadius: 30 }, 'rect', true],
+  ['with round corners that it got written out', { shapeType: 'rect', cornerRadius: 9 }, 'rect', true],
+  ['by the name that files have for it', { shapeType: 'flowChartData' }, 'flowChartInputOutput', false],
+  ['that only drawings know written out', { shapeType: 'flowChartCustom1' }, 'rect', true],
+  ['as the step that it is', { shapeType: 'flowChartProcess' }, 'flowChartProcess', false],
+])('a shape goes to other editors %s', (_, look, shapeType, isWritten) => {
+  const shape = { id: 'a', sourceShapeId: 1, kind: 'shape', x: 0, y: 0, width: 90, height: 60, zIndex: 1, ...look }
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [] }
+  const [sent] = officeDrawingOf([shape as VsdxElement], page).elements
+  expect([sent!.shapeType, sent!.geometry !== undefined]).toEqual([shapeType, isWritten])
+})
+
+test('a curve goes as far round in other editors as here', () => {
+  const ends = { fromConnectionSite: 2, toConnectionSite: 2, path: '' }
+  const line = { id: 'a', sourceShapeId: 1, kind: 'connector', connectorType: 'curved', zIndex: 1, ...ends }
+  const curve = { ...line, x: 300, y: 100, width: -200, height: 0 } as VsdxElement
+  const page = { id: 0, name: 'One', width: 800, height: 600, elements: [] }
+  const [sent] = officeDrawingOf([curve], page).elements
+  const [one, other] = sent!.routePoints!
+  expect([one!.x, other!.x, one!.y === other!.y, one!.y > 150]).toEqual([300, 100, true, true])
+})

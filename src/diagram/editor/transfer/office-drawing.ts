@@ -1,7 +1,10 @@
 import {
   canvasGeometryOf,
   connectorRoutePoints,
+  curveBends,
   type DrawingElement,
+  presetGeometry,
+  presetName,
   presetOutline,
   presetShapeNames,
   rotatePoint,
@@ -18,6 +21,9 @@ import {
 import {
   connectorBends,
   gluedShape,
+  isBareGroup,
+  isRoundedRectangle,
+  presetOutline as ownOutline,
   VSDX_FIELDS_OF_KIND,
   VSDX_TEXT_MARGINS,
   type VsdxConnector,
@@ -26,6 +32,7 @@ import {
   type VsdxShape,
   type VsdxTextFormat,
   type VsdxTextMargins,
+  vsdxCornerRadius,
 } from '../../model'
 import { writtenScript } from '@/text/equations'
 import { DATA_LETTERS, dataGraphicParts, vsdxTextBounds } from '../../render'
@@ -206,7 +213,7 @@ function partsOf(element: VsdxElement, among: readonly VsdxElement[]): DrawingEl
     return [
       {
         ...line,
-        routePoints: element.routePoints ?? connectorBends(element),
+        routePoints: bendsOf(element),
         fromElementId: idOf(fromShapeId),
         toElementId: idOf(toShapeId),
         startArrow: arrow(startArrow),
@@ -216,7 +223,7 @@ function partsOf(element: VsdxElement, among: readonly VsdxElement[]): DrawingEl
       ...labelOf(element),
     ]
   }
-  const { children, fillGradient, shapeType } = element
+  const { children, fillGradient } = element
   const { children: _children, dataGraphic: _graphic, ...shape } = plain as Record<string, unknown>
   const own = {
     // What the page shows where a shape says nothing.
@@ -227,7 +234,7 @@ function partsOf(element: VsdxElement, among: readonly VsdxElement[]): DrawingEl
     // As new text boxes have it. Other editors know it by the word that files use.
     ...(element.fill === 'transparent' && { fill: 'none' }),
     ...(element.stroke === 'transparent' && { stroke: 'none' }),
-    shapeType: !shapeType || shapeType === 'Shape' || shapeType === 'Foreign' ? 'rect' : shapeType,
+    ...outlineElsewhere(element),
     ...(fillGradient && {
       fillGradient: {
         type: 'linear',
@@ -251,6 +258,28 @@ function partsOf(element: VsdxElement, among: readonly VsdxElement[]): DrawingEl
   const { geometry: _outline, fillGradient: _gradient, ...frame } = wordless
   const held = isHeld ? [{ ...frame, shapeType: 'rect', fill: 'none', stroke: 'none' }] : []
   return [...held, ...parts, ...members, ...beside]
+}
+
+function bendsOf(line: VsdxConnector) {
+  const { connectorType, routePoints, textFormat: _, textRuns: __, ...drawn } = line
+  if (connectorType === 'curved') return curveBends(drawn as unknown as DrawingElement)
+  return routePoints ?? connectorBends(line)
+}
+
+const RECTANGLES = new Set(['Shape', 'Foreign', 'TextBox', 'rectangle'])
+
+/** The outline by the name that every editor knows, else written out. */
+function outlineElsewhere(shape: VsdxShape): Partial<DrawingElement> {
+  const { shapeType, width, height, geometry, path } = shape
+  const name = !shapeType || RECTANGLES.has(shapeType) ? 'rect' : presetName(shapeType)
+  if (geometry?.paths.length || isBareGroup(shape) || shapeType === 'textBox') return { shapeType: name }
+  const usualRadius = Math.min(Math.abs(width), Math.abs(height)) / 6
+  if (isRoundedRectangle(shape) && Math.abs(vsdxCornerRadius(shape) - usualRadius) < 0.5) {
+    return { shapeType: 'roundRect', cornerRadius: undefined }
+  }
+  if (!path && !isRoundedRectangle(shape) && presetGeometry(name, 1, 1)) return { shapeType: name }
+  const d = path || ownOutline(shape)
+  return { shapeType: 'rect', cornerRadius: undefined, geometry: { width, height, paths: [{ d }] } }
 }
 
 /** Line ends that files give by number, as the shared drawing names them. */
@@ -350,7 +379,9 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
       }
       const { connectorType = 'straight' } = element
       const held = { ...end('from', fromElementId), ...end('to', toElementId) }
-      const line = { ...base, kind, connectorType, path: straightWay(element), ...held }
+      // Curves find their own way here.
+      const bends = connectorType === 'curved' ? { routePoints: undefined } : {}
+      const line = { ...base, ...bends, kind, connectorType, path: straightWay(element), ...held }
       return line as unknown as VsdxConnector
     }
     const { fillGradient, dataGraphic, shapeType = 'rect', geometry = unknownOutline(element) } = element

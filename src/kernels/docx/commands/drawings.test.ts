@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { DocxCommand, DrawingNode, ParagraphBlock, WordDrawingElement } from '@/word/model'
 import { body, ids, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
+import { OpenXmlPackage } from '@/ooxml'
 
 const shape = (id: string, x: number, y: number, more: Partial<WordDrawingElement> = {}): WordDrawingElement => ({
   id,
@@ -181,4 +182,29 @@ test('connectors hold on to their shapes, and locked shapes stay locked, in the 
   const moved = drawingsOf(third)[0]!.elements
   expect(places(moved)[2]).toBe('10 10 140 45')
   expect(moved[2]).toMatchObject({ fromElementId: moved[0]!.id, toElementId: moved[1]!.id })
+})
+
+test('a line from one side round to the same side of the shape below goes there in the saved file, too', () => {
+  const kernel = openDocument(body('x'))
+  const at = { blockId: ids(kernel)[0]!, offset: 1 }
+  const line = (id: string, connectorType: 'elbow' | 'curved', fromConnectionSite: number, box: object) => {
+    const ends = { fromElementId: 'a', toElementId: 'b', fromConnectionSite, toConnectionSite: fromConnectionSite }
+    return { ...link, id, connectorType, ...ends, ...box } as WordDrawingElement
+  }
+  const elements = [
+    shape('a', 0, 0),
+    shape('b', 0, 200),
+    line('right', 'elbow', 1, { x: 20, y: 5, width: 0, height: 200 }),
+    line('left', 'curved', 3, { x: 0, y: 5, width: 0, height: 200 }),
+  ]
+  run(kernel, { type: 'drawing.insert', id: 'd', at, drawing: { elements, widthPx: 200, heightPx: 300 } })
+  const text = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  const lines = Array.from(
+    text.matchAll(/cx="(\d+)" cy="\d+"\/><\/a:xfrm><a:prstGeom prst="(\w+Connector3)">.*?val (-?\d+)/g),
+  )
+  // How far the line goes to the side, in pixels.
+  expect(lines.map(([, wide, preset, share]) => [preset, (Number(wide) / 9525) * (Number(share) / 100_000)])).toEqual([
+    ['bentConnector3', 28],
+    ['curvedConnector3', expect.closeTo(-68, 0)],
+  ])
 })

@@ -50,6 +50,9 @@ export function connectorOfPreset({ preset, adjustments }: PresetConnector, box:
   }
 }
 
+/** Bends are shares of the box, which so needs both sides. */
+export const sideOf = (length: number): number => (Math.abs(length) < 1 ? (length < 0 ? -1 : 1) : length)
+
 const USUAL: PresetConnector = { preset: 'bentConnector3', adjustments: [] }
 /** Presets have so many bends at most. */
 const MOST_BENDS = 4
@@ -65,8 +68,9 @@ export function presetOfElbow(connector: DrawingElement): PresetConnector {
   // A line that leaves upwards or downwards begins with a level piece without length.
   const corners = isLevel === (first % 2 === 1) ? bends : [{ x, y }, ...bends]
   if (corners.length > MOST_BENDS) return USUAL
+  const [wide, high] = [sideOf(width), sideOf(height)]
   const shares = corners.slice(0, -1).map((corner, index) => {
-    const share = index % 2 ? (corner.y - y) / (height || 1) : (corner.x - x) / (width || 1)
+    const share = index % 2 ? (corner.y - y) / high : (corner.x - x) / wide
     return { name: `adj${index + 1}`, value: Math.round(share * 100_000) }
   })
   return { preset: `bentConnector${corners.length + 1}`, adjustments: shares }

@@ -1,4 +1,5 @@
 import {
+  curveBends,
   type DrawingElement,
   drawingmlCustomGeometryXml,
   type DrawingGradient,
@@ -7,7 +8,7 @@ import {
 } from '@/graphics/shapes'
 import { EMU_PER_PIXEL } from '@/ooxml'
 import type { CustomGeometry, ParagraphBlock, TextFormat, WordDrawingElement } from '@/word/model'
-import { presetOfElbow } from '../read/connector-preset'
+import { presetOfElbow, sideOf } from '../read/connector-preset'
 import type { XmlElement } from '../xml/element'
 import type { PartWriter } from './part-writer'
 import { hex, type PropertyRules, type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
@@ -37,10 +38,15 @@ function gradient({ type, angle = 0, stops }: DrawingGradient): string {
 }
 
 export const isConnector = ({ kind }: WordDrawingElement) => kind === 'connector' || kind === 'line'
+
 /** The preset of a connector, and where it bends. */
 function presetOfLine(line: WordDrawingElement) {
-  if (line.connectorType === 'elbow') return presetOfElbow({ ...line, kind: 'connector' } as DrawingElement)
-  return { preset: line.connectorType === 'curved' ? 'curvedConnector3' : 'straightConnector1', adjustments: [] }
+  const { connectorType } = line
+  if (connectorType !== 'elbow' && connectorType !== 'curved') return { preset: 'straightConnector1', adjustments: [] }
+  const elbow = { ...line, kind: 'connector', connectorType: 'elbow' } as DrawingElement
+  if (connectorType === 'elbow') return presetOfElbow(elbow)
+  const { preset, adjustments } = presetOfElbow({ ...elbow, routePoints: curveBends(elbow) })
+  return { preset: preset.replace('bent', 'curved'), adjustments }
 }
 
 /** Other programs refuse files with names that they don't know. */
@@ -154,7 +160,9 @@ function transform(element: WordDrawingElement, before: XmlElement | undefined, 
     flipH: isLine ? (isOnEnd ? height : width) < 0 || undefined : flipH || undefined,
     flipV: isLine ? (isOnEnd ? width > 0 : height < 0) || undefined : flipV || undefined,
   }
-  const [wide, high] = isOnEnd ? [Math.abs(height), Math.abs(width)] : [Math.abs(width), Math.abs(height)]
+  const isBent = isLine && presetOfLine(element).adjustments.length > 0
+  const [across, down] = [width, height].map((side) => Math.abs(isBent ? sideOf(side) : side)) as [number, number]
+  const [wide, high] = isOnEnd ? [down, across] : [across, down]
   const [left, top] = [x + (width - wide) / 2, y + (height - high) / 2]
   return (
     `<a:xfrm${writeAttributes(attributes)}><a:off x="${emu(left)}" y="${emu(top)}"/>` +
