@@ -1,11 +1,19 @@
-import type { PptxTransition } from '../model'
-import type { PartCache } from '../render'
+import type { PptxSlide, PptxTransition } from '../model'
+import type { PartCache, RenderedSlide } from '../render'
 
-/** Runs a command of a slide's timeline on the film or sound in an element. */
+const MEDIA = 'video, audio'
+
+/** The film or sound in an element; nothing while it still loads, or when it can't be played. */
+export function playerIn(node: Element | undefined): HTMLMediaElement | undefined {
+  const player = node?.querySelector<HTMLMediaElement>(MEDIA)
+  return player?.hidden ? undefined : (player ?? undefined)
+}
+
+/** Runs a command of a slide's timeline on the film or sound in an element, as soon as that is there. */
 export function runMediaCommand(node: HTMLElement, command = '', delayMs = 0): void {
-  const player = node.querySelector<HTMLMediaElement>('video, audio')
-  if (!player) return
   const run = () => {
+    const player = playerIn(node)
+    if (!player) return
     const from = /^playFrom\(([\d.]+)\)/.exec(command)?.[1]
     if (from !== undefined) player.currentTime = Number(from)
     if (command === 'pause' || command === 'stop') player.pause()
@@ -13,8 +21,18 @@ export function runMediaCommand(node: HTMLElement, command = '', delayMs = 0): v
     else startPlaying(player)
     if (command === 'stop') player.currentTime = 0
   }
-  if (delayMs > 0) setTimeout(() => node.isConnected && run(), delayMs)
-  else run()
+  const runInTime = () => {
+    if (delayMs > 0) setTimeout(() => node.isConnected && run(), delayMs)
+    else run()
+  }
+  if (node.querySelector(MEDIA)) return runInTime()
+  // Its file is still read: nobody has seen this slide before.
+  const arrival = new MutationObserver(() => {
+    if (!node.querySelector(MEDIA)) return
+    arrival.disconnect()
+    if (node.isConnected) runInTime()
+  })
+  arrival.observe(node, { childList: true, subtree: true })
 }
 
 /** Browsers refuse sound before people have touched the page: then it plays silently instead of not at all. */
@@ -26,16 +44,27 @@ export function startPlaying(player: HTMLMediaElement): void {
   })
 }
 
-/** Plays or pauses what was clicked; false when it is neither film nor sound. */
-export function toggleMedia(target: EventTarget | null): boolean {
-  const element = target instanceof Element ? target.closest('.qrn-kit-pptx-media') : null
-  const player = element?.querySelector<HTMLMediaElement>('video, audio')
-  if (!player || player.hidden) return false
-  // Players with controls answer to clicks by themselves.
-  if (player.controls && player === target) return true
-  if (player.paused) startPlaying(player)
-  else player.pause()
-  return true
+/** Music that the file lets play on while the show goes to the slides behind its own. */
+export class LastingSounds {
+  private readonly playing = new Map<HTMLMediaElement, { readonly slideId: string; left: number }>()
+
+  /** The show leaves a slide for another one: what lasts moves into `place`, where it goes on. */
+  follow(from: { readonly slide: PptxSlide; readonly rendered: RenderedSlide }, to: PptxSlide, place: HTMLElement) {
+    for (const { type, targetElementId = '', mediaSlideCount = 1 } of from.slide.animations ?? []) {
+      const player = type === 'audio' ? playerIn(from.rendered.elementNode(targetElementId)) : undefined
+      if (!player || player.paused || mediaSlideCount <= 1) continue
+      player.hidden = true
+      place.append(player)
+      this.playing.set(player, { slideId: from.slide.id, left: mediaSlideCount })
+    }
+    for (const [player, sound] of this.playing) {
+      sound.left -= 1
+      // On its own slide it begins again.
+      if (sound.left > 0 && sound.slideId !== to.id) continue
+      player.remove()
+      this.playing.delete(player)
+    }
+  }
 }
 
 export interface SlideSound {

@@ -9,6 +9,7 @@ import { openAudience } from './audience'
 import PresentationPlayer from './PresentationPlayer.vue'
 import PresenterView from './PresenterView.vue'
 import { previewSlide } from './preview'
+import ShowStage from './ShowStage.vue'
 import { SlideShow } from './slide-show'
 import { SlideStage } from './stage'
 
@@ -236,6 +237,38 @@ test('of a sound only what is left plays, also when it plays again', () => {
   expect(pause).toHaveBeenCalledOnce()
   player.loop = true
   expect([after('timeupdate', 0.95), after('timeupdate', 0)]).toEqual([0.5, 0.5])
+})
+
+test('a film that nobody has seen yet begins by itself, and the presenter’s click stops it for the audience', async () => {
+  const samples = new Uint8Array(44 + 80_000).fill(128)
+  const header = new DataView(samples.buffer)
+  const write = (at: number, text: string) => samples.set(new TextEncoder().encode(text), at)
+  write(0, 'RIFF')
+  write(8, 'WAVEfmt ')
+  write(36, 'data')
+  const fields = [[4, 80_036], [16, 16], [20, 0x1_0001], [24, 8000], [28, 8000], [32, 0x8_0001], [40, 80_000]] // prettier-ignore
+  for (const [at, value] of fields) header.setUint32(at!, value!, true)
+  const url = URL.createObjectURL(new Blob([samples], { type: 'audio/wav' }))
+  const late = new PartCache({
+    loadPartResourceInfo: () => new Promise((resolve) => setTimeout(() => resolve({ url }), 50)),
+  })
+  const place = { x: 0, y: 0, width: 90, height: 90 }
+  const media = { type: 'media', kind: 'audio', id: 'm', relId: 'rId1', sourcePath: 'a', ...place } as PptxElement
+  const animations = [{ id: '1', type: 'cmd', command: 'playFrom(0.0)', targetElementId: 'm', nodeType: 'afterEffect' }]
+  const slides: PptxSlide[] = [{ id: 's', elements: [media], animations }]
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
+  // Browsers let sounds begin only after that.
+  await userEvent.keyboard('a')
+  const show = new SlideShow({ deck, onEnd: () => {} })
+  const views = [true, false].map((isSilent) =>
+    mount(ShowStage, { props: { show, deck, parts: late, isSilent }, attachTo: document.body }),
+  )
+  const players = () => [...document.querySelectorAll('audio')].map(({ paused }) => (paused ? 'waits' : 'plays'))
+  await expect.poll(players).toEqual(['plays', 'plays'])
+  document.querySelector<HTMLElement>('[data-element-id]')!.click()
+  await expect.poll(players).toEqual(['waits', 'waits'])
+  expect(show.state.position).toBe(0)
+  for (const view of views) view.unmount()
 })
 
 test('on phones swipes go on, and taps bring the controls', async () => {

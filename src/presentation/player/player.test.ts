@@ -119,6 +119,15 @@ describe('a show', () => {
     show.previous()
     expect(place(show)).toEqual([0, 2])
   })
+  test('a link leads to a hidden slide too, which is left out again afterwards', () => {
+    const { show, events } = begin(2)
+    show.followLink(0)
+    show.next()
+    show.next()
+    show.previous()
+    show.jump('first')
+    expect([events, show.slides.length]).toEqual([[2, 0, 1, 1], 2])
+  })
   test('a show in a loop begins anew', () => {
     const { show } = begin(2, { slideShow: { loop: true } })
     show.next()

@@ -1,8 +1,9 @@
 import { shallowReactive } from 'vue'
 import { paragraphText, type PptxDocument, type PptxSlide } from '../model'
-import { slideShowSlides } from '../render'
+import { type ShownSlide, type SlideJump, slideShowSlides } from '../render'
 import type { InkStroke, SlidePoint } from './ink'
 import { type ShowAction, slideShowKeyAction, slideShowKeyTool, type ShowTool } from './keys'
+import { startPlaying } from './media'
 import { resolveAnimationSchedule } from './steps'
 
 export interface SlideShowOptions {
@@ -15,6 +16,8 @@ export interface SlideShowOptions {
 }
 
 export interface SlideShowState {
+  /** Hidden ones are left out, but for one that a link has led to. */
+  slides: readonly ShownSlide[]
   /** The place among the shown slides; one past the last is the end of the show. */
   position: number
   /** Clicks that the slide has had. */
@@ -29,12 +32,21 @@ export interface SlideShowState {
   zoomedAt: SlidePoint | undefined
 }
 
+/** One of the places where the slide is seen: the presenter's screen, or that of the audience. */
+export interface SlideShowView {
+  /** Plays the effects that a click on the element starts. False when there are none. */
+  trigger(elementId: string): boolean
+  /** The film or sound in the element. */
+  player(elementId: string): HTMLMediaElement | undefined
+}
+
 /** Digits typed longer ago than this don't belong to a slide number any more. */
 const TYPING_TIME = 1800
 
 /** A running slide show: what is shown, and everything that keys and clicks do. All its views follow `state`. */
 export class SlideShow {
   readonly state: SlideShowState = shallowReactive<SlideShowState>({
+    slides: [],
     position: 0,
     step: 0,
     blackout: undefined,
@@ -46,20 +58,28 @@ export class SlideShow {
   })
   /** Strokes by the place of their slide in the deck. */
   readonly ink = shallowReactive(new Map<number, readonly InkStroke[]>())
-  readonly slides: readonly { readonly slide: PptxSlide; readonly sourceIndex: number }[]
+  readonly views = new Set<SlideShowView>()
   readonly startedAt = Date.now()
+  /** How the slide comes: the first one and those that follow play their transitions, those before are just there. */
+  arrival: 'opening' | 'next' | 'back' = 'opening'
+  private readonly planned: readonly ShownSlide[]
   private digits = ''
   private typedAt = -Infinity
 
   constructor(private readonly options: SlideShowOptions) {
     const { deck, startIndex = 0 } = options
-    this.slides = slideShowSlides(deck)
+    this.planned = slideShowSlides(deck)
+    this.state.slides = this.planned
     const first = this.slides.findIndex(({ sourceIndex }) => sourceIndex >= startIndex)
     this.state.position = first < 0 ? Math.max(0, this.slides.length - 1) : first
     this.report()
   }
 
-  get current() {
+  get slides(): readonly ShownSlide[] {
+    return this.state.slides
+  }
+
+  get current(): ShownSlide | undefined {
     return this.slides[this.state.position]
   }
 
@@ -114,13 +134,17 @@ export class SlideShow {
     const { state } = this
     if (state.blackout) return this.setBlackout(undefined)
     if (state.step > 0) state.step -= 1
-    else if (state.position > 0) this.goTo(state.position - 1, this.clicksOf(state.position - 1))
+    else if (state.position > 0) this.goTo(state.position - 1, this.clicksOf(state.position - 1), 'back')
   }
 
   /** Shows a slide by its place in the show, after that many of its clicks. */
-  goTo(position: number, step = 0): void {
+  goTo(position: number, step = 0, arrival: 'next' | 'back' = 'next'): void {
     const { state } = this
-    state.position = Math.max(0, Math.min(this.slides.length, position))
+    const wanted = this.slides[Math.max(0, position)]
+    // A hidden slide is there for those who followed the link, and not when the show comes by again.
+    if (!wanted || this.planned.includes(wanted)) state.slides = this.planned
+    this.arrival = arrival
+    state.position = wanted ? this.slides.indexOf(wanted) : this.slides.length
     state.step = step
     state.blackout = undefined
     state.isOverviewOpen = false
@@ -134,6 +158,41 @@ export class SlideShow {
     const position = this.slides.findIndex((one) => one.sourceIndex === sourceIndex)
     if (position >= 0) this.goTo(position)
     return position >= 0
+  }
+
+  /** Goes to a slide beside this one in the show, where hidden ones don't count. */
+  jump(to: SlideJump): void {
+    const { position } = this.state
+    const last = this.slides.length - 1
+    this.goTo({ first: 0, last, next: Math.min(position + 1, last), previous: Math.max(0, position - 1) }[to])
+  }
+
+  /** Shows what a link leads to, which may be a slide that the show leaves out. */
+  followLink(sourceIndex: number): void {
+    const slide = this.options.deck.slides[sourceIndex]
+    if (!slide || this.goToSource(sourceIndex)) return
+    const after = this.planned.findIndex((one) => one.sourceIndex > sourceIndex)
+    const place = after < 0 ? this.planned.length : after
+    this.state.slides = this.planned.toSpliced(place, 0, { slide, sourceIndex })
+    this.goTo(place)
+  }
+
+  /** Starts what a click on an element starts, in all views at once. False when that is nothing. */
+  press(elementId: string): boolean {
+    const views = [...this.views]
+    if (views.map((view) => view.trigger(elementId)).includes(true)) return true
+    const players = views.flatMap((view) => view.player(elementId) ?? [])
+    const leading = players.find(({ muted }) => !muted) ?? players[0]
+    if (!leading) return false
+    const { paused, currentTime } = leading
+    for (const player of players) {
+      if (!paused) player.pause()
+      else {
+        if (player !== leading) player.currentTime = currentTime
+        startPlaying(player)
+      }
+    }
+    return true
   }
 
   private report(): void {

@@ -156,17 +156,20 @@ export function slideChangeOf(transition: PptxTransition | undefined): SlideChan
   }
 }
 
-/** Plays the change between two slides that lie over one another. Gives the animations that run. */
+/**
+ * Plays the change between two slides that lie over one another, or that with which a show opens. Gives the animations
+ * that run.
+ */
 export function playSlideChange(
   change: SlideChange,
-  previous: { readonly rendered: RenderedSlide; readonly slide: PptxSlide },
+  previous: { readonly rendered: RenderedSlide; readonly slide: PptxSlide } | undefined,
   next: { readonly rendered: RenderedSlide; readonly slide: PptxSlide },
 ): Animation[] {
   const timing = { duration: change.durationMs, easing: change.easing, fill: 'both' } as const
-  if (change.isMorph) return morph(previous, next, timing)
+  if (change.isMorph && previous) return morph(previous, next, timing)
   return [
     ...(change.next.length > 0 ? [next.rendered.node.animate(change.next, timing)] : []),
-    ...(change.previous.length > 0 ? [previous.rendered.node.animate(change.previous, timing)] : []),
+    ...(previous && change.previous.length > 0 ? [previous.rendered.node.animate(change.previous, timing)] : []),
   ]
 }
 

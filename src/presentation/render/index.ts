@@ -1,6 +1,14 @@
 export { applySlideDataset } from './slide-facts'
 export { autoNumberLabels, formatAutoNumber, nextAutoNumberLabel, showsBullet } from './text/numbering'
-export { type LinkTarget, resolveLinkTarget, type ShownSlide, slideShowSlides, type SlideTarget } from './links'
+export {
+  type LinkTarget,
+  resolveLinkTarget,
+  type ShownSlide,
+  slideJumpOf,
+  slideShowSlides,
+  type SlideJump,
+  type SlideTarget,
+} from './links'
 export { RenderedSlide, type SlideOptions } from './slide'
 export { createPartSource, PartCache, type PartResource, type PartSource, type SlideSource } from './source'
 export { recoloringSteps } from './paint/picture-effects'

@@ -45,23 +45,33 @@ function slideLink({ index, id, path }: SlideTarget, action?: string): LinkTarge
   return { href: `#${id}`, action, external: false, targetIndex: index, targetSlideId: id, targetPath: path }
 }
 
+const JUMPS = {
+  firstslide: 'first',
+  lastslide: 'last',
+  nextslide: 'next',
+  previousslide: 'previous',
+  prevslide: 'previous',
+} as const
+
+/** A slide that is named by its place beside the one with the link. */
+export type SlideJump = (typeof JUMPS)[keyof typeof JUMPS]
+
+export function slideJumpOf(action: string | undefined): SlideJump | undefined {
+  const jump = decoded(/(?:^|[?&])jump=([^&]*)/i.exec(action ?? '')?.[1] ?? '').toLowerCase()
+  return Object.hasOwn(JUMPS, jump) ? JUMPS[jump as keyof typeof JUMPS] : undefined
+}
+
 /** Where a link leads: to a slide of the show, or outside. */
 export function resolveLinkTarget(
   hyperlink: string | undefined,
   action: string | undefined,
   { slideIndex, slideTargets = [] }: LinkContext,
 ): LinkTarget {
-  const jump = /(?:^|[?&])jump=([^&]*)/i.exec(action ?? '')?.[1]
-  if (jump !== undefined && slideIndex !== undefined && slideTargets.length > 0) {
+  const jump = slideJumpOf(action)
+  if (jump && slideIndex !== undefined && slideTargets.length > 0) {
     const last = slideTargets.length - 1
-    const index = {
-      firstslide: 0,
-      lastslide: last,
-      nextslide: Math.min(slideIndex + 1, last),
-      previousslide: Math.max(slideIndex - 1, 0),
-      prevslide: Math.max(slideIndex - 1, 0),
-    }[decoded(jump).toLowerCase()]
-    if (index !== undefined) return slideLink(slideTargets[index]!, action)
+    const places = { first: 0, last, next: Math.min(slideIndex + 1, last), previous: Math.max(slideIndex - 1, 0) }
+    return slideLink(slideTargets[places[jump]]!, action)
   }
   if (!hyperlink) return { action }
   const address = hyperlink.trim()
@@ -103,10 +113,10 @@ export function slideShowSlides(deck: Deck): ShownSlide[] {
   const all = deck.slides.map((slide, sourceIndex) => ({ slide, sourceIndex }))
   const settings = deck.slideShow ?? deck.properties?.presentation?.slideShow
   const chosen = () => {
-    if (settings?.showSlides === 'range') {
-      return all.slice(Math.max(1, settings.rangeStart ?? 1) - 1, settings.rangeEnd ?? all.length)
-    }
-    return (settings?.showSlides === 'customShow' && customShowSlides(deck, all)) || all
+    const { showSlides, rangeStart = 1, rangeEnd = all.length } = settings ?? {}
+    // All of its slides may have been deleted since: nobody wants to stand before an empty screen then.
+    if (showSlides === 'range' && rangeStart <= all.length) return all.slice(Math.max(1, rangeStart) - 1, rangeEnd)
+    return (showSlides === 'customShow' && customShowSlides(deck, all)) || all
   }
   return chosen().filter(({ slide }) => !slide.hidden)
 }

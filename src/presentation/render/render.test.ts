@@ -84,6 +84,7 @@ test.each<[string, PptxDocument['slideShow'], number[]]>([
   ['everything but hidden slides', undefined, [0, 1, 3, 4]],
   ['a range', { showSlides: 'range', rangeStart: 2, rangeEnd: 4 }, [1, 3]],
   ['a range that ends before it begins', { showSlides: 'range', rangeStart: 4, rangeEnd: 2 }, []],
+  ['a range of slides that are gone', { showSlides: 'range', rangeStart: 7, rangeEnd: 9 }, [0, 1, 3, 4]],
   ['a custom show in its own order', { showSlides: 'customShow', customShowName: 'Short' }, [3, 0]],
 ])('a show of %s', (_, slideShow, shown) => {
   const slides = Array.from({ length: 5 }, (_, i) => ({ id: `s${i}`, elements: [], hidden: i === 2 }))

@@ -19,8 +19,8 @@ export interface SlideContext {
   readonly fieldDate?: Date
   readonly fieldDateLocale?: string
   readonly fieldDateTimeZone?: string
-  /** "poster" draws films and sounds as pictures, as thumbnails want them. */
-  readonly media: 'player' | 'poster'
+  /** "poster" draws films and sounds as pictures, as thumbnails want them. "muted" ones follow those of another view. */
+  readonly media: 'player' | 'muted' | 'poster'
   /** By which ideographs are read where a text names no East Asian language. */
   readonly ideographLanguage?: string
 }

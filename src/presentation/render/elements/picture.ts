@@ -237,9 +237,11 @@ function addPlayer(context: SlideContext, frame: HTMLElement, element: PptxMedia
   player.preload = kind === 'video' ? 'metadata' : 'none'
   player.src = url
   // The picture of a sound has no room for them, and plays when it is clicked.
-  player.controls = element.showControls !== false && (kind === 'video' || element.width >= LEAST_FOR_CONTROLS)
+  const hasRoom = kind === 'video' || element.width >= LEAST_FOR_CONTROLS
+  const isFollowing = context.media === 'muted'
+  player.controls = element.showControls !== false && hasRoom && !isFollowing
   player.loop = element.loop === true
-  player.muted = element.muted === true
+  player.muted = element.muted === true || isFollowing
   if (volume !== undefined) player.volume = Math.max(0, Math.min(1, volume))
   if (player instanceof HTMLVideoElement) player.playsInline = true
   playWithin(player, (trimStartMs ?? 0) / 1000, trimEndMs ? trimEndMs / 1000 : Infinity)
