@@ -76,7 +76,7 @@ export function documentMembers(editor: DocxEditorController) {
       query: string,
       ...options: Parameters<Controller['findMatches']> extends [unknown, ...infer Rest] ? Rest : []
     ) => controller.findMatches(query, ...options),
-    replaceAll: (query: string, replacement: string) => editor.replaceInBody(query, replacement),
+    replaceAll: editor.replaceInBody,
     exportFormats: EXPORT_FORMATS,
     /** As it was opened. */
     getBaselineDocument: () => editor.openedDocument.value,

@@ -83,3 +83,13 @@ test.each([false, true])(
     expect(wordsOf(editor.getDocument())).toEqual(before)
   },
 )
+
+test('a host replaces only what its options mean', async () => {
+  const editor = await openEditor({ body: `<w:p>${said('The port, a report and the Port of 2019')}</w:p>` })
+  const textOf = () => blockPlainText(editor.getDocument().blocks[0]!)
+  expect(editor.replaceAll('port', 'quay', { wholeWord: true, matchCase: true })).toBe(1)
+  expect(textOf()).toBe('The quay, a report and the Port of 2019')
+  expect(editor.replaceAll('of (\\d+)', 'in $1', { useRegExp: true })).toBe(1)
+  expect(textOf()).toBe('The quay, a report and the Port in 2019')
+  expect(editor.replaceAll('', 'x')).toBe(0)
+})

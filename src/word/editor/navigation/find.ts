@@ -27,7 +27,7 @@ export interface DocxFind {
   readonly findSource: EditorFindSource<DocxMatch>
   readonly findTextHighlights: ComputedRef<readonly TextHighlight[]>
   /** Answers how many were replaced. Boxes, notes, headers and footers stay as they are. */
-  replaceInBody(query: string, replacement: string): number
+  replaceInBody(query: string, replacement: string, options?: FindOptions): number
 }
 
 /** A choice stays where its list doesn't offer the other one. */
@@ -166,15 +166,15 @@ export function useDocxFind(
   const apply = (commands: readonly DocxCommand[], count: number) =>
     count > 0 && editor.applyChanges(commands, { source: 'user' }) ? count : 0
 
-  function replaceAll(query: string, replacement: string, texts: readonly TextBeside[]) {
+  function replaceAll(query: string, replacement: string, texts: readonly TextBeside[], options: FindOptions = {}) {
     const { document } = editor.snapshot.value
-    const found = replaceable(document, editor.controller.findMatches(query, {}).matches, replacement)
+    const found = replaceable(document, editor.controller.findMatches(query, options).matches, replacement)
     const { length } = found
     // What others write meanwhile wasn't among them.
-    const areNamed = editor.controller.collaboration.isShared && length <= MOST_PLACES
+    const areNamed = editor.controller.collaboration.isShared && length <= MOST_PLACES && !options.useRegExp
     const named = found.toReversed().map((match) => replacingMatch(match, replacement, { keepsSelection: true }))
     const beside = replaceBeside(texts, (one) => findMatches(one, query).matches, replacement)
-    const body = areNamed ? named : length > 0 ? [replacing(query, replacement, {})] : []
+    const body = areNamed ? named : length > 0 ? [replacing(query, replacement, options)] : []
     return apply([...body, ...beside.commands], length + new Set(beside.places).size)
   }
 
@@ -231,6 +231,6 @@ export function useDocxFind(
         return { blockId, start, end: focus.offset, kind: 'find', active: match.id === activeId.value }
       }),
     ),
-    replaceInBody: (query, replacement) => replaceAll(query, replacement, []),
+    replaceInBody: (query, replacement, options) => (query ? replaceAll(query, replacement, [], options) : 0),
   }
 }
