@@ -42,3 +42,26 @@ test('Ctrl+K writes a link where nothing is selected, and links the word that th
   await userEvent.keyboard('{Control>}k{/Control}{Enter}')
   await expect.poll(() => links().at(-1)).toEqual(['https://www.lenn.example/otter', 'www.lenn.example/otter'])
 })
+
+test('the menu of a comment leaves out of reach what the host keeps to others', async () => {
+  const commentActions = () => ({ canDelete: false, canResolve: false })
+  const editor = await openEditor(body('The harbour'), { commentActions })
+  const { document: text, revision } = editor.getSnapshot()
+  const at = { blockId: text.blocks[0]!.id, offset: 0 }
+  const range = { anchor: at, focus: { ...at, offset: 11 } }
+  await editor.api.executeCommands({ type: 'comment.add', range, text: 'Which one?' } as never, {
+    baseRevision: revision,
+  })
+  await page.getByText('The harbour').first().click({ button: 'right' })
+  const names = ['Answer the comment', 'Resolve the comment', 'Delete the comment']
+  const states = () =>
+    [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].flatMap((item) => {
+      const name = names.find((one) => item.innerText.startsWith(one))
+      return name ? [[name, item.matches(':disabled, [aria-disabled="true"]')]] : []
+    })
+  await expect.poll(states).toEqual([
+    ['Answer the comment', false],
+    ['Resolve the comment', true],
+    ['Delete the comment', true],
+  ])
+})

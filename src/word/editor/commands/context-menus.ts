@@ -1,5 +1,5 @@
 import { effectScope } from 'vue'
-import type { TextIn } from '@/ui/base'
+import type { TextIn, TextKey } from '@/ui/base'
 import { writeSystemClipboard } from '@/ui/canvas'
 import { type CommandItem, menuItems } from '@/ui/commands'
 import { type DocxCommand, fieldTypeOf, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
@@ -110,23 +110,30 @@ function commentSection(editor: DocxEditorController, target: Element | undefine
     (isText ? editor.commentAtPosition(selection.focus) : undefined)
   if (!thread) return []
   const { id: commentId, resolved = false } = thread
+  // Hosts may keep some of it to others.
+  const item = editor.commentItems.value.find((one) => one.id === commentId)
+  const may = (action: 'canReply' | 'canResolve' | 'canDelete') => (): true | TextKey =>
+    item?.[action] !== false || 'docx.cannot.thisComment'
   return [
     {
       id: 'review.answer',
       text: 'docx.comments.answer',
       icon: 'comments',
+      can: [may('canReply')],
       run: ({ activateCommentAnchor }) => activateCommentAnchor(commentId),
     },
     {
       id: 'review.resolve',
       text: resolved ? 'docx.comments.reopen' : 'docx.comments.resolve',
       icon: resolved ? 'reload' : 'check',
+      can: [may('canResolve')],
       run: ({ commentHost }) => commentHost.resolveComment(commentId, !resolved),
     },
     {
       id: 'review.deleteComment',
       text: 'docx.comments.delete',
       icon: 'comment-delete',
+      can: [may('canDelete')],
       run: ({ removeComment }) => removeComment(thread),
     },
   ]

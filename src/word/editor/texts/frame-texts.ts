@@ -45,6 +45,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.cannot.select3': ['Select three shapes or more first.', '请先选择三个或更多形状。'],
   'docx.cannot.severalObjects': ['Select a single object first.', '请先只选择一个对象。'],
   'docx.cannot.split': ['Select a single cell first.', '请先只选择一个单元格。'],
+  'docx.cannot.thisComment': ['You may not do this with this comment.', '您无权对此批注执行该操作。'],
   'docx.cannot.ticked': ['All of them are so already.', '所有复选框均已如此。'],
   'docx.clipboard.copyDenied': [
     "The browser doesn't allow copying. Select the text and press Ctrl+C.",
