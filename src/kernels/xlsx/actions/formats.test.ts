@@ -1,4 +1,4 @@
-import { cellStyleAt } from '@/spreadsheet/session/model'
+import { type CellStyle, cellStyleAt } from '@/spreadsheet/session/model'
 import { expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
 import { change, CLOCK, workbookOf } from '../workbook.fixture'
@@ -97,4 +97,19 @@ test.each([
     const { model } = workbook.introduce()
     expect(cellStyleAt(model, model.worksheets[0]!, 2, 0)?.numberFormat).toBe(expected)
   }
+})
+
+test('a cell style that is saved without its fill takes the fill from its cells', () => {
+  const workbook = workbookOf({ A1: 'Done' })
+  const save = (style: CellStyle) => ({ type: 'cellStyle.upsert', style: { name: 'Done', style } }) as const
+  const styleOf = () => {
+    const { model } = workbook.introduce()
+    return cellStyleAt(model, model.worksheets[0]!, 0, 0)
+  }
+  change(workbook, save({ fill: '#C6EFCE', font: { bold: true } }))
+  change(workbook, { type: 'range.cellStyle.apply', sheet, range: 'A1', name: 'Done' })
+  expect(styleOf()).toMatchObject({ fill: '#C6EFCE', font: { bold: true } })
+  change(workbook, save({ font: { bold: true } }))
+  expect(styleOf()).toMatchObject({ font: { bold: true } })
+  expect(styleOf()?.fill).toBeUndefined()
 })

@@ -5,6 +5,7 @@ import {
   type CellStyle,
   mergeCellStyle,
   type NamedCellStyle,
+  withoutFill,
 } from '@/spreadsheet/session/model'
 import type { Steps } from '@/kernels/frame'
 import {
@@ -127,10 +128,13 @@ export const formatHandlers: ActionHandlers = {
   'cellStyle.upsert'({ style: named }, context) {
     const { cellStyles } = context.workbook.content
     const old = cellStyles.find(({ name }) => name.toLowerCase() === named.name.toLowerCase())
+    const normal = context.looks.full(0)
     const next: NamedCellStyle = {
       name: old?.name ?? named.name,
       ...((named.builtinId ?? old?.builtinId) === undefined ? {} : { builtinId: named.builtinId ?? old?.builtinId }),
-      style: context.looks.withOwnColors(mergeCellStyle(old?.style ?? context.looks.full(0), named.style)!),
+      style: context.looks.withOwnColors(
+        mergeCellStyle(old?.builtinId === 0 ? withoutFill(normal) : normal, named.style)!,
+      ),
     }
     context.workbook.change({
       cellStyles: old ? cellStyles.map((one) => (one === old ? next : one)) : [...cellStyles, next],

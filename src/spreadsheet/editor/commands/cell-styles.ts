@@ -70,8 +70,9 @@ export const BUILTIN_CELL_STYLES: readonly NamedCellStyle[] = [
 const keyOf = ({ name }: { readonly name: string }) => name.toLowerCase()
 
 /** The built-in styles and the workbook's own, which take the place of those that they are named like. */
-export function offeredCellStyles(own: readonly NamedCellStyle[]): readonly NamedCellStyle[] {
-  const merged = new Map([...BUILTIN_CELL_STYLES, ...own].map((style) => [keyOf(style), style]))
+export function offeredCellStyles(own: readonly NamedCellStyle[], locale = 'zh'): readonly NamedCellStyle[] {
+  const builtIn = BUILTIN_CELL_STYLES.map((style) => localized(style, locale))
+  const merged = new Map([...builtIn, ...own].map((style) => [keyOf(style), style]))
   return [...merged.values()].filter(({ hidden }) => !hidden)
 }
 

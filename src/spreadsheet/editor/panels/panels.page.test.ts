@@ -237,3 +237,19 @@ test.each([
   await expect.element(field).not.toBeInTheDocument()
   expect(session.view.getWorksheet('sheet-1')!.cells.B2).not.toHaveProperty('note')
 })
+
+test('a built-in cell style that is changed keeps its borders, and loses the fill that it shall not have', async () => {
+  await page.viewport(1900, 800)
+  const { session } = await open('A2')
+  await button('Cell styles').click()
+  await page.getByText('Manage styles…').click()
+  await page.getByRole('option', { name: 'Output' }).click()
+  await button('Fill: light grey').click()
+  await button('No colour').click()
+  await button('Add style').click()
+  const { cellStyles } = session.getSnapshot().workbook
+  const { builtinId, style } = cellStyles.find(({ name }) => name === 'Output')!
+  const normal = cellStyles.find(({ name }) => name === 'Normal')!.style
+  expect([builtinId, style.font?.size, style.borders?.top?.style]).toEqual([21, normal.font?.size, 'thin'])
+  expect(style.fill).toBeUndefined()
+})

@@ -60,7 +60,7 @@ export const formatActions = [
     { sheet, range, name: styleName },
     { onlyShown },
   ),
-  define('cellStyle.upsert', 'Save cell style', 'Add a named cell style, or change the one of that name.', {
+  define('cellStyle.upsert', 'Save cell style', 'Add a named cell style, or replace the one of that name.', {
     style: record('The named style.', { name: styleName, style }, { builtinId: number('Number of a built-in style.') }),
   }),
   define('cellStyle.delete', 'Delete cell style', 'Delete a named cell style; its cells return to Normal.', {
