@@ -363,6 +363,15 @@ test('a slide of half the size has texts of half the size, half the room between
   expect(paragraph).toMatchObject({ spaceBefore: { value: 6 }, marginLeft: 10, runs: [{ fontSize: 9 }] })
 })
 
+test('a master without boxes keeps for new slides the sizes of texts that it got with another slide size', () => {
+  const withoutBoxes = (markup: string) => markup.replaceAll(/<p:sp>.*?<\/p:sp>/gs, '')
+  const deck = Deck.create().rewritten({ 'ppt/slideMasters/slideMaster1.xml': withoutBoxes })
+  const sizeOf = ({ model }: Deck) => model.masters![0]!.textStyles!.title[0]!.run.fontSize
+  const [{ width, height }, before] = [deck.model.slideSize, sizeOf(deck)!]
+  deck.run({ type: 'updateSlideSize', width: width / 2, height: height / 2 })
+  expect(sizeOf(deck.saved())).toBeCloseTo(before / 2)
+})
+
 test('a title with a place of its own stays on the band of the picture behind it when the slide gets another form', () => {
   const deck = Deck.create()
   const paragraphs = [{ runs: [{ text: 'Harbour' }] }]

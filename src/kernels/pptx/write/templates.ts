@@ -108,8 +108,19 @@ function* writeTemplate(
 
 const SIZED = ['sz', 'marL', 'marR', 'indent']
 
+/** Lengths of the texts that follow a master, by which it tells how much larger these have become. */
+const lengthsOf = ({ textStyles }: PptxMaster): readonly (number | undefined)[] =>
+  Object.values(textStyles ?? {})
+    .flat()
+    .flatMap(({ paragraph: { marginLeft, defaultTabSize }, run }) => [marginLeft, defaultTabSize, run.fontSize])
+
 /** How much larger all texts of a template have become with their places; 1 when these weren't stretched together. */
 function textScale(before: PptxLayout | PptxMaster | undefined, after: PptxLayout | PptxMaster): number {
+  const [lengths, present] = [before && lengthsOf(before), lengthsOf(after)]
+  if (lengths?.length) {
+    const at = lengths.findIndex((old, index) => old && present[index])
+    return at < 0 ? 1 : present[at]! / lengths[at]!
+  }
   const sizeOf = (element: PptxElement) =>
     element.type === 'text'
       ? (element.paragraphs[0]?.runs[0] ?? element.paragraphs[0]?.endRunStyle)?.fontSize
@@ -127,7 +138,7 @@ function textScale(before: PptxLayout | PptxMaster | undefined, after: PptxLayou
   const isTogether = ratios.every(({ across, down }) => isNear(across, first.across) && isNear(down, first.down))
   if (!isTogether) return 1
   // Sizes of letters are rounded.
-  return [first.across, first.down].find((one) => ratios.every(({ size }) => isNear(size, one, 0.02))) ?? 1
+  return [first.across, first.down].find((one) => ratios.every(({ size }) => isNear(size, one, 0.02 * one))) ?? 1
 }
 
 /** A slide of another size has text of another size: lists of styles follow the boxes. */
