@@ -89,6 +89,16 @@ test.each([
   expect(slideChangeOf(transition)?.durationMs).toBe(duration),
 )
 
+test.each([
+  ['cover', 'l', '100% 0%', undefined],
+  ['cover', 'lu', '100% 100%', undefined],
+  ['pull', 'rd', undefined, '100% 100%'],
+  ['pull', 'u', undefined, '0% -100%'],
+])('"%s" towards "%s"', (type, direction, from, to) => {
+  const { next, previous } = slideChangeOf({ type, direction })!
+  expect([next[0]?.translate, previous.at(-1)?.translate]).toEqual([from, to])
+})
+
 describe('a show', () => {
   const slides = [
     { id: 'a', elements: [], hidden: true },

@@ -28,6 +28,18 @@ const SPEEDS: Readonly<Record<string, number>> = { fast: 400, slow: 1000 }
 const FROM = { left: '-100% 0%', right: '100% 0%', up: '0% -100%', down: '0% 100%' } as const
 const TO = { left: '100% 0%', right: '-100% 0%', up: '0% 100%', down: '0% -100%' } as const
 
+/** How far a slide that moves towards a side or corner lies before it, or behind it. */
+function away(way: string, isBehind = false): string {
+  const corner = /^([lr])([ud])$/.exec(way)
+  if (!corner) {
+    const side = OPPOSITE[way === '' ? 'left' : sideOf(way)]
+    return isBehind ? TO[side] : FROM[side]
+  }
+  const [, across, down] = corner
+  const sign = isBehind ? -1 : 1
+  return `${across === 'l' ? 100 * sign : -100 * sign}% ${down === 'u' ? 100 * sign : -100 * sign}%`
+}
+
 /** Files name the way of the movement: "l" comes from the right. */
 const OPPOSITE = { left: 'right', right: 'left', up: 'down', down: 'up' } as const
 
@@ -65,7 +77,7 @@ function framesOf({ type = '', direction, effectAttributes = {}, throughBlack }:
         previous: [{ translate: '0% 0%' }, { translate: TO[side] }],
       }
     case 'cover':
-      return { next: [{ translate: FROM[side] }, { translate: '0% 0%' }] }
+      return { next: [{ translate: away(way) }, { translate: '0% 0%' }] }
     case 'uncover':
     case 'pull':
     case 'peeloff':
@@ -73,7 +85,7 @@ function framesOf({ type = '', direction, effectAttributes = {}, throughBlack }:
     case 'fallover':
     case 'drape':
     case 'curtains':
-      return { next: [], previous: [{ translate: '0% 0%' }, { translate: TO[side] }], isUncovering: true }
+      return { next: [], previous: [{ translate: '0% 0%' }, { translate: away(way, true) }], isUncovering: true }
     case 'wipe':
     case 'reveal':
       return { next: clips(wipeClips(side)) }
