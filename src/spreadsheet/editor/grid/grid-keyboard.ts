@@ -154,8 +154,10 @@ export function createGridKeyboard({
 
   function act(key: Key): boolean {
     const { shiftKey, isCommand, altKey } = key
-    if (key.key === 'Escape' && clipboard.source.value) {
-      clipboard.source.value = undefined
+    const { value: marked } = clipboard.source
+    if (key.key === 'Escape' && marked && (marked.isCut || !marked.isQuiet)) {
+      // What was copied can still be pasted, also in parts.
+      clipboard.source.value = { ...marked, isCut: false, isQuiet: true }
       return true
     }
     if (key.key === 'Escape' && formats.painter.value) {

@@ -120,10 +120,11 @@ test('"Paste" puts copied letters where the caret is in an open cell', async () 
   expect(session.view.getCellValue('sheet-1', 'A2')).toBe('blue Paper')
 })
 
-test('copied numbers are combined with those that are there', async () => {
+test('copied numbers are combined with those that are there, also after Escape', async () => {
   const { session, wrapper } = await open('D1')
   const textarea = wrapper.find('.qrn-kit-xlsx-cell-editor textarea').element
   textarea.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, clipboardData: new DataTransfer() }))
+  await userEvent.keyboard('{Escape}')
   wrapper.vm.focusRange('B2')
   await userEvent.keyboard('{Control>}{Alt>}v{/Alt}{/Control}')
   await page.getByRole('radio', { name: 'Multiply' }).click()
