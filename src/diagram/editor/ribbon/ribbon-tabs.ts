@@ -35,9 +35,9 @@ const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'insert', component: InsertTab },
   { id: 'design', component: DesignTab },
   { id: 'arrange', component: ArrangeTab },
-  { id: 'data', component: DataTab, mobileHidden: true },
+  { id: 'data', component: DataTab },
   { id: 'review', component: ReviewTab, mobileHidden: true },
-  { id: 'view', component: ViewTab, mobileHidden: true },
+  { id: 'view', component: ViewTab },
   {
     id: 'shape-format',
     component: ShapeFormatTab,

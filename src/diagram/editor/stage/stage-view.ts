@@ -107,8 +107,14 @@ export function useStageView(page: () => VsdxPage | undefined, { isPhone, hasRul
     },
     visibleMiddle() {
       const { width = 0, height = 0 } = page() ?? {}
-      const point = view.toPage(middleOfStage())
-      return { x: Math.min(width, Math.max(0, point.x)), y: Math.min(height, Math.max(0, point.y)) }
+      const { left = 0, top = 0, right = 0, bottom = 0 } = scroller.value?.getBoundingClientRect() ?? {}
+      const within = (side: number, at: number) => Math.min(side, Math.max(0, at))
+      const first = view.toPage({ clientX: left, clientY: top })
+      const last = view.toPage({ clientX: right, clientY: bottom })
+      return {
+        x: (within(width, first.x) + within(width, last.x)) / 2,
+        y: (within(height, first.y) + within(height, last.y)) / 2,
+      }
     },
   }
   return view
