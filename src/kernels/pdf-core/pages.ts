@@ -76,9 +76,11 @@ export interface NormalizedRect {
 export class PageGeometry {
   readonly box: Box
   readonly rotation: 0 | 90 | 180 | 270
-  /** In points, as shown. */
+  /** As shown, in the page's own units. */
   readonly width: number
   readonly height: number
+  /** Points that such a unit is long: more than one on large plans. */
+  readonly unit: number
 
   constructor(file: PdfFile, page: PdfPage) {
     const media = readBox(file, pageEntry(page, 'MediaBox'))
@@ -99,6 +101,8 @@ export class PageGeometry {
     const isUpright = this.rotation % 180 === 0
     this.width = isUpright ? right - left : top - bottom
     this.height = isUpright ? top - bottom : right - left
+    const unit = file.number(page.dict.raw('UserUnit')) ?? 1
+    this.unit = unit > 0 ? unit : 1
   }
 
   /** A point of the page, in points from the top left corner of what is shown. */

@@ -1,4 +1,4 @@
-import { PDFDocument } from '@cantoo/pdf-lib'
+import { PDFDocument, PDFName, PDFNumber } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
 import { openPdfDocument, type PdfViewerDocument } from './open-document'
 
@@ -16,4 +16,22 @@ test.each<[string, (pdf: PdfViewerDocument) => Promise<unknown>]>([
   void pdf.destroy()
   await expect(drawing).rejects.toMatchObject({ name: 'AbortError' })
   await expect(draw(pdf)).rejects.toMatchObject({ name: 'AbortError' })
+})
+
+test('on a large plan, whose units are several points long, text is selected and found where it stands', async () => {
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([200, 100])
+  sheet.node.set(PDFName.of('UserUnit'), PDFNumber.of(2))
+  sheet.drawText('Harbour', { x: 50, y: 50, size: 10 })
+  const pdf = await openPdfDocument(await file.save())
+  const layer = document.createElement('div')
+  document.body.append(layer)
+  await pdf.renderTextLayer(layer, 1)
+  expect(layer.style.getPropertyValue('--total-scale-factor')).toBe('2')
+  layer.remove()
+  const { blocks, width } = await pdf.getPage(1)
+  const letters = (await file.embedFont('Helvetica')).widthOfTextAtSize('Harbour', 10)
+  expect(width).toBe(400)
+  expect(blocks[0]!.bbox).toMatchObject({ x: 0.25, width: expect.closeTo(letters / 200, 3) })
+  await pdf.destroy()
 })

@@ -452,7 +452,9 @@ export class PdfViewerDocument {
     container.replaceChildren()
     container.style.width = `${viewport.width}px`
     container.style.height = `${viewport.height}px`
-    for (const name of ['--total-scale-factor', '--scale-factor']) container.style.setProperty(name, String(scale))
+    container.style.setProperty('--scale-factor', String(scale))
+    // Large plans are written in units of several points.
+    container.style.setProperty('--total-scale-factor', String(scale * viewport.userUnit))
     const textContentSource = await readText(page)
     const layer = new this.textLayer({ textContentSource, container, viewport })
     await layer.render()

@@ -167,17 +167,19 @@ export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFram
   const blocks: { text: string; readonly line: number; readonly edges: Edges; readonly spans: PdfTextSpan[] }[] = []
   let line = 0
   let isLineEnded = true
+  // Large plans are written in units of several points.
+  const unit = Math.hypot(page.transform[0]!, page.transform[1]!)
   for (const item of items) {
     if (!item.str) {
       isLineEnded ||= item.hasEOL
       continue
     }
     const [a, b, c, d, left, baseline] = multiply(page.transform, item.transform)
-    const height = Math.max(1, Math.hypot(c, d) || item.height)
+    const height = Math.max(1, Math.hypot(c, d) || item.height * unit)
     const length = Math.hypot(a, b) || 1
     const [dx, dy] = [a / length, b / length]
     const upwards = c * dy - d * dx < 0 ? -height : height
-    const advance = Math.max(item.width, 0.2 * height * item.str.length)
+    const advance = Math.max(item.width * unit, 0.2 * height * item.str.length)
     const edges = edgesOfLine({ x: left, y: baseline, dx, dy }, advance, upwards)
     const current = isLineEnded ? undefined : blocks.at(-1)
     // A small number below the line, as in H₂O, is part of it.

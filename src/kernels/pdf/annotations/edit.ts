@@ -16,7 +16,7 @@ import {
   assertAllowed,
 } from '@/kernels/pdf-core'
 import { lettersOn } from '@/pdf/model'
-import { colorParts, numbers } from '../drawing'
+import { colorParts, number, numbers } from '../drawing'
 import { hexColor, parseDefaultAppearance, toRgb } from '../form/default-appearance'
 import type { PdfSource } from '../source'
 import type { EditFonts } from '../text/fonts'
@@ -154,7 +154,7 @@ class AnnotationEditor {
       ...(type === 'Text' && { Name: PdfName.of('Comment') }),
       ...((type === 'Square' || type === 'Circle') && { BS: PdfDict.of({ W: 1.5 }) }),
       ...(type === 'FreeText' && {
-        DA: textString(`/Helv ${lettersOn(geometry)} Tf ${numbers(...colorParts(color))} rg`),
+        DA: textString(`/Helv ${number(lettersOf(geometry))} Tf ${numbers(...colorParts(color))} rg`),
       }),
       ...(isMarkup(type) && {
         QuadPoints: (lines.length ? lines : [box]).flatMap((line) => quadPoints(geometry, line)),
@@ -318,7 +318,7 @@ class AnnotationEditor {
       color,
       box,
       rotation: geometry.rotation,
-      letters: lettersOn(geometry),
+      letters: lettersOf(geometry),
       contents: textOf(file.get(dict.raw('Contents'))),
       ...(isMarkup(type) && { stretches: stretches(file, dict, geometry, box) }),
     }
@@ -347,6 +347,10 @@ const refOf = (id: string): PdfRef => {
   const [number, generation] = id.split('R')
   return new PdfRef(Number(number), Number(generation || 0))
 }
+
+/** How large the letters of a written text are, in units of the page. */
+const lettersOf = ({ width, height, unit }: PageGeometry): number =>
+  lettersOn({ width: width * unit, height: height * unit }) / unit
 
 const isMarkup = (type: string) => type === 'Highlight' || type === 'Underline' || type === 'StrikeOut'
 

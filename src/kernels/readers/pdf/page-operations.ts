@@ -97,6 +97,7 @@ export function changePages(source: PdfFile, operation: PageOperation): Uint8Arr
           Type: PdfName.of('Page'),
           Parent: root,
           MediaBox: [0, 0, width, height],
+          ...(neighbour.unit !== 1 && { UserUnit: neighbour.unit }),
           Resources: new PdfDict(),
         }),
       )
