@@ -209,6 +209,8 @@ export function useSheetCommands(
         const areTogether = intervals.length === 1 && next === index
         const count = areTogether ? Math.min(removed, total - removed - index) : 1
         if (isWhole) selectLines(axis, { index: next, count })
+        // Nobody chose what follows behind the rows that a filter hides.
+        if (next !== index) view.noteSubstitute(selection.active.value)
       })
     },
     async moveBy(axis, step) {
