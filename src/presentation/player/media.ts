@@ -3,16 +3,14 @@ import type { PartCache, RenderedSlide } from '../render'
 
 const MEDIA = 'video, audio'
 
-/** The film or sound in an element; nothing while it still loads, or when it can't be played. */
-export function playerIn(node: Element | undefined): HTMLMediaElement | undefined {
-  const player = node?.querySelector<HTMLMediaElement>(MEDIA)
-  return player?.hidden ? undefined : (player ?? undefined)
-}
+/** The films and sounds in a node; without those that still load, or that can't be played. */
+export const playersIn = (node: Element | undefined): readonly HTMLMediaElement[] =>
+  [...(node?.querySelectorAll<HTMLMediaElement>(MEDIA) ?? [])].filter(({ hidden }) => !hidden)
 
 /** Runs a command of a slide's timeline on the film or sound in an element, as soon as that is there. */
 export function runMediaCommand(node: HTMLElement, command = '', delayMs = 0): void {
   const run = () => {
-    const player = playerIn(node)
+    const [player] = playersIn(node)
     if (!player) return
     const from = /^playFrom\(([\d.]+)\)/.exec(command)?.[1]
     if (from !== undefined) player.currentTime = Number(from)
@@ -51,7 +49,7 @@ export class LastingSounds {
   /** The show leaves a slide for another one: what lasts moves into `place`, where it goes on. */
   follow(from: { readonly slide: PptxSlide; readonly rendered: RenderedSlide }, to: PptxSlide, place: HTMLElement) {
     for (const { type, targetElementId = '', mediaSlideCount = 1 } of from.slide.animations ?? []) {
-      const player = type === 'audio' ? playerIn(from.rendered.elementNode(targetElementId)) : undefined
+      const [player] = type === 'audio' ? playersIn(from.rendered.elementNode(targetElementId)) : []
       if (!player || player.paused || mediaSlideCount <= 1) continue
       player.hidden = true
       place.append(player)

@@ -1,10 +1,12 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
 import type { PptxAnimation, PptxDocument } from '../model'
 import { effectNameOf, effectOf } from './effects'
 import { slideShowKeyAction } from './keys'
 import { DrawingPointer, slidePoint } from './ink'
 import { SlideShow } from './slide-show'
 import { type AnimationStep, resolveAnimationSchedule } from './steps'
+import { useTimedSlides } from './timed-slides'
 import { slideChangeOf } from './transitions'
 
 const effect = (nodeType: string, id: string, more: Partial<PptxAnimation> = {}): PptxAnimation => ({
@@ -148,6 +150,22 @@ describe('a show', () => {
     const timeWith = (useTimings?: boolean) =>
       begin(0, { slides: timed, slideShow: { useTimings } }).show.advanceAfterMs
     expect([timeWith(), timeWith(false)]).toEqual([100, undefined])
+  })
+  test('a slide with a time waits for what plays on it, and shows what waits for clicks', async () => {
+    vi.useFakeTimers()
+    const animations = [effect('afterEffect', 'x', { durationMs: 3000 }), effect('clickEffect', 'y')]
+    const timed = [{ id: 'a', elements: [], animations, transition: { advanceAfterMs: 2000 } }, ...slides]
+    const { show } = begin(0, { slides: timed })
+    const scope = effectScope()
+    scope.run(() => useTimedSlides(show))
+    const after = async (milliseconds: number) => {
+      await vi.advanceTimersByTimeAsync(milliseconds)
+      return place(show)
+    }
+    const places = [await after(2990), await after(20), await after(980), await after(20)]
+    expect(places).toEqual([[0, 0], [0, 1], [0, 1], [1, 0]]) // prettier-ignore
+    scope.stop()
+    vi.useRealTimers()
   })
   test('a black screen ends with the next step, which stays on the slide', () => {
     const { show } = begin(1)

@@ -36,8 +36,8 @@ export interface SlideShowState {
 export interface SlideShowView {
   /** Plays the effects that a click on the element starts. False when there are none. */
   trigger(elementId: string): boolean
-  /** The film or sound in the element. */
-  player(elementId: string): HTMLMediaElement | undefined
+  /** The films and sounds of the slide, or that in the element. */
+  players(elementId?: string): readonly HTMLMediaElement[]
 }
 
 /** Digits typed longer ago than this don't belong to a slide number any more. */
@@ -124,10 +124,9 @@ export class SlideShow {
     this.options.onEnd()
   }
 
-  /** Goes on to the next slide, whatever is still to be clicked on this one. */
-  leaveSlide(): void {
-    const isLast = this.state.position >= this.slides.length - 1
-    this.goTo(isLast && this.isLooping ? 0 : this.state.position + 1)
+  /** Something plays on the slide that comes to an end. */
+  get isFilmRunning(): boolean {
+    return [...this.views].some((view) => view.players().some(({ paused, ended, loop }) => !paused && !ended && !loop))
   }
 
   previous(): void {
@@ -181,7 +180,7 @@ export class SlideShow {
   press(elementId: string): boolean {
     const views = [...this.views]
     if (views.map((view) => view.trigger(elementId)).includes(true)) return true
-    const players = views.flatMap((view) => view.player(elementId) ?? [])
+    const players = views.flatMap((view) => view.players(elementId))
     const leading = players.find(({ muted }) => !muted) ?? players[0]
     if (!leading) return false
     const { paused, currentTime } = leading

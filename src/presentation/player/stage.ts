@@ -4,14 +4,8 @@ import type { RenderedSlide } from '../render'
 import { type Effect, effectOf } from './effects'
 import { runMediaCommand } from './media'
 import type { EffectPlace } from './motion-path'
-import {
-  type AnimationStep,
-  effectDuration,
-  resolveAnimationSchedule,
-  type SlideTimeline,
-  type TimedEffect,
-} from './steps'
-import { pieceCount, pieceInterval, splitText } from './text-pieces'
+import { type AnimationStep, effectDuration, type SlideTimeline, type TimedEffect, timelineOf } from './steps'
+import { pieceInterval, splitText } from './text-pieces'
 
 /** Curves for effects that speed up or slow down by themselves. */
 function easingOf({ accelerate = 0, decelerate = 0 }: TimedEffect['animation'], usual = 'linear'): string {
@@ -38,10 +32,7 @@ export class SlideStage {
     private readonly slide: PptxSlide,
     private readonly size: { readonly width: number; readonly height: number },
   ) {
-    const elements = new Map(slide.elements.map((element) => [element.id, element]))
-    this.timeline = resolveAnimationSchedule(slide.animations, (animation) =>
-      pieceCount(animation, elements.get(animation.targetElementId ?? '')),
-    )
+    this.timeline = timelineOf(slide)
   }
 
   /** The last click of the slide has been. */

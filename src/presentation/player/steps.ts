@@ -1,5 +1,5 @@
-import type { PptxAnimation, PptxRepeat } from '../model'
-import { pieceInterval } from './text-pieces'
+import type { PptxAnimation, PptxRepeat, PptxSlide } from '../model'
+import { pieceCount, pieceInterval } from './text-pieces'
 
 export interface TimedEffect {
   readonly animation: PptxAnimation
@@ -25,9 +25,10 @@ const finite = (value: PptxRepeat | undefined, otherwise: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? Math.max(0, value) : otherwise
 
 export const effectDuration = ({ type, durationMs, effect }: PptxAnimation): number =>
-  type === 'cmd' || type === 'set' || effect?.startsWith('appear')
+  type === 'set' || effect?.startsWith('appear')
     ? 1
-    : Math.max(1, finite(durationMs, DEFAULT_DURATION))
+    : // A film takes as long as the file says: what comes after it waits for its end.
+      Math.max(1, finite(durationMs, type === 'cmd' ? 1 : DEFAULT_DURATION))
 
 /** Until the last letter or word is through, when they move one after the other. */
 function effectLength(animation: PptxAnimation, pieces: number): number {
@@ -85,4 +86,10 @@ export function resolveAnimationSchedule(
     clicks: clicks.map(time),
     triggered: new Map([...triggered].map(([id, steps]) => [id, steps.map(time)])),
   }
+}
+
+/** The schedule of a slide with its texts. */
+export function timelineOf({ animations, elements }: PptxSlide): SlideTimeline {
+  const byId = new Map(elements.map((element) => [element.id, element]))
+  return resolveAnimationSchedule(animations, (one) => pieceCount(one, byId.get(one.targetElementId ?? '')))
 }
