@@ -1,7 +1,7 @@
 import type { SubmittedComment } from '@/ui/canvas'
 import type { DocumentEvents, DocumentProps, PanelEvents, PanelProps } from '@/ui/document'
-import type { VsdxPage, VsdxStencil } from '../model'
-import type { VsdxSessionChange } from '../session'
+import type { VsdxStencil } from '../model'
+import type { VsdxDocument, VsdxSessionChange } from '../session'
 import type { DrawingSource } from './drawing-binding'
 import type { DataProvider } from './editor-context'
 import type { DrawingPlace } from './presence/drawing-coauthoring'
@@ -21,7 +21,8 @@ export interface VsdxEditorProps extends DocumentProps, PanelProps {
 }
 
 export interface VsdxEditorEvents extends DocumentEvents, PanelEvents {
-  loaded: [pages: readonly VsdxPage[]]
+  /** The file as it was opened, with pictures of its pages for who wants some. */
+  loaded: [document: VsdxDocument]
   change: [change: VsdxSessionChange | undefined]
   selectionChange: [elementIds: readonly string[]]
   collaborationSelectionChange: [place: DrawingPlace | undefined]

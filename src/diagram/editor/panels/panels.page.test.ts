@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
+import type { VsdxDocument } from '../../session'
 import { VSDX_ELEMENTS_MIME_TYPE } from '../transfer/clipboard'
 import VsdxEditor from '../VsdxEditor.vue'
 
@@ -40,6 +41,12 @@ test('shapes come from the panel, take a style, and grow a subprocess that they 
     .toEqual([['Subprocess'], ['Decision']])
   await button('Follow link').click()
   await expect.element(tab('Subprocess 2')).toHaveAttribute('aria-selected', 'true')
+})
+
+test('whoever embeds a drawing is given it with pictures of its pages, once it is open', async () => {
+  const { wrapper, pages } = await open()
+  const [opened] = wrapper.emitted<[VsdxDocument]>('loaded')![0]!
+  expect(opened.renderPageSvg(pages()[0]!.id)).toMatch(/^<svg/)
 })
 
 test('a drawing that is saved while it still loads is saved once, as soon as it is there', async () => {
