@@ -1349,3 +1349,20 @@ test('what is written over commented words amid somebody else’s insertion is a
   const texts = insertions.map((part) => part.replaceAll(/^[^>]*>|<[^>]*>/g, '').trim())
   expect(texts).toEqual(['', 'a', '', 'eighteen', '', 'fifteen', '', 'b', ''])
 })
+
+test.each(['smartTag', 'customXml', 'dir', 'ruby'])(
+  'a rejected word that stood alone in a "%s" stays away in the file',
+  (wrap) => {
+    const word = '<w:ins w:id="1" w:author="Bo" w:date="2024-01-02T03:04:05Z"><w:r><w:t>Kiel</w:t></w:r></w:ins>'
+    const held =
+      wrap === 'ruby'
+        ? `<w:r><w:ruby><w:rubyPr/><w:rt><w:r><w:t>k</w:t></w:r></w:rt><w:rubyBase>${word}</w:rubyBase></w:ruby></w:r>`
+        : `<w:${wrap} w:element="place">${word}</w:${wrap}>`
+    const kernel = openDocument(body(`<w:p>${held}<w:r><w:t>harbour</w:t></w:r></w:p>`))
+    run(kernel, { type: 'revision.reject' })
+    const again = new WordKernel()
+    again.open(kernel.save())
+    expect(texts(again)).toEqual(['harbour'])
+    expect(again.document.revisions).toEqual([])
+  },
+)

@@ -405,14 +405,18 @@ export class InlineWriter {
       const { start, end } = writeControl(this.part.save, node.contentControlId)
       return this.container(start, node.children, end, around)
     }
-    if (node.children.length === 0) return this.marker(node, source, around)
+    const wraps =
+      node.sourceType === 'smartTag' || node.sourceType === 'bidirectional' || node.sourceType === 'customXml'
+    if (node.children.length === 0) {
+      // What it held is gone, though its source still has it.
+      if (!wraps && node.sourceType !== 'ruby') this.marker(node, source, around)
+      return
+    }
     const guide = node.sourceType === 'ruby' ? RUBY.exec(source?.xml ?? '') : null
     if (guide) {
       const base = InlineWriter.write(this.part, node.children)
       return this.content(guide[1] + base + guide[2], undefined, source, around)
     }
-    const wraps =
-      node.sourceType === 'smartTag' || node.sourceType === 'bidirectional' || node.sourceType === 'customXml'
     const start = wraps ? /^<([^\s/>]+)[^>]*>/.exec(source?.xml ?? '') : null
     if (start) this.container(start[0], node.children, `</${start[1]}>`, around)
     else this.nodes(node.children, around)
