@@ -152,6 +152,14 @@ interface Look {
 const isShortInteger = (value: number, { numberFormat = 'General' }: CellStyle) =>
   numberFormat === 'General' && Number.isInteger(value) && Math.abs(value) < 1e10
 
+/** Points that a turned text takes upwards, or letters that stand above one another. */
+function rotatedHeight(text: string, { font, textRotation = 0 }: CellStyle, line: number): number {
+  if (textRotation === 255) return Math.min(409, text.length * line)
+  const angle = ((textRotation > 90 ? textRotation - 90 : textRotation) * Math.PI) / 180
+  const height = estimateCellTextWidth(text, font) * 0.75 * Math.sin(angle) + line * Math.cos(angle)
+  return Math.min(409, Math.max(line, height + 3))
+}
+
 /** Measures texts of cells, each text and look once: long columns hold the same ones again and again. */
 class TextLines {
   private readonly looks = new Map<number, Look>()
@@ -185,6 +193,7 @@ class TextLines {
     const kind = page.kinds[at]
     const isText = kind === TEXT || kind === OWN_TEXT
     const isWrapped = wraps && style.wrapText === true
+    if (kind !== EMPTY && style.textRotation) return rotatedHeight(this.text(page, at), style, line)
     if (kind === EMPTY || (!isText && !isWrapped)) return line
     const measure = () => estimateCellTextHeight(this.text(page, at), { ...style, wrapText: isWrapped }, width)
     if (kind !== TEXT) return measure()

@@ -113,3 +113,18 @@ test('a cell style that is saved without its fill takes the fill from its cells'
   expect(styleOf()).toMatchObject({ font: { bold: true } })
   expect(styleOf()?.fill).toBeUndefined()
 })
+
+test('a row grows for a heading that stands upright, and shrinks when it lies again', () => {
+  const workbook = workbookOf({ A1: 'Quarterly results' })
+  const heightAfter = (textRotation: number) => {
+    const style = { textRotation }
+    change(
+      workbook,
+      { type: 'range.format', sheet, range: 'A1', style },
+      { type: 'row.autofit', sheet, index: 0, count: 1 },
+    )
+    return workbook.introduce().model.worksheets[0]!.rowHeights[0] ?? 0
+  }
+  expect(heightAfter(90)).toBeGreaterThan(75)
+  expect(heightAfter(0)).toBe(0)
+})

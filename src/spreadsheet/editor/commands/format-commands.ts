@@ -18,6 +18,7 @@ import {
   type VerticalAlignment,
 } from '../../session'
 import { type GridSelection } from '../grid/grid-selection'
+import { rowFitActions } from '../grid/headers/dimension-ranges'
 import { lastUsedCell } from '../grid/sheet-areas'
 import { withoutFillActions } from '../panels/format-cells'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -329,14 +330,17 @@ export function useFormatCommands(
       const { horizontalAlignment = 'general' } = style.value
       apply({ indent, ...(indent && horizontalAlignment === 'general' ? { horizontalAlignment: 'left' } : {}) })
     },
-    setRotation: (textRotation) => apply({ textRotation }),
+    setRotation: (textRotation) =>
+      void workbook.run([
+        ...each((range) => format(range, { textRotation })),
+        ...rowFitActions(sheet.value, selection.ranges.value),
+      ]),
     toggleWrap() {
       const wrapText = !style.value.wrapText
-      const heights = selection.ranges.value.map(
-        ({ start, end }) =>
-          ({ type: 'row.autofit', sheet: sheet.value.id, index: start.row, count: end.row - start.row + 1 }) as const,
-      )
-      void workbook.run([...each((range) => format(range, { wrapText })), ...heights])
+      void workbook.run([
+        ...each((range) => format(range, { wrapText })),
+        ...rowFitActions(sheet.value, selection.ranges.value),
+      ])
     },
     merge,
     setBorders(preset) {

@@ -779,6 +779,20 @@ test('typing is entered before the selection moves on or a command changes the s
   expect(content('H3')).toBe('Rice')
 })
 
+test('several lines can be typed into the open cells of a protected sheet', async () => {
+  await begin('E2')
+  const at = { sheet: 'sheet-1' } as const
+  session.apply({
+    actions: [
+      { type: 'protection.range.set', ...at, range: 'E2', locked: false },
+      { type: 'protection.sheet.set', ...at, options: {} },
+    ],
+  })
+  await userEvent.keyboard('a{Alt>}{Enter}{/Alt}b{Enter}')
+  expect(content('E2')).toBe('a\nb')
+  expect(sheet().cells.E2!.style?.wrapText).toBe(true)
+})
+
 test('a filtered list gets as many rows as one sees selected', async () => {
   await begin('A3:Z5')
   const criteria = { values: [2, 5, 11] }

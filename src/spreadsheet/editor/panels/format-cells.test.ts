@@ -17,7 +17,7 @@ function actions(ranges: readonly string[], changes: Partial<FormatFields>, styl
   return found.map(({ type, range, ...rest }: any) => {
     delete rest.sheet
     delete rest.onlyShown
-    return [type.slice(6), range, ...Object.values(rest)]
+    return [type.split('.')[1], range, ...Object.values(rest)]
   })
 }
 const line = { style: 'thin', color: '#000000' }
@@ -34,7 +34,15 @@ test.each<[string, readonly string[], Partial<FormatFields>, unknown[], object?]
       ['format', 'D4', { indent: 15, font: { bold: true } }],
     ],
   ],
-  ['downwards text', ['B2'], { angle: -45 }, [['format', 'B2', { textRotation: 135 }]]],
+  [
+    'downwards text, for which the row makes room',
+    ['B2'],
+    { angle: -45 },
+    [
+      ['format', 'B2', { textRotation: 135 }],
+      ['autofit', undefined, 1, 1],
+    ],
+  ],
   ['no fill', ['B2:C4'], { isFillTouched: true, fillKind: 'none' }, [['clear', 'B2:C4', 'fill']]],
   [
     'no raised text',

@@ -10,7 +10,9 @@ import {
   type SheetCells,
   type SpreadsheetAction,
   type VerticalAlignment,
+  type WorksheetState,
 } from '../../session'
+import { rowFitActions } from '../grid/headers/dimension-ranges'
 
 export type BorderEdge =
   | 'top'
@@ -240,7 +242,7 @@ export function formatCellsBorderActions(
 
 /** One batch that changes only what somebody changed in the dialog. */
 export function formatCellsActions(
-  sheet: { readonly id: string; readonly cells: SheetCells },
+  sheet: Pick<WorksheetState, 'id' | 'cells' | 'protection'>,
   ranges: readonly CellRange[],
   before: FormatFields,
   after: FormatFields,
@@ -265,5 +267,6 @@ export function formatCellsActions(
           { type: 'range.unmerge', sheet: sheet.id, range } as const,
           ...(after.isMerged && range.includes(':') ? [{ type: 'range.merge', sheet: sheet.id, range } as const] : []),
         ])),
+    ...(style.textRotation === undefined ? [] : rowFitActions(sheet, ranges)),
   ]
 }

@@ -1,6 +1,8 @@
 import {
   type Axis,
+  type CellRange,
   formatRangeAddress,
+  isForbidden,
   parseRangeAddress,
   type SpreadsheetAction,
   type WorksheetState,
@@ -95,6 +97,20 @@ export function buildMoveActions(axis: Axis, sheet: string, intervals: readonly 
 
 export const buildAutoFitActions = (axis: Axis, sheet: string, intervals: readonly DimensionInterval[]) =>
   each(intervals, (interval) => ({ type: `${axis}.autofit`, sheet, ...interval }))
+
+/** Makes rows as high as their texts need, unless the sheet's protection keeps them as they are. */
+export const rowFitActions = (
+  { id, protection }: Pick<WorksheetState, 'id' | 'protection'>,
+  ranges: readonly CellRange[],
+): readonly SpreadsheetAction[] =>
+  isForbidden(protection, 'formatRows')
+    ? []
+    : ranges.map(({ start, end }) => ({
+        type: 'row.autofit',
+        sheet: id,
+        index: start.row,
+        count: end.row - start.row + 1,
+      }))
 
 export const buildVisibilityActions = (
   axis: Axis,

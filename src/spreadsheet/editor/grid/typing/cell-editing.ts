@@ -28,6 +28,7 @@ import {
   type FollowCells,
   type FunctionEntry,
   functionCatalog,
+  isForbidden,
   parseRangeAddress,
   plainCellValue,
   rangeOf,
@@ -40,6 +41,7 @@ import {
 } from '../../../session'
 import { stepFrom } from '../../../session/render'
 import { editableText } from '../../formula/cell-input'
+import { rowFitActions } from '../headers/dimension-ranges'
 import {
   coveredCells,
   cycleReferenceAnchoring,
@@ -473,17 +475,20 @@ export function useCellEditing(
   function commitActions(position: CellPosition, typed: string): SpreadsheetAction[] {
     const address = formatCellAddress(position)
     const target = { sheet: homeId.value }
-    const actions: SpreadsheetAction[] = [
-      { type: 'cell.set', ...target, address, cell: contentOf(position, typed), validateInput: true },
-    ]
+    const content = contentOf(position, typed)
     // A text that had several lines before keeps its cell's look and its row's height.
-    if (typed.includes('\n') && !original.includes('\n')) {
-      actions.push(
-        { type: 'range.format', ...target, range: address, style: { wrapText: true } },
-        { type: 'row.autofit', ...target, index: position.row, count: 1 },
-      )
-    }
-    return actions
+    const { value: own } = home
+    const getsLines = own && typed.includes('\n') && !original.includes('\n')
+    // Who may write there but not format sets the lines with the text.
+    const isFixed = getsLines && isForbidden(own.protection, 'formatCells')
+    const entered = isFixed ? { ...content, style: { ...content.style, wrapText: true } } : content
+    return [
+      { type: 'cell.set', ...target, address, cell: entered, validateInput: true },
+      ...(getsLines && !isFixed
+        ? [{ type: 'range.format', ...target, range: address, style: { wrapText: true } } as const]
+        : []),
+      ...(getsLines ? rowFitActions(own, [{ start: position, end: position }]) : []),
+    ]
   }
 
   function commit(): boolean {
