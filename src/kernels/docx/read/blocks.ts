@@ -18,7 +18,7 @@ import { childOf, chosenBranch, findIn, numberOf, valueOf, type XmlElement } fro
 import { anchorComments } from './comment-anchors'
 import { boundText } from './bound-text'
 import { openControl } from './content-control'
-import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
+import { type BlockMark, nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined, readParagraphFormat, readTextFormat } from './formats'
 import type { ListSheet } from '../lists/labels'
 import { listFormat } from './numbering'
@@ -29,14 +29,16 @@ import { readTable } from './table'
 export class BlockReader {
   readonly blocks: WordBlock[] = []
   /** Marks between blocks, which go into the next paragraph. */
-  private marks: { readonly element: XmlElement; readonly path: string }[] = []
+  private marks: BlockMark[]
 
   constructor(
     readonly context: ReadContext,
     readonly part: SourcePart,
     /** Told a paragraph with the properties of the section that ends with it. */
     private readonly onSection?: (properties: XmlElement, path: string, blocks: WordBlock[]) => void,
-  ) {}
+  ) {
+    this.marks = context.marksBefore.splice(0)
+  }
 
   readAll(elements: readonly XmlElement[], path: string): this {
     for (const [index, element] of elements.entries()) this.read(element, pathOf(path, index))
@@ -54,7 +56,12 @@ export class BlockReader {
         this.equation(element, path)
         return
       case 'w:tbl':
-        if (holdsRows(element)) blocks.push(readTable(context, this.part, element, path))
+        if (!holdsRows(element)) return
+        // The next paragraph is the table's first one.
+        context.marksBefore = this.marks
+        blocks.push(readTable(context, this.part, element, path))
+        this.marks = context.marksBefore
+        context.marksBefore = []
         return
       case 'w:sdt':
         this.control(element, path)

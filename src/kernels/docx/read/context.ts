@@ -25,6 +25,12 @@ export interface Origin {
   readonly run?: XmlElement
 }
 
+/** Where a bookmark, a comment or the like begins or ends outside of paragraphs. */
+export interface BlockMark {
+  readonly element: XmlElement
+  readonly path: string
+}
+
 /** A part with the text that elements were read from. */
 export interface SourcePart {
   readonly path: string
@@ -149,6 +155,8 @@ export class ReadContext {
   readonly warnings: string[] = []
   /** Comments whose range is open where the reader stands. */
   readonly openComments = new Map<string, { hasBegun: boolean }>()
+  /** Marks that stand before what is read next; its first paragraph takes them. */
+  marksBefore: BlockMark[] = []
   /** Numbers of comments that have a range. */
   rangedComments: ReadonlySet<string> = new Set()
   private readonly anchorCounts = new Map<string, number>()

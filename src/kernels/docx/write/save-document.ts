@@ -9,6 +9,7 @@ import {
   holdsAny,
   type InlineNode,
   type SectionBreakBlock,
+  walkInlineNodes,
   type WordBlock,
   type WordComment,
   type WordDocument,
@@ -481,6 +482,13 @@ function dirtyIds(document: WordDocument, original: WordDocument): Set<string> {
       new Map(comments.map((one) => [one.id, one.replies?.map((reply) => reply.id).join()]))
     const [now, before] = [replies(document.comments), replies(original.comments)]
     for (const [id, ids] of now) if (before.has(id) && before.get(id) !== ids) dirty.add(id)
+    // The marks of a deleted one may stand where the text itself says nothing of it.
+    const lost = new Set([...before.keys()].filter((id) => !now.has(id)))
+    if (lost.size > 0) {
+      walkInlineNodes(original.blocks, (node, { id }) => {
+        if (node.type === 'commentAnchor' && lost.has(node.commentId)) dirty.add(id)
+      })
+    }
   }
   return dirty
 }

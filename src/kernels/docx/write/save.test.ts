@@ -382,3 +382,44 @@ test('a drawing is saved with its pixels, which other programs show, also after 
     expect([pathOf(pixels), pathOf(drawing)]).toEqual(['word/media/image1.png', 'word/media/image1.svg'])
   }
 })
+
+interface Marks {
+  readonly start: string
+  readonly end: string
+}
+const said = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+const tableOf = (content: string) =>
+  `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc><w:p>${content}</w:p></w:tc></w:tr></w:tbl>`
+
+test.each([
+  ['begins before a table and ends in it', (mark: Marks) => mark.start + tableOf(said('cell') + mark.end)],
+  [
+    'goes round a table',
+    (mark: Marks) => `${mark.start}${tableOf(said('cell'))}<w:p>${mark.end}${said('after')}</w:p>`,
+  ],
+  ['begins before a paragraph', (mark: Marks) => `${mark.start}<w:p>${said('text')}${mark.end}</w:p>`],
+])('a comment that %s stays whole while people write there, and leaves nothing behind', (_, bodyWith) => {
+  const name = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+  const message = `<w:comment w:id="1" w:author="Ann"><w:p>${said('Why?')}</w:p></w:comment>`
+  const comments = {
+    path: 'word/comments.xml',
+    kind: 'comments',
+    type: 'application/vnd.openxmlformats-officedocument.wordprocessingml.comments+xml',
+    text: `<w:comments ${name}>${message}</w:comments>`,
+  }
+  const marks: Marks = {
+    start: '<w:commentRangeStart w:id="1"/>',
+    end: '<w:commentRangeEnd w:id="1"/><w:r><w:commentReference w:id="1"/></w:r>',
+  }
+  const marksAfter = (makeCommands: (kernel: WordKernel) => DocxCommand[]) => {
+    const kernel = openDocument({ body: body('before') + bodyWith(marks) + body('end'), parts: [comments] })
+    run(kernel, makeCommands(kernel))
+    return new OpenXmlPackage(kernel.save()).load('word/document.xml')!.match(/commentR\w+/g)
+  }
+  const writeEverywhere = (kernel: WordKernel) =>
+    ids(kernel).map((blockId): DocxCommand => ({ type: 'text.insert', at: { blockId, offset: 0 }, text: '!' }))
+  const whole = ['commentRangeStart', 'commentRangeEnd', 'commentReference']
+  expect(marksAfter(writeEverywhere)).toEqual(whole)
+  for (const at of [0, 1, 2]) expect(marksAfter((kernel) => writeEverywhere(kernel).slice(at, at + 1))).toEqual(whole)
+  expect(marksAfter(() => [{ type: 'comment.delete', commentId: 'word-comment-1' }])).toBeNull()
+})
