@@ -438,6 +438,20 @@ test('cells of an unlocked row or column can be changed while the sheet is prote
   expect(['H40', 'K30', 'K40'].map(isOpen)).toEqual([true, true, false])
 })
 
+test('the records of a protected list can be sorted below locked headings', () => {
+  const free = { type: 'protection.range.set', sheet: 'sheet-1', range: 'A3:B5', locked: false }
+  ask('apply', { actions: [free, { type: 'protection.sheet.set', sheet: 'sheet-1', options: { sort: false } }] })
+  const sort = (range: string) => () => {
+    const keys = [{ column: 0, direction: 'ascending' }]
+    ask('apply', {
+      actions: [{ type: 'range.sort', sheet: 'sheet-1', range, keys, hasHeader: true }],
+      protection: true,
+    })
+  }
+  expect(sort('A2:B5')).not.toThrow()
+  expect(sort('A1:B5')).toThrow('protected')
+})
+
 test('undoing leaves protection as it is, and what has been protected since', () => {
   const run = (action: object) => ask('apply', { actions: [action] }).state
   const steps = () => {

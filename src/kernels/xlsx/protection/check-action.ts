@@ -10,7 +10,7 @@ import {
   type WorkbookProtection,
 } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
-import { parseArea } from '../package/references'
+import { areaName, parseArea } from '../package/references'
 import type { Area } from '../store'
 
 /** What the check reads of a sheet: of the live workbook, or of a record that a caller sends. */
@@ -79,7 +79,6 @@ function needsOf(action: SpreadsheetAction, workbook: ProtectedWorkbook): [strin
     case 'range.clear':
       return on(action.sheet, action.applyTo === 'fill' ? { flag: 'formatCells' } : { cells: [action.range] })
     case 'range.setCells':
-    case 'range.removeDuplicates':
     case 'range.insertCells':
     case 'range.deleteCells':
     case 'range.merge':
@@ -101,7 +100,9 @@ function needsOf(action: SpreadsheetAction, workbook: ProtectedWorkbook): [strin
         [action.targetSheet, { cells: [targetOf(action.sourceRange, action.targetAddress)] }],
       ]
     case 'range.sort':
-      return on(action.sheet, { cells: [action.range], flag: 'sort' })
+      return on(action.sheet, { cells: recordsOf(action), flag: 'sort' })
+    case 'range.removeDuplicates':
+      return on(action.sheet, { cells: recordsOf(action) })
     case 'range.format':
     case 'range.borders':
     case 'range.cellStyle.apply':
@@ -207,3 +208,10 @@ function targetOf(source: string, target: string): string {
 }
 
 export const isLockedStyle = (style: CellStyle | undefined): boolean => style?.protection?.locked !== false
+
+/** Headings stay where they are, so that they may be locked. */
+function recordsOf({ range, hasHeader }: { readonly range: string; readonly hasHeader?: boolean }): readonly string[] {
+  const area = parseArea(range)
+  if (!hasHeader || !area) return [range]
+  return area.bottom > area.top ? [areaName({ ...area, top: area.top + 1 })] : []
+}
