@@ -273,6 +273,16 @@ test('digits pasted below codes are codes, other numbers stay numbers', async ()
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test('lines of a pasted text stand below each other', async () => {
+  await select('J2')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', '"1 Road\nTown"\t12')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => contents('J2', 'K2')).toEqual(['1 Road\nTown', 12])
+  expect(session.getSnapshot().workbook.worksheets[0]!.cells.J2!.style?.wrapText).toBe(true)
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('what was said of an earlier paste is over when the next one begins', async () => {
   await select('H30')
   const paste = (text: string) => {

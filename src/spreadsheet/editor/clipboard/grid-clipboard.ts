@@ -1044,7 +1044,11 @@ export function useGridClipboard(
     return rows.map((row) =>
       row.map((field, column): CellInput => {
         const { numberFormat, quotePrefix, ...typed } = read(field, column)
-        const style = { ...(numberFormat ? { numberFormat } : {}), ...(quotePrefix ? { quotePrefix } : {}) }
+        const style = {
+          ...(numberFormat ? { numberFormat } : {}),
+          ...(quotePrefix ? { quotePrefix } : {}),
+          ...(/[\r\n]/.test(String(typed.value)) ? { wrapText: true } : {}),
+        }
         return { ...typed, ...(Object.keys(style).length ? { style } : {}) }
       }),
     )
