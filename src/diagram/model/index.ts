@@ -75,7 +75,15 @@ export { middleOf, movePoint, placeRoute, shiftElement } from './moving'
 export { VSDX_STATE_CODEC } from './shared-state'
 export { isTextBeside, VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
 export { lineAxis, seenBounds, seenBoundsOf, seenFrame } from './seen-frame'
-export { presetMembers, shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
+export {
+  lookFor,
+  presetLook,
+  presetMembers,
+  shapeFromPreset,
+  type ShapePreset,
+  vsdxMasterGuid,
+  type VsdxStencil,
+} from './stencil'
 export {
   circleArc,
   formatPathData,

@@ -2,6 +2,34 @@ import type { Point, ShapeGeometry, VsdxElement, VsdxShape, VsdxTextFormat, Vsdx
 import { shiftElement } from './moving'
 import type { VsdxPage } from './page'
 
+const MORE_LOOKS = [
+  'cornerRadius',
+  'fillOpacity',
+  'fillGradient',
+  'fillPatternCode',
+  'fillBackground',
+  'fillBackgroundOpacity',
+  'strokeOpacity',
+  'dashPattern',
+  'linePatternCode',
+  'lineCap',
+  'shadow',
+  'textRuns',
+  'textAlignment',
+  'textBackground',
+  'textBackgroundOpacity',
+  'textDirection',
+] as const
+
+/** How a shape looks that is more than an outline with a fill, a line and a text. */
+export type PresetLook = Pick<VsdxShape, (typeof MORE_LOOKS)[number]>
+
+/** Nothing where a preset says it all. */
+export function presetLook(shape: VsdxShape): PresetLook | undefined {
+  const own = MORE_LOOKS.flatMap((name) => (shape[name] === undefined ? [] : [[name, shape[name]] as const]))
+  return own.length ? (Object.fromEntries(own) as PresetLook) : undefined
+}
+
 /** A shape that can be placed on a page, as a shapes panel lists it. */
 export interface ShapePreset {
   /** Unique in its stencil. */
@@ -31,6 +59,7 @@ export interface ShapePreset {
   readonly fill?: string
   readonly stroke?: string
   readonly strokeWidth?: number
+  readonly look?: PresetLook
   readonly sourceStencilId?: string
   readonly sourceMasterId?: number
   readonly sourceMasterGuid?: string
@@ -63,6 +92,12 @@ export function presetMembers(group: VsdxShape): readonly VsdxElement[] {
 /** A shape keeps this far from the upper and left edge of the page; it may reach past the others. */
 const EDGE = 20
 
+/** The letters that look different are those of the shape's own text, which may have become another one. */
+export function lookFor({ textRuns, ...look }: PresetLook, text: string): PresetLook {
+  const isOwn = textRuns?.map((run) => run.text).join('') === text
+  return isOwn ? { ...look, textRuns: textRuns! } : look
+}
+
 /** The shape that a preset makes on the page, with its middle at the point or in the middle of the page. */
 export function shapeFromPreset(
   preset: ShapePreset,
@@ -92,6 +127,7 @@ export function shapeFromPreset(
     height,
     ...(members ? { children: members, fill: 'none', stroke: 'none' } : { fill, stroke, strokeWidth }),
     ...(text && { text }),
+    ...(preset.look && lookFor(preset.look, text)),
     ...(semanticRole && { semanticRole }),
     ...(geometry && !members && { geometry }),
     ...(path && !members && { path }),

@@ -1147,6 +1147,31 @@ test('stencils come back with their shapes', () => {
   expect(read.shapes[1]!.geometry!.paths.map(({ fill }) => fill)).toEqual(['#ff0000', expect.any(String)])
 })
 
+test('a shape of a stencil looks as the one that it was made from, also out of its file', () => {
+  const { kernel, page } = open()
+  const fillGradient = { angle: 90, stops: [0, 1].map((position) => ({ position, color: '#ff0000' })) }
+  const textRuns = [{ text: 'Our ' }, { text: 'own', format: { bold: true } }]
+  const shadow = { angle: 45, distancePx: 4, blurPx: 4, color: '#000000', opacity: 0.5 }
+  const look = { cornerRadius: 20, fillGradient, dashPattern: 'dash', shadow, textAlignment: 'left', textRuns } as const
+  const preset = {
+    id: 'a',
+    label: 'Ours',
+    shapeType: 'roundedRectangle',
+    defaultText: 'Our own',
+    width: 96,
+    height: 96,
+  }
+  kernel.request({ op: 'createStencil', stencil: { id: 'our', label: 'Our', shapes: [{ ...preset, look }] } })
+  const bytes = kernel.save()
+  kernel.request({ op: 'openStencil', fileName: 'our.vssx' })
+  const [read] = kernel.open<{ stencil: VsdxStencil }>(bytes).stencil.shapes
+  const identity = { id: 'new', sourceShapeId: -1 }
+  const placed = shapeFromPreset(read!, page, identity) as VsdxShape
+  expect(placed).toMatchObject({ cornerRadius: 20, fillGradient, dashPattern: 'dash', shadow, textAlignment: 'left' })
+  expect(placed.textRuns).toMatchObject([{ text: 'Our ' }, { text: 'own', format: { bold: true } }])
+  expect(shapeFromPreset({ ...read!, defaultText: 'Other' }, page, identity)).not.toHaveProperty('textRuns')
+})
+
 test('other files are told from drawings, a large one too', () => {
   const { kernel } = open()
   const isSupported = (bytes: Uint8Array) => {

@@ -24,7 +24,7 @@ const atLeastOne = (length: number | undefined, otherwise: number): number => {
 export function draftOf(preset: ShapePreset): ShapeDraft {
   const [width, height] = [atLeastOne(preset.width, 144), atLeastOne(preset.height, 72)]
   if (preset.geometry?.paths.length) return { ...preset, width, height, geometry: preset.geometry }
-  const d = preset.path || presetOutline({ shapeType: preset.shapeType, width, height })
+  const d = preset.path || presetOutline({ ...preset.look, shapeType: preset.shapeType, width, height })
   return { ...preset, width, height, geometry: { minX: 0, minY: 0, width, height, paths: [{ d }] } }
 }
 

@@ -1,6 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import { type NewPackagePart, parseDataUrl, tag } from '@/ooxml'
-import { vsdxMasterGuid, type VsdxShape, type VsdxStencil } from '@/diagram/model'
+import { lookFor, vsdxMasterGuid, type VsdxShape, type VsdxStencil } from '@/diagram/model'
 import { cellTag } from '../write/sheet-editor'
 import { documentPart, PART_ROOT, TYPES, windowsPart } from '../write/blank'
 import { type ElementContext, writeElement } from '../write/element-writer'
@@ -59,6 +59,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       verticalAlignment: preset.verticalAlignment,
       ...(members ? { fill: 'none', stroke: 'none' } : { fill, stroke, strokeWidth }),
       text: defaultText || undefined,
+      ...(preset.look && lookFor(preset.look, defaultText ?? '')),
       textFormat: preset.textFormat,
       sourceStencilId: preset.sourceStencilId,
       sourceMasterId: preset.sourceMasterId,

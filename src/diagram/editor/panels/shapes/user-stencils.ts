@@ -1,7 +1,7 @@
 import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { requestFileDelivery } from '@/core/host'
-import { presetMembers, type ShapePreset, type VsdxShape, type VsdxStencil } from '../../../model'
+import { presetLook, presetMembers, type ShapePreset, type VsdxShape, type VsdxStencil } from '../../../model'
 import { createVssx, loadVssx } from '../../../session'
 import { askForText, confirmRemoval } from '../../commands/dialogs'
 import { firstShape } from '../../commands/formats'
@@ -63,6 +63,7 @@ export const safeFileName = (label: string): string =>
 function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
   const { shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = shape
   const { fill, stroke, strokeWidth, text = '', textFormat, semanticRole, verticalAlignment, shapeData } = shape
+  const look = shape.children?.length ? undefined : presetLook(shape)
   return {
     shapeType,
     width: Math.max(1, width),
@@ -82,6 +83,7 @@ function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
     ...(fill && { fill }),
     ...(stroke && { stroke }),
     ...(strokeWidth !== undefined && { strokeWidth }),
+    ...(look && { look }),
   }
 }
 
