@@ -795,6 +795,16 @@ test('undoing in the speaker notes goes through what was done, also on the slide
   await expect.poll(state).toEqual(['Harbour', 'Wave'])
 })
 
+test('speaker notes can be written on a phone', async () => {
+  const { wrapper } = await open({ ribbonMode: 'mobile' })
+  await page.getByRole('tab', { name: 'Review' }).click()
+  await button('Notes').click()
+  await page.getByRole('textbox', { name: 'Speaker notes' }).fill('Wave')
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+  const notes = () => wrapper.vm.getDocument()!.slides[0]!.notes?.map(paragraphText)
+  await expect.poll(notes).toEqual(['Wave'])
+})
+
 test('Ctrl+F searches the presentation, also from its notes', async () => {
   await open()
   await page.getByRole('textbox', { name: 'Speaker notes' }).click()

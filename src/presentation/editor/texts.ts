@@ -98,6 +98,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.dock.inspect': ['Inspect', '检查'],
   'pptx.dock.layouts': ['Layouts', '版式'],
   'pptx.dock.metadata': ['Metadata', '元数据'],
+  'pptx.dock.notes': ['Notes', '备注'],
   'pptx.dock.objects': ['Objects', '对象'],
   'pptx.dock.versions': ['Version history', '版本历史记录'],
   'pptx.equation.apply': ['Apply', '应用'],

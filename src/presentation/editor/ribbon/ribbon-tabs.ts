@@ -45,7 +45,7 @@ export const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'transitions', label: 'pptx.tab.transitions', component: TransitionsTab },
   { id: 'animations', label: 'pptx.tab.animations', component: AnimationsTab },
   { id: 'show', label: 'pptx.tab.show', component: ShowTab },
-  { id: 'review', label: 'pptx.tab.review', component: ReviewTab, mobileHidden: true },
+  { id: 'review', label: 'pptx.tab.review', component: ReviewTab },
   { id: 'view', label: 'pptx.tab.view', component: ViewTab, mobileHidden: true },
   { id: 'shape', label: 'pptx.tab.shape', component: ShapeTab, isShown: has('text', 'shape') },
   { id: 'picture', label: 'pptx.tab.picture', component: PictureTab, isShown: has('image') },
