@@ -24,6 +24,11 @@ test.each<[string, WordBlock[], string[]]>([
     ['i', '5'],
   ],
   [
+    'are written as the section says',
+    [onNewPage('a'), begins('s', 'nextPage', { pageNumberFormat: 'numberInDash' }), onNewPage('b')],
+    ['i', '- 2 -'],
+  ],
+  [
     'begin with a cover at 0',
     [onNewPage('a'), begins('s', 'nextPage', { pageNumberStart: 0 }), onNewPage('b'), onNewPage('c')],
     ['i', '0', '1'],

@@ -1,18 +1,11 @@
 import { formatListNumber, type WordSection } from '@/word/model'
 import type { LayoutPage } from '@/word/layout'
 
-const FORMATS: Readonly<Record<string, 'upperLetter' | 'lowerLetter' | 'upperRoman' | 'lowerRoman'>> = {
-  upperLetter: 'upperLetter',
-  lowerLetter: 'lowerLetter',
-  upperRoman: 'upperRoman',
-  lowerRoman: 'lowerRoman',
-}
-
-/** Page numbers are whole, and 0 before the first; formats that pages don't have are shown in digits. */
+/** Page numbers are whole, and 0 before the first; every page has one, also where a format has no sign for it. */
 export function formatPageNumber(number: number, format = 'decimal'): string {
   if (!Number.isFinite(number)) return String(number)
   const whole = Math.max(0, Math.trunc(number))
-  return whole > 0 && FORMATS[format] ? formatListNumber(whole, FORMATS[format]) : String(whole)
+  return formatListNumber(whole, format) || String(whole)
 }
 
 /**
