@@ -386,3 +386,23 @@ test('a name gets the cells that were chosen, and page setup leaves what others 
       printOptions: { printHeadings: true },
     })
 })
+
+test.each([
+  { target: '../reports/May.xlsx', location: 'Sheet1!B2' },
+  { target: 'https://example.com/page', location: 'part' },
+  { location: 'Totals' },
+])('a link leads where it led after its hint was changed: %o', async (hyperlink) => {
+  const session = await open('A1')
+  const set = { type: 'hyperlink.set', sheet: 'sheet-1', address: 'A2' } as const
+  session.apply({ actions: [{ ...set, hyperlink }] })
+  wrapper!.vm.focusRange('A2')
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await page.getByRole('textbox', { name: 'Hint' }).fill('Here')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(dialog()).not.toBeInTheDocument()
+  expect(sheet(session.getSnapshot().workbook).cells.A2!.hyperlink).toEqual({
+    ...hyperlink,
+    tooltip: 'Here',
+    display: 'Oslo',
+  })
+})
