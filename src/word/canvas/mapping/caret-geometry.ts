@@ -226,7 +226,8 @@ export function visualLinesForBlock(host: ParentNode, blockId: string): VisualLi
   })
 }
 
-function linesOf(element: Element): VisualLine[] {
+/** The lines with text in a part of a block. */
+export function linesOf(element: Element): VisualLine[] {
   const lines: VisualLine[] = []
   const add = ({ left, right, top, bottom, height }: DOMRect, onlyBreak?: HTMLBRElement) => {
     if (height <= 0) return

@@ -1,4 +1,5 @@
 import { pageScale, type RevisionBalloon, wordAttributes as marks, wordClasses, wordProperties } from '@/word/render'
+import { linesOf } from '../mapping/caret-geometry'
 
 /** Lengths are pixels of the page, from its top left corner. */
 export interface ChangeBar {
@@ -25,15 +26,22 @@ interface Line {
 const GAP = 8
 const POINTER = 14
 
-/** Boxes that stand side by side or touch are one stretch. */
-function mergeLines(boxes: readonly Line[]): Line[] {
-  const merged: Line[] = []
-  for (const box of boxes.toSorted((a, b) => a.top - b.top)) {
-    const last = merged.at(-1)
-    if (last && box.top <= last.bottom + 2) last.bottom = Math.max(last.bottom, box.bottom)
-    else merged.push({ ...box })
+const isOn = (line: Line, { top, bottom }: Line) => line.top <= (top + bottom) / 2 && (top + bottom) / 2 <= line.bottom
+
+/** The stretches of changed lines. Lines that follow one another are one, however far apart their letters stand. */
+function changedStretches(paragraph: Element, boxes: readonly DOMRect[]): readonly Line[] {
+  const changed = boxes.filter(({ height }) => height > 0)
+  const lines = linesOf(paragraph)
+  const stretches: (Line & { last: number })[] = []
+  for (const [index, line] of lines.entries()) {
+    if (!changed.some((box) => isOn(line, box))) continue
+    const before = stretches.at(-1)
+    if (before?.last === index - 1 && line.top >= before.top)
+      Object.assign(before, { last: index, bottom: line.bottom })
+    else stretches.push({ last: index, top: line.top, bottom: line.bottom })
   }
-  return merged
+  // Objects may stand where no letters do.
+  return [...stretches, ...changed.filter((box) => !lines.some((line) => isOn(line, box)))]
 }
 
 const round = (length: number): number => Math.round(length * 10) / 10
@@ -54,9 +62,9 @@ export function measureChangeBars(page: HTMLElement): ChangeBar[] {
       (element) => [...element.getClientRects()],
     )
     const isWhole = paragraph.getAttribute(marks.revisionBarScope) === 'paragraph' || changed.length === 0
-    const boxes = isWhole ? [paragraph.getBoundingClientRect()] : changed
+    const stretches = isWhole ? [paragraph.getBoundingClientRect()] : changedStretches(paragraph, changed)
     const color = paragraph.style.getPropertyValue(wordProperties.revisionBarColor) || '#595959'
-    for (const line of mergeLines(boxes.map(({ top, bottom }) => ({ top, bottom })))) {
+    for (const line of stretches) {
       const bar = {
         top: round((line.top - origin.top) / scale),
         height: round((line.bottom - line.top) / scale),

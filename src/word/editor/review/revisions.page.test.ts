@@ -231,6 +231,18 @@ test('simple markup shows where something changed, and not what', async () => {
   }
 })
 
+test('one bar stands at changed lines that follow one another, also where they are set far apart', async () => {
+  const wide = '<w:pPr><w:spacing w:line="480" w:lineRule="auto"/></w:pPr>'
+  await openEditor(
+    `<w:p>${wide}${replaced('harbour', 'quayside '.repeat(30))}<w:r><w:t>${'as it was '.repeat(30)}</w:t></w:r></w:p>`,
+  )
+  const bars = () =>
+    [...document.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-page__revision-bar')].map(
+      (bar) => bar.offsetHeight > 60,
+    )
+  await expect.poll(bars).toEqual([true])
+})
+
 test('who writes where the text is seen as it was sees what changes', async () => {
   await openEditor(`<w:p>${replaced('harbour', 'quayside')}</w:p><w:p><w:r><w:t>Ships</w:t></w:r></w:p>`)
   await page.getByRole('button', { name: 'Track changes', exact: true }).click()
