@@ -1,4 +1,4 @@
-import type { PptxSlide, PptxTransition } from '../model'
+import type { PptxElement, PptxSlide, PptxTransition } from '../model'
 import type { RenderedSlide } from '../render'
 import {
   blindsClips,
@@ -185,13 +185,27 @@ export function playSlideChange(
   ]
 }
 
-/** Things that are on both slides move to their new place; the rest fades. */
+const HERE: Keyframe = { translate: '0px 0px', scale: '1 1', rotate: '0deg' }
+
+/** A thing in the place of another one. */
+function movedTo(thing: PptxElement, other: PptxElement): Keyframe {
+  const x = other.x + other.width / 2 - thing.x - thing.width / 2
+  const y = other.y + other.height / 2 - thing.y - thing.height / 2
+  return {
+    translate: `${x}px ${y}px`,
+    scale: `${other.width / (thing.width || 1)} ${other.height / (thing.height || 1)}`,
+    rotate: `${(other.rotation ?? 0) - (thing.rotation ?? 0)}deg`,
+  }
+}
+
+/** Things that are on both slides move to their new place and take on their new look; the rest fades. */
 function morph(
   previous: { readonly rendered: RenderedSlide; readonly slide: PptxSlide },
   next: { readonly rendered: RenderedSlide; readonly slide: PptxSlide },
   timing: KeyframeAnimationOptions,
 ): Animation[] {
   const animations: Animation[] = []
+  const duration = Number(timing.duration)
   const left = [...previous.slide.elements]
   for (const element of next.slide.elements) {
     const node = next.rendered.elementNode(element.id)
@@ -208,20 +222,17 @@ function morph(
       animations.push(node.animate([{ opacity: 0 }, { opacity: 0, offset: 0.4 }, { opacity: 1 }], timing))
       continue
     }
-    const x = before.x + before.width / 2 - element.x - element.width / 2
-    const y = before.y + before.height / 2 - element.y - element.height / 2
-    const scale = `${before.width / (element.width || 1)} ${before.height / (element.height || 1)}`
-    const turn = (before.rotation ?? 0) - (element.rotation ?? 0)
+    const there = previous.rendered.elementNode(before.id)
     animations.push(
-      node.animate(
-        [
-          { translate: `${x}px ${y}px`, scale, rotate: `${turn}deg` },
-          { translate: '0px 0px', scale: '1 1', rotate: '0deg' },
-        ],
-        timing,
-      ),
+      node.animate([movedTo(element, before), HERE], timing),
+      // The old look goes along beneath, and leaves once the new one has covered it.
+      node.animate([{ opacity: 0, offset: 0 }], { ...timing, duration: 0.6 * duration }),
     )
-    previous.rendered.elementNode(before.id)?.style.setProperty('visibility', 'hidden')
+    if (!there) continue
+    animations.push(
+      there.animate([HERE, movedTo(before, element)], timing),
+      there.animate([{ opacity: 0, offset: 1 }], { ...timing, delay: 0.5 * duration, duration: 0.4 * duration }),
+    )
   }
   // The slide before shines through until the new background has come.
   const { node } = next.rendered
