@@ -64,7 +64,10 @@ export function readComments(context: ReadContext, mainPath: string): readonly W
     const paragraphs = descendants(element, 'w:p')
     const paragraphId = paragraphs.at(-1)?.attributes['w14:paraId']
     const known = paragraphId === undefined ? undefined : facts.get(paragraphId)
+    const changes = context.revisions.length
     const blocks = new BlockReader(context, part).readAll(element.children, pathOf(part.path, index)).finish()
+    // Older programs also track how a comment was worded, which is no change of the document.
+    context.revisions.length = changes
     const comment: Thread = readComment(element, known, richText(blocks))
     const thread = known?.parent === undefined ? undefined : threadOfParagraph.get(known.parent)
     if (thread) {

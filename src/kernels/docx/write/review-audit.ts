@@ -40,6 +40,10 @@ function holdsInOrder(text: string, wanted: string): boolean {
   return at === wanted.length
 }
 
+/** With that of equations. */
+const writtenText = ({ name, text, children }: XmlElement): string =>
+  name === 'w:t' || name === 'm:t' ? text : children.map(writtenText).join('')
+
 const attributesOf = (markup: string): Readonly<Record<string, string>> =>
   parseElement(`<a${markup.replace(/\/$/, '').replaceAll(/\s[\w.-]+:(?=[\w.-]+\s*=)/g, ' ')}/>`).attributes
 
@@ -77,8 +81,8 @@ export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf:
     if (!namesOf(comment.author).includes(author)) fail(`reviewer changed: ${comment.id}`)
     const isDated = !comment.undated && comment.createdAt !== undefined && !comment.dateUtc
     if (isDated && !isSameTime(timeOf(date), comment.createdAt)) fail(`discussion date changed: ${comment.id}`)
-    const text = descendants(record, 'w:t').map((one) => one.text)
-    if (!holdsInOrder(lettersOf(text.join('')), lettersOf(comment.text))) fail(`discussion text changed: ${comment.id}`)
+    if (!holdsInOrder(lettersOf(writtenText(record)), lettersOf(comment.text)))
+      fail(`discussion text changed: ${comment.id}`)
     return paragraphOf(record)
   }
   const anchors = collectCommentAnchors(document.blocks)

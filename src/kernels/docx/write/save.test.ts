@@ -387,6 +387,7 @@ interface Marks {
   readonly start: string
   readonly end: string
 }
+const MATH = 'http://schemas.openxmlformats.org/officeDocument/2006/math'
 const said = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
 const tableOf = (content: string) =>
   `<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid><w:tr><w:tc><w:p>${content}</w:p></w:tc></w:tr></w:tbl>`
@@ -422,4 +423,24 @@ test.each([
   expect(marksAfter(writeEverywhere)).toEqual(whole)
   for (const at of [0, 1, 2]) expect(marksAfter((kernel) => writeEverywhere(kernel).slice(at, at + 1))).toEqual(whole)
   expect(marksAfter(() => [{ type: 'comment.delete', commentId: 'word-comment-1' }])).toBeNull()
+})
+
+test.each([
+  ['tracked words', '<w:ins w:id="9" w:author="Ann" w:date="2009-01-02T03:04:05Z"><w:r><w:t>Why?</w:t></w:r></w:ins>'],
+  ['an equation', `<m:oMath xmlns:m="${MATH}"><m:r><m:t>Why?</m:t></m:r></m:oMath>`],
+])('a document can be saved although one of its comments holds %s', (_, message) => {
+  const name = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+  const comments = {
+    path: 'word/comments.xml',
+    kind: 'comments',
+    type: 'application/vnd.openxmlformats-officedocument.wordprocessingml.comments+xml',
+    text: `<w:comments ${name}><w:comment w:id="1" w:author="Ann"><w:p>${message}</w:p></w:comment></w:comments>`,
+  }
+  const marked = `<w:p><w:r><w:t>One</w:t></w:r><w:r><w:commentReference w:id="1"/></w:r></w:p>`
+  const kernel = openDocument({ body: marked, parts: [comments] })
+  expect(kernel.document.revisions).toEqual([])
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 0), text: '!' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(again.document.comments.map(({ text }) => text)).toEqual(['Why?'])
 })
