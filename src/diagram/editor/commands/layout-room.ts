@@ -1,5 +1,6 @@
-import { pageWithBackgrounds, type Point, type VsdxElement, type VsdxPage, withMembers } from '../../model'
+import { isTouching, pageWithBackgrounds, type Point, type VsdxElement, type VsdxPage, withMembers } from '../../model'
 import { vsdxPaintBounds } from '../../render'
+import { freePlaceNear } from './free-place'
 
 type Box = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
 
@@ -54,6 +55,22 @@ const areApart = (boxes: readonly Box[]): boolean =>
       ),
   )
 
+/** How far the boxes have to go together where they would cover others that stand among them and stay. */
+function besideOthers(
+  boxes: readonly Box[],
+  before: readonly Box[],
+  around: readonly Box[],
+  page: Pick<VsdxPage, 'width' | 'height'>,
+): Point {
+  // What they stood on already is their ground.
+  const others = around.filter((one) => !before.some((box) => isTouching(box, one)))
+  if (!boxes.some((box) => others.some((one) => isTouching(box, one)))) return { x: 0, y: 0 }
+  const [x, y] = [startOf(boxes, ['x', 'width']), startOf(boxes, ['y', 'height'])]
+  const whole = { x, y, width: endOf(boxes, ['x', 'width']) - x, height: endOf(boxes, ['y', 'height']) - y }
+  const free = freePlaceNear(whole, { page, obstacles: others, floors: [] })
+  return { x: free.x - x, y: free.y - y }
+}
+
 /**
  * Laid out elements where the page has room for them: what stood above, below or beside them does so still. They move
  * together where there is less room than they take; what is too large even so begins where the room does.
@@ -66,7 +83,8 @@ export function inRoomOf(
   const moved = elements.filter(({ kind }) => kind !== 'connector')
   const ids = new Set(moved.map(({ id }) => id))
   const before = page.elements.filter(({ id }) => ids.has(id))
-  let staying = stayingParts(pages, page, ids)
+  const around = stayingParts(pages, page, ids)
+  let staying = around
   const place: Record<'x' | 'y', (place: number) => number> = { x: Number, y: Number }
   for (const axis of AXES) {
     const [at, side] = axis
@@ -81,7 +99,16 @@ export function inRoomOf(
     // What lies above isn't in the way sideways.
     staying = staying.filter((one) => !ahead.includes(one) && !behind.includes(one))
   }
-  const placed = ({ x, y }: Point): Point => ({ x: place.x(x), y: place.y(y) })
+  const inRoom = ({ x, y }: Point): Point => ({ x: place.x(x), y: place.y(y) })
+  const boxes = moved.map(({ x, y, width, height }) => {
+    const middle = inRoom({ x: x + width / 2, y: y + height / 2 })
+    return { x: middle.x - width / 2, y: middle.y - height / 2, width, height }
+  })
+  const aside = besideOthers(boxes, before, around, page)
+  const placed = (point: Point): Point => {
+    const { x, y } = inRoom(point)
+    return { x: x + aside.x, y: y + aside.y }
+  }
   return elements.map((one): VsdxElement => {
     const { width, height } = one
     if (one.kind !== 'connector') {

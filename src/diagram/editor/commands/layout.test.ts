@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { ref, shallowRef } from 'vue'
-import type { VsdxConnector, VsdxElement, VsdxPage } from '../../model'
+import { isTouching, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { previewLayout } from './layout'
+import { inRoomOf } from './layout-room'
 
 const box = (id: string, number: number, x: number, y: number, [width, height]: readonly [number, number]) =>
   ({
@@ -58,3 +59,15 @@ test.each([[[]], [['Boat', 'Crew']], [['Boat', 'name', 'Crew', 'age']]])(
     expect(placeOf('Crew').y).toBeGreaterThan(placeOf('Boat').y)
   },
 )
+
+test('what is laid out covers nobody who stands among it, but stays on its ground', () => {
+  const size = [100, 60] as const
+  const ground = box('Office', 1, 20, 20, [700, 500])
+  const steps = [box('Ask', 2, 40, 40, size), box('Answer', 3, 500, 400, size)]
+  const elements = [ground, ...steps, box('Clerk', 4, 300, 200, size)]
+  const page = { id: 0, name: 'Page', width: 960, height: 960, elements } as VsdxPage
+  const laidOut = steps.map((step, index) => ({ ...step, x: 300, y: 150 + 100 * index }))
+  const placed = inRoomOf([page], page, laidOut)
+  expect(placed.some((one) => isTouching(one, elements[3]!))).toBe(false)
+  expect(placed[1]!.y - placed[0]!.y).toBe(100)
+})
