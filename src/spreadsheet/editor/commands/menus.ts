@@ -12,7 +12,8 @@ import { sheetCommands } from './sheets'
 /** What a context menu was opened on. */
 export interface ContextMenuRequest {
   readonly target: {
-    readonly type: GridMenuTarget | 'sheet'
+    /** Pictures, shapes and charts are all called images. */
+    readonly type: Exclude<GridMenuTarget, 'object'> | 'image' | 'sheet'
     readonly address?: string
     readonly sheetId?: string
     /** Of a row or column, counted from 0. */
@@ -232,7 +233,7 @@ export function useEditorMenus(
       type === 'cell'
         ? { type, address: formatCellAddress(selection.active.value) }
         : type === 'object'
-          ? { type }
+          ? ({ type: 'image' } as const)
           : { type, index: start[type] }
     return open(gridMenu(editor, type), target, place)
   }
