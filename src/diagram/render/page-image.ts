@@ -3,7 +3,7 @@ import { paintPage } from './paint-page'
 import { type PageCanvasOptions, type PageRectangle, renderVsdxPageCanvas } from './page-canvas'
 import { abortError, shownPictures, throwIfAborted } from './pictures'
 import { SvgSurface, svgTag } from './svg-surface'
-import { availableMeasurer, textStyle } from './text-style'
+import { availableMeasurer, estimatingMeasurer, textStyle } from './text-style'
 
 /** The page as it is seen: the elements of its background pages lie beneath its own. */
 export function resolveVsdxPageImageExportPage(pages: readonly VsdxPage[], pageId: number): VsdxPage {
@@ -38,8 +38,9 @@ export interface PageSvgOptions {
 export function renderVsdxPageSvg(page: VsdxPage, options: PageSvgOptions = {}): string {
   const { background = '#ffffff', width = page.width, height = page.height } = options
   const box = options.viewBox ?? { x: 0, y: 0, width: page.width, height: page.height }
-  const surface = new SvgSurface(options.pictureSrc ?? ((src) => src))
-  paintPage(surface, page, { measurer: availableMeasurer(), background })
+  const measurer = availableMeasurer()
+  const surface = new SvgSurface(options.pictureSrc ?? ((src) => src), measurer !== estimatingMeasurer)
+  paintPage(surface, page, { measurer, background })
   const svg = svgTag(
     'svg',
     {

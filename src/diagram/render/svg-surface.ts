@@ -28,14 +28,20 @@ export function svgTag(name: string, attributes: Attributes, content?: string): 
 const matrixText = (matrix: Matrix) => `matrix(${matrix.map(roundLength).join(' ')})`
 const unlessOne = (value: number | undefined) => (value === 1 ? undefined : value)
 
-/** Writes a page as SVG markup. `pictureSrc` gives the address that a picture is shown by. */
+/**
+ * Writes a page as SVG markup. `pictureSrc` gives the address that a picture is shown by. Where `isMeasured`, texts keep
+ * their width on machines that lack their fonts: letters of another one would run into the next words.
+ */
 export class SvgSurface implements PageSurface {
   readonly markup: string[] = []
   private definitions = 0
   /** How far the group that is being drawn is turned, in radians: shadows fall the same way everywhere. */
   private turn = 0
 
-  constructor(private readonly pictureSrc: (src: string) => string) {}
+  constructor(
+    private readonly pictureSrc: (src: string) => string,
+    private readonly isMeasured = false,
+  ) {}
 
   group({ matrix, marks }: GroupOptions, draw: () => void): void {
     const attributes = { ...dataAttributes(marks), transform: matrix && matrixText(matrix) }
@@ -75,6 +81,7 @@ export class SvgSurface implements PageSurface {
           direction: isRightToLeft ? 'rtl' : undefined,
           'text-anchor': held === 'start' ? undefined : held,
           ...fontAttributes(style),
+          ...(this.isMeasured && width > 0 && { textLength: width, lengthAdjust: 'spacingAndGlyphs' }),
           'xml:space': 'preserve',
         },
         escapeXml10Text(text),

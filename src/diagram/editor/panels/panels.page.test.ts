@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
+import { renderVsdxPageSvg } from '../../render'
 import type { VsdxDocument } from '../../session'
 import { VSDX_ELEMENTS_MIME_TYPE } from '../transfer/clipboard'
 import VsdxEditor from '../VsdxEditor.vue'
@@ -47,6 +48,20 @@ test('whoever embeds a drawing is given it with pictures of its pages, once it i
   const { wrapper, pages } = await open()
   const [opened] = wrapper.emitted<[VsdxDocument]>('loaded')![0]!
   expect(opened.renderPageSvg(pages()[0]!.id)).toMatch(/^<svg/)
+  const run = { text: 'Ship', format: { bold: true } }
+  const box = {
+    x: 0,
+    y: 0,
+    width: 200,
+    height: 50,
+    zIndex: 0,
+    shapeType: 'rect',
+    text: 'Ship it',
+    textRuns: [run, { text: ' it' }],
+  }
+  const shape = { id: 'a', sourceShapeId: 1, kind: 'shape', ...box } as const
+  // Letters of other fonts take the room of those that were measured.
+  expect(renderVsdxPageSvg({ ...pages()[0]!, elements: [shape] }).match(/ textLength="[\d.]+"/g)).toHaveLength(2)
 })
 
 test('a drawing that is saved while it still loads is saved once, as soon as it is there', async () => {
