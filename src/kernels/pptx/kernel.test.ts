@@ -1854,6 +1854,12 @@ test('with a custom show slides are named by their places, and keep their notes 
   expect(opened.saved().model.slideShow).toMatchObject({ showSlides: 'all' })
 })
 
+test('a show from some slide on still has its slides after saving', () => {
+  const deck = Deck.create()
+  deck.run({ type: 'updateSlideShow', settings: { showSlides: 'range', rangeStart: 2 } })
+  expect(deck.saved().model.slideShow).toMatchObject({ rangeStart: 2, rangeEnd: 2 })
+})
+
 test('links lead to slides that are new, too, and to those that came with theirs from another deck', () => {
   const deck = Deck.create()
   const [first, second] = deck.model.slides

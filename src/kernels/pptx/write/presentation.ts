@@ -170,7 +170,7 @@ export function writeSlideShow(save: SaveContext, presentation: string, deck: Pp
     const wanted = deck.slideShow
     if (!wanted || isEqual(readSlideShow(root, deck.customShows ?? []), wanted)) return
     const old = root.child('p:showPr')
-    const next = fragment(showXml(wanted))
+    const next = fragment(showXml({ rangeEnd: deck.slides.length, ...wanted }))
     // Pen colours and the like stay.
     const kept = old?.children.filter(({ name }) => name === 'p:penClr' || name === 'p:extLst') ?? []
     for (const [name, value] of Object.entries(old?.attributes ?? {})) {
@@ -187,7 +187,7 @@ function showXml({
   useTimings = true,
   showSlides = 'all',
   rangeStart = 1,
-  rangeEnd = 1,
+  rangeEnd,
   customShowId,
 }: PptxSlideShow): string {
   const which =
