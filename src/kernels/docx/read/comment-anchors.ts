@@ -43,6 +43,7 @@ export function anchorComments(context: ReadContext, nodes: readonly InlineNode[
   for (const node of nodes) {
     const id = node.sourceId === undefined ? undefined : commentIdOf(node.sourceId)
     if (node.sourceType === 'commentRangeStart' && id) {
+      if (context.endlessComments.has(node.sourceId!)) continue
       flush()
       open.set(id, { hasBegun: false })
     } else if (node.sourceType === 'commentRangeEnd' && id) {

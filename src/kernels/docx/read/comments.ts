@@ -59,8 +59,13 @@ export function readComments(context: ReadContext, mainPath: string): readonly W
   const facts = readFacts(context, mainPath)
   const threads: Thread[] = []
   const threadOfParagraph = new Map<string, Thread>()
+  const numbers = new Set<string>()
   for (const [index, element] of parseElement(part.source).children.entries()) {
     if (element.name !== 'w:comment') continue
+    // Programs that put documents together give some numbers twice; the text means the first.
+    const { 'w:id': number = '' } = element.attributes
+    if (numbers.has(number)) continue
+    numbers.add(number)
     const paragraphs = descendants(element, 'w:p')
     const paragraphId = paragraphs.at(-1)?.attributes['w14:paraId']
     const known = paragraphId === undefined ? undefined : facts.get(paragraphId)

@@ -158,7 +158,9 @@ export class ReadContext {
   /** Marks that stand before what is read next; its first paragraph takes them. */
   marksBefore: BlockMark[] = []
   /** Numbers of comments that have a range. */
-  rangedComments: ReadonlySet<string> = new Set()
+  readonly rangedComments = new Set<string>()
+  /** Numbers of comments whose range begins but never ends: they stand where their reference does. */
+  readonly endlessComments = new Set<string>()
   private readonly anchorCounts = new Map<string, number>()
   /** Where controls were read, by number. */
   readonly controlPaths = new Map<string, string>()

@@ -84,9 +84,11 @@ export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions 
   const context = new ReadContext(file, theme, new ParagraphIds())
   context.anchorAttributes = options.anchorAttributes ?? []
   context.lists = new ListSheet(lists, styles)
-  context.rangedComments = new Set(
-    Array.from(part.source.matchAll(/commentRangeStart\s[^>]*?\bid\s*=\s*["']([^"']*)["']/g), (match) => match[1]!),
-  )
+  const ranges = part.source.matchAll(/commentRange(Start|End)\s[^>]*?\bid\s*=\s*["']([^"']*)["']/g)
+  for (const [, end, number] of ranges) {
+    if (end === 'Start') context.endlessComments.add(number!)
+    else if (context.endlessComments.delete(number!)) context.rangedComments.add(number!)
+  }
   if (defaultStyleId !== undefined) context.defaultStyleId = defaultStyleId
   context.readBlocks = (elements, path, from) => new BlockReader(context, from).readAll(elements, path).finish()
   context.paragraphIds.reserve(() => part.source)

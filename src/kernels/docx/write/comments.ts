@@ -36,7 +36,8 @@ export function writeComments(
   const part = new PartWriter(save, path, text, source.relationships)
   const edited = new EditablePart(text)
   const { root } = edited
-  const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
+  // The first of each number, as they are read.
+  const elements = new Map(root.children.toReversed().map((element) => [element.attributes['w:id'], element]))
   const messages = comments.flatMap((thread): Message[] => [
     { record: thread, thread },
     ...(thread.replies ?? []).map((record) => ({ record, thread })),

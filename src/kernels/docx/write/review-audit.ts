@@ -177,8 +177,7 @@ function readRecords(file: OpenXmlPackage) {
   const records = new Map<string, XmlElement>()
   for (const record of childrenNamed(rootOf('comments'), 'w:comment')) {
     const { 'w:id': id = '' } = record.attributes
-    if (records.has(id)) fail(`duplicate comment ${id}`)
-    records.set(id, record)
+    if (!records.has(id)) records.set(id, record)
   }
   const facts = new Map(
     childrenNamed(rootOf('commentsExtended'), 'w15:commentEx').map(({ attributes }) => [

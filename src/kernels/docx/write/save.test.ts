@@ -425,22 +425,30 @@ test.each([
   expect(marksAfter(() => [{ type: 'comment.delete', commentId: 'word-comment-1' }])).toBeNull()
 })
 
+const start = '<w:commentRangeStart w:id="1"/>'
+const end = '<w:commentRangeEnd w:id="1"/>'
+const sentence = said('Why?')
+const tracked = `<w:ins w:id="9" w:author="Ann" w:date="2009-01-02T03:04:05Z">${sentence}</w:ins>`
+const equation = `<m:oMath xmlns:m="${MATH}"><m:r><m:t>Why?</m:t></m:r></m:oMath>`
 test.each([
-  ['tracked words', '<w:ins w:id="9" w:author="Ann" w:date="2009-01-02T03:04:05Z"><w:r><w:t>Why?</w:t></w:r></w:ins>'],
-  ['an equation', `<m:oMath xmlns:m="${MATH}"><m:r><m:t>Why?</m:t></m:r></m:oMath>`],
-])('a document can be saved although one of its comments holds %s', (_, message) => {
+  ['whose words are tracked', tracked, start, end],
+  ['with an equation', equation, start, end],
+  ['whose number another one has, too', sentence, start, end, '<w:comment w:id="1" w:author="Bo"/>'],
+  ['that never ends', sentence, start, ''],
+  ['that ends before it begins', sentence, end, start],
+])('a document with a comment %s can be changed and saved', (_, message, before, after, more = '') => {
   const name = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
   const comments = {
     path: 'word/comments.xml',
     kind: 'comments',
     type: 'application/vnd.openxmlformats-officedocument.wordprocessingml.comments+xml',
-    text: `<w:comments ${name}><w:comment w:id="1" w:author="Ann"><w:p>${message}</w:p></w:comment></w:comments>`,
+    text: `<w:comments ${name}><w:comment w:id="1" w:author="Ann"><w:p>${message}</w:p></w:comment>${more}</w:comments>`,
   }
-  const marked = `<w:p><w:r><w:t>One</w:t></w:r><w:r><w:commentReference w:id="1"/></w:r></w:p>`
-  const kernel = openDocument({ body: marked, parts: [comments] })
+  const marked = `<w:p>${before}${said('One')}${after}${said('two')}<w:r><w:commentReference w:id="1"/></w:r></w:p>`
+  const kernel = openDocument({ body: marked + body('three', 'four'), parts: [comments] })
   expect(kernel.document.revisions).toEqual([])
-  run(kernel, { type: 'text.insert', at: at(kernel, 0, 0), text: '!' })
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 1, 2) })
   const again = new WordKernel()
   again.open(kernel.save())
-  expect(again.document.comments.map(({ text }) => text)).toEqual(['Why?'])
+  expect(again.document.comments.map(({ author, text }) => [author, text])).toEqual([['Ann', 'Why?']])
 })
