@@ -229,6 +229,19 @@ test.each([
   expect(box.top - element.getBoundingClientRect().top).toBeGreaterThanOrEqual(top!)
 })
 
+test('an object counts from the top of its paragraph, also where a masthead pushes the text down', () => {
+  const place = (offsetPx: number) => ({ verticalPosition: { relativeTo: 'paragraph', offsetPx } })
+  const picture = (id: string, wrap: 'topBottom' | 'square', widthPx: number, offsetPx: number): InlineNode => {
+    return { id, type: 'inlinePicture', src: '', altText: '', wrap, widthPx, heightPx: 60, ...place(offsetPx) }
+  }
+  const text = paragraph('p', 'News', { spaceAfterPt: 0 })
+  const objects = [picture('masthead', 'topBottom', 600, 0), picture('logo', 'square', 80, 10)]
+  const { element } = mountBlocks([{ ...text, children: [...objects, ...text.children] }])
+  const topOf = (id: string) => element.querySelector(`[data-word-node-id="${id}"]`)!.getBoundingClientRect().top
+  expect(topOf('logo') - topOf('masthead')).toBeCloseTo(10, 0)
+  expect(boxOf(element, 'News').top - topOf('masthead')).toBeGreaterThanOrEqual(60)
+})
+
 test('an empty line stands below objects that take the whole column', () => {
   const beside = [{ side: 'left', width: 600, top: 0, bottom: 40 }]
   const { element } = mountBlocks([{ ...paragraph('p', ''), __layoutPageExclusions: beside } as unknown as WordBlock])

@@ -112,7 +112,7 @@ export const anchoredOffset = ({ verticalPosition: position }: ObjectPlacement):
 
 /** Text stands only above and below it, and its place isn't where it is anchored. */
 export const isBand = (node: ObjectPlacement): boolean =>
-  node.wrap === 'topBottom' && (isPlacedByPage(node) || (anchoredOffset(node) ?? 0) !== 0)
+  node.wrap === 'topBottom' && (isPlacedByPage(node) || anchoredOffset(node) !== undefined)
 
 export function inlineObjectHeight(node: InlineNode, context: HeightContext = {}): number {
   if (isTcField(node)) return 0

@@ -25,7 +25,7 @@ export function effectiveParagraphBorders(
 }
 
 export const borderLineStyle = (kind: string): string => {
-  if (kind === 'double' || /^(?:thin|thick|triple)/.test(kind)) return 'double'
+  if (kind === 'double' || /^(?:thin|thick\w|triple)/.test(kind)) return 'double'
   if (kind.includes('dot')) return 'dotted'
   return /dash/i.test(kind) ? 'dashed' : 'solid'
 }

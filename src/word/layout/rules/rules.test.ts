@@ -7,7 +7,7 @@ import { lineHeightFactor, isTimesFamily, kerningMode } from './line-metrics'
 import { segmentCjkText } from './line-units'
 import { objectExtents, turnedReach } from './objects'
 import { flattenMeasurePieces, splitAtPageBreaks, splitInlinesAt } from './offset-text'
-import { sharesBorders } from './paragraph-borders'
+import { borderLineStyle, sharesBorders } from './paragraph-borders'
 import { crossCellContextualSpacing, pairSpacingSuppression } from './spacing'
 import { bulletMarkerGlyph, splitSymbolRuns } from './symbols'
 import { tabStopAfter } from './tabs'
@@ -99,6 +99,15 @@ describe('fonts', () => {
     const symbols = (fontFamily: string) => fontRuns('❏ ♥', { fontFamily }, {}).map(({ family }) => family)
     expect(symbols('Calibri')).toEqual(['Segoe UI Symbol', 'Calibri', 'Calibri'])
     expect(new Set(symbols('SimSun'))).toEqual(new Set(['SimSun']))
+  })
+
+  test('a thick line is one line, lines of several thicknesses are two', () => {
+    expect(['thick', 'thickThinSmallGap', 'thinThickThinLargeGap', 'triple'].map(borderLineStyle)).toEqual([
+      'solid',
+      'double',
+      'double',
+      'double',
+    ])
   })
 
   test('paragraphs share a box when borders and edges agree', () => {
