@@ -1,4 +1,4 @@
-import { OpenXmlPackage } from '@/ooxml'
+import { OpenXmlPackage, withoutForbiddenCharacters } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import {
   changesOfMark,
@@ -56,10 +56,10 @@ export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf:
   if (document.comments.length === 0 && pending.length === 0) return
   const file = new OpenXmlPackage(bytes)
   const { anchored, changes } = readMarks(file)
-  const namesOf = (author = ''): readonly string[] => [
-    author,
-    ...(findAuthorIdentity(document.authorIdentities, author)?.names.map(({ name }) => name) ?? []),
-  ]
+  const namesOf = (author = ''): readonly string[] =>
+    [author, ...(findAuthorIdentity(document.authorIdentities, author)?.names.map(({ name }) => name) ?? [])].map(
+      withoutForbiddenCharacters,
+    )
   let dates: ReadonlyMap<string, ReadonlySet<string | undefined>> | undefined
   for (const { id, type, author, date } of pending) {
     const isThere = (when: string | undefined) =>

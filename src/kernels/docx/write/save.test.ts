@@ -452,3 +452,21 @@ test.each([
   again.open(kernel.save())
   expect(again.document.comments.map(({ author, text }) => [author, text])).toEqual([['Ann', 'Why?']])
 })
+
+test('whoever has a name that no file can hold can still save comments and changes', () => {
+  const kernel = openDocument(body('One two'))
+  run(
+    kernel,
+    [
+      { type: 'comment.add', range: range(kernel, 0, 0, 0, 3), text: 'Why?' },
+      { type: 'text.insert', at: at(kernel, 0, 3), text: '!' },
+    ],
+    { actor: 'Ann \uD83D\u0001', intents: [{}, { tracked: true }] },
+  )
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect([...again.document.comments, ...again.document.revisions].map(({ author }) => author)).toEqual([
+    'Ann ',
+    'Ann ',
+  ])
+})
