@@ -1,6 +1,5 @@
 export { pdfContribution } from './contribution'
 export { mergePdfRedactionRects, normalizePdfBoundingBox, pdfClientRectsToBoundingBoxes } from './document/box'
 export { preparePdfWorker } from './document/renderer'
-export { imageToPdf } from './editing/page-operations'
 export { MOBILE_PDF_CONTRIBUTION } from './phone/contribution'
 export { default as PdfViewer } from './viewer/PdfViewer.vue'

@@ -6,7 +6,7 @@ import { type AppText, chineseOf } from '../texts'
 import type { DocumentTab } from './document-tab'
 import { forgetDraft } from './kept/recent-list'
 import { keepsEveryChange, saveDraftNow, writeDraft } from './kept/draft-keeping'
-import { nameOfContent, withExtension } from './formats/file-kinds'
+import { extensionOf, nameOfContent, withExtension } from './formats/file-kinds'
 import { promptFileName } from './formats/file-name'
 import { openFiles } from './opening'
 import {
@@ -34,19 +34,20 @@ const extensions: Readonly<Record<string, string>> = { text: 'txt', jpeg: 'jpg' 
 const endingOf = (format: string) => extensions[format] ?? format
 
 /** The formats that the document's editor can write besides the document's own, with their endings. */
-export function otherExportFormats({ editor, extension }: DocumentTab) {
+export function otherExportFormats({ editor, extension, fileName, format: kind }: DocumentTab) {
+  // Pictures are of several kinds.
+  const own = kind === 'image' ? extensionOf(fileName) : extension
   const { exportFormats = [] } = (editor?.exposed ?? {}) as { readonly exportFormats?: readonly string[] }
-  return exportFormats
-    .map((format) => ({ format, ending: endingOf(format) }))
-    .filter(({ ending }) => ending !== extension)
+  return exportFormats.map((format) => ({ format, ending: endingOf(format) })).filter(({ ending }) => ending !== own)
 }
 
 /** The bytes of an open document. */
 export async function exportForDelivery(tab: DocumentTab, format?: string): Promise<Blob> {
   if (!tab.editor) throw new AppFailure('deliver.notLoaded')
   if (format === 'pdf' && tab.format === 'image') {
-    const picture = await tab.editor.export({ format: 'png' })
-    return (await import('@/pdf')).imageToPdf(picture, 'image/png')
+    const { editor, fileName } = tab
+    const { pictureAsPdf } = await import('@/image')
+    return pictureAsPdf(fileName, (own) => editor.export(own && { format: own }))
   }
   return tab.editor.export(format ? { format } : undefined)
 }

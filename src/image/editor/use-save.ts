@@ -12,6 +12,7 @@ import {
 } from '../model'
 import { renderImage } from '../pipeline'
 import { normalizeImageFormat } from '../session/export'
+import { pictureAsPdf } from '../session/picture-pdf'
 import type { ImageSourceController } from '../source/use-image-source'
 import { metafileRasterSize, renderMetafileSession, type RenderMetafileSessionOptions } from '../vector/session'
 import { snapshotKey, type EditHistory } from './use-edit-history'
@@ -73,6 +74,7 @@ export function useImageSave({ source, history, i18n, askForPixels, notify, onSa
   async function exportFile(requested?: string, { signal, output }: ExportOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     const format = normalizeImageFormat(requested)
+    if (format === 'pdf') return pictureAsPdf(source.name.value, (own) => exportFile(own, { signal, output }))
     const state = defaultImageState({ ...history.working.value, ...output })
     const { picture, original } = await pictureFor(format, state)
     throwIfEditorTaskAborted(signal)

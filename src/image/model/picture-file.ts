@@ -50,7 +50,11 @@ export function detectImageMimeType(mimeType: string, fileName: string): string 
   return typesByExtension[fileExtension(fileName)]
 }
 
-const endings: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
+const endings: Readonly<Record<string, string>> = {
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'application/pdf': 'pdf',
+}
 
 /**
  * A name with the ending of what the file holds now. One that fits already stays: a saved photo gets no twin. But a copy

@@ -28,9 +28,3 @@ export const addPdfSignature = (
   box: PdfBox,
   access: Access = {},
 ) => changePdf({ bytes, configuration: access, picture, request: { op: 'signature', page, box } })
-
-/** One page that shows a picture. */
-export async function imageToPdf(image: Blob, imageMime: string): Promise<Blob> {
-  const pdf = await changePdf({ bytes: new Uint8Array(await image.arrayBuffer()), configuration: { imageMime } })
-  return new Blob([pdf], { type: 'application/pdf' })
-}

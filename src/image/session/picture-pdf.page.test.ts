@@ -1,0 +1,19 @@
+import { PDFDocument } from '@cantoo/pdf-lib'
+import { expect, test, vi } from 'vitest'
+import { pictureAsPdf } from './picture-pdf'
+
+test.each([
+  ['a photo keeps its bytes', 'quay.JPG', 'image/jpeg', [undefined]],
+  ['a PNG under the name of a photo is one', 'quay.jpg', 'image/png', [undefined, 'png']],
+  ['other pictures are written as PNG', 'quay.emf', 'image/png', ['png']],
+])('%s in a PDF', async (_, name, type, asked) => {
+  const canvas = new OffscreenCanvas(40, 20)
+  canvas.getContext('2d')!.fillRect(0, 0, 20, 20)
+  const picture = await canvas.convertToBlob({ type })
+  const exportPicture = vi.fn(async (_format?: 'png') => picture)
+  const file = await pictureAsPdf(name, exportPicture)
+  expect(exportPicture.mock.calls.map(([format]) => format)).toEqual(asked)
+  const pdf = await PDFDocument.load(await file.arrayBuffer())
+  expect(pdf.getPages().map((page) => page.getSize())).toEqual([{ width: 30, height: 15 }])
+  expect(String(pdf.context.enumerateIndirectObjects()).includes('/DCTDecode')).toBe(type === 'image/jpeg')
+})
