@@ -1187,6 +1187,23 @@ test('other files are told from drawings, a large one too', () => {
   expect(kernel.request({ op: 'state' })).toMatchObject({ state: { revision: 0 } })
 })
 
+test('links lead to their page even when another one was to have the same name', () => {
+  const drawing = open(...TWO_BOXES)
+  const page = { width: 800, height: 600, elements: [] }
+  drawing.apply(
+    { type: 'page.add', page: { ...page, id: 3, name: 'In/Out' } },
+    { type: 'page.add', page: { ...page, id: 4, name: 'In/Out' } },
+    { type: 'page.add', page: { ...page, id: 5, name: 'In' } },
+  )
+  drawing.apply({ type: 'page.update', pageId: 5, changes: { name: 'In/Out' } })
+  expect(drawing.pages.slice(-3).map(({ name }) => name)).toEqual(['In/Out', 'In/Out 2', 'In/Out 3'])
+  for (const targetPageId of [3, 4, 5]) {
+    const changes = { hyperlink: { address: '', targetPageId } }
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+    expect(drawing.reopened().page.elements[0]).toMatchObject({ hyperlink: { targetPageId } })
+  }
+})
+
 test('links follow a renamed page, replies keep their comment, and pictures go with their page', () => {
   const png = 'data:image/png;base64,iVBORw0KGgo='
   const first = open(...TWO_BOXES)

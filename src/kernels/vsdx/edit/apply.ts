@@ -241,7 +241,8 @@ const handlers: Handlers = {
       throw new KernelFailure('InvalidAction', 'A page needs a number of 0 or more.')
     }
     noteCopiedElements(draft, page)
-    draft.addPage(page, Math.max(0, Math.min(index, draft.order.length)))
+    const named = { ...page, name: draft.freePageName(page) }
+    draft.addPage(named, Math.max(0, Math.min(index, draft.order.length)))
   },
   'page.update'(draft, { pageId, changes, unset = [] }, { themed }) {
     const other = [...Object.keys(changes), ...unset].find((name) => !(pageUpdateFields as string[]).includes(name))
@@ -250,6 +251,7 @@ const handlers: Handlers = {
     const page = draft.page(pageId)
     const { theme } = page.fields
     page.fields = merged(page.fields, changes, unset)
+    if (changes.name) page.fields = { ...page.fields, name: draft.freePageName(page.fields) }
     page.elements = [...themed.repaint(pageId, page.elements, theme, page.fields.theme)]
   },
   'page.move'(draft, { pageId, index }) {

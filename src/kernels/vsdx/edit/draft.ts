@@ -119,6 +119,14 @@ export class DrawingDraft {
     for (const element of page.elements) this.noteNumbers(element)
   }
 
+  /** Links to pages are stored by name, so a page that is called like another one gets a number. */
+  freePageName({ id, name }: Pick<VsdxPage, 'id' | 'name'>): string {
+    const taken = new Set([...this.current()].flatMap((page) => (page.id === id ? [] : page.name)))
+    let free = name
+    for (let number = 2; name && taken.has(free); number++) free = `${name} ${number}`
+    return free
+  }
+
   removePage(id: number): void {
     this.page(id)
     this.order = this.order.filter((one) => one !== id)

@@ -169,7 +169,10 @@ export function pageContext(
     routesCurved: numberOf(sheet.cells.get('LineRouteExt')?.value) === 2,
     connects: byShape,
     pageIdByName: (name) =>
-      drawing.pages.find(({ attributes }) => attributes.Name === name || attributes.NameU === name)?.id,
+      (
+        drawing.pages.find(({ attributes }) => attributes.Name === name) ??
+        drawing.pages.find(({ attributes }) => attributes.NameU === name)
+      )?.id,
     picture: (shape, placement) => drawing.pictures.read(shape, placement),
     childrenOf: (shape) =>
       shape.sheet.shapes.map((child) => context.shapes.get(child.id) ?? drawing.cellsOf(child, shape, context)),

@@ -193,7 +193,8 @@ function readHyperlink(shape: ShapeCells, page: PageContext): VsdxHyperlink | un
   const address = text('Address')
   const sub = text('SubAddress')
   const description = text('Description')
-  const targetPageId = address || !sub ? undefined : page.pageIdByName(sub.split('/')[0]!)
+  const targetPageId =
+    address || !sub ? undefined : (page.pageIdByName(sub) ?? page.pageIdByName(sub.replace(/\/[^/]*$/, '')))
   if (targetPageId !== undefined) return withoutGaps({ targetPageId, description })
   const full = address && sub ? `${address}#${sub}` : address
   return full ? withoutGaps({ address: full, description }) : undefined
