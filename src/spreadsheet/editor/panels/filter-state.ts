@@ -14,7 +14,7 @@ import {
   type SpreadsheetAction,
 } from '../../session'
 import { withoutTotals } from '../commands/data-commands'
-import { parseCellInput } from '../formula/cell-input'
+import { editableText, parseCellInput } from '../formula/cell-input'
 import { withColumnsBeside } from '../grid/sheet-areas'
 import type { WorkbookBinding } from '../workbook-binding'
 import { useFollowedCells } from './followed-cells'
@@ -68,6 +68,8 @@ export interface FilterState {
   /** Exactly these, and the search is over. */
   selectOnly(options: readonly FilterOption[]): void
   labelOf(option: FilterOption): string
+  /** A value as it is typed into the column's cells: a date, or a number with the decimal sign that counts here. */
+  typedText(value: FilterCondition['value']): string
   /** Answers false when the workbook refused it; its message says why. */
   apply(): Promise<boolean>
   clear(): Promise<boolean>
@@ -168,6 +170,12 @@ export function useFilterState(
     read = cells
   }
 
+  function typedText(value: FilterCondition['value']): string {
+    const { start } = parseRangeAddress(data.value?.range ?? 'A1')
+    const { style } = cellAt(sheet.value.cells, start.row, start.column) ?? {}
+    return editableText({ value: value ?? null, ...(typeof value === 'number' && style && { style }) }, locale.value)
+  }
+
   function load() {
     options.value = []
     void loadOptions()
@@ -181,7 +189,7 @@ export function useFilterState(
     conditions.forEach((fields, index) => {
       const { operator = 'equal', value = '' } = stored.conditions?.[index] ?? {}
       fields.operator = operator
-      fields.value = String(value ?? '')
+      fields.value = TEXT_OPERATORS.includes(operator) ? String(value ?? '') : typedText(value)
     })
     hasSecond.value = (stored.conditions?.length ?? 0) > 1
     conjunction.value = stored.conjunction ?? 'and'
@@ -342,6 +350,7 @@ export function useFilterState(
       choice.value = { isOn: false, except: new Set(only.map(({ value }) => optionKey(value))) }
     },
     labelOf,
+    typedText,
     async apply() {
       // Rows that others have written meanwhile count as those that stood there.
       if (read !== sheet.value.cells) await loadOptions()

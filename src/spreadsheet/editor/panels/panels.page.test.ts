@@ -254,3 +254,18 @@ test('a built-in cell style that is changed keeps its borders, and loses the fil
   expect([builtinId, style.font?.size, style.borders?.top?.style]).toEqual([21, normal.font?.size, 'thin'])
   expect(style.fill).toBeUndefined()
 })
+
+test('a rule of a filter that is applied again asks for the same number, whatever the decimal sign', async () => {
+  const { session, shown } = await open('B2')
+  const at = { sheet: 'sheet-1', range: 'A1:B4' } as const
+  session.apply({
+    actions: [
+      { type: 'locale.set', settings: { locale: 'de-DE' } },
+      { type: 'filter.apply', ...at, column: 1, criteria: { conditions: [{ operator: 'greaterThan', value: 4.5 }] } },
+    ],
+  })
+  await button('Filter Cost').click()
+  await expect.element(page.getByRole('textbox', { name: 'Value' })).toHaveValue('4,5')
+  await button('Apply').click()
+  expect(shown()).toEqual([3, 4])
+})
