@@ -39,6 +39,10 @@ export const MEDIA_ACCEPT = Object.entries(MEDIA_TYPES)
   .flatMap(([ending, type]) => [type, `.${ending}`])
   .join(',')
 
+const mediaTypeOf = ({ name, type }: File): string => MEDIA_TYPES[/[^.]*$/.exec(name)![0].toLowerCase()] ?? type
+/** Films and sounds that slides can take. */
+export const isMediaFile = (file: File): boolean => Object.values(MEDIA_TYPES).includes(mediaTypeOf(file))
+
 export interface InsertCommands {
   /** Carries the actions out and selects what they brought to the current slide. */
   add(actions: readonly EditorAction[]): boolean
@@ -389,7 +393,7 @@ export function useInsertCommands(
       const id = slideId()
       if (id === undefined) return
       if (file.size > MOST_MEDIA) throw Object.assign(new Error('The file is too large.'), { code: 'mediaTooLarge' })
-      const mediaType = MEDIA_TYPES[/[^.]*$/.exec(file.name)![0].toLowerCase()] ?? file.type
+      const mediaType = mediaTypeOf(file)
       const kind = mediaType.startsWith('audio/') ? 'audio' : 'video'
       const hasGoneOnSince = followGoingOn(texts, chosen)
       const { value: selected } = selection.elements
