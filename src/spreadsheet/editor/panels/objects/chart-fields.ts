@@ -97,23 +97,33 @@ export function readSeriesFields(chart: ChartRecord | undefined, index: number) 
 }
 export type SeriesFields = ReturnType<typeof readSeriesFields>
 
-function changedSeries(before: ChartSeries, fields: SeriesFields): ChartSeries {
-  const { trendline: _, errorBars: __, ...series } = before
+/** What wasn't changed stays as the file has it: its lines may say more. */
+function changedSeries(before: ChartSeries, old: SeriesFields, fields: SeriesFields): ChartSeries {
+  const { trendline, errorBars, ...series } = before
   const { trend: type, displayEquation, displayRSquared } = fields
   const [order, period] = [Number(fields.order) || 2, Number(fields.period) || 2]
-  return {
-    ...series,
-    axis: fields.axis,
-    ...(type === 'none' ? {} : { trendline: { type, order, period, displayEquation, displayRSquared } }),
-    ...(fields.errors === 'none'
-      ? {}
-      : {
-          errorBars: {
+  const isSame = (...names: (keyof SeriesFields)[]) => names.every((name) => old[name] === fields[name])
+  const lines = {
+    trendline: isSame('trend', 'order', 'period', 'displayEquation', 'displayRSquared')
+      ? trendline
+      : type === 'none'
+        ? undefined
+        : { type, order, period, displayEquation, displayRSquared },
+    errorBars: isSame('errors', 'errorValue', 'errorDirection')
+      ? errorBars
+      : fields.errors === 'none'
+        ? undefined
+        : {
             type: fields.errors,
             value: Math.max(0, Number(fields.errorValue) || 0),
             direction: fields.errorDirection,
           },
-        }),
+  }
+  return {
+    ...series,
+    axis: fields.axis,
+    ...(lines.trendline && { trendline: lines.trendline }),
+    ...(lines.errorBars && { errorBars: lines.errorBars }),
   }
 }
 
@@ -185,14 +195,18 @@ export function updateChartActions(
 ): SpreadsheetAction[] {
   const [old, next] = [recordOf(before), recordOf(fields)]
   const changed = Object.entries(next).filter(([key, value]) => !isEqual(old[key as keyof ChartRecord], value))
-  const isSeriesSame = isEqual(readSeriesFields(chart, series.index), series)
+  const oldSeries = readSeriesFields(chart, series.index)
   const source = fields.source === before.source ? undefined : readChartSource(fields.source)
   const patch: Partial<ChartRecord> = {
     ...Object.fromEntries(changed),
     ...(source ? { sourceRange: source } : {}),
-    ...(isSeriesSame
+    ...(isEqual(oldSeries, series)
       ? {}
-      : { series: chart.series.map((one, index) => (index === series.index ? changedSeries(one, series) : one)) }),
+      : {
+          series: chart.series.map((one, index) =>
+            index === series.index ? changedSeries(one, oldSeries, series) : one,
+          ),
+        }),
   }
   return Object.keys(patch).length ? [{ type: 'chart.update', sheet, chart: chart.id, patch }] : []
 }
