@@ -3,6 +3,7 @@ import { requestFileDelivery } from '@/core/host'
 import type { PdfExportResult } from '@/graphics/page-pdf'
 import type { FontResolver } from '@/text/fonts'
 import { type DocumentFiles, useDocumentFiles } from '@/ui/document'
+import type { EditorAction } from '../model'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
 import { applyEditorActions, openPptxEditing, pptxBlob, type SaveDiagnostic } from '../session'
 import type { DeckBinding } from './deck-binding'
@@ -84,24 +85,29 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
   }
 
   async function exportSlides(slideIds: readonly string[]): Promise<Blob> {
+    // The file may have other names for them.
+    const places = new Set(slideIds.map(placeOf))
     const file = await files.exportFile()
-    const chosen = new Set(slideIds)
     const copy = await openPptxEditing(file)
     try {
-      const others = copy.peekDocument().slides.filter(({ id }) => !chosen.has(id))
-      if (others.length === copy.peekDocument().slides.length) throw new Error('Select at least one slide to export.')
-      if (others.length)
-        applyEditorActions(
-          copy,
-          others.map(({ id }) => ({ type: 'deleteSlide', slideId: id })),
-        )
+      const { slides, slideShow } = copy.peekDocument()
+      const others = slides.filter((_, index) => !places.has(index))
+      if (others.length === slides.length) throw new Error('Select at least one slide to export.')
+      const actions: EditorAction[] = others.map(({ id }) => ({ type: 'deleteSlide', slideId: id }))
+      // Whoever gets them sees all of them, whatever the show of the whole presentation leaves out.
+      if (others.length > 0 && slideShow && (slideShow.showSlides ?? 'all') !== 'all') {
+        const { mode, loop, useTimings } = slideShow
+        const settings = { ...(mode && { mode }), ...(loop && { loop }), ...(useTimings === false && { useTimings }) }
+        actions.push({ type: 'updateSlideShow', settings: { ...settings, showSlides: 'all' } })
+      }
+      if (actions.length > 0) applyEditorActions(copy, actions)
       return pptxBlob(copy.saveBytes().bytes)
     } finally {
       copy.dispose()
     }
   }
-  const numberOf = (slideId: string | undefined) =>
-    (deck.document.value?.slides.findIndex(({ id }) => id === slideId) ?? 0) + 1
+  const placeOf = (slideId: string) => deck.document.value?.slides.findIndex(({ id }) => id === slideId) ?? -1
+  const numberOf = (slideId: string) => placeOf(slideId) + 1
 
   return {
     ...files,

@@ -795,6 +795,19 @@ test('undoing in the speaker notes goes through what was done, also on the slide
   await expect.poll(state).toEqual(['Harbour', 'Wave'])
 })
 
+test('slides that are saved by themselves are all shown, whatever the show left out', async () => {
+  const { wrapper } = await open()
+  wrapper.vm.run([{ type: 'createSlide', id: 'pier' }])
+  const [first, second] = wrapper.vm.getDocument()!.slides
+  const show = { showSlides: 'customShow', customShowId: '0', loop: true } as const
+  const customShows = [{ id: '0', name: 'Short', slideIds: [first!.id, second!.id] }]
+  wrapper.vm.run([{ type: 'updateSlideShow', settings: show, customShows }])
+  const { model } = Deck.open(new Uint8Array(await (await wrapper.vm.exportSlides([0, 2])).arrayBuffer()))
+  expect(model.slides).toHaveLength(2)
+  expect(model.slides[0]!.elements.some(({ type }) => type === 'text')).toBe(true)
+  expect(model.slideShow).toMatchObject({ showSlides: 'all', loop: true })
+})
+
 test('speaker notes can be written on a phone', async () => {
   const { wrapper } = await open({ ribbonMode: 'mobile' })
   await page.getByRole('tab', { name: 'Review' }).click()
