@@ -17,7 +17,8 @@ export function openDrawingPackage(bytes: Uint8Array, kinds: readonly DrawingKin
   const mainPart = inOwnWords(() => file.relatedPart(null, 'document'))
   const kind = mainPart === undefined ? undefined : MAIN_TYPE.exec(file.contentType(mainPart))?.[1]?.toLowerCase()
   if (!mainPart || !kinds.includes(kind as DrawingKind)) {
-    throw new KernelFailure('UnsupportedFormat', 'The file is no Visio drawing.')
+    const wanted = kinds.includes('drawing') ? 'drawing' : 'stencil'
+    throw new KernelFailure('UnsupportedFormat', `The file is no Visio ${wanted}.`)
   }
   return { file, mainPart, kind: kind as DrawingKind }
 }
