@@ -123,7 +123,8 @@ export function useImageSave({ source, history, i18n, askForPixels, notify, onSa
             const isWhole = !format && !output
             const isCurrent = () => isWhole && history.revision.value === revision
             const { isKept } = await giveAway({ blob: result, fileName, intent, isCurrent })
-            return { result, isSaved: intent !== 'export' && isKept }
+            // A smaller copy doesn't hold the whole picture.
+            return { result, isSaved: intent !== 'export' && isKept && !output?.maxDimension }
           })
         return await (intent === 'export' ? make() : whileSaving(make))
       } catch (error) {
