@@ -93,7 +93,7 @@ export function useDocxNoteSettings(
     format: 'decimal',
     start: '1',
     restart: 'continuous',
-    wholeDocument: true,
+    wholeDocument: false,
     customMark: '',
   })
 
@@ -112,7 +112,8 @@ export function useDocxNoteSettings(
     noteDraft,
     openNoteDialog(kind = 'footnote') {
       if (editor.readonlySurface.value) return
-      noteDraft.value = draftOf(kind, document().sections.length === 1 || noteDraft.value.wholeDocument)
+      // Whoever asks for the other kind while it is open keeps what was chosen.
+      noteDraft.value = draftOf(kind, noteDialogOpen.value && noteDraft.value.wholeDocument)
       noteDialogOpen.value = true
     },
     saveNoteSettings() {
