@@ -1885,7 +1885,9 @@ test('links lead to slides that are new, too, and to those that came with theirs
     { type: 'pasteSlides', slides: [cut], index: 0, fromThisDeck: true },
   )
   const moved = saved.saved()
-  expect(linkOf(moved, 1)).toBe(moved.model.slides[0]!.path)
+  // Other programs go by the number.
+  expect(linkOf(moved, 1)).toBe('ppt/slides/slide1.xml')
+  expect(moved.model.slides[0]!.path).toBe('ppt/slides/slide1.xml')
 })
 
 test('a table that is read from the right keeps its direction', () => {
