@@ -20,7 +20,8 @@ export const settingHandlers: ActionHandlers = {
     if (!names.some(isSame) && sheet === undefined) checkName(context, name)
     const place = { sheet: sheet ?? sheets[0]!.key, row: 0, column: 0 }
     const { source } = context.engine.read(formula, place)
-    const next = { name, source, ...(sheet === undefined ? {} : { sheet }) }
+    const { attributes } = names.find(isSame) ?? {}
+    const next = { name, source, ...(sheet === undefined ? {} : { sheet }), ...(attributes && { attributes }) }
     context.workbook.change({
       names: names.some(isSame) ? names.map((one) => (isSame(one) ? next : one)) : [...names, next],
     })

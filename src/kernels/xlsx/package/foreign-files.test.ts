@@ -538,6 +538,21 @@ test('names of another workbook stand for the cells that are remembered', () => 
   expect(valuesOf(saved)).toEqual({ A1: 12, A2: 6, A3: 7 })
 })
 
+test('names keep their comments when another one is added or they name other cells', () => {
+  const names =
+    '<definedNames><definedName name="Rate" comment="Of the &quot;old&quot; bank">Sheet1!$A$1</definedName>' +
+    '<definedName name="Run" function="1" vbProcedure="1">Run</definedName></definedNames>'
+  const bytes = fileOf(workbookOf({ A1: 1 }), {
+    'xl/workbook.xml': (text) => text.replace('</sheets>', `</sheets>${names}`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const define = (name: string, formula: string) => ({ type: 'name.define', name, formula }) as const
+  change(workbook, define('Other', '=Sheet1!$B$1'), define('Rate', '=Sheet1!$C$1'))
+  const text = partOf(readZip(workbook.save()), 'xl/workbook.xml')
+  expect(text).toContain('<definedName name="Rate" comment="Of the &quot;old&quot; bank">Sheet1!$C$1<')
+  expect(text).toContain('<definedName name="Run" function="1" vbProcedure="1">')
+})
+
 test('a copied sheet declares the namespaces of what its rows keep', () => {
   const own = 'xmlns:own="urn:own" xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"'
   const bytes = fileOf(workbookOf(cells), {

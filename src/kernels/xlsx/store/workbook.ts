@@ -26,6 +26,8 @@ export interface NameRecord {
   /** Key of the sheet that alone knows the name. */
   readonly sheet?: number
   readonly hidden?: boolean
+  /** What else the file says of it, such as a comment or that it is a macro. */
+  readonly attributes?: Readonly<Record<string, string>>
 }
 
 /** Everything that an edit can change and an undo brings back. */

@@ -8,11 +8,19 @@ const BUILT_IN = '_xlnm.'
 /** Names of the workbook part. `keys` are the sheets' keys in the file's order, undefined for those that aren't held. */
 export function readDefinedNames(root: XmlNode, keys: readonly (number | undefined)[]): NameRecord[] {
   return childrenOf(childOf(root, 'definedNames'), 'definedName').flatMap(({ attributes, text }): NameRecord[] => {
-    const { name, localSheetId, hidden } = attributes
+    const { name, localSheetId, hidden, ...rest } = attributes
     const sheet = localSheetId === undefined ? undefined : keys[Number(localSheetId)]
     if (!name || (localSheetId !== undefined && sheet === undefined)) return []
+    // Those of other namespaces would need their declarations.
+    const others = Object.fromEntries(Object.entries(rest).filter(([key]) => !/[:]|^xmlns/.test(key)))
     return [
-      { name, source: text, ...(sheet === undefined ? {} : { sheet }), ...(isOn(hidden) ? { hidden: true } : {}) },
+      {
+        name,
+        source: text,
+        ...(sheet === undefined ? {} : { sheet }),
+        ...(isOn(hidden) ? { hidden: true } : {}),
+        ...(Object.keys(others).length > 0 ? { attributes: others } : {}),
+      },
     ]
   })
 }

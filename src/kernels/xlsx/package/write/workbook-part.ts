@@ -228,9 +228,10 @@ function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | st
     }
   }
   if (!names.length) return ''
-  const items = names.map(({ name, source, sheet, hidden }) => {
+  const items = names.map(({ name, source, sheet, hidden, attributes = {} }) => {
     const scope = sheet === undefined ? '' : ` localSheetId="${positions.get(sheet)}"`
-    return `<${tag}definedName name="${attributeText(name)}"${scope}${hidden ? ' hidden="1"' : ''}>${escapeXml10Text(source)}</${tag}definedName>`
+    const others = Object.entries(attributes).map(([key, value]) => ` ${key}="${attributeText(value)}"`)
+    return `<${tag}definedName name="${attributeText(name)}"${scope}${hidden ? ' hidden="1"' : ''}${others.join('')}>${escapeXml10Text(source)}</${tag}definedName>`
   })
   return `<${tag}definedNames>${items.join('')}</${tag}definedNames>`
 }
