@@ -147,6 +147,8 @@ export function createDocxEditorController(
     const region = editor.textRegion.value
     if (region?.snapshot.value) return region.format()
     const { document, selection } = snapshot.value
+    const ofShapes = selection?.kind === 'object' ? editor.shapeTextFormat.value : undefined
+    if (ofShapes) return ofShapes
     const format = selection ? shownFormat(document, selection, revisionsViewOf(editor)) : {}
     const isCaret = selection && (selection.kind ?? 'text') === 'text' && isCollapsed(selection)
     return isCaret ? (withTextChange(format, editor.typingTextFormat.value) as SelectionFormat) : format

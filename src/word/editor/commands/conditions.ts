@@ -49,6 +49,9 @@ export const isAtText: WordCondition = (editor) => {
   return isText || editor.styles.state.styleSelectionBlockIds.value.length > 0 || 'docx.cannot.noSelection'
 }
 
+/** The same, or text boxes and shapes are selected that say something. */
+export const isAtLetters: WordCondition = (editor) => editor.shapeTextFormat.value !== undefined || isAtText(editor)
+
 export const selectsSomething: WordCondition = (editor) => {
   const { selection } = typedIn(editor)
   const isEmpty = !selection || ((selection.kind ?? 'text') === 'text' && isCollapsed(selection))

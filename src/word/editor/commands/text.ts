@@ -7,6 +7,7 @@ import { headingFor } from '../styles/style-definition'
 import {
   hasPanel,
   inText,
+  isAtLetters,
   isAtText,
   isLoaded,
   takesText,
@@ -87,16 +88,18 @@ export const letterCommands = wordCommands(
     'format.clear': {
       text: 'font.clearFormatting',
       icon: 'clear-formatting',
+      can: [isLoaded, takesWords, isAtText],
       run: inText((editor) => editor.clearTextFormatting()),
     },
     'format.painter': {
       text: 'docx.home.formatPainter',
       icon: 'format-painter',
       isOn: ({ isPainterArmed }) => isPainterArmed.value,
+      can: [isLoaded, takesWords, isAtText],
       run: inText((editor) => editor.armFormatPainter()),
     },
   },
-  { can: [isLoaded, takesWords, isAtText], isUnlisted: true },
+  { can: [isLoaded, takesWords, isAtLetters], isUnlisted: true },
 )
 
 const aligned = (to: string, text: TextIn<'paragraph'>, icon: IconName): WordFacts => ({

@@ -34,6 +34,7 @@ import { canvasElements, followDrag, wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { type DrawingElementEditing, useDrawingElementEditing } from './element-editing'
+import { type ShapeLetters, useShapeLetters } from './shape-letters'
 import { placeOfNewShape } from './wraps'
 import { smartArtCommand } from './smart-art-command'
 
@@ -50,7 +51,7 @@ export interface EditedShape {
 type Paint = Pick<WordDrawingElement, 'fill' | 'stroke' | 'strokeWidth' | 'textAlignment'>
 
 /** Shapes, text boxes, charts and diagrams among the text. */
-export interface DocxDrawings extends DrawingElementEditing {
+export interface DocxDrawings extends DrawingElementEditing, ShapeLetters {
   /** Nothing where several objects are selected. */
   readonly selectedDrawing: ComputedRef<DrawingNode | ShapeNode | undefined>
   readonly selectedDrawings: ComputedRef<readonly (DrawingNode | ShapeNode)[]>
@@ -267,8 +268,16 @@ export function useDocxDrawings(
     run,
   })
 
+  const letters = useShapeLetters({
+    document: () => editor.snapshot.value.document,
+    selectedDrawings,
+    ...elements,
+    run,
+  })
+
   const drawings: DocxDrawings = {
     ...elements,
+    ...letters,
     selectedDrawing,
     selectedDrawings,
     selectedChart,

@@ -96,6 +96,7 @@ export function useDocxTextFormatting(
     | 'applyParagraphStyle'
     | 'selectedParagraphIds'
     | 'textRegion'
+    | 'formatShapeTexts'
   >,
 ): TextFormatting {
   const typingTextFormat = shallowRef<TextPatch>({})
@@ -203,8 +204,9 @@ export function useDocxTextFormatting(
     const format = isFont ? { ...change, ...chosenFont(change.fontFamily!) } : change
     const { selection } = editor.snapshot.value
     if (forChosen((range) => ({ type: 'text.format', range, format }))) return
-    if (!selection || selection.kind === 'object') return
-    if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
+    if (!selection) return
+    if (selection.kind === 'object') editor.formatShapeTexts(format)
+    else if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
     else if (isCollapsed(selection)) {
       const region = editor.textRegion.value
       const typing = region?.typingFormat ?? typingTextFormat
@@ -232,7 +234,7 @@ export function useDocxTextFormatting(
     clearTextFormatting,
     selectCase(transform) {
       const { selection } = editor.snapshot.value
-      if (selection && !isCollapsed(selection)) {
+      if (selection && selection.kind !== 'object' && !isCollapsed(selection)) {
         editor.applyChange({ type: 'text.transformCase', range: selection, transform })
       }
     },
