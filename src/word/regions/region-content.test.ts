@@ -11,6 +11,12 @@ test('a header keeps its empty last line while it is edited', () => {
   expect(regionContent(regionDocument(content, owner, 600, () => ''))).toEqual(content)
 })
 
+test('a file name that is put into a header says it in programs that show fields as they are stored, too', () => {
+  const content: HeaderFooterMarkup[] = [{ runs: [{ type: 'field', fieldType: 'FILENAME' }] }]
+  const typed = regionDocument(content, createBlankDocument('Test'), 600, () => 'Harbour.docx')
+  expect(regionContent(typed)).toMatchObject([{ runs: [{ fieldType: 'FILENAME', cachedText: 'Harbour.docx' }] }])
+})
+
 test.each([
   ['middle', 'center'],
   ['top', undefined],

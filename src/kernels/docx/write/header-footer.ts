@@ -131,7 +131,7 @@ function templateRuns(line: string, format: HeaderFooter['format']): HeaderFoote
   const common = format ? { format } : {}
   return line.split(/(\{\{\w+\}\}|\t)/).flatMap((piece): HeaderFooterRun[] => {
     const field = /^\{\{(\w+)\}\}$/.exec(piece)?.[1]
-    if (field) return [{ type: 'field', fieldType: field, instruction: field, cachedText: '1', ...common }]
+    if (field) return [{ type: 'field', fieldType: field, instruction: field, ...common }]
     if (piece === '\t') return [{ type: 'tab', ...common }]
     return piece ? [{ type: 'text', text: piece, ...common }] : []
   })
@@ -217,7 +217,8 @@ function nodeOf(run: HeaderFooterRun, id: string): InlineNode {
   }
   const format = run.format ?? {}
   if (run.type === 'field') {
-    const { fieldType, instruction = fieldType, cachedText = '1', locked } = run
+    const isNumber = !/^(?:DATE|TIME|FILENAME)$/.test(run.fieldType)
+    const { fieldType, instruction = fieldType, cachedText = isNumber ? '1' : '', locked } = run
     const field: FieldNode = {
       id,
       type: 'field',
