@@ -45,6 +45,9 @@ function collect(blocks: readonly WordBlock[], found = none()): References {
   return found
 }
 
+/** Ids of the tracked changes that blocks are marked with, down to those in their text boxes. */
+export const changesIn = (blocks: readonly WordBlock[]): ReadonlySet<string> => collect(blocks).revisions
+
 function collectInlines(nodes: readonly InlineNode[], found: References): void {
   for (const node of nodes) {
     if (node.type === 'revision') found.revisions.add(node.revisionId)

@@ -23,6 +23,7 @@ import { updateFormSums } from './form-sums'
 import { IdSource } from './ids'
 import { inOrderOfMarks, noteMarks } from './note-marks'
 import { dropLostRecords } from './references'
+import { dropLostSideChanges } from './side-changes'
 import { stackNewObjects } from './stacking'
 
 /** What the instance remembers between transactions. */
@@ -152,6 +153,7 @@ function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): Bo
   let body = compareBodies(before.blocks, edit.blocks.list)
   if (!edit.isRestoring && stackNewObjects(edit.blocks, body)) body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body, before.units)
+  dropLostSideChanges(edit, before.units)
   if (!edit.isRestoring && noteAnswers(edit, body, before.units.contentControls)) {
     body = compareBodies(before.blocks, edit.blocks.list)
   }

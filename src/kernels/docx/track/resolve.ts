@@ -10,6 +10,7 @@ import {
   type HeaderFooter,
   type HeaderFooterMarkup,
   type HeaderFooterRun,
+  holdsPageNumber,
   idsOfParagraphChanges,
   type InlineNode,
   isDeletion,
@@ -585,7 +586,10 @@ function decideSections(sections: readonly WordSection[], decision: Decision): r
       const after = decideMarkup(record?.[key], decision)
       if (after !== record?.[key]) next = { ...next, [key]: after, [text]: after!.map(templateText).join('\n') }
     }
-    return next
+    if (!next || next === record) return record
+    // A page number may have come or gone.
+    const lines = [next.content, next.firstPageContent, next.evenPageContent]
+    return { ...next, includePageNumber: lines.some((one) => one && holdsPageNumber(one)) }
   }
   const out = sections.map((known) => {
     let section = known

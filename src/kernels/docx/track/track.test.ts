@@ -1366,3 +1366,61 @@ test.each(['smartTag', 'customXml', 'dir', 'ruby'])(
     expect(again.document.revisions).toEqual([])
   },
 )
+
+const SIDE =
+  'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"'
+/** A document with one header and one footnote, both with the same lines. */
+function openBeside(lines: string): WordKernel {
+  const side = (kind: 'header' | 'footnotes', text: string) => ({
+    path: `word/${kind}.xml`,
+    kind,
+    type: `application/vnd.openxmlformats-officedocument.wordprocessingml.${kind}+xml`,
+    text,
+  })
+  return openDocument({
+    body: '<w:p><w:r><w:t>One</w:t></w:r><w:r><w:footnoteReference w:id="2"/></w:r></w:p>',
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [
+      side('header', `<w:hdr ${SIDE}>${lines}</w:hdr>`),
+      side('footnotes', `<w:footnotes ${SIDE}><w:footnote w:id="2">${lines}</w:footnote></w:footnotes>`),
+    ],
+  })
+}
+
+const place = '<w:r><w:t>Kiel</w:t></w:r>'
+test.each([
+  ['a link', `<w:p><w:hyperlink w:anchor="x"><w:ins w:id="9" ${by}>${place}</w:ins></w:hyperlink></w:p>`],
+  [
+    'a table',
+    `<w:tbl><w:tblGrid><w:gridCol w:w="900"/></w:tblGrid><w:tr><w:trPr><w:ins w:id="9" ${by}/></w:trPr><w:tc><w:p>${place}</w:p></w:tc></w:tr></w:tbl><w:p/>`,
+  ],
+])('a document can be saved after other words have taken the place of changes inside of %s', (_, changed) => {
+  const lines = `<w:p><w:ins w:id="8" ${by}>${place}</w:ins></w:p>${changed}`
+  const edits: ((kernel: WordKernel) => DocxCommand)[] = [
+    (kernel) => ({ type: 'footnote.edit', footnoteId: kernel.document.footnotes[0]!.id, text: 'Quay' }),
+    ({ document: { sections } }) => ({
+      type: 'headerFooter.set',
+      kind: 'header',
+      sectionId: sections[0]!.id,
+      content: [{ runs: [{ text: 'Quay' }] }],
+    }),
+    ...[0, 1, 2, 3].map((at) => (kernel: WordKernel): DocxCommand => ({
+      type: 'revision.accept',
+      revisionIds: [kernel.document.revisions[at]!.id],
+    })),
+  ]
+  for (const edit of edits) {
+    const kernel = openBeside(lines)
+    run(kernel, edit(kernel))
+    expect(() => kernel.save()).not.toThrow()
+  }
+})
+
+test('a page number that somebody has added to a header is gone for good once that is rejected', () => {
+  const number = `<w:p>${place}<w:ins w:id="9" ${by}><w:fldSimple w:instr=" PAGE "><w:r><w:t>1</w:t></w:r></w:fldSimple></w:ins></w:p>`
+  const kernel = openBeside(number)
+  run(kernel, { type: 'revision.reject' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(again.document.sections[0]!.header!.text).toBe('Kiel')
+})

@@ -13,6 +13,7 @@ import {
   type WordDocument,
   type WordRevision,
 } from '@/word/model'
+import { isMarkedBeside } from '../edit/side-changes'
 import { timeOf } from '../read/comments'
 import { childrenNamed, descendants, isOn, parseElement, type XmlElement } from '../xml/element'
 
@@ -61,10 +62,13 @@ export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf:
       withoutForbiddenCharacters,
     )
   let dates: ReadonlyMap<string, ReadonlySet<string | undefined>> | undefined
-  for (const { id, type, author, date } of pending) {
+  for (const change of pending) {
+    const { id, type, author, date, note, headerFooter } = change
     const isThere = (when: string | undefined) =>
       namesOf(author).some((name) => changes.has(changeKey(type, name, when)))
     if (isThere(date)) continue
+    // Links and tables beside the body lose such marks once their text is written anew.
+    if ((note || headerFooter) && !isMarkedBeside(change, document)) continue
     dates ??= datesOfMarks(document.blocks)
     const marks = [...(dates.get(id) ?? [])]
     const isEmpty = marks.length > 0 && marks.every((date) => date === NOTHING)
