@@ -2269,20 +2269,21 @@ test('what is typed after a double click into an empty cell behind a filled one 
 })
 
 test.each([
-  ['on the blank between two words means the word before it', 'Old harbour', 3, 1, 'New harbour'],
-  ['on the second half of a lone dash means the dash', '–', 0, 6, 'New'],
-  ['on the second half of a last letter means its word, not the full stop', 'Old farm.', 7, 10, 'Old New.'],
-  ['on the second half of a last letter means its word, not the next one', '合规管理流程', 3, 12, '合规New流程'],
-  ['on the second half of a last digit means the whole number', 'Pay 2.85 now', 7, 6, 'Pay New now'],
-])('a double click %s', async (_, text, offset, x, typed) => {
+  ['on the blank between two words means the word before it', 'Old harbour', 3, 0.25, 'New harbour'],
+  ['on the second half of a lone dash means the dash', '–', 0, 0.75, 'New'],
+  ['on the second half of a last letter means its word, not the full stop', 'Old farm.', 7, 0.75, 'Old New.'],
+  ['on the second half of a last letter means its word, not the next one', '合规管理流程', 3, 0.75, '合规New流程'],
+  ['on the second half of a last digit means the whole number', 'Pay 2.85 now', 7, 0.75, 'Pay New now'],
+])('a double click %s', async (_, text, offset, share, typed) => {
   const { host, texts } = await mountCanvas(paragraphs(text))
   const line = host.querySelector('[data-word-block-id="p0"]')!
   const letters = page.getByText(text).element().firstChild!
   const pressed = document.createRange()
   pressed.setStart(letters, offset)
   pressed.setEnd(letters, offset + 1)
-  const [{ left, top, height }, box] = [pressed.getBoundingClientRect(), line.getBoundingClientRect()]
-  await userEvent.dblClick(line, { position: { x: left + x - box.left, y: top + height / 2 - box.top } })
+  const [{ left, top, width, height }, box] = [pressed.getBoundingClientRect(), line.getBoundingClientRect()]
+  const position = { x: left + width * share - box.left, y: top + height / 2 - box.top }
+  await userEvent.dblClick(line, { position })
   await userEvent.keyboard('New')
   await expect.poll(texts).toEqual([typed])
 })
@@ -2588,7 +2589,8 @@ test('where two content controls touch, one writes in the one that is pressed, o
   const press = async (index: number, side: 'left' | 'right') => {
     const field = fields()[index]!
     const { width, height } = field.getBoundingClientRect()
-    await userEvent.click(field, { position: { x: side === 'left' ? 1 : width - 1, y: height / 2 } })
+    // The frame of the next one begins a little before it.
+    await userEvent.click(field, { position: { x: side === 'left' ? 1 : width - 3, y: height / 2 } })
   }
   // What is still selected there doesn't matter.
   await caret('p0', 4, 8)
