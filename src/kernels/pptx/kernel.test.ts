@@ -1848,6 +1848,8 @@ test('with a custom show slides are named by their places, and keep their notes 
   expect(slides.map(({ notes }) => notes![0]!.runs[0]!.text)).toEqual([ids[3], ids[0], ids[2]].map((id) => `Of ${id}`))
   expect(slides[1]!.elements[0]!.hyperlink).toBe(slides[0]!.path)
   expect(customShows![0]!.slideIds).toEqual([last!.id, first!.id])
+  opened.kernel.request({ op: 'setSaveTime', modified: '2027-01-02T07:00:00Z', keepsNames: true })
+  expect(opened.saved().model.slides[0]!.path).toBe(last!.path)
   // Without its custom show, a show has all slides.
   opened.run({ type: 'updateSlideShow', settings: { showSlides: 'customShow', customShowId: '0' } })
   opened.run({ type: 'updateSlideShow', customShows: [] })

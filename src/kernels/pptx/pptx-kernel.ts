@@ -65,6 +65,8 @@ export class PptxKernel {
   private source: Uint8Array | undefined
   private assets: ReadonlyMap<string, Uint8Array> = new Map()
   private modified: string | undefined
+  /** Others may go on from the saved file, with changes that name its parts as they are here. */
+  private keepsNames = false
   private properties: GeneratedProperties = {}
   private diagnostics: readonly SaveDiagnostic[] = []
   /** Whether the next save answers the state of a shared deck. */
@@ -137,7 +139,7 @@ export class PptxKernel {
       return writeState({ deck, log, semanticLog }, this.opened?.deck ?? this.editing.base)
     }
     const bytes = yield* this.saveDeck()
-    return bytes === this.current?.bytes ? bytes : withNumberedSlides(bytes)
+    return this.keepsNames || bytes === this.current?.bytes ? bytes : withNumberedSlides(bytes)
   }
 
   private restoreState(bytes: Uint8Array, byteLength: number): unknown {
@@ -244,8 +246,9 @@ export class PptxKernel {
     setGeneratedProperties: ({ properties }: { readonly properties: GeneratedProperties }) => {
       this.properties = properties
     },
-    setSaveTime: ({ modified }: { readonly modified: string }) => {
+    setSaveTime: ({ modified, keepsNames = false }: { readonly modified: string; readonly keepsNames?: boolean }) => {
       this.modified = modified
+      this.keepsNames = keepsNames
     },
     stageAssets: ({ assets }: { readonly assets: Readonly<Record<string, string>> }) => {
       this.assets = stagedAssets(assets)

@@ -346,7 +346,8 @@ export class PptxKernelSession extends KernelSession<[change: PptxSessionChange]
 
   /** The kernel has the bytes of all media at hand while it makes a file. */
   private withAssets<Result>(save: () => Result): Result {
-    this.request({ op: 'setSaveTime', modified: new Date().toISOString() })
+    const keepsNames = this.coauthoring !== undefined
+    this.request({ op: 'setSaveTime', modified: new Date().toISOString(), keepsNames })
     const held = this.heldAssetIds.map((id) => [id, sharedAssets.held(id)])
     if (held.length > 0) this.request({ op: 'stageAssets', assets: Object.fromEntries(held) })
     try {
