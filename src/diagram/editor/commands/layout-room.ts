@@ -59,15 +59,16 @@ const areApart = (boxes: readonly Box[]): boolean =>
 function besideOthers(
   boxes: readonly Box[],
   before: readonly Box[],
-  around: readonly Box[],
+  { among, around }: Readonly<Record<'among' | 'around', readonly Box[]>>,
   page: Pick<VsdxPage, 'width' | 'height'>,
 ): Point {
   // What they stood on already is their ground.
-  const others = around.filter((one) => !before.some((box) => isTouching(box, one)))
+  const isOther = (one: Box) => !before.some((box) => isTouching(box, one))
+  const others = among.filter(isOther)
   if (!boxes.some((box) => others.some((one) => isTouching(box, one)))) return { x: 0, y: 0 }
   const [x, y] = [startOf(boxes, ['x', 'width']), startOf(boxes, ['y', 'height'])]
   const whole = { x, y, width: endOf(boxes, ['x', 'width']) - x, height: endOf(boxes, ['y', 'height']) - y }
-  const free = freePlaceNear(whole, { page, obstacles: others, floors: [] })
+  const free = freePlaceNear(whole, { page, obstacles: around.filter(isOther), floors: [] })
   return { x: free.x - x, y: free.y - y }
 }
 
@@ -104,7 +105,7 @@ export function inRoomOf(
     const middle = inRoom({ x: x + width / 2, y: y + height / 2 })
     return { x: middle.x - width / 2, y: middle.y - height / 2, width, height }
   })
-  const aside = besideOthers(boxes, before, around, page)
+  const aside = besideOthers(boxes, before, { among: staying, around }, page)
   const placed = (point: Point): Point => {
     const { x, y } = inRoom(point)
     return { x: x + aside.x, y: y + aside.y }

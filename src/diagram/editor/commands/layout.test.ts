@@ -71,3 +71,12 @@ test('what is laid out covers nobody who stands among it, but stays on its groun
   expect(placed.some((one) => isTouching(one, elements[3]!))).toBe(false)
   expect(placed[1]!.y - placed[0]!.y).toBe(100)
 })
+
+test('what is laid out begins below the title of its page, also when it is too long for the page', () => {
+  const size = [100, 60] as const
+  const steps = [box('Ask', 2, 300, 150, size), box('Answer', 3, 300, 600, size)]
+  const elements = [box('Title', 1, 20, 20, [900, 60]), ...steps, box('Footer', 4, 20, 880, [900, 60])]
+  const page = { id: 0, name: 'Page', width: 960, height: 960, elements } as VsdxPage
+  const laidOut = steps.map((step, index) => ({ ...step, y: 150 + 800 * index, height: 400 }))
+  expect(inRoomOf([page], page, laidOut)[0]!.y).toBeLessThan(150)
+})
