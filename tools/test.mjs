@@ -36,7 +36,7 @@ function missingFonts() {
   const packages = {
     Carlito: 'fonts-crosextra-carlito',
     'Liberation Sans': 'fonts-liberation',
-    ':lang=zh-cn': 'fonts-droid-fallback',
+    ':charset=5408': 'fonts-droid-fallback',
   }
   try {
     return Object.keys(packages)
