@@ -144,7 +144,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
       source.dispose()
       next.dispose()
     }
-    parts.value = new PartCache(source)
+    parts.value = new PartCache(source, { date: new Date(), locale: options.locale?.() })
     document.value = next.document
     revision.value = 0
     session.value = undefined
@@ -167,7 +167,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
       source.dispose()
       next.dispose()
     }
-    parts.value = new PartCache(source)
+    parts.value = new PartCache(source, { date: new Date(), locale: options.locale?.() })
     document.value = next.peekDocument()
     revision.value = next.getRevision()
     session.value = next
@@ -203,7 +203,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     },
     onLoaded: () => options.onLoaded(document.value!),
   })
-  const showMedia = () => void (parts.value &&= new PartCache(parts.value.source))
+  const showMedia = () => void (parts.value &&= new PartCache(parts.value.source, parts.value.today))
   const attempt = (change: (live: PptxKernelSession) => PptxSessionChange | undefined) =>
     opening.attempt(() => {
       // What had to be written before this belongs to the step before.

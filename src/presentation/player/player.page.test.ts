@@ -75,6 +75,15 @@ test('the text in the page is the text of the model', () => {
   expect(paragraphs[1]!.offsetHeight).toBeGreaterThan(20)
 })
 
+test('a date that follows the calendar is that of today, also on paper', () => {
+  const text = { ...box('a', ''), paragraphs: [{ runs: [{ text: '5/6/2009', fieldType: 'datetime1' }] }] }
+  const slide: PptxSlide = { id: 's', elements: [text] }
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides: [slide] }
+  const today = { date: new Date(2026, 11, 28), locale: 'en-GB' }
+  const options = deckSlideOptions(deck, 0, new PartCache(parts.source, today))
+  expect(new RenderedSlide(slide, options).node.textContent).toBe('28/12/2026')
+})
+
 test('the bullet before a link is as light as the other text', () => {
   const runs = [{ text: 'Leaves', color: '#2060C0', hyperlink: 'https://leaves.example/' }]
   const text: PptxTextElement = {

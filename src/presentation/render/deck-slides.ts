@@ -60,6 +60,8 @@ export const deckSlideOptions = (deck: Shown, index: number, parts: PartCache): 
   firstSlideNumber: deck.properties?.presentation?.firstSlideNumber,
   targets: slideTargetsOf(deck.slides),
   ideographLanguage: remembered(deck.slides, languageOfDeck),
+  fieldDate: parts.today?.date,
+  fieldDateLocale: parts.today?.locale,
 })
 
 /** What the layout asks people to put into a placeholder that is still empty. */

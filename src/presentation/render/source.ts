@@ -32,7 +32,11 @@ export class PartCache {
   private readonly known = new Map<string, Known>()
   private readonly loading = new Map<string, Promise<PartResource | undefined>>()
 
-  constructor(readonly source: SlideSource) {}
+  /** Without `today`, dates that follow the calendar stand as the file has them. */
+  constructor(
+    readonly source: SlideSource,
+    readonly today?: { readonly date: Date; readonly locale?: string },
+  ) {}
 
   /** What was loaded before; nothing when it has to be waited for. */
   peek(sourcePath: string, relId: string): Known | undefined {
