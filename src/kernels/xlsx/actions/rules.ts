@@ -11,11 +11,18 @@ import { type ActionContext, type ActionHandlers, areaOf } from './context'
 
 type RuleList = 'dataValidations' | 'conditionalFormatting'
 
-/** Takes areas out of the ranges of rules; rules without a range left go. Gives how many were touched. */
-export function cutRanges(context: ActionContext, { key }: Sheet, areas: readonly Area[], list: RuleList): number {
+/** Takes areas out of the ranges of rules, or of `only` one; rules without a range left go. Gives how many were touched. */
+export function cutRanges(
+  context: ActionContext,
+  { key }: Sheet,
+  areas: readonly Area[],
+  list: RuleList,
+  only?: string,
+): number {
   const sheet = context.workbook.sheet(key)!
   let count = 0
   const rules = (sheet.settings[list] as readonly (DataValidation | ConditionalFormat)[]).flatMap((rule) => {
+    if (only !== undefined && rule.id !== only) return [rule]
     let ranges = rule.ranges.flatMap((range) => parseArea(range) ?? [])
     const before = ranges.map(areaName).join(' ')
     for (const area of areas) ranges = ranges.flatMap((range) => withoutArea(range, area))
@@ -190,7 +197,7 @@ export const ruleHandlers: ActionHandlers = {
     return cutRanges(context, context.edit(sheet), ranges.map(areaOf), 'dataValidations')
   },
 
-  'conditionalFormatting.add'({ sheet: reference, ranges, rule }, context) {
+  'conditionalFormatting.add'({ sheet: reference, ranges, rule, replaces }, context) {
     const sheet = context.edit(reference)
     const areas = ranges.map(areaOf)
     const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
@@ -206,8 +213,15 @@ export const ruleHandlers: ActionHandlers = {
       ranges: areas.map(areaName),
       priority: 1,
     }
-    const others = sheet.settings.conditionalFormatting.map((one) => ({ ...one, priority: one.priority + 1 }))
-    context.set(sheet, { conditionalFormatting: [added, ...others] })
+    const { conditionalFormatting: rules } = sheet.settings
+    if (replaces !== undefined) {
+      const old = findRule(rules, replaces)
+      const placed = { ...added, priority: old.priority }
+      context.set(sheet, { conditionalFormatting: rules.map((one) => (one === old ? placed : one)) })
+    } else {
+      const others = rules.map((one) => ({ ...one, priority: one.priority + 1 }))
+      context.set(sheet, { conditionalFormatting: [added, ...others] })
+    }
     context.created.add(added.id)
     return 1
   },
@@ -227,9 +241,17 @@ export const ruleHandlers: ActionHandlers = {
     throw new Error(`Conditional format not found: ${id}`)
   },
 
-  'conditionalFormatting.remove'({ sheet, ranges }, context) {
-    return cutRanges(context, context.edit(sheet), ranges.map(areaOf), 'conditionalFormatting')
+  'conditionalFormatting.remove'({ sheet: reference, ranges, rule }, context) {
+    const sheet = context.edit(reference)
+    if (rule !== undefined) findRule(sheet.settings.conditionalFormatting, rule)
+    return cutRanges(context, sheet, ranges.map(areaOf), 'conditionalFormatting', rule)
   },
+}
+
+function findRule(rules: readonly ConditionalFormat[], id: string): ConditionalFormat {
+  const rule = rules.find((one) => one.id === id)
+  if (!rule) throw new Error(`Conditional format not found: ${id}`)
+  return rule
 }
 
 type Formulas = Pick<ConditionalFormat, 'formula' | 'formula1' | 'formula2' | 'formulas'>

@@ -538,6 +538,31 @@ test('names of another workbook stand for the cells that are remembered', () => 
   expect(valuesOf(saved)).toEqual({ A1: 12, A2: 6, A3: 7 })
 })
 
+test('rules keep what only their file knows when another one is changed or removed', () => {
+  const ruleOf = (priority: number, more: string) =>
+    `<conditionalFormatting sqref="B2:B3"><cfRule type="cellIs" priority="${priority}" operator="greaterThan" ${more}>` +
+    '<formula>1</formula></cfRule></conditionalFormatting>'
+  const bytes = fileOf(workbookOf(cells), {
+    [SHEET]: (text) =>
+      text.replace('</sheetData>', `</sheetData>${ruleOf(1, '')}${ruleOf(2, 'own="kept"')}${ruleOf(3, '')}`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const rulesOf = () => workbook.introduce().model.worksheets[0]!.conditionalFormatting
+  const [first, second, third] = rulesOf().map(({ id }) => id)
+  const at = { sheet, ranges: ['B2:B3'] }
+  const rule = { type: 'cellIs', operator: 'lessThan', formula1: '9' } as const
+  change(
+    workbook,
+    { type: 'conditionalFormatting.remove', ...at, rule: first! },
+    { type: 'conditionalFormatting.add', ...at, rule, replaces: third! },
+  )
+  expect(rulesOf()).toMatchObject([
+    { id: second, priority: 2 },
+    { operator: 'lessThan', priority: 3 },
+  ])
+  expect(partOf(readZip(workbook.save()), SHEET)).toContain('own="kept"')
+})
+
 test('names keep their comments when another one is added or they name other cells', () => {
   const names =
     '<definedNames><definedName name="Rate" comment="Of the &quot;old&quot; bank">Sheet1!$A$1</definedName>' +

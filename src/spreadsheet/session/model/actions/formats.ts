@@ -78,11 +78,13 @@ export const formatActions = [
 const ruleFormula = text('Formula text.')
 
 export const conditionalFormatActions = [
-  define('conditionalFormatting.add', 'Add conditional format', 'Add a rule that formats cells by their content.', {
-    sheet,
-    ranges,
-    rule: conditionalRule,
-  }),
+  define(
+    'conditionalFormatting.add',
+    'Add conditional format',
+    'Add a rule that formats cells by their content.',
+    { sheet, ranges, rule: conditionalRule },
+    { replaces: text('ID of a rule of the sheet whose place the new one takes; otherwise it comes first.') },
+  ),
   define('conditionalFormatting.update', 'Edit conditional format', 'Change the formulas of a conditional format.', {
     rule: text('Rule ID from conditionalFormats.list (a standard rule, or one in a block marked x14).'),
     patch: record(
@@ -99,8 +101,11 @@ export const conditionalFormatActions = [
       },
     ),
   }),
-  define('conditionalFormatting.remove', 'Remove conditional formats', 'Remove the conditional formats of ranges.', {
-    sheet,
-    ranges,
-  }),
+  define(
+    'conditionalFormatting.remove',
+    'Remove conditional formats',
+    'Remove the conditional formats of ranges.',
+    { sheet, ranges },
+    { rule: text('ID of the only rule to remove; otherwise all of them go.') },
+  ),
 ] as const
