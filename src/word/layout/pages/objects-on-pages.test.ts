@@ -459,3 +459,16 @@ test('a text goes on in the next of its linked boxes, and again where one is wri
     [2, 2],
   ])
 })
+
+test('a heading goes to the next page with its text when a picture at the top of the column takes that along', () => {
+  const place = { relativeTo: 'margin', offsetPx: 0 }
+  const photo = { ...picture(120, 0, 0), verticalPosition: place, heightPx: 100 } as InlineNode
+  const heading = { ...lineOfText('heading'), format: { spaceAfterPt: 0, keepWithNext: true } } as ParagraphBlock
+  const lines = Array.from({ length: 33 }, (_, index) => lineOfText(`line ${index}`))
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const columns = { columnCount: 2, columnGap: 20 }
+  const sections = [{ id: 'section', pageSize: { width: 300, height: 400 }, pageMargins, ...columns }]
+  const blocks = [...lines, heading, lineOfText('text', photo)]
+  const pages = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
+  expect(pages.map(({ blocks: placed }) => placed.at(-1)!.id)).toEqual(['line 32', 'text'])
+})

@@ -838,14 +838,13 @@ export class PageAssembler {
   /** Whether objects take the next paragraph to the next page, and have room there below what it stands below here. */
   private movesForObjects(next: ParagraphBlock, top: number, above: number): boolean {
     const piece = withObjectsInColumn(next, this.column(), this.flow.section, this.pinnedHere())
+    const start = top + above
+    // Those that stand at a place of the page take their paragraph along, too.
+    if (this.objectsOf(piece, start).some(({ nodeId }) => this.flow.away.has(nodeId))) return true
     const box = paragraphBox(piece, this.columnWidth(), this.context, this.geometry().gridPitchPx)
     const lowest = Math.max(0, ...box.exclusions.map(({ bottom }) => bottom))
     if (lowest === 0 || above + lowest > this.mostHeight()) return false
-    const start = top + above
-    return (
-      this.objectsOf(piece, start).some(({ nodeId }) => this.flow.away.has(nodeId)) ||
-      (this.lacksRoomForObjects(box, start) && this.raisedObjects(piece, start).length === 0)
-    )
+    return this.lacksRoomForObjects(box, start) && this.raisedObjects(piece, start).length === 0
   }
 
   /** The height of the rows at a table's start that stand together on a page, if one has room for them. */
