@@ -39,8 +39,8 @@ const OPEN_OVERLAY = ['menu', 'popover', 'dialog']
   .map((kind) => `[data-ui-overlay="${kind}"] [data-state="open"]`)
   .join()
 
-/** Groups of a narrow ribbon stay open after a choice from one of their menus, for the next one. */
-const FOLDED_GROUP = '.qrn-kit-ui-folded-group'
+/** Groups of a narrow ribbon or toolbar stay open after a choice from one of their menus, for the next one. */
+const FOLDED_GROUP = ':is(.qrn-kit-ui-folded-group, .qrn-kit-ui-overflow-toolbar__menu)'
 const RIBBON_NUMBER = `:is(.qrn-kit-ui-ribbon-surface, ${FOLDED_GROUP}) input[type="number"]`
 /** What is done with a control; all other keys are meant for the document. */
 const CONTROL_KEYS = /^(Tab|Enter|Escape| |Arrow.*|Home|End|Page.*|F\d+|Control|Shift|Alt.*|Meta|CapsLock)$/

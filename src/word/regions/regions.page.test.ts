@@ -113,9 +113,10 @@ test('text and a page number are typed into a header and applied', async () => {
   await userEvent.click(page.getByRole('button', { name: 'More commands' }))
   await userEvent.click(page.getByRole('button', { name: 'Insert field' }))
   await userEvent.click(page.getByRole('menuitem', { name: 'Page number' }))
+  await userEvent.keyboard('/9')
   await userEvent.click(page.getByRole('button', { name: 'Apply' }))
   await nextTick()
-  const runs = [{ text: 'Title p. ' }, { type: 'field', fieldType: 'PAGE' }]
+  const runs = [{ text: 'Title p. ' }, { type: 'field', fieldType: 'PAGE' }, { text: '/9' }]
   expect(applied).toMatchObject([
     [{ type: 'headerFooter.set', kind: 'header', variant: 'default', content: [{ runs, alignment: 'right' }] }],
   ])
