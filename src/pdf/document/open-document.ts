@@ -13,6 +13,7 @@ import {
   readOutline,
 } from './outline'
 import { withNewEnd } from './lost-end'
+import { withWholeLetters } from './lone-marks'
 import { loadPdfRenderer, pdfDataAddresses, preparePdfWorker, takePdfWorker } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
 
@@ -203,7 +204,8 @@ const textOf = (value: unknown): string | undefined =>
 
 async function readText(page: PDFPageProxy) {
   const content = await page.getTextContent({ includeMarkedContent: false })
-  return { ...content, items: withoutOverprint(content.items.filter((item) => 'str' in item)) }
+  const items = withoutOverprint(content.items.filter((item) => 'str' in item))
+  return { ...content, items: items.map((item) => ({ ...item, str: withWholeLetters(item.str) })) }
 }
 
 export type PdfDrawing = Pick<RenderTask, 'promise' | 'cancel'>

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { boxesOfFound, findInBlocks } from '../viewer/pdf-find'
 import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
+import { withWholeLetters } from './lone-marks'
 import { baselineAt, groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
 
 const page = { pageNumber: 2, width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
@@ -112,3 +113,12 @@ it('joins boxes that overlap, and leaves out slivers', () => {
     { x: 0, y: 0.5, width: 0.5, height: 0.1 },
   ])
 })
+
+it.each([
+  ['na¨ıve', 'naïve'],
+  ['Universit¨at, ¨Ubung', 'Universität, Übung'],
+  ['garc¸on', 'garçon'],
+  ['geht´s', 'geht´s'],
+  ['die Gr ¨oße', 'die Gr ¨oße'],
+  ['/˜anna', '/˜anna'],
+])('reads %s as %s', (written, read) => expect(withWholeLetters(written)).toBe(read))

@@ -2,6 +2,7 @@ import { patternOfWords } from '@/text/search'
 import type { EditorFindSource } from '@/ui/tools'
 import type { PdfBox } from '../document/box'
 import { edgesOfLetters, type PdfLetterWidths } from '../document/letter-widths'
+import { dotless, loneMarks } from '../document/lone-marks'
 import type { PdfViewerDocument } from '../document/open-document'
 import { type PdfTextBlock, withBullets } from '../document/text-blocks'
 
@@ -55,29 +56,11 @@ function boxesOfPart({ block, from, to }: PdfFoundPart, widths?: PdfLetterWidths
 const textOfSpans = ({ spans }: PdfTextBlock) => spans.map(({ text }) => text).join('')
 const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
 
-/** Many papers write a letter and the mark above or below it as two signs. */
-const loneMarks: Readonly<Record<string, string>> = {
-  '\u0300': '`',
-  '\u0301': '´',
-  '\u0302': 'ˆ',
-  '\u0303': '˜',
-  '\u0304': '¯',
-  '\u0306': '˘',
-  '\u0307': '˙',
-  '\u0308': '¨',
-  '\u030a': '˚',
-  '\u030b': '˝',
-  '\u030c': 'ˇ',
-  '\u0327': '¸',
-  '\u0328': '˛',
-}
-const dotless: Readonly<Record<string, string>> = { i: '[iı]', j: '[jȷ]' }
-
 function patternOfCharacter(character: string): string {
   const [letter = '', mark = '', ...more] = character.normalize('NFD')
   const lone = more.length ? undefined : loneMarks[mark]
   if (!lone) return patternOfWords(character)
-  const plain = dotless[letter] ?? letter
+  const plain = dotless[letter] ? `[${letter}${dotless[letter]}]` : letter
   return `(?:${character}|${plain}${mark}|\\s?${lone}\\s?${plain}|${plain}\\s?${lone})`
 }
 
