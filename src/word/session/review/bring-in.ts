@@ -1,10 +1,13 @@
 import { isEqual } from '@/schema'
 import {
+  childrenOf,
   type ContentControl,
   type DocxCommand,
   findBlock,
   findInlineNode,
   hasLockedContents,
+  type InlineNode,
+  mapParagraphs,
   planDocumentRestore,
   type WordDocument,
   WordEditorError,
@@ -14,14 +17,39 @@ import { changedBlockIds } from '../kernel/model-session'
 import type { MediaLibrary } from '../media/media-library'
 import type { TransactionOptions, WordTransaction } from '../model'
 
+/** Without the comments on it, which anybody may make. They cut texts into pieces. */
+function withoutComments(nodes: readonly InlineNode[]): readonly InlineNode[] {
+  const out: InlineNode[] = []
+  const pieces = nodes.flatMap((node) => {
+    const children = childrenOf(node)
+    if (!children) return [node]
+    const inner = withoutComments(children)
+    return node.type === 'commentAnchor' ? inner : [{ ...node, children: inner } as InlineNode]
+  })
+  for (const node of pieces) {
+    const last = out.at(-1)
+    if (node.type !== 'text') out.push(node)
+    else if (last?.type !== 'text' || !isEqual(node.format, last.format)) {
+      out.push({ id: '', type: 'text', text: node.text, format: node.format })
+    } else out[out.length - 1] = { ...last, text: last.text + node.text }
+  }
+  return out
+}
+
 /** What a control holds, as far as it is there. */
-const contentsOf = (
+function contentsOf(
   document: WordDocument,
   { inlineNodeId, rootBlockIds, blockIds = [] }: ContentControl,
-): readonly unknown[] =>
-  inlineNodeId === undefined
-    ? (rootBlockIds ?? blockIds).map((id) => findBlock(document, id))
-    : [findInlineNode(document, inlineNodeId)?.node]
+): readonly unknown[] {
+  if (inlineNodeId !== undefined) {
+    const node = findInlineNode(document, inlineNodeId)?.node
+    return [node && withoutComments([node])]
+  }
+  return (rootBlockIds ?? blockIds).map((id) => {
+    const block = findBlock(document, id)
+    return block && mapParagraphs([block], (one) => ({ ...one, children: withoutComments(one.children) }))
+  })
+}
 
 /** Refuses to change what stands in locked controls, and to take such controls away. */
 function assertLocksHold(result: WordDocument, current: WordDocument): void {

@@ -463,3 +463,30 @@ test('merging asks about headers and notes that both have changed, line by line'
     header: ['Draft of June', 'Vornhall, third floor'],
   })
 })
+
+test('a copy can be merged or combined in which somebody has commented on locked text, but not one that changes it', async () => {
+  const controller = await openTexts(['The first clause is short.', 'The second clause is long.'])
+  controller.execute({ type: 'contentControl.insert', blockIds: ['p1'], lock: 'contentLocked' })
+  const base = await controller.preview()
+  const open = async (file: Blob) => {
+    const copy = createWordEditorController()
+    await copy.loadView(file)
+    return copy
+  }
+  const theirs = await open(base)
+  const blockId = theirs.getDocument().blocks[0]!.id
+  theirs.execute({ type: 'comment.add', range: { anchor: at(blockId, 4), focus: at(blockId, 9) }, text: 'Really?' })
+  const commented = await theirs.preview()
+  const merging = await open(base)
+  ;(await merging.prepareMerge(commented, base)).apply(new Map())
+  const combining = await open(base)
+  await combining.combineWith(commented)
+  for (const one of [merging, combining])
+    expect(one.getDocument().comments.map(({ text }) => text)).toEqual(['Really?'])
+
+  const [{ id }] = theirs.getDocument().contentControls as [{ id: string }]
+  theirs.transact([{ type: 'contentControl.update', id, lock: null }, insert(blockId, 4, 'very ')])
+  theirs.execute({ type: 'contentControl.update', id, lock: 'contentLocked' })
+  const refused = await (await open(base)).prepareMerge(await theirs.preview(), base)
+  expect(() => refused.apply(new Map())).toThrow('locked')
+})
