@@ -237,7 +237,8 @@ test('an object counts from the top of its paragraph, also where a masthead push
   const text = paragraph('p', 'News', { spaceAfterPt: 0 })
   const objects = [picture('masthead', 'topBottom', 600, 0), picture('logo', 'square', 80, 10)]
   const blocks = [{ ...text, children: [...objects, ...text.children] }]
-  const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins: { left: 20, right: 20 } }]
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
   const { element } = mountBlocks(page!.blocks)
   const topOf = (id: string) => element.querySelector(`[data-word-node-id="${id}"]`)!.getBoundingClientRect().top
@@ -291,6 +292,7 @@ test.each([
   const below = paragraph('below', 'below')
   const blocks = [{ ...first, children: [picture, ...first.children] }, below]
   const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
   const { element } = mountBlocks(page!.blocks)
@@ -331,6 +333,7 @@ test('a picture wider than its column stands above a box further down, and the t
     { ...paragraph('wide', '', { spaceAfterPt: 0 }), children: [object('wide', 700, 190)] },
     { ...last, children: [photo, ...last.children] },
   ]
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
