@@ -292,7 +292,6 @@ test.each([
   const below = paragraph('below', 'below')
   const blocks = [{ ...first, children: [picture, ...first.children] }, below]
   const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
-  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
   const { element } = mountBlocks(page!.blocks)
@@ -333,7 +332,6 @@ test('a picture wider than its column stands above a box further down, and the t
     { ...paragraph('wide', '', { spaceAfterPt: 0 }), children: [object('wide', 700, 190)] },
     { ...last, children: [photo, ...last.children] },
   ]
-  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
   const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
