@@ -372,6 +372,19 @@ test('a master without boxes keeps for new slides the sizes of texts that it got
   expect(sizeOf(deck.saved())).toBeCloseTo(before / 2)
 })
 
+test('a film that was muted in its file is heard again, as loud as before', () => {
+  const film = { type: 'addMedia', slideId: '', kind: 'video', src: 'data:video/mp4;base64,AAAAGGZ0eXBpc29t' } as const
+  let { deck } = deckWith({ ...film, width: 100, height: 60 })
+  const played = () => deck.element('media', 1)
+  for (const change of [{ volume: 0.3, muted: true }, { muted: false }, { volume: 0 }]) {
+    const before = played()
+    deck.run({ type: 'updateMediaPlayback', slideId: deck.model.slides[1]!.id, elementId: before.id, ...change })
+    deck = deck.saved()
+    const { volume, muted = false } = { ...before, ...change }
+    expect([played().volume, played().muted ?? false]).toEqual([volume, muted])
+  }
+})
+
 test('a title with a place of its own stays on the band of the picture behind it when the slide gets another form', () => {
   const deck = Deck.create()
   const paragraphs = [{ runs: [{ text: 'Harbour' }] }]

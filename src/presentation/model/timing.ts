@@ -150,6 +150,7 @@ export interface PptxAnimation {
   readonly commandType?: string
   readonly command?: string
   readonly mediaVolume?: number
+  readonly mediaMuted?: boolean
   readonly mediaDisplay?: boolean
   readonly mediaSlideCount?: number
   readonly soundTarget?: string

@@ -75,7 +75,7 @@ export function addPlayers(edit: DeckEdit, slideId: string): void {
     .filter((one) => one.type === 'media' && !isInheritedProjection(one) && !known.has(one.id))
     .map((one) => {
       const { id, kind, volume = 0.8, muted } = one as PptxMediaElement
-      return { targetElementId: id, type: kind, mediaVolume: muted ? 0 : volume }
+      return { targetElementId: id, type: kind, mediaVolume: volume, ...(muted && { mediaMuted: true }) }
     })
   if (added.length > 0) setAnimations(edit, slideId, withNewAnimations(animations, added))
 }

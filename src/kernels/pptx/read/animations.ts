@@ -173,7 +173,6 @@ class TimelineReader {
     const shape = childOf(target, 'p:spTgt')?.attributes.spid
     const sound = childOf(target, 'p:sndTgt')?.attributes
     const { vol, mute, numSld, showWhenStopped } = media?.attributes ?? {}
-    const isMuted = isOn(mute)
     this.animations.push(
       defined({
         id: common.attributes.id ?? path,
@@ -183,7 +182,8 @@ class TimelineReader {
         ...this.containerOf(container),
         ...this.timesOf(common, []),
         type: node.name.slice(2),
-        mediaVolume: isMuted ? 0 : (shareOf(vol) ?? 0.5),
+        mediaVolume: shareOf(vol) ?? 0.5,
+        mediaMuted: isOn(mute) || undefined,
         mediaDisplay: showWhenStopped === undefined ? undefined : isOn(showWhenStopped),
         mediaSlideCount: numberOf(numSld),
         soundTarget: this.scope.part.relationships.get(sound?.['r:embed'] ?? '')?.partPath,

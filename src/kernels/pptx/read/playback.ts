@@ -9,12 +9,11 @@ export function withPlayback(elements: PptxElement[], animations: readonly PptxA
     if (element.type !== 'media') return element
     const own = animations.filter(({ targetElementId }) => targetElementId === element.id)
     const player = own.find(({ type }) => type === 'audio' || type === 'video')
-    const isMuted = player?.mediaVolume === 0
     return {
       ...element,
       ...defined({
-        volume: isMuted ? undefined : player?.mediaVolume,
-        muted: isMuted || undefined,
+        volume: player?.mediaVolume,
+        muted: player?.mediaMuted,
         loop: player?.repeatCount === 'indefinite' || undefined,
         autoplay: own.some(startsByItself) || undefined,
       }),

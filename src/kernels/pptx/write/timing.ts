@@ -282,9 +282,9 @@ function removeNode(parent: EditableElement, node: EditableElement): boolean {
 function isPlayedAs({ id, volume, muted, loop }: PptxMediaElement, animations: readonly PptxAnimation[]): boolean {
   const player = animations.find((one) => one.targetElementId === id && (one.type === 'audio' || one.type === 'video'))
   if (!player) return false
-  const loudness = player.mediaVolume === 0 ? undefined : player.mediaVolume
   return (
-    (muted ? player.mediaVolume === 0 : (volume ?? loudness) === loudness) &&
+    Boolean(muted) === (player.mediaMuted === true) &&
+    (volume ?? player.mediaVolume) === player.mediaVolume &&
     Boolean(loop) === (player.repeatCount === 'indefinite')
   )
 }

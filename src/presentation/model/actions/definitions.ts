@@ -469,6 +469,7 @@ export const animationFields = {
     { intervalShare: within(0, 1000), intervalMs: milliseconds, isBackwards: flag },
   ),
   mediaVolume: internal(share),
+  mediaMuted: internal(flag),
   mediaDisplay: internal(flag),
   triggerTargetElementId: internal(name),
 
