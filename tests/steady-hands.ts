@@ -20,13 +20,15 @@ async function untilItRests(locator: Locator): Promise<void> {
 if (!known[STEADY]) {
   known[STEADY] = true
 
-  // With `force`, Playwright doesn't wait for that.
+  // With `force`, Playwright doesn't wait for that. Two presses need it: what the first one brings over the words, such as
+  // the handles of what is selected now, Playwright would take for something else that the second one hits.
   const locators = Object.getPrototypeOf(page.elementLocator(document.body)) as Locator
   for (const name of ['click', 'dblClick', 'tripleClick'] as const) {
     const press = locators[name]
     locators[name] = async function (this: Locator, options) {
-      if (options?.force) await untilItRests(this)
-      await press.call(this, options)
+      const force = options?.force || name !== 'click'
+      if (force) await untilItRests(this)
+      await press.call(this, force ? { ...options, force } : options)
     }
   }
 
