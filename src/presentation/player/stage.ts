@@ -2,7 +2,7 @@ import { selectionBounds } from '@/graphics/shapes'
 import { animatedElements, type PptxAnimatedPart, type PptxSlide } from '../model'
 import type { RenderedSlide } from '../render'
 import { type Effect, effectOf } from './effects'
-import { runMediaCommand } from './media'
+import { playersIn, runMediaCommand } from './media'
 import type { EffectPlace } from './motion-path'
 import { type AnimationStep, effectDuration, type SlideTimeline, type TimedEffect, timelineOf } from './steps'
 import { pieceInterval, splitText } from './text-pieces'
@@ -72,6 +72,11 @@ export class SlideStage {
   /** Leaves the slide as it was before it was played. */
   release(): void {
     this.reset()
+    for (const player of playersIn(this.rendered.node)) {
+      if (player.paused) continue
+      player.pause()
+      player.currentTime = 0
+    }
     for (const node of this.touched) node.style.visibility = ''
   }
 
