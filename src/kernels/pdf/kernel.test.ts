@@ -443,6 +443,26 @@ describe('comments', () => {
     expect(update({ contents: 'Why not?', done: true })).toEqual([true, false, false])
   })
 
+  it('drawn by hand take another colour, stamps refuse it', () => {
+    const mark = (type: string) =>
+      `<</Type/Annot/Subtype/${type}/Rect[10 10 30 30]/C[1 0 0]/AP<</N 6 0 R>>/InkList[[10 10 30 30]]>>`
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]>>',
+        mark('Ink'),
+        mark('Stamp'),
+        streamOf('1 0 0 RG 0 0 m 20 20 l S', '/Type/XObject/Subtype/Form/BBox[0 0 20 20]'),
+      ]),
+    )
+    const recolor = (id: string) =>
+      ask('edit', { edits: { annotations: [{ operation: 'update', id, color: '#0000ff' }] }, now })
+    recolor('4R')
+    expect(new PdfFile(save()).dict(new PdfRef(4))!.has('AP')).toBe(false)
+    expect(() => recolor('5R')).toThrow("The colour of this Stamp can't be changed.")
+  })
+
   it('mark only the lines of the text', () => {
     const { ask, save } = openPdf(samplePdf())
     const rects = [

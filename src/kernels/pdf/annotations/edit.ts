@@ -172,7 +172,7 @@ class AnnotationEditor {
     if ((file.number(dict.raw('F')) ?? 0) & LOCKED) throw invalid(index, 'id', 'This annotation is locked.')
     const type = file.name(dict.raw('Subtype')) ?? ''
     const { contents, author, color, rect, done } = operation
-    const changes: Record<string, PdfValue> = {}
+    const changes: Record<string, PdfValue | undefined> = {}
     // Whoever settles a thread gives its text again, which keeps its date and what other programs know of it.
     const plain = (text: string) => text.replaceAll(/\r\n?/g, '\n').trim()
     if (contents !== undefined && plain(contents) !== plain(textOf(file.get(dict.raw('Contents'))))) {
@@ -180,7 +180,14 @@ class AnnotationEditor {
       changes['RC'] = null
     }
     if (author !== undefined) changes['T'] = textString(author)
-    if (color !== undefined) changes['C'] = colorParts(color)
+    if (color !== undefined) {
+      // A stamp or a file's sign has a picture of its own.
+      if (!isDrawnKind(type) && !isLine(type))
+        throw invalid(index, 'color', `The colour of this ${type} can't be changed.`)
+      changes['C'] = colorParts(color)
+      // Readers draw lines anew where they have no look.
+      if (isLine(type)) changes['AP'] = undefined
+    }
     // Written text has its colour there; beside it, other programs name the one behind the letters.
     const words = type === 'FreeText' && dict.has('DA') ? parseDefaultAppearance(file.get(dict.raw('DA'))) : undefined
     if (words && color !== undefined) {
@@ -352,6 +359,7 @@ const refOf = (id: string): PdfRef => {
 const lettersOf = ({ width, height, unit }: PageGeometry): number =>
   lettersOn({ width: width * unit, height: height * unit }) / unit
 
+const isLine = (type: string) => /^(?:Ink|Line|PolyLine|Polygon|Squiggly)$/.test(type)
 const isMarkup = (type: string) => type === 'Highlight' || type === 'Underline' || type === 'StrikeOut'
 
 /** The corners of marked text as it is read: top left, top right, bottom left, bottom right. */
