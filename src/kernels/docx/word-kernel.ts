@@ -94,9 +94,9 @@ function* savedDocument(
   saver: DocumentSaver,
   document: WordDocument,
   latest: LastChange | undefined,
-  report: ReportProgress | undefined,
+  options: Parameters<DocumentSaver['save']>[2],
 ): Steps<SavedDocument> {
-  const bytes = yield* saver.save(document, latest, report)
+  const bytes = yield* saver.save(document, latest, options)
   checkPackageSize(bytes.length)
   return { bytes, commentIdentities: saver.commentIdentities(document) }
 }
@@ -111,6 +111,7 @@ export class WordKernel {
   private source: Source | undefined
   private current: EditingState | undefined
   private latest: LastChange | undefined
+  private mayLoseReview = false
   private readonly media = new Map<string, MediaRecord>()
   private readonly history = new NativeHistory()
   private readonly checkpoints = new Map<number, Snapshot>()
@@ -262,7 +263,8 @@ export class WordKernel {
 
   /** The document as it stands at the call, whatever is changed between the steps. */
   saveInSteps(report?: ReportProgress): Steps<SavedDocument> {
-    return savedDocument(this.saver, this.document, this.latest, report)
+    const { mayLoseReview } = this
+    return savedDocument(this.saver, this.document, this.latest, { mayLoseReview, ...(report && { report }) })
   }
 
   /** An estimate of what the instance holds beside its blocks. */
@@ -553,6 +555,7 @@ export class WordKernel {
     parseWordSources: ({ text }) => ({ sources: parseWordSources(text) }),
 
     prepareSave: ({ milliseconds }) => ({ isReady: this.saver.prepare(milliseconds) }),
+    setSavePurpose: ({ isForOthers }) => void (this.mayLoseReview = !isForOthers),
     setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),
     prepareDetachedExport: () => {
       this.history.clear()

@@ -48,21 +48,42 @@ const writtenText = ({ name, text, children }: XmlElement): string =>
 const attributesOf = (markup: string): Readonly<Record<string, string>> =>
   parseElement(`<a${markup.replace(/\/$/, '').replaceAll(/\s[\w.-]+:(?=[\w.-]+\s*=)/g, ' ')}/>`).attributes
 
+/** A package with the document that it holds. */
+interface Reviewed {
+  readonly file: OpenXmlPackage
+  readonly document: WordDocument
+}
+
 /**
  * A last look at a file before it leaves: no comment, answer or tracked change of the document may be missing, or said by
- * somebody else. Reads only what was written. `numberOf` gives a comment's id in the package.
+ * somebody else. What was wrong with the opened file already doesn't count, or nobody could save it. Reads only what was
+ * written. `numberOf` gives a comment's id in the package.
  */
-export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf: (commentId: string) => string): void {
-  const pending = document.revisions.filter(({ status }) => status === 'pending')
-  if (document.comments.length === 0 && pending.length === 0) return
-  const file = new OpenXmlPackage(bytes)
+export function auditReview(
+  bytes: Uint8Array,
+  document: WordDocument,
+  numberOf: (commentId: string) => string,
+  opened?: Reviewed,
+): void {
+  if (document.comments.length === 0 && !document.revisions.some(isPending)) return
+  const faults = faultsOf({ file: new OpenXmlPackage(bytes), document }, numberOf)
+  if (faults.length === 0) return
+  const known = new Set(opened && faultsOf(opened, numberOf))
+  const fault = faults.find((one) => !known.has(one))
+  if (fault !== undefined) throw new KernelFailure('ReviewLost', `Review export validation failed: ${fault}`)
+}
+
+const isPending = ({ status }: WordRevision): boolean => status === 'pending'
+
+function faultsOf({ file, document }: Reviewed, numberOf: (commentId: string) => string): readonly string[] {
+  const faults: string[] = []
   const { anchored, changes } = readMarks(file)
   const namesOf = (author = ''): readonly string[] =>
     [author, ...(findAuthorIdentity(document.authorIdentities, author)?.names.map(({ name }) => name) ?? [])].map(
       withoutForbiddenCharacters,
     )
   let dates: ReadonlyMap<string, ReadonlySet<string | undefined>> | undefined
-  for (const change of pending) {
+  for (const change of document.revisions.filter(isPending)) {
     const { id, type, author, date, note, headerFooter } = change
     const isThere = (when: string | undefined) =>
       namesOf(author).some((name) => changes.has(changeKey(type, name, when)))
@@ -72,36 +93,45 @@ export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf:
     dates ??= datesOfMarks(document.blocks)
     const marks = [...(dates.get(id) ?? [])]
     const isEmpty = marks.length > 0 && marks.every((date) => date === NOTHING)
-    if (!isEmpty && !marks.some(isThere)) fail(`missing revision/reviewer metadata: ${id}`)
+    if (!isEmpty && !marks.some(isThere)) faults.push(`missing revision/reviewer metadata: ${id}`)
   }
-  if (document.comments.length === 0) return
+  if (document.comments.length === 0) return faults
 
   const { records, facts } = readRecords(file)
   const paragraphOf = (record: XmlElement) => descendants(record, 'w:p').at(-1)?.attributes['w14:paraId'] ?? ''
-  const check = (comment: CommentReply): string => {
+  const check = (comment: CommentReply): string | undefined => {
     const record = records.get(numberOf(comment.id))
-    if (!record) return fail(`missing comment identity: ${comment.id}`)
+    if (!record) {
+      faults.push(`missing comment identity: ${comment.id}`)
+      return undefined
+    }
     const { 'w:author': author = '', 'w:date': date } = record.attributes
-    if (!namesOf(comment.author).includes(author)) fail(`reviewer changed: ${comment.id}`)
+    if (!namesOf(comment.author).includes(author)) faults.push(`reviewer changed: ${comment.id}`)
     const isDated = !comment.undated && comment.createdAt !== undefined && !comment.dateUtc
-    if (isDated && !isSameTime(timeOf(date), comment.createdAt)) fail(`discussion date changed: ${comment.id}`)
-    if (!holdsInOrder(lettersOf(writtenText(record)), lettersOf(comment.text)))
-      fail(`discussion text changed: ${comment.id}`)
+    if (isDated && !isSameTime(timeOf(date), comment.createdAt)) faults.push(`discussion date changed: ${comment.id}`)
+    if (!holdsInOrder(lettersOf(writtenText(record)), lettersOf(comment.text))) {
+      faults.push(`discussion text changed: ${comment.id}`)
+    }
     return paragraphOf(record)
   }
   const anchors = collectCommentAnchors(document.blocks)
   for (const thread of document.comments) {
     const key = check(thread)
+    if (key === undefined) continue
     if (anchors.has(thread.id) && !anchored.has(numberOf(thread.id))) {
-      fail(`discussion has no visible anchor: ${thread.id}`)
+      faults.push(`discussion has no visible anchor: ${thread.id}`)
     }
     if ((facts.get(key)?.isDone ?? false) !== (thread.resolved ?? false)) {
-      fail(`discussion resolution changed: ${thread.id}`)
+      faults.push(`discussion resolution changed: ${thread.id}`)
     }
     for (const reply of thread.replies ?? []) {
-      if (facts.get(check(reply))?.parent !== key) fail(`reply lost its parent: ${reply.id}`)
+      const replyKey = check(reply)
+      if (replyKey !== undefined && facts.get(replyKey)?.parent !== key) {
+        faults.push(`reply lost its parent: ${reply.id}`)
+      }
     }
   }
+  return faults
 }
 
 /** When each part of a change was made. Its record knows the first only, which may be gone while others are left. */
@@ -131,10 +161,6 @@ function datesOfMarks(blocks: readonly WordBlock[]): ReadonlyMap<string, Readonl
   }
   walkBlocks(blocks, record)
   return found
-}
-
-function fail(reason: string): never {
-  throw new KernelFailure('ReviewLost', `Review export validation failed: ${reason}`)
 }
 
 /** Seconds are all that some dates tell. */

@@ -86,11 +86,11 @@ export class DocumentSaver {
     )
   }
 
-  /** What changes between the steps isn't in the file. */
+  /** What changes between the steps isn't in the file. Only a file that `mayLoseReview` may lack parts of the review. */
   *save(
     current: WordDocument,
     latest: LastChange | undefined,
-    report?: ReportProgress,
+    { report, mayLoseReview = false }: { readonly report?: ReportProgress; readonly mayLoseReview?: boolean } = {},
   ): Steps<Uint8Array<ArrayBuffer>> {
     const { document: original, body } = this.read
     const total = current.blocks.length
@@ -163,7 +163,9 @@ export class DocumentSaver {
     const bytes = editor.finish() as Uint8Array<ArrayBuffer>
     report?.('compress', size, size, 'bytes')
     yield
-    auditReview(bytes, document, (id) => save.comments.of(id))
+    if (!mayLoseReview) {
+      auditReview(bytes, document, (id) => save.comments.of(id), { file: this.file, document: original })
+    }
     return bytes
   }
 

@@ -207,12 +207,13 @@ test('a file that lacks something of the review never leaves', () => {
   const numbers = new Map(
     finish(kernel.saveInSteps()).commentIdentities.map(({ commentId, wordId }) => [commentId, wordId!]),
   )
-  const audit = (comment: Partial<WordComment>, change: Partial<WordDocument> = {}) =>
-    auditReview(
-      bytes,
-      { ...document, comments: [{ ...document.comments[0]!, ...comment }], ...change },
-      (id) => numbers.get(id) ?? '',
-    )
+  const changed = (comment: Partial<WordComment>, change: Partial<WordDocument> = {}): WordDocument => ({
+    ...document,
+    comments: [{ ...document.comments[0]!, ...comment }],
+    ...change,
+  })
+  const numberOf = (id: string) => numbers.get(id) ?? ''
+  const audit = (...changes: Parameters<typeof changed>) => auditReview(bytes, changed(...changes), numberOf)
   audit({})
   const [reply] = document.comments[0]!.replies!
   const [revision] = document.revisions
@@ -226,6 +227,10 @@ test('a file that lacks something of the review never leaves', () => {
   ] as const) {
     expect(() => audit(...(changes as unknown as Parameters<typeof audit>))).toThrow(reason)
   }
+  // What the opened file lacked already can't be lost any more.
+  const opened = { file: new OpenXmlPackage(bytes), document: changed({ author: 'Bob' }) }
+  auditReview(bytes, changed({ author: 'Bob' }), numberOf, opened)
+  expect(() => auditReview(bytes, changed({ author: 'Bob', resolved: true }), numberOf, opened)).toThrow('resolution')
 })
 
 test('parts with other prefixes, or without their root, are saved so that other programs read them', () => {

@@ -178,7 +178,8 @@ export class CompactWordSession {
   }
 
   /** The document as it stands at the call, written in parts between which the page lives on. */
-  async saveInSteps(signal?: AbortSignal): Promise<SaveReceipt> {
+  async saveInSteps(isForOthers: boolean, signal?: AbortSignal): Promise<SaveReceipt> {
+    this.request<'setSavePurpose'>({ op: 'setSavePurpose', isForOthers })
     const save = () => this.takeOutput(this.live().compact_save_with_receipt())
     const options = { slice: keepingSlice, ...(signal && { signal }) }
     return receiptOf(await carryOn<Uint8Array<ArrayBuffer>>((request) => this.ask(request), save, options))

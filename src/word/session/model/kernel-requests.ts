@@ -336,6 +336,11 @@ interface DetachedOperations {
 interface OutputOperations {
   /** Does a part of what the first save costs; called again until all is ready, it keeps that save from being felt. */
   prepareSave: Operation<{ readonly milliseconds: number }, { readonly isReady: boolean }>
+  /**
+   * Files for others are refused where they would lack a comment or a tracked change. Work that is kept in case of a crash
+   * isn't: all of it but that is better than nothing.
+   */
+  setSavePurpose: Operation<{ readonly isForOthers: boolean }>
   setSavedCommentIdentities: Operation<{ readonly identities: readonly SavedCommentIdentity[] }>
   prepareDetachedExport: Operation<object>
   /** Bytes of a UTF-8 file. */

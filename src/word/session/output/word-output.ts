@@ -109,19 +109,19 @@ export class WordOutput {
     if (!wasDirty && isDirty(state)) this.ports.emit('history')
   }
 
-  /** The document as a DOCX file. It stays as unsaved as it is. */
-  async preview(options: OutputOptions = {}): Promise<Blob> {
+  /** The document as a DOCX file. It stays as unsaved as it is. A file that isn't for others is written in any case. */
+  async preview(options: OutputOptions = {}, isForOthers = false): Promise<Blob> {
     const operation = 'DOCX export'
     const preparation = this.prepare(options, operation)
     if (preparation) await preparation
-    const file = await this.seal(packageOf(await this.write('export', options)), options.signal)
+    const file = await this.seal(packageOf(await this.write('export', options, isForOthers)), options.signal)
     throwIfAborted(options.signal, operation)
     options.onProgress?.({ percent: 100 })
     return file
   }
 
   async export(format: WordExportFormat, options: OutputOptions = {}): Promise<Blob> {
-    if (format === 'docx') return this.preview(options)
+    if (format === 'docx') return this.preview(options, true)
     const operation = 'Document export'
     throwIfAborted(options.signal, operation)
     await this.ports.provideMedia(options.signal)
@@ -154,9 +154,9 @@ export class WordOutput {
     return requireKernel(this.state, 'saving DOCX').prepareSave(keepingSlice())
   }
 
-  private write(operation: 'save' | 'export', options: OutputOptions): Promise<SaveReceipt> {
+  private write(operation: 'save' | 'export', options: OutputOptions, isForOthers = true): Promise<SaveReceipt> {
     const { session } = requireKernel(this.state, 'saving DOCX')
-    return session.withProcessing(operation, options, () => session.saveInSteps(options.signal))
+    return session.withProcessing(operation, options, () => session.saveInSteps(isForOthers, options.signal))
   }
 
   private async seal(blob: Blob, signal: AbortSignal | undefined): Promise<Blob> {
