@@ -1,8 +1,17 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, type InlineNode, type ParagraphBlock, type WordDocument } from '@/word/model'
+import {
+  collectCommentAnchors,
+  createBlankDocument,
+  createParagraph,
+  type InlineNode,
+  type ParagraphBlock,
+  type WordDocument,
+} from '@/word/model'
+import { createWordEditorController } from '@/word/session'
 import { hasCopyLoss } from './checked-copy'
 import { reviewFingerprint } from './fingerprint'
 import { reviewFindings } from './findings'
+import { restoreComments } from './kept-comments'
 import { buildReviewReport, reviewReportCsv } from './report'
 import { readReviewWorkflow, roundBlockers, type ReviewRound, STANDARD_CHECKS, taskParagraph } from './review-workflow'
 
@@ -110,4 +119,41 @@ test('a copy that lacks a text, a reply or a decision is not handed on', () => {
   const revisions = [{ id: 'v', type: 'insert', status: 'pending' }] as never
   for (const loss of [{ blocks: document.blocks.slice(1) }, { comments: [{ ...comment, replies: [] }] }, { revisions }])
     expect(hasCopyLoss({ ...written, ...loss }, document)).toBe(true)
+})
+
+test('comments on text whose deletion is accepted stand where it was, in what is left', async () => {
+  const blocks = ['First', 'Second clause', 'Third'].map((text, index) => createParagraph(`p${index + 1}`, text))
+  const copy = createWordEditorController({ document: { ...createBlankDocument('Test'), blocks } })
+  await copy.ready()
+  const range = (blockId: string, start: number, end: number) => ({
+    anchor: { blockId, offset: start },
+    focus: { blockId, offset: end },
+  })
+  copy.transact([
+    { type: 'comment.add', range: range('p2', 7, 13), text: 'Why go?' },
+    { type: 'comment.add', range: range('p3', 0, 5), text: 'And this?' },
+    { type: 'comment.add', range: range('p1', 0, 5), text: 'Stays' },
+    { type: 'tracking.set', enabled: true },
+  ])
+  copy.transact([
+    { type: 'text.delete', range: range('p2', 6, 13) },
+    { type: 'paragraph.delete', blockIds: ['p3'] },
+  ])
+  const before = copy.getDocument()
+  copy.execute({ type: 'revision.accept' })
+  copy.execute(restoreComments(before.comments, before, copy.getDocument())!)
+
+  const reopened = createWordEditorController()
+  const { document } = await reopened.loadView(await copy.preview())
+  const anchors = collectCommentAnchors(document.blocks)
+  const places = document.comments.map(({ id, text }) => {
+    const { anchor, focus } = anchors.get(id)!.range
+    return [text, document.blocks.findIndex((block) => block.id === anchor.blockId), anchor.offset, focus.offset]
+  })
+  expect(places).toEqual([
+    ['Why go?', 1, 6, 6],
+    ['And this?', 1, 0, 0],
+    ['Stays', 0, 0, 5],
+  ])
+  expect(restoreComments(before.comments, before, copy.getDocument())).toBeUndefined()
 })

@@ -8,6 +8,7 @@ import { describeRevisions } from '../review/revision-texts'
 import { hasCopyLoss, hasPendingChanges } from './checked-copy'
 import { reviewFingerprint, WORKFLOW_PROPERTY } from './fingerprint'
 import { type ReviewFinding, reviewFindings } from './findings'
+import { restoreComments } from './kept-comments'
 import { buildReviewReport, reviewReportCsv } from './report'
 import {
   commentKey,
@@ -307,6 +308,9 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
           ...withoutRecord(document),
         ]
         if (commands.length > 0) copy.transact(commands)
+        const kept = document.comments.filter(({ id }) => !gone.includes(id))
+        const restoring = restoreComments(kept, document, copy.getDocument())
+        if (restoring) copy.execute(restoring)
         await deliverCopy(copy, 'clean')
       }),
     exportRedlineCopy: () =>
