@@ -18,6 +18,8 @@ export function followText(context: ActionContext, sheet: Sheet, row: number, co
 /** The same when a cell's look has changed: the numbers are those of the grid. */
 export function followLook(context: ActionContext, sheet: Sheet, row: number, before: number, after: number): void {
   if (before === after || !hasMeasuredHeight(context, sheet, row)) return
+  // The grid measures no turned texts: without their height they would be cut off.
+  if (lookOf(context, after).textRotation) return
   if (roomOf(lookOf(context, before)) !== roomOf(lookOf(context, after))) forgetHeight(context, sheet, row)
 }
 

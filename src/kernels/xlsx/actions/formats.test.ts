@@ -125,6 +125,9 @@ test('a row grows for a heading that stands upright, and shrinks when it lies ag
     )
     return workbook.introduce().model.worksheets[0]!.rowHeights[0] ?? 0
   }
-  expect(heightAfter(90)).toBeGreaterThan(75)
-  expect(heightAfter(0)).toBe(0)
+  const height = heightAfter(90)
+  expect(height).toBeGreaterThan(75)
+  change(workbook, { type: 'range.format', sheet, range: 'A1', style: { font: { size: 13 } } })
+  expect(workbook.introduce().model.worksheets[0]!.rowHeights[0]).toBe(height)
+  expect(heightAfter(0)).toBeLessThan(25)
 })
