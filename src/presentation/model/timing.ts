@@ -69,6 +69,13 @@ export interface PptxAnimatedPart {
   readonly category?: number
 }
 
+/** What has been moved is unseen afterwards, or of another colour. */
+export interface PptxAfterEffect {
+  readonly color?: string
+  /** Not before the next step of the slide begins. */
+  readonly withNextClick?: boolean
+}
+
 /** One of the changes that an effect makes at the same time. */
 export type PptxBehaviour = Pick<
   PptxAnimation,
@@ -99,6 +106,7 @@ export interface PptxAnimation {
   readonly targetPart?: PptxAnimatedPart
   /** Without it a text moves as a whole. */
   readonly iteration?: PptxIteration
+  readonly afterwards?: PptxAfterEffect
 
   readonly timelineIndex?: number
   readonly containerType?: string

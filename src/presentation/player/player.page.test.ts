@@ -136,6 +136,20 @@ test('what comes with a click isn’t there before, and stays; what leaves is go
   expect(seen(other.node)).toEqual(['One', 'Two'])
 })
 
+test('what is only there until the next click is gone then, and comes back with the step before', async () => {
+  const animations = ['a', 'b'].map((targetElementId) => ({ id: targetElementId, type: 'animEffect', presetClass: 'entr', effect: 'fade', targetElementId, nodeType: 'clickEffect', durationMs: 30, afterwards: { withNextClick: true } })) // prettier-ignore
+  const steps: PptxSlide = { id: 's', elements: [box('a', 'First'), box('b', 'Second')], animations }
+  const { deck, rendered } = draw(steps)
+  const stage = new SlideStage(rendered, steps, deck.slideSize)
+  const shown = []
+  for (const clicks of [0, 1, 2, 1]) {
+    stage.showAfter(clicks)
+    await Promise.all(rendered.node.getAnimations({ subtree: true }).map(({ finished }) => finished.catch(() => {})))
+    shown.push(seen(rendered.node))
+  }
+  expect(shown).toEqual([[], ['First'], ['Second'], ['First']])
+})
+
 test('a line wipes in, and stays with the next click', async () => {
   const line: PptxElement = { type: 'shape', id: 'l', shapeType: 'line', x: 100, y: 50, width: 300, height: 0, line: { color: '#FF0000', width: 6 } } // prettier-ignore
   const animations = ['l', 'b'].map((targetElementId) => ({ id: targetElementId, type: 'animEffect', presetClass: 'entr', effect: 'wipe(left)', targetElementId, nodeType: 'clickEffect', durationMs: 60 })) // prettier-ignore

@@ -21,6 +21,7 @@ export class SlideStage {
   readonly timeline: SlideTimeline
   private played = -1
   private running: Animation[] = []
+  private readonly left = new Map<HTMLElement, readonly Animation[]>()
   /** What comes or goes on this slide. */
   private touched: ReadonlySet<HTMLElement> = new Set()
   private readonly triggers = new Map<string, number>()
@@ -53,8 +54,12 @@ export class SlideStage {
     const goesOn = clicks === this.played + 1
     if (!goesOn || this.played < 0) this.reset()
     this.finish()
-    if (!goesOn && clicks > 0) for (const step of [automatic, ...steps.slice(0, clicks - 1)]) this.play(step, true)
-    const next = clicks === 0 ? automatic : steps[clicks - 1]
+    const all = [automatic, ...steps]
+    for (const step of all.slice(goesOn ? Math.max(0, clicks - 1) : 0, clicks)) {
+      if (!goesOn) this.play(step, true)
+      for (const { animation } of step) if (animation.afterwards?.withNextClick) this.leaveBehind(animation)
+    }
+    const next = all[clicks]
     if (next) this.play(next, !goesOn && clicks > 0)
     this.played = clicks
   }
@@ -93,6 +98,7 @@ export class SlideStage {
   private reset(): void {
     for (const animation of this.rendered.node.getAnimations({ subtree: true })) animation.cancel()
     this.running = []
+    this.left.clear()
     for (const join of this.takenApart) join()
     this.takenApart.clear()
     this.triggers.clear()
@@ -112,7 +118,29 @@ export class SlideStage {
   }
 
   private play(step: AnimationStep, isDone: boolean): void {
-    for (const timed of step) this.playEffect(timed, isDone)
+    for (const timed of step) {
+      this.playEffect(timed, isDone)
+      const { animation, endMs } = timed
+      if (!animation.afterwards || animation.afterwards.withNextClick) continue
+      if (isDone) this.leaveBehind(animation)
+      else {
+        const waiting = this.rendered.node.animate(null, { duration: endMs })
+        waiting.addEventListener('finish', () => this.leaveBehind(animation), { once: true })
+        this.running.push(waiting)
+      }
+    }
+  }
+
+  /** After its effect a thing is gone or has another colour, until it comes again. */
+  private leaveBehind(animation: TimedEffect['animation']): void {
+    const { color } = animation.afterwards!
+    for (const target of this.targets(animation)) {
+      const texts = partsOf(target, 'text')
+      const parts = color === undefined ? [target] : texts.length > 0 ? texts : partsOf(target, 'outline')
+      const frame = color === undefined ? { visibility: 'hidden' } : texts.length > 0 ? { color } : { fill: color }
+      const left = parts.map((part) => part.animate([frame, frame], { duration: 1, fill: 'forwards' }))
+      this.left.set(target, [...(this.left.get(target) ?? []), ...left])
+    }
   }
 
   private playEffect({ animation, startMs }: TimedEffect, isDone: boolean): void {
@@ -144,6 +172,7 @@ export class SlideStage {
         }),
       ),
     )
+    if (kind === 'entrance') for (const target of targets) this.bringBack(target)
     for (const [target, played] of changes) {
       this.running.push(played)
       if (kind === 'other') {
@@ -207,6 +236,11 @@ export class SlideStage {
     }
     for (const one of played) one.addEventListener('finish', settle, { once: true })
     return true
+  }
+
+  private bringBack(target: HTMLElement): void {
+    for (const one of this.left.get(target) ?? []) one.cancel()
+    this.left.delete(target)
   }
 
   private hide(node: Element, timing: KeyframeAnimationOptions): void {

@@ -1,6 +1,7 @@
 import {
   animationEffectText,
   animationReturns,
+  type PptxAfterEffect,
   type PptxAnimatedPart,
   type PptxAnimation,
   type PptxBehaviour,
@@ -123,6 +124,7 @@ class TimelineReader {
         },
         targetPart: partOf(descendant(target, 'p:graphicEl')),
         iteration: iterationOf(common),
+        afterwards: this.afterwardsOf(common),
         timelineIndex: this.animations.length,
         timingPath: path,
         ...this.containerOf(container),
@@ -142,6 +144,16 @@ class TimelineReader {
         children: behaviours.length > 0 ? behaviours.map(timingNode) : undefined,
       }),
     )
+  }
+
+  private afterwardsOf(common: XmlElement): PptxAfterEffect | undefined {
+    for (const node of childOf(common, 'p:subTnLst')?.children ?? []) {
+      const { afterEffect, masterRel } = timeNodeOf(node)?.attributes ?? {}
+      const { toColor, value } = this.valuesOf(node)
+      if (!isOn(afterEffect) || (toColor === undefined && value !== 'hidden')) continue
+      return defined({ color: toColor, withNextClick: masterRel === 'nextClick' || undefined })
+    }
+    return undefined
   }
 
   private behaviourOf(element: XmlElement): PptxBehaviour {

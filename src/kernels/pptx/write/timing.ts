@@ -1,6 +1,6 @@
 import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
-import type { PptxAnimation, PptxElement, PptxIteration, PptxMediaElement } from '@/presentation/model'
+import type { PptxAfterEffect, PptxAnimation, PptxElement, PptxIteration, PptxMediaElement } from '@/presentation/model'
 import { isStepEffect } from '../edit/timeline'
 import { readAnimations, timeNodeOf } from '../read/animations'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
@@ -107,11 +107,26 @@ function retime(node: EditableElement, wanted: PptxAnimation, found: PptxAnimati
   }
 }
 
+/** What becomes of a thing after its effect, whose time has that id. */
+function afterwardsXml({ color, withNextClick }: PptxAfterEffect, shape: string, id: string): string {
+  const start = withNextClick
+    ? ''
+    : `<p:stCondLst>${tag('p:cond', { evt: 'end', delay: 0 }, tag('p:tn', { val: id }))}</p:stCondLst>`
+  const masterRel = withNextClick ? 'nextClick' : 'sameClick'
+  const time = tag('p:cTn', { id: 0, dur: 1, fill: 'hold', display: 0, masterRel, afterEffect: 1 }, start)
+  const behaviour = (attribute: string) =>
+    `<p:cBhvr override="childStyle">${time}<p:tgtEl>${tag('p:spTgt', { spid: shape })}</p:tgtEl><p:attrNameLst><p:attrName>${attribute}</p:attrName></p:attrNameLst></p:cBhvr>`
+  return color === undefined
+    ? `<p:subTnLst><p:set>${behaviour('style.visibility')}<p:to><p:strVal val="hidden"/></p:to></p:set></p:subTnLst>`
+    : `<p:subTnLst><p:animClr clrSpc="rgb" dir="cw">${behaviour('ppt_c')}<p:to>${tag('a:srgbClr', { val: color.replace('#', '').slice(0, 6) })}</p:to></p:animClr></p:subTnLst>`
+}
+
 function newEffect(animation: PptxAnimation, shape: string): EditableElement {
-  const { presetClass, presetId, presetSubtype, delayMs = 0, iteration } = animation
+  const { presetClass, presetId, presetSubtype, delayMs = 0, iteration, afterwards } = animation
+  const id = `new ${animation.id}`
   const { nodeType = 'clickEffect', fill = 'hold', ...times } = timesOf(animation)
   const attributes = {
-    id: 0,
+    id,
     presetID: presetId,
     presetClass,
     presetSubtype: presetSubtype ?? 0,
@@ -123,7 +138,7 @@ function newEffect(animation: PptxAnimation, shape: string): EditableElement {
     `<p:par>${tag(
       'p:cTn',
       attributes,
-      `<p:stCondLst><p:cond delay="${delayMs}"/></p:stCondLst>${iteration ? iterationXml(iteration) : ''}<p:childTnLst>${behavioursXml(animation, shape)}</p:childTnLst>`,
+      `<p:stCondLst><p:cond delay="${delayMs}"/></p:stCondLst>${iteration ? iterationXml(iteration) : ''}<p:childTnLst>${behavioursXml(animation, shape)}</p:childTnLst>${afterwards ? afterwardsXml(afterwards, shape, id) : ''}`,
     )}</p:par>`,
   )
 }

@@ -468,6 +468,7 @@ export const animationFields = {
     { by: oneOf('letter', 'word') },
     { intervalShare: within(0, 1000), intervalMs: milliseconds, isBackwards: flag },
   ),
+  afterwards: internal(record({}, { color, withNextClick: flag })),
   mediaVolume: internal(share),
   mediaMuted: internal(flag),
   mediaDisplay: internal(flag),
