@@ -89,6 +89,12 @@ test.each<[name: string, levels: number[], options: object, lines: string[]]>([
   }
 })
 
+test('the code of a table of contents calls styles by their names, as other programs do', () => {
+  const kernel = open(2)
+  insert(kernel, { styleLevels: [{ styleId: 'Heading2', level: 1 }] })
+  expect(collectGeneratedLists(kernel.document)[0]!.instruction).toContain('"Heading 2,1"')
+})
+
 test('a table of contents asked for in a table comes behind it', () => {
   const cell = '<w:tc><w:p><w:r><w:t>Cell</w:t></w:r></w:p></w:tc>'
   const kernel = openDocument({ styles, body: `<w:tbl><w:tr>${cell.repeat(3)}</w:tr></w:tbl>${heading(1, 'H0')}` })

@@ -243,11 +243,19 @@ function rebuild(
 export const updateContents = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean): void =>
   rebuild(edit, list, list.instruction, undefined, isDirty)
 
+/** Field codes call styles by their names, which is how other programs look for them. */
+function codeOf(edit: DocumentEdit, options: Options): string {
+  const { styleLevels } = options as { styleLevels?: readonly { readonly styleId: string }[] }
+  const names = new Map(edit.get('styles').map(({ id, name }) => [id, name]))
+  const named = styleLevels?.map((one) => ({ ...one, styleId: names.get(one.styleId) ?? one.styleId }))
+  return contentsInstruction({ ...options, ...(named && { styleLevels: named }) })
+}
+
 function insertContents(edit: DocumentEdit, options: Options, afterBlockId: string | null | undefined): void {
   // Asked for in a table, it stands behind that.
   const place = afterBlockId ? edit.blocks.positionOf(afterBlockId) : 0
   const layout = layoutOf(edit, edit.blocks.at(place ?? 0)!.id, options)
-  const instruction = contentsInstruction(options)
+  const instruction = codeOf(edit, options)
   const { kind } = parseTocInstruction(instruction)!
   const blockIds =
     options.manual === true
@@ -314,7 +322,7 @@ export const contentsCommands = {
       edit.replace({ ...heading, children: edit.textNodes(title, {}) })
     }
     applyLook(edit, options)
-    rebuild(edit, list, contentsInstruction(options), layoutOf(edit, list.blockIds[0], options))
+    rebuild(edit, list, codeOf(edit, options), layoutOf(edit, list.blockIds[0], options))
   },
   'toc.update'(edit, { listId, mode, markDirty, resolvedPages = [] }) {
     edit.isTracked = false

@@ -294,6 +294,13 @@ export function useDocxGeneratedLists(
     const title = list.titleBlockId && findParagraph(editor.snapshot.value.document, list.titleBlockId)
     return title ? paragraphText(title) : ''
   }
+  /** Of a style that a field code calls by its name. */
+  const styleIdOf = (named: string) => {
+    const { styles } = editor.snapshot.value.document
+    return (
+      styles.find(({ id, name }) => [id, name].some((one) => one.toLowerCase() === named.toLowerCase()))?.id ?? named
+    )
+  }
   const stopsOf = ({ blockIds }: GeneratedList) =>
     findParagraph(editor.snapshot.value.document, blockIds.at(-1)!)?.format.tabStops
 
@@ -390,7 +397,7 @@ export function useDocxGeneratedLists(
           headings: toc.includeOutlineRange,
           outlineLevels: toc.useOutlineLevels,
           entryFields: toc.entryIdentifier !== undefined,
-          styleLevels: toc.styleMap.map(({ style, level }) => ({ styleId: style, level })),
+          styleLevels: toc.styleMap.map(({ style, level }) => ({ styleId: styleIdOf(style), level })),
         }
       } else {
         const { captionLabel: _, ...usual } = contentsDraft.value
