@@ -12,6 +12,7 @@ import {
   splitInlines,
   withDeletion,
 } from '@/word/model'
+import { changesBetween, type TextChange, typedChanges } from '@/text/differences'
 import { isSpacedLetter } from '@/text/scripts'
 import { changeRange, insertNodes, isSameFormat, removeRange } from '../edit/inline-edit'
 import { type ChangeAuthor, deleteTracked, insertTracked, isRecent } from './changes'
@@ -60,6 +61,48 @@ function charactersOf(nodes: Nodes): string[] {
 /** The text of runs as it is once all changes are accepted. */
 export const finalText = (runs: readonly PlainRun[]): string => charactersOf(nodesOf(runs)).join('')
 
+/** One sign for each place, so that what isn't a letter is compared as well. */
+function signsOf(characters: readonly string[], kinds: Map<string, string>): string {
+  const signOf = (one: string): string => {
+    if (one.length === 1) return one
+    // The halves of a letter.
+    if (/^[\uD800-\uDBFF][\uDC00-\uDFFF]2?$/.test(one)) return one[one.length - 2]!
+    if (!kinds.has(one)) kinds.set(one, String.fromCharCode(0xe000 + kinds.size))
+    return kinds.get(one)!
+  }
+  return characters.map(signOf).join('')
+}
+
+const isWord = (text: string) => text !== '' && [...text].every(isSpacedLetter)
+
+/** The same for people to read: what replaces a part of a word is read as another word. */
+function wholeWords(before: string, changes: readonly TextChange[]): readonly TextChange[] {
+  const joined: TextChange[] = []
+  for (const change of changes) {
+    const last = joined.at(-1)
+    const kept = last && before.slice(last.end, change.start)
+    if (!last || !isWord(kept!)) joined.push(change)
+    else joined.splice(-1, 1, { start: last.start, end: change.end, text: last.text + kept + change.text })
+  }
+  return joined.map((change, index) => {
+    let { start, end, text } = change
+    if (start === end || text === '') {
+      // Of equal places for it, the last one: "and sails" goes, not "s and sail".
+      const limit = joined[index + 1]?.start ?? before.length
+      while (end < limit && before[end] === (text || before.slice(start, end))[0]) {
+        if (text) text = text.slice(1) + text[0]
+        start++
+        end++
+      }
+      return { start, end, text }
+    }
+    const isLetter = (index: number) => isSpacedLetter(before[index] ?? '')
+    if (isLetter(start) || isSpacedLetter(text[0]!)) while (isLetter(start - 1)) text = before[--start] + text
+    if (isLetter(end - 1) || isSpacedLetter(text.at(-1)!)) while (isLetter(end)) text += before[end++]
+    return { start, end, text }
+  })
+}
+
 /** The given runs with the changes that the old ones have, and with their own marked when somebody tracks them. */
 export function changeRuns<Run extends PlainRun>(
   before: readonly Run[],
@@ -68,29 +111,21 @@ export function changeRuns<Run extends PlainRun>(
 ): readonly Run[] {
   let nodes: Nodes = nodesOf(before)
   const next = nodesOf(after)
-  const [old, now] = [charactersOf(nodes), charactersOf(next)]
-  const most = Math.min(old.length, now.length)
-  let start = 0
-  while (start < most && old[start] === now[start]) start++
-  let end = 0
-  while (end < most - start && old[old.length - 1 - end] === now[now.length - 1 - end]) end++
-  if (by && start + end < most) {
-    // What replaces a part of a word is read as another word.
-    const isLetter = (index: number) => isSpacedLetter(old[index] ?? '')
-    const [first, last] = [
-      [old[start]!, now[start]!],
-      [old.at(-1 - end)!, now.at(-1 - end)!],
-    ]
-    if (first.some(isSpacedLetter)) while (isLetter(start - 1)) start--
-    if (last.some(isSpacedLetter)) while (isLetter(old.length - end)) end--
+  const kinds = new Map<string, string>()
+  const [old, now] = [signsOf(charactersOf(nodes), kinds), signsOf(charactersOf(next), kinds)]
+  const changes = by ? wholeWords(old, typedChanges(old, now)) : changesBetween(old, now)
+  // From the last one on, so that the places of the others stay.
+  let behind = now.length - old.length
+  for (const { start, end, text } of changes.toReversed()) {
+    const to = end + behind
+    behind -= text.length - (end - start)
+    // What comes new stands behind what goes.
+    if (text !== '') {
+      const added = splitInlines(splitInlines(next, to)[0], to - text.length)[1]
+      nodes = by ? insertTracked(nodes, end, added, by) : insertNodes(nodes, end, added)
+    }
+    if (end > start) nodes = by ? deleteTracked(nodes, start, end, by) : removeRange(nodes, start, end)
   }
-  const to = old.length - end
-  // What comes new stands behind what goes.
-  if (now.length - end > start) {
-    const added = splitInlines(splitInlines(next, now.length - end)[0], start)[1]
-    nodes = by ? insertTracked(nodes, to, added, by) : insertNodes(nodes, to, added)
-  }
-  if (to > start) nodes = by ? deleteTracked(nodes, start, to, by) : removeRange(nodes, start, to)
   const runs = joinPlainRuns(runsOfNodes<Run>(withLooks(nodes, next)))
   // An empty run only stands for a control that has no other.
   const sharesControl = (one: Run, other: Run | undefined) => other?.controls?.includes(one.controls!.at(-1)!)

@@ -836,7 +836,8 @@ test.each(outsideOfBody)('in %s, other words come and go whole', (_, make) => {
     ['delete note', 'insert rope'],
     ['insert s'],
     ['delete ropes', 'insert pipes and sails'],
-    ['delete old pipes and sails', 'insert 船は古い pipes'],
+    // What stands between two changes stays.
+    ['delete old', 'insert 船は古い', 'delete  and sails'],
   ])
 })
 
