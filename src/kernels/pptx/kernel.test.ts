@@ -376,6 +376,13 @@ test('a film that was muted in its file is heard again, as loud as before', () =
   const film = { type: 'addMedia', slideId: '', kind: 'video', src: 'data:video/mp4;base64,AAAAGGZ0eXBpc29t' } as const
   let { deck } = deckWith({ ...film, width: 100, height: 60 })
   const played = () => deck.element('media', 1)
+  const target = { slideId: deck.model.slides[1]!.id, elementIds: [played().id] }
+  deck.run(
+    { type: 'updateElementHyperlink', ...target, hyperlink: 'https://example.org/' },
+    { type: 'updateElementHyperlink', ...target, hyperlink: null },
+  )
+  // Without its link, it plays when it is clicked.
+  expect(played().hyperlinkAction).toBe('ppaction://media')
   for (const change of [{ volume: 0.3, muted: true }, { muted: false }, { volume: 0 }]) {
     const before = played()
     deck.run({ type: 'updateMediaPlayback', slideId: deck.model.slides[1]!.id, elementId: before.id, ...change })

@@ -141,9 +141,12 @@ export const writtenNodes = ({ diagram }: PptxDiagramElement) =>
     text && (type === undefined || type === 'node' || type === 'asst') ? [{ id, text }] : [],
   )
 
+/** What a film or sound says of a click: that it plays, which is no link. */
+export const PLAYED_BY_CLICK = 'ppaction://media'
+
 /** Whether a click on the letters leads somewhere. They have an underline then, unless they say otherwise. */
 export const isLinked = ({ hyperlink, hyperlinkAction }: PptxLinks): boolean =>
-  (hyperlink ?? hyperlinkAction) !== undefined
+  hyperlink !== undefined || (hyperlinkAction !== undefined && hyperlinkAction !== PLAYED_BY_CLICK)
 
 export const isTitle = ({ placeholder }: PptxElement): boolean =>
   placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'

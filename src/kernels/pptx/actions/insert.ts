@@ -15,6 +15,7 @@ import {
   isInheritedProjection,
   nearestSite,
   openPlaces,
+  PLAYED_BY_CLICK,
   unusedPlaces,
   withEnds,
 } from '@/presentation/model'
@@ -190,7 +191,7 @@ export const insertActions: ActionTable = {
       src,
       sourceMode: /^https?:/i.test(src) ? 'link' : 'embed',
       locks: { noChangeAspect: true },
-      hyperlinkAction: 'ppaction://media',
+      hyperlinkAction: PLAYED_BY_CLICK,
       ...(type && { mediaType: type }),
       ...(posterSrc !== undefined && { posterSrc }),
       ...(name && { name }),

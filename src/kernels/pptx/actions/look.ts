@@ -5,6 +5,7 @@ import {
   connectorPoints,
   gluedEnd,
   nearestSite,
+  PLAYED_BY_CLICK,
   type PptxDocument,
   type PptxElement,
   type PptxFill,
@@ -324,6 +325,11 @@ export const lookActions: ActionTable = {
     if (fields.hyperlink === null && !fields.hyperlinkAction) {
       Object.assign(fields, { hyperlinkAction: null, hyperlinkTooltip: null })
     }
-    edit.updateElements(action.slideId, action.elementIds, (element) => withFields(element, fields, edit.deck.theme))
+    edit.updateElements(action.slideId, action.elementIds, (element) => {
+      const next = withFields(element, fields, edit.deck.theme)
+      // Without a link, films and sounds play when they are clicked.
+      const isPlayed = next.type === 'media' && next.hyperlink === undefined && next.hyperlinkAction === undefined
+      return isPlayed ? { ...next, hyperlinkAction: PLAYED_BY_CLICK } : next
+    })
   },
 }
