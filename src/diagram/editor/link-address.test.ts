@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addressOf } from './link-address'
+import { addressOf, isOpenable } from './link-address'
 
 test.each([
   ['example.com', 'https://example.com'],
@@ -10,4 +10,7 @@ test.each([
   ['javascript:alert(1)', undefined],
   ['no address', undefined],
   ['', undefined],
-])('%j as an address is %j', (typed, address) => expect(addressOf(typed)).toBe(address))
+])('%j as an address is %j', (typed, address) => {
+  expect(addressOf(typed)).toBe(address)
+  expect(isOpenable(address)).toBe(address !== undefined)
+})

@@ -7,3 +7,7 @@ export function addressOf(typed: string): string | undefined {
   const address = start + text
   return /^(?:https?:\/\/\S+|ftp:\/\/\S+|mailto:\S+|tel:\S+)$/i.test(address) ? address : undefined
 }
+
+/** Whether a press on a link may open that address. Files from elsewhere may hold any. */
+export const isOpenable = (address: string | undefined): address is string =>
+  /^(?:https?|mailto|tel):/i.test(address ?? '')

@@ -5,7 +5,7 @@ import type { PastePlace } from '../transfer/clipboard'
 import { openDialog, startRenamePage } from './dialogs'
 import { commandsOf, DRAWING_COMMANDS } from './index'
 import { addPage, deleteBackgroundPage, deletePage, duplicatePage, foregroundPages } from './pages'
-import { linkedPageId } from './subprocess'
+import { leadsSomewhere } from './subprocess'
 
 /**
  * For a click with the right button on the page. What was hit is selected, unless it is already.
@@ -49,7 +49,7 @@ export function canvasMenuItems(editor: DiagramEditor, elementId?: string, place
       isMovable && 'arrange.order',
       isMovable && subject.kind === 'shape' && elements.length === 1 && 'edit.outline',
     ],
-    [linkedPageId(editor) !== undefined && 'view.followLink', isFree && 'insert.link', isFree && 'edit.altText'],
+    [leadsSomewhere(editor) && 'view.followLink', isFree && 'insert.link', isFree && 'edit.altText'],
     [isFree && 'review.newComment', format],
     [isFree && 'edit.delete'],
   ])

@@ -10,12 +10,14 @@ import {
   type VsdxAction,
   type VsdxConnector,
   type VsdxElement,
+  type VsdxHyperlink,
   type VsdxPage,
   type VsdxShape,
   withContents,
   withMembers,
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { isOpenable } from '../link-address'
 import { glueChanges } from '../stage/connector-ends'
 import { drawingCommands, isWritable, selects } from './conditions'
 import { openDialog } from './dialogs'
@@ -195,13 +197,15 @@ export function linkToExistingSubprocess(editor: DiagramEditor): void {
   else linkToPage(editor, only)
 }
 
-export const linkedPageId = ({ selection }: DiagramEditor): number | undefined =>
-  selection.elements.value[0]?.hyperlink?.targetPageId
+export const leadsSomewhere = ({ selection }: DiagramEditor): boolean => {
+  const { targetPageId, address } = selection.elements.value[0]?.hyperlink ?? {}
+  return targetPageId !== undefined || isOpenable(address)
+}
 
 /** Also readers may follow links. */
-export function followPrimaryLink(editor: DiagramEditor): void {
-  const target = linkedPageId(editor)
-  if (target !== undefined) editor.openPage(target)
+export function followLink(editor: DiagramEditor, { targetPageId, address }: VsdxHyperlink = {}): void {
+  if (targetPageId !== undefined) editor.openPage(targetPageId)
+  else if (isOpenable(address)) window.open(address, '_blank', 'noopener')
 }
 
 const isForeground = ({ page }: DiagramEditor) => !page.value?.isBackground || 'drawing.cannot.background'
@@ -236,8 +240,8 @@ export const subprocessCommands = drawingCommands(
       text: 'drawing.link.follow',
       hint: 'drawing.link.followHint',
       icon: 'slide-next',
-      can: [(editor) => linkedPageId(editor) !== undefined || 'drawing.cannot.noLink'],
-      run: followPrimaryLink,
+      can: [(editor) => leadsSomewhere(editor) || 'drawing.cannot.noLink'],
+      run: (editor) => followLink(editor, editor.selection.elements.value[0]?.hyperlink),
     },
   },
   { isUnlisted: true },

@@ -22,7 +22,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.cannot.noComment': ['Choose a comment first.', '请先选择一条批注。'],
   'drawing.cannot.noComments': ['There are no comments.', '没有批注。'],
   'drawing.cannot.noGroup': ['Nothing that is selected is in a group.', '所选对象均不在组合中。'],
-  'drawing.cannot.noLink': ['The selected shape leads to no other page.', '所选形状未链接到其他页面。'],
+  'drawing.cannot.noLink': ['The selected shape has no link.', '所选形状没有链接。'],
   'drawing.cannot.noOtherPage': ['There is no other page.', '没有其他页面。'],
   'drawing.cannot.noRedo': ['There is nothing to redo.', '没有可重做的操作。'],
   'drawing.cannot.noText': ['Select something with a text first.', '请先选择包含文本的对象。'],
