@@ -201,13 +201,17 @@ test.each([
   expect(found.map(({ id }) => id)).toEqual(expected)
 })
 
-test('hidden text is found by its own format and by its style', () => {
+test('hidden text is found by its own format, by its style and in text boxes', () => {
   const plain = documentOf({ ...paragraph, children: [text('seen')] })
   expect(containsHiddenText(plain)).toBe(false)
   expect(containsHiddenText(documentOf({ ...paragraph, children: [text('x', { hidden: true })] }))).toBe(true)
   const styles = [{ id: 'Secret', name: 'Secret', type: 'paragraph' as const, textFormat: { hidden: true } }]
   const styled = documentOf({ ...paragraph, styleId: 'Secret', children: [text('x')] })
   expect(containsHiddenText({ ...styled, styles })).toBe(true)
+  const textBlocks = [{ ...paragraph, children: [text('x', { hidden: true })] }]
+  const box = { id: 'box', kind: 'text', x: 0, y: 0, width: 90, height: 60, textBlocks } as const
+  const drawing = { id: 'drawing', type: 'inlineDrawing', elements: [box] } as const
+  expect(containsHiddenText(documentOf({ ...paragraph, children: [drawing] }))).toBe(true)
 })
 
 test.each([

@@ -23,6 +23,7 @@ export function containsHiddenText(
     nodes.some((node) => {
       const isText = node.type === 'text' && node.text !== ''
       if (isText && resolveRunTextFormat(styles, node.format, inherited).hidden) return true
+      if (node.type === 'inlineDrawing' && node.elements.some(({ textBlocks = [] }) => holds(textBlocks))) return true
       return isHidden(childrenOf(node) ?? [], inherited)
     })
   const holds = (blocks: readonly WordBlock[]): boolean => {
@@ -38,8 +39,10 @@ export function containsHiddenText(
   const isRegionHidden = ({ content = [], firstPageContent = [], evenPageContent = [] }: HeaderFooter = {}) =>
     [...content, ...firstPageContent, ...evenPageContent].some(
       ({ runs, textFormat, table }) =>
-        runs.some(
-          (run) => run.type !== 'object' && resolveRunTextFormat(styles, run.format, textFormat).hidden === true,
+        runs.some((run) =>
+          run.type === 'object'
+            ? isHidden([run.node], {})
+            : resolveRunTextFormat(styles, run.format, textFormat).hidden === true,
         ) ||
         (table !== undefined && holds([table])),
     )
