@@ -150,6 +150,23 @@ test('what is only there until the next click is gone then, and comes back with 
   expect(shown).toEqual([[], ['First'], ['Second'], ['First']])
 })
 
+test('what repeats until the next click stops with it, and other things go on', () => {
+  const animations = ['a', 'b'].map((targetElementId) => ({ id: targetElementId, type: 'animEffect', presetClass: 'emph', effect: 'pulse', targetElementId, nodeType: 'withEffect', repeatCount: 'indefinite' as const, ...(targetElementId === 'a' && { endConditions: [{ event: 'onNext' }] }) })) // prettier-ignore
+  const next = { id: 'c', type: 'animEffect', presetClass: 'emph', effect: 'spin', targetElementId: 'a', nodeType: 'clickEffect' } // prettier-ignore
+  const steps: PptxSlide = { id: 's', elements: [box('a', 'First'), box('b', 'Second')], animations: [...animations, next] } // prettier-ignore
+  const { deck, rendered } = draw(steps)
+  const stage = new SlideStage(rendered, steps, deck.slideSize)
+  const pulsing = () =>
+    ['a', 'b'].filter((id) =>
+      rendered
+        .elementNode(id)!
+        .getAnimations()
+        .some(({ effect }) => effect!.getTiming().iterations === Infinity),
+    )
+  const shown = [0, 1].map((clicks) => (stage.showAfter(clicks), pulsing()))
+  expect(shown).toEqual([['a', 'b'], ['b']])
+})
+
 test('a line wipes in, and stays with the next click', async () => {
   const line: PptxElement = { type: 'shape', id: 'l', shapeType: 'line', x: 100, y: 50, width: 300, height: 0, line: { color: '#FF0000', width: 6 } } // prettier-ignore
   const animations = ['l', 'b'].map((targetElementId) => ({ id: targetElementId, type: 'animEffect', presetClass: 'entr', effect: 'wipe(left)', targetElementId, nodeType: 'clickEffect', durationMs: 60 })) // prettier-ignore

@@ -21,6 +21,7 @@ export class SlideStage {
   readonly timeline: SlideTimeline
   private played = -1
   private running: Animation[] = []
+  private readonly untilClick = new WeakSet<Animation>()
   private readonly left = new Map<HTMLElement, readonly Animation[]>()
   /** What comes or goes on this slide. */
   private touched: ReadonlySet<HTMLElement> = new Set()
@@ -56,7 +57,10 @@ export class SlideStage {
     this.finish()
     const all = [automatic, ...steps]
     for (const step of all.slice(goesOn ? Math.max(0, clicks - 1) : 0, clicks)) {
-      if (!goesOn) this.play(step, true)
+      if (!goesOn) {
+        this.play(step, true)
+        this.finish()
+      }
       for (const { animation } of step) if (animation.afterwards?.withNextClick) this.leaveBehind(animation)
     }
     const next = all[clicks]
@@ -89,8 +93,9 @@ export class SlideStage {
   finish(): void {
     for (const animation of this.running.splice(0)) {
       // What has settled was cancelled, and would begin to hold its last frame again.
-      if (animation.playState === 'idle' || animation.effect?.getTiming().iterations === Infinity) continue
-      animation.finish()
+      if (animation.playState === 'idle') continue
+      if (this.untilClick.has(animation)) animation.cancel()
+      else if (animation.effect?.getTiming().iterations !== Infinity) animation.finish()
     }
   }
 
@@ -154,6 +159,7 @@ export class SlideStage {
     if (!effect) return
     const { kind, easing, also = [] } = effect
     const repeats = animation.repeatCount === 'indefinite' ? Infinity : Math.max(1, animation.repeatCount ?? 1)
+    const endsWithClick = repeats === Infinity && animation.endConditions?.some(({ event }) => event === 'onNext')
     const timing: KeyframeAnimationOptions = {
       duration: effectDuration(animation),
       delay: startMs,
@@ -175,6 +181,7 @@ export class SlideStage {
     if (kind === 'entrance') for (const target of targets) this.bringBack(target)
     for (const [target, played] of changes) {
       this.running.push(played)
+      if (endsWithClick) this.untilClick.add(played)
       if (kind === 'other') {
         if (isDone && repeats !== Infinity) played.finish()
         continue
