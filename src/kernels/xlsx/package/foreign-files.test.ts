@@ -563,6 +563,32 @@ test('rules keep what only their file knows when another one is changed or remov
   expect(partOf(readZip(workbook.save()), SHEET)).toContain('own="kept"')
 })
 
+test('icons that were chosen one by one are those of their cells, also in a copied sheet', () => {
+  const x14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+  const point = (value: number) => `<x14:cfvo type="num"><xm:f>${value}</xm:f></x14:cfvo>`
+  const extension =
+    `<extLst><ext xmlns:x14="${x14}" uri="{78C0D931-6437-407d-A8EE-F0AAD7539E65}"><x14:conditionalFormattings>` +
+    '<x14:conditionalFormatting xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main">' +
+    '<x14:cfRule type="iconSet" priority="1" id="{A0000000-0000-0000-0000-000000000001}">' +
+    `<x14:iconSet iconSet="3Arrows" custom="1">${point(0)}${point(3)}${point(5)}<x14:cfIcon iconSet="3Symbols" iconId="0"/>` +
+    '<x14:cfIcon iconSet="NoIcons" iconId="0"/><x14:cfIcon iconSet="3Stars" iconId="2"/></x14:iconSet></x14:cfRule>' +
+    '<xm:sqref>A1:A3</xm:sqref></x14:conditionalFormatting></x14:conditionalFormattings></ext></extLst>'
+  const bytes = fileOf(workbookOf({ A1: 1, A2: 3, A3: 5 }), {
+    [SHEET]: (text) => text.replace('</worksheet>', `${extension}</worksheet>`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK)
+  saved.calculate()
+  for (const { id } of saved.introduce().model.worksheets) {
+    const iconOf = (address: string) => saved.conditionalVisual(id, address).icon?.symbol
+    expect(['A1', 'A2', 'A3'].map(iconOf)).toEqual(['✖', undefined, '★'])
+  }
+  const written = [...readZip(workbook.save()).keys()].filter((path) => path.startsWith('xl/worksheets/sheet'))
+  for (const path of written)
+    expect(partOf(readZip(workbook.save()), path)).toMatch(/<x14:cfRule [^>]*id="\{[-\dA-F]{36}\}"/)
+})
+
 test('names keep their comments when another one is added or they name other cells', () => {
   const names =
     '<definedNames><definedName name="Rate" comment="Of the &quot;old&quot; bank">Sheet1!$A$1</definedName>' +

@@ -259,7 +259,14 @@ function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: 
           if (index > 0 && (gte ? value >= at : value > at)) level = index
         })
         if (rule.reverse) level = points.length - 1 - level
-        const symbol = iconSymbol(rule.name ?? '', level, points.length)
+        const own = rule.icons?.[level]
+        const isNone = own?.set === 'NoIcons'
+        if (isNone && rule.showValue !== false) return undefined
+        const symbol = isNone
+          ? ''
+          : own
+            ? iconSymbol(own.set, own.icon, Number.parseInt(own.set, 10))
+            : iconSymbol(rule.name ?? '', level, points.length)
         return { icon: { symbol, ...(rule.showValue === false ? { showValue: false } : {}) } }
       }
     }

@@ -106,6 +106,8 @@ export interface ConditionalFormat {
   readonly showValue?: boolean
   readonly name?: string
   readonly thresholds?: readonly ScalePoint[]
+  /** Chosen one by one from several sets, the lowest level first; those of "NoIcons" are none. `icon` counts from 0. */
+  readonly icons?: readonly { readonly set: string; readonly icon: number }[]
   readonly reverse?: boolean
 }
 

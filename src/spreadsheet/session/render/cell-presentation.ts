@@ -468,7 +468,9 @@ export class CellPresentation {
           }
         : {}),
       ...(draft.formatted.fill && !draft.isHashed ? { fill: draft.formatted.fill } : {}),
-      ...(visual.icon ? { icon: { symbol: visual.icon.symbol, style: conditionIconStyle(visual.icon.symbol) } } : {}),
+      ...(visual.icon?.symbol
+        ? { icon: { symbol: visual.icon.symbol, style: conditionIconStyle(visual.icon.symbol) } }
+        : {}),
       ...(title ? { title } : {}),
       ...(merge ? { rowSpan: merge.end.row - row + 1, columnSpan: merge.end.column - column + 1 } : {}),
     }

@@ -149,7 +149,12 @@ function readCompletion(
 
 function readIconSet(node: XmlNode | undefined, prefix: string): Partial<ConditionalFormat> {
   const { iconSet = '3TrafficLights1', reverse, showValue } = node?.attributes ?? {}
+  const icons = childrenOf(node, 'x14:cfIcon').map(({ attributes }) => ({
+    set: attributes.iconSet ?? iconSet,
+    icon: numberOf(attributes.iconId) ?? 0,
+  }))
   return {
+    ...(icons.length > 0 && { icons }),
     name: iconSet,
     thresholds: readPoints(node, prefix),
     reverse: isOn(reverse),

@@ -284,15 +284,22 @@ function newCompletion([rule, id]: [ConditionalFormat, string]) {
 }
 
 /** Only icons of the newer sets are made as rules of the extension. */
-function newExtensionRule({ id, priority, ranges, name = '', thresholds = [], reverse, showValue }: ConditionalFormat) {
+function newExtensionRule(rule: ConditionalFormat) {
+  const { priority, ranges, name = '', thresholds = [], icons = [], reverse, showValue } = rule
+  // Rules of copied sheets are numbered here, but files want GUIDs.
+  const number = (/\d+$/.exec(rule.id)?.[0] ?? '0').padStart(12, '0')
+  const id = rule.id.startsWith('{') ? rule.id : `{00000000-0000-0000-0004-${number}}`
   const points = thresholds.map(
     ({ type, value = 0, gte }) =>
       `<x14:cfvo type="${attributeText(type)}"${gte === false ? ' gte="0"' : ''}><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`,
   )
-  const look = `${showValue === false ? ' showValue="0"' : ''}${reverse ? ' reverse="1"' : ''}`
+  const look =
+    `${showValue === false ? ' showValue="0"' : ''}${reverse ? ' reverse="1"' : ''}` +
+    (icons.length > 0 ? ' custom="1"' : '')
+  const own = icons.map(({ set, icon }) => `<x14:cfIcon iconSet="${attributeText(set)}" iconId="${icon}"/>`)
   return (
     `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="iconSet" priority="${priority}" id="${attributeText(id)}">` +
-    `<x14:iconSet iconSet="${attributeText(name)}"${look}>${points.join('')}</x14:iconSet></x14:cfRule>` +
+    `<x14:iconSet iconSet="${attributeText(name)}"${look}>${points.join('')}${own.join('')}</x14:iconSet></x14:cfRule>` +
     `<xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
   )
 }
