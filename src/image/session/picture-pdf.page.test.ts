@@ -17,3 +17,9 @@ test.each([
   expect(pdf.getPages().map((page) => page.getSize())).toEqual([{ width: 30, height: 15 }])
   expect(String(pdf.context.enumerateIndirectObjects()).includes('/DCTDecode')).toBe(type === 'image/jpeg')
 })
+
+test('a large photo comes on a sheet that can be printed', async () => {
+  const photo = await new OffscreenCanvas(4000, 2000).convertToBlob({ type: 'image/jpeg' })
+  const pdf = await PDFDocument.load(await (await pictureAsPdf('quay.jpg', async () => photo)).arrayBuffer())
+  expect(pdf.getPage(0).getSize()).toEqual({ width: 842, height: 421 })
+})

@@ -15,7 +15,8 @@ import {
 
 const mostContainerBytes = 128 * 2 ** 20
 const pointsPerPixel = 0.75
-const longestPage = 14_400
+/** The longer side of A4: who prints a photo wants it on paper, not on a poster. */
+const longestPage = 842
 
 interface ContainerHeader {
   readonly title?: string
@@ -101,7 +102,7 @@ function readHeader(bytes: Uint8Array): ContainerHeader & { start: number } {
   return { ...header, start: 4 + length }
 }
 
-/** One page as large as its picture on screen. */
+/** One page as large as its picture on screen, or as a sheet of paper. */
 export function pdfOfImage(bytes: Uint8Array): Uint8Array {
   const file = emptyFile()
   const picture = addPicture(file, bytes)
