@@ -433,6 +433,8 @@ export function createDocxEditorController(
     commitPendingInput: () => editor.handOverText(),
     renumberBeforeSaving: () => editor.renumberBeforeSaving(),
     confirm: confirmOutput,
+    confirmLostReview: () =>
+      dialogs.confirm(tr('docx.output.reviewLost'), { confirmLabel: tr('docx.output.saveAnyway') }),
     onDownload: (fileName) => say(tr('docx.output.downloadStarted', { fileName })),
     onSaved(file) {
       frame.saved(file)

@@ -29,6 +29,8 @@ export interface OutputPorts {
   readonly exportPdf: (options: OutputOptions) => Promise<Blob>
   /** Asks about issues of the document where the host wants that. */
   readonly confirm: (action: 'save' | 'export') => Promise<boolean>
+  /** Asks whether a file is wanted that lacks some comments or tracked changes. */
+  readonly confirmLostReview: () => Promise<boolean>
   /** The browser has taken the file. */
   readonly onDownload: (fileName: string) => void
   /** What was being typed elsewhere goes into the document first. */
@@ -53,16 +55,23 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
 
   const renumber = async () => void (isDirty() && (await ports.renumberBeforeSaving()))
 
-  async function save({ signal, check, deliver }: SessionSaveOptions = {}): Promise<Blob> {
+  async function save({ signal, check, deliver }: SessionSaveOptions = {}, isAttended = true): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     emit('saving')
-    try {
-      const file = await controller.save({
+    const write = (mayLoseReview: boolean) =>
+      controller.save({
+        mayLoseReview,
         ...(signal && { signal }),
         ...(check && { check }),
         deliver: async (blob) => {
           if ((await deliver?.(blob)) === false) throw new UnconfirmedDelivery(blob)
         },
+      })
+    try {
+      const file = await write(false).catch(async (reason: unknown) => {
+        const isReviewLost = (asError(reason) as { readonly code?: unknown }).code === 'ReviewLost'
+        if (!isReviewLost || !isAttended || !(await ports.confirmLostReview())) throw reason
+        return write(true)
       })
       if (!isDirty()) {
         ownFiles.add(file)
@@ -114,7 +123,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
     async saveUnattended() {
       ports.commitPendingInput()
       await renumber()
-      return save()
+      return save({}, false)
     },
     isOwnSavedFile: (file) => typeof file === 'object' && file !== null && ownFiles.delete(file),
   }

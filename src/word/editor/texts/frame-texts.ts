@@ -190,6 +190,10 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.output.downloadStarted': ['{fileName} is being downloaded.', '正在下载 {fileName}。'],
   'docx.output.exportAnyway': ['Export anyway', '仍然导出'],
   'docx.output.issues': ['Open issues in this document: {count}', '此文档中待处理的问题：{count} 个'],
+  'docx.output.reviewLost': [
+    'Some comments or tracked changes can’t be written to the file. Save it without them?',
+    '部分批注或修订无法写入文件。是否仍要保存？',
+  ],
   'docx.output.saveAnyway': ['Save anyway', '仍然保存'],
   'docx.output.showIssues': ['Show the issues', '查看问题'],
   'docx.revisions.accept': ['Accept the change', '接受修订'],

@@ -27,6 +27,8 @@ export interface OutputOptions extends ProcessingOptions {
 }
 
 export interface SaveOptions extends OutputOptions {
+  /** The person knows that comments or tracked changes will be missing, for which the file would else be refused. */
+  readonly mayLoseReview?: boolean
   /** Refuses an unsound package by throwing. It sees the package before the host seals it. */
   readonly check?: (file: Blob) => Promise<void>
   /** Takes the file away. The document counts as saved only when this succeeds. */
@@ -66,7 +68,7 @@ export class WordOutput {
     if (preparation) await preparation
     const { document, kernel } = this.state
     const place = placeNow(this.state)
-    const writing = this.write('save', options)
+    const writing = this.write('save', options, !options.mayLoseReview)
     const previous = this.queue
     const saved = (async () => {
       const receipt = await writing
