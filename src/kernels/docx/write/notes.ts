@@ -6,6 +6,7 @@ import { openPart } from '../read/context'
 import { parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { type NoteNumbers, PartWriter, type SaveContext } from './part-writer'
+import { withNoteTables } from './note-tables'
 import { saysTheSame } from './source'
 import { bodyOf, richTextBlocks } from './rich-text'
 
@@ -125,6 +126,7 @@ export function writeNotes(
   const numbers = kind === 'footnote' ? save.footnotes : save.endnotes
   const before = new Map(original.map((note) => [note.id, note]))
   const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
+  const sources = new Map(parseElement(text).children.map((element) => [element.attributes['w:id'], element]))
   for (const note of notes) {
     const element = elements.get(readNumber(note))
     if (before.get(note.id) === note && !save.isDirtyNote(note)) {
@@ -133,7 +135,8 @@ export function writeNotes(
       continue
     }
     const xml = writeNote(part, kind, note, numbers)
-    if (element) root.replace(element, xml)
+    const place = element && sources.get(element.attributes['w:id'])
+    if (element) root.replace(element, place ? withNoteTables(text.slice(place.start, place.end), xml) : xml)
     else root.insert(xml)
   }
   for (const type of SEPARATORS) {
