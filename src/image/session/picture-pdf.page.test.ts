@@ -19,7 +19,9 @@ test.each([
 })
 
 test('a large photo comes on a sheet that can be printed', async () => {
-  const photo = await new OffscreenCanvas(4000, 2000).convertToBlob({ type: 'image/jpeg' })
+  const canvas = new OffscreenCanvas(4000, 2000)
+  canvas.getContext('2d')
+  const photo = await canvas.convertToBlob({ type: 'image/jpeg' })
   const pdf = await PDFDocument.load(await (await pictureAsPdf('quay.jpg', async () => photo)).arrayBuffer())
   expect(pdf.getPage(0).getSize()).toEqual({ width: 842, height: 421 })
 })
