@@ -76,6 +76,14 @@ export interface PptxAfterEffect {
   readonly withNextClick?: boolean
 }
 
+/** A sound of the file that an effect comes with. */
+export interface PptxEffectSound {
+  readonly relId: string
+  /** The part to which the relationship belongs. */
+  readonly sourcePath: string
+  readonly name?: string
+}
+
 /** One of the changes that an effect makes at the same time. */
 export type PptxBehaviour = Pick<
   PptxAnimation,
@@ -107,6 +115,7 @@ export interface PptxAnimation {
   /** Without it a text moves as a whole. */
   readonly iteration?: PptxIteration
   readonly afterwards?: PptxAfterEffect
+  readonly sound?: PptxEffectSound
 
   readonly timelineIndex?: number
   readonly containerType?: string

@@ -1,4 +1,4 @@
-import type { PptxSlide, PptxTransition } from '../model'
+import type { PptxEffectSound, PptxSlide, PptxTransition } from '../model'
 import type { PartCache, RenderedSlide } from '../render'
 
 const MEDIA = 'video, audio'
@@ -67,6 +67,11 @@ export class LastingSounds {
 
 export interface SlideSound {
   stop(): void
+}
+
+/** Plays the sound that comes with an effect. */
+export function startEffectSound({ sourcePath, relId }: PptxEffectSound, parts: PartCache): void {
+  void parts.load(sourcePath, relId).then((resource) => resource?.url && startPlaying(new Audio(resource.url)))
 }
 
 /** Plays the sound that comes with a slide. One that plays already goes on when the slide has none of its own. */

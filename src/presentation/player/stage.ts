@@ -1,5 +1,5 @@
 import { selectionBounds } from '@/graphics/shapes'
-import { animatedElements, type PptxAnimatedPart, type PptxSlide } from '../model'
+import { animatedElements, type PptxAnimatedPart, type PptxEffectSound, type PptxSlide } from '../model'
 import type { RenderedSlide } from '../render'
 import { type Effect, effectOf } from './effects'
 import { playersIn, runMediaCommand } from './media'
@@ -33,6 +33,7 @@ export class SlideStage {
     private readonly rendered: RenderedSlide,
     private readonly slide: PptxSlide,
     private readonly size: { readonly width: number; readonly height: number },
+    private readonly playSound?: (sound: PptxEffectSound) => void,
   ) {
     this.timeline = timelineOf(slide)
   }
@@ -125,7 +126,9 @@ export class SlideStage {
   private play(step: AnimationStep, isDone: boolean): void {
     for (const timed of step) {
       this.playEffect(timed, isDone)
-      const { animation, endMs } = timed
+      const { animation, startMs, endMs } = timed
+      const { sound } = animation
+      if (sound && !isDone) setTimeout(() => this.rendered.node.isConnected && this.playSound?.(sound), startMs)
       if (!animation.afterwards || animation.afterwards.withNextClick) continue
       if (isDone) this.leaveBehind(animation)
       else {

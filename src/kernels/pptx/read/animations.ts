@@ -5,6 +5,7 @@ import {
   type PptxAnimatedPart,
   type PptxAnimation,
   type PptxBehaviour,
+  type PptxEffectSound,
   type PptxIteration,
   type PptxKeyframe,
   type PptxPoint,
@@ -125,6 +126,7 @@ class TimelineReader {
         targetPart: partOf(descendant(target, 'p:graphicEl')),
         iteration: iterationOf(common),
         afterwards: this.afterwardsOf(common),
+        sound: this.soundOf(common),
         timelineIndex: this.animations.length,
         timingPath: path,
         ...this.containerOf(container),
@@ -154,6 +156,12 @@ class TimelineReader {
       return defined({ color: toColor, withNextClick: masterRel === 'nextClick' || undefined })
     }
     return undefined
+  }
+
+  private soundOf(common: XmlElement): PptxEffectSound | undefined {
+    const sound = findIn(common, 'p:subTnLst', 'p:audio', 'p:cMediaNode', 'p:tgtEl', 'p:sndTgt')?.attributes
+    const relId = sound?.['r:embed']
+    return relId ? defined({ relId, sourcePath: this.scope.part.path, name: sound?.name }) : undefined
   }
 
   private behaviourOf(element: XmlElement): PptxBehaviour {

@@ -1,6 +1,13 @@
 import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
-import type { PptxAfterEffect, PptxAnimation, PptxElement, PptxIteration, PptxMediaElement } from '@/presentation/model'
+import type {
+  PptxAfterEffect,
+  PptxAnimation,
+  PptxEffectSound,
+  PptxElement,
+  PptxIteration,
+  PptxMediaElement,
+} from '@/presentation/model'
 import { isStepEffect } from '../edit/timeline'
 import { readAnimations, timeNodeOf } from '../read/animations'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
@@ -117,13 +124,24 @@ function afterwardsXml({ color, withNextClick }: PptxAfterEffect, shape: string,
   const behaviour = (attribute: string) =>
     `<p:cBhvr override="childStyle">${time}<p:tgtEl>${tag('p:spTgt', { spid: shape })}</p:tgtEl><p:attrNameLst><p:attrName>${attribute}</p:attrName></p:attrNameLst></p:cBhvr>`
   return color === undefined
-    ? `<p:subTnLst><p:set>${behaviour('style.visibility')}<p:to><p:strVal val="hidden"/></p:to></p:set></p:subTnLst>`
-    : `<p:subTnLst><p:animClr clrSpc="rgb" dir="cw">${behaviour('ppt_c')}<p:to>${tag('a:srgbClr', { val: color.replace('#', '').slice(0, 6) })}</p:to></p:animClr></p:subTnLst>`
+    ? `<p:set>${behaviour('style.visibility')}<p:to><p:strVal val="hidden"/></p:to></p:set>`
+    : `<p:animClr clrSpc="rgb" dir="cw">${behaviour('ppt_c')}<p:to>${tag('a:srgbClr', { val: color.replace('#', '').slice(0, 6) })}</p:to></p:animClr>`
 }
 
-function newEffect(animation: PptxAnimation, shape: string): EditableElement {
-  const { presetClass, presetId, presetSubtype, delayMs = 0, iteration, afterwards } = animation
+function soundXml({ name, ...source }: PptxEffectSound, id: string, part: PartWriter): string {
+  const relation = part.relateMedia(source, 'audio')
+  if (relation === undefined) return ''
+  const begin = tag('p:cond', { evt: 'begin', delay: 0 }, tag('p:tn', { val: id }))
+  return (
+    `<p:audio><p:cMediaNode><p:cTn id="0" display="0" masterRel="sameClick"><p:stCondLst>${begin}</p:stCondLst><p:endCondLst>${condition('onStopAudio')}</p:endCondLst></p:cTn>` +
+    `<p:tgtEl>${tag('p:sndTgt', { 'r:embed': relation, name: name ?? 'Sound' })}</p:tgtEl></p:cMediaNode></p:audio>`
+  )
+}
+
+function newEffect(animation: PptxAnimation, shape: string, part: PartWriter): EditableElement {
+  const { presetClass, presetId, presetSubtype, delayMs = 0, iteration, afterwards, sound } = animation
   const id = `new ${animation.id}`
+  const also = [afterwards && afterwardsXml(afterwards, shape, id), sound && soundXml(sound, id, part)].join('')
   const { nodeType = 'clickEffect', fill = 'hold', ...times } = timesOf(animation)
   const attributes = {
     id,
@@ -138,7 +156,7 @@ function newEffect(animation: PptxAnimation, shape: string): EditableElement {
     `<p:par>${tag(
       'p:cTn',
       attributes,
-      `<p:stCondLst><p:cond delay="${delayMs}"/></p:stCondLst>${iteration ? iterationXml(iteration) : ''}<p:childTnLst>${behavioursXml(animation, shape)}</p:childTnLst>${afterwards ? afterwardsXml(afterwards, shape, id) : ''}`,
+      `<p:stCondLst><p:cond delay="${delayMs}"/></p:stCondLst>${iteration ? iterationXml(iteration) : ''}<p:childTnLst>${behavioursXml(animation, shape)}</p:childTnLst>${also && `<p:subTnLst>${also}</p:subTnLst>`}`,
     )}</p:par>`,
   )
 }
@@ -258,7 +276,7 @@ export function writeTiming(
         return [{ animation, node }]
       }
       if (shape === undefined) return []
-      const fresh = newEffect(animation, shape)
+      const fresh = newEffect(animation, shape, part)
       if (animation.targetParagraphs) {
         aim(fresh, animation.targetParagraphs)
         // A paragraph among others that come one by one belongs to their group.

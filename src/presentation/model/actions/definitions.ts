@@ -469,6 +469,7 @@ export const animationFields = {
     { intervalShare: within(0, 1000), intervalMs: milliseconds, isBackwards: flag },
   ),
   afterwards: internal(record({}, { color, withNextClick: flag })),
+  sound: internal(record({ relId: name, sourcePath: name }, { name: text })),
   mediaVolume: internal(share),
   mediaMuted: internal(flag),
   mediaDisplay: internal(flag),
