@@ -832,12 +832,14 @@ test.each(outsideOfBody)('in %s, other words come and go whole', (_, make) => {
     run(kernel, { type: 'revision.accept' })
     return said
   }
-  expect(['old rope', 'old ropes', 'old pipes and sails', '船は古い pipes'].map(marked)).toEqual([
+  const texts = ['old rope', 'old ropes', 'old pipes and sails', '船は古い pipes', '船は、古い pipes, too']
+  expect(texts.map(marked)).toEqual([
     ['delete note', 'insert rope'],
     ['insert s'],
     ['delete ropes', 'insert pipes and sails'],
     // What stands between two changes stays.
     ['delete old', 'insert 船は古い', 'delete  and sails'],
+    ['insert 、', 'insert , too'],
   ])
 })
 
