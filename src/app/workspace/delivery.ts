@@ -44,11 +44,6 @@ export function otherExportFormats({ editor, extension, fileName, format: kind }
 /** The bytes of an open document. */
 export async function exportForDelivery(tab: DocumentTab, format?: string): Promise<Blob> {
   if (!tab.editor) throw new AppFailure('deliver.notLoaded')
-  if (format === 'pdf' && tab.format === 'image') {
-    const { editor, fileName } = tab
-    const { pictureAsPdf } = await import('@/image')
-    return pictureAsPdf(fileName, (own) => editor.export(own && { format: own }))
-  }
   return tab.editor.export(format ? { format } : undefined)
 }
 

@@ -1,6 +1,6 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test, vi } from 'vitest'
-import { pictureAsPdf } from './picture-pdf'
+import { pictureAsPdf, scanAsPdf } from './picture-pdf'
 
 test.each([
   ['a photo keeps its bytes', 'quay.JPG', 'image/jpeg', [undefined]],
@@ -24,4 +24,14 @@ test('a large photo comes on a sheet that can be printed', async () => {
   const photo = await canvas.convertToBlob({ type: 'image/jpeg' })
   const pdf = await PDFDocument.load(await (await pictureAsPdf('quay.jpg', async () => photo)).arrayBuffer())
   expect(pdf.getPage(0).getSize()).toEqual({ width: 842, height: 421 })
+})
+
+test('a scan keeps all its pages', async () => {
+  const file = await scanAsPdf(3, async (page) => {
+    const canvas = new OffscreenCanvas(20 + 20 * page, 20)
+    canvas.getContext('2d')
+    return canvas.convertToBlob()
+  })
+  const pdf = await PDFDocument.load(await file.arrayBuffer())
+  expect(pdf.getPages().map((page) => page.getWidth())).toEqual([15, 30, 45])
 })

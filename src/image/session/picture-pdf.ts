@@ -1,4 +1,4 @@
-import { changePdf } from '@/core/kernels'
+import { changePdf, imagesToPdf } from '@/core/kernels'
 import { pictureTypeOf } from '@/graphics/pictures'
 import { detectImageMimeType } from '../model'
 
@@ -13,4 +13,21 @@ export async function pictureAsPdf(fileName: string, exportPicture: (format?: 'p
   const isPhoto = own && pictureTypeOf(own) === 'image/jpeg'
   const [bytes, imageMime] = isPhoto ? [own, 'image/jpeg'] : [await read('png'), 'image/png']
   return new Blob([await changePdf({ bytes, configuration: { imageMime } })], { type: 'application/pdf' })
+}
+
+/** The longer side of A4, in points. */
+const longestPage = 842
+
+/** A PDF of all pages of a scan, which `drawPage` gives as PNG, from 0. */
+export async function scanAsPdf(pageCount: number, drawPage: (page: number) => Promise<Blob>): Promise<Blob> {
+  const pages = []
+  for (let page = 0; page < pageCount; page++) {
+    const picture = await drawPage(page)
+    const bitmap = await createImageBitmap(picture)
+    const scale = Math.min(0.75, longestPage / Math.max(bitmap.width, bitmap.height))
+    const size = { width: bitmap.width * scale, height: bitmap.height * scale }
+    bitmap.close()
+    pages.push({ bytes: new Uint8Array(await picture.arrayBuffer()), ...size })
+  }
+  return new Blob([await imagesToPdf(pages)], { type: 'application/pdf' })
 }
