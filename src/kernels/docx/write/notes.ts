@@ -6,7 +6,7 @@ import { openPart } from '../read/context'
 import { parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { type NoteNumbers, PartWriter, type SaveContext } from './part-writer'
-import { withNoteTables } from './note-tables'
+import { withNoteSource } from './note-source'
 import { saysTheSame } from './source'
 import { bodyOf, richTextBlocks } from './rich-text'
 
@@ -136,7 +136,10 @@ export function writeNotes(
     }
     const xml = writeNote(part, kind, note, numbers)
     const place = element && sources.get(element.attributes['w:id'])
-    if (element) root.replace(element, place ? withNoteTables(text.slice(place.start, place.end), xml) : xml)
+    const known = before.get(note.id)
+    const kept =
+      place && known ? withNoteSource(text.slice(place.start, place.end), xml, bodyOf(known), bodyOf(note)) : xml
+    if (element) root.replace(element, kept)
     else root.insert(xml)
   }
   for (const type of SEPARATORS) {

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { withNoteSource } from './note-source'
+
+const list = '<w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>'
+const line = (text: string, properties = '') => `<w:p>${properties}<w:r><w:t>${text}</w:t></w:r></w:p>`
+const note = (content: string) => `<w:footnote w:id="1">${content}</w:footnote>`
+const cells = (...texts: string[]) =>
+  `<w:tbl><w:tblPr/><w:tr>${texts.map((text) => `<w:tc><w:tcPr/>${line(text)}</w:tc>`).join('')}</w:tr></w:tbl>`
+const change = (source: string, before: string, after: string) => {
+  const linesOf = (texts: string) => texts.split('|').map((text) => ({ runs: [{ text }] }))
+  const written = note(
+    linesOf(after)
+      .map(({ runs }) => line(runs[0]!.text))
+      .join(''),
+  )
+  return withNoteSource(note(source), written, linesOf(before), linesOf(after))
+}
+
+test.each([
+  ['a cell says something else', 'Depths|Q1|5 m|End', line('Depths') + cells('Q1', '5 m') + line('End')],
+  ['a line comes in above', 'New|Depths|Q1|4 m|End', line('New') + line('Depths') + cells('Q1', '4 m') + line('End')],
+  [
+    'a cell is taken apart',
+    'Depths|Q1|4|m|End',
+    line('Depths') + cells('Q1', '4').replace(line('4'), line('4') + line('m')) + line('End'),
+  ],
+  ['a cell is emptied', 'Depths|4 m|End', line('Depths') + cells('', '4 m').replace(line(''), '<w:p/>') + line('End')],
+  ['all of it is taken out', 'Depths|End', line('Depths') + line('End')],
+])('the table of a note stays as long as it can: %s', (_, after, expected) => {
+  const source = line('Depths') + cells('Q1', '4 m') + line('End')
+  expect(change(source, 'Depths|Q1|4 m|End', after)).toBe(note(expected))
+})
+
+test('lines of a note that nobody touched stay as they are, and others stay in their list', () => {
+  const marked =
+    '<w:p><w:bookmarkStart w:id="5" w:name="here"/><w:r><w:t>See</w:t></w:r><w:bookmarkEnd w:id="5"/></w:p>'
+  const source = marked + line('one', list) + line('End')
+  const expected = marked + line('one', list) + line('two', list) + line('End')
+  expect(change(source, 'See|one|End', 'See|one|two|End')).toBe(note(expected))
+  expect(change(source, 'See|one|End', 'See|first|End')).toBe(note(marked + line('first', list) + line('End')))
+})
