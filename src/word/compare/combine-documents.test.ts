@@ -128,6 +128,26 @@ describe('both copies keep their changes', () => {
       ['one¶+', '{+new+}', 'two'],
       ['{-A:one}¶-A', '{+B:new}¶+B', 'two'],
     ],
+    [
+      'what the second has written without a mark where the first has new text that only ends alike',
+      ['We agree on the steps set out in the report. {+Fees for this stage are fixed.+}'],
+      ['We agree on the steps set out in the report. Both parties sign it.'],
+      ['We agree on the steps set out in the report. {+A:Fees for this stage are fixed.}{+R:Both parties sign it.}'],
+    ],
+    [
+      'the same behind a new end',
+      [
+        'We agree on the steps set out in the report. {+It is due now.+}¶+',
+        '{+Fees for this stage are fixed.+}',
+        'two',
+      ],
+      ['We agree on the steps set out in the report. Both parties sign it.', 'two'],
+      [
+        'We agree on the steps set out in the report. {+A:It is due now.}¶+A',
+        '{+A:Fees for this stage are fixed.}{+R:Both parties sign it.}',
+        'two',
+      ],
+    ],
     ['what differed without a mark', ['the old {+A+}'], ['the new {+B+}'], ['the {-O:old}{+R:new} {+A:A}{+B:B}']],
     [
       'where the first has accepted what is pending in the second',

@@ -109,13 +109,17 @@ export function settleParagraphs(
     let [shared, apart, unexplained] = [0, 0, 0]
     for (const [side, tokens] of texts.entries()) {
       const found = new Set(matches.map((match) => match[side]))
-      const known = new Set(tokens.flatMap(({ of }, index) => (of && found.has(index) ? of : [])))
+      /** At least zero for changes of which a quarter is there: a full stop or a small word in common tells nothing. */
+      const shares = new Map<RevisionNode, number>()
+      for (const [index, { token, of }] of tokens.entries()) {
+        if (of) shares.set(of, (shares.get(of) ?? 0) + token.length * (found.has(index) ? 3 : -1))
+      }
       for (const [index, { token, of }] of tokens.entries()) {
         if (found.has(index)) shared += token.length / 2
         else {
           apart += token.length
           // New text may have grown since it was accepted in the other copy.
-          if (!of || !known.has(of) || !sides[side]!.includes(of)) unexplained += token.length
+          if (!of || shares.get(of)! < 0 || !sides[side]!.includes(of)) unexplained += token.length
         }
       }
     }
