@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { functionCatalog, parseRangeAddress } from '../../../session'
 import { cellRecords } from '../../../session/session.fixture'
 import { chineseDescriptions } from '../../formula/function-descriptions'
+import { nameChange } from './change-name'
 import { filterFunctionCatalog } from './function-search'
 import { definedNameOf, isTaken, namesFromSelection } from './names-from-selection'
 
@@ -49,4 +50,17 @@ test('functions are found by name first, then by what they do', () => {
 
 test('every function is described in Chinese too', async () => {
   expect([...(await chineseDescriptions()).keys()].toSorted()).toEqual([...functionCatalog().keys()].toSorted())
+})
+
+test('a name never takes the place of another one, and formulas follow it to where it is known', () => {
+  const rate = { name: 'Rate', formula: '=Cash!$B$2' }
+  const own = { ...rate, scopeSheetId: 'sheet-1' }
+  expect(nameChange([rate], { ...rate, name: 'RATE' })).toBeUndefined()
+  expect(nameChange([rate, own], own, rate)).toBeUndefined()
+  expect(nameChange([rate], { ...rate, name: 'RATE' }, rate)).toHaveLength(1)
+  expect(nameChange([rate], { ...own, name: 'Share' }, rate)).toEqual([
+    { type: 'name.define', ...rate, name: 'Share', previousName: 'Rate' },
+    { type: 'name.delete', name: 'Share' },
+    { type: 'name.define', ...own, name: 'Share' },
+  ])
 })

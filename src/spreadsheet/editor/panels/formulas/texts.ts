@@ -53,6 +53,10 @@ export const formulaPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.names.none': ['This workbook has no names yet.', '此工作簿尚无名称。'],
   'xlsx.names.save': ['Save name', '保存名称'],
   'xlsx.names.scope': ['Known in', '范围'],
+  'xlsx.names.taken': [
+    'There is a name “{name}” already. Choose another one, or change that one in the list.',
+    '名称“{name}”已存在。请使用其他名称，或在列表中修改该名称。',
+  ],
   'xlsx.names.workbook': ['Whole workbook', '整个工作簿'],
 })
 
