@@ -24,6 +24,7 @@ import { NAMESPACES } from '../package/new-package'
 import { openPart } from '../read/context'
 import { childrenNamed, parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
+import { withHeaderSource } from './kept-source'
 import { PartWriter } from './part-writer'
 import { tag } from './property-table'
 import { trackedNode } from './rich-text'
@@ -84,7 +85,7 @@ export function writeReferences(
       }
       const path = part.target(reference?.attributes['r:id'])
       const content = contentOf(isBare ? { ...now, content: [WATERMARK_LINE] } : now, section[side])
-      const id = writeHeaderPart(part, side, path, content, watermark)
+      const id = writeHeaderPart(part, side, path, content, before.content ?? [], watermark)
       references.push({ xml: tag(`w:${side}Reference`, { 'w:type': variant, 'r:id': id }), place })
     }
   }
@@ -142,6 +143,7 @@ function writeHeaderPart(
   side: Side,
   known: string | undefined,
   content: readonly HeaderFooterMarkup[],
+  before: readonly HeaderFooterMarkup[],
   watermark: string | undefined,
 ): string {
   const { editor, file } = main.save
@@ -151,6 +153,8 @@ function writeHeaderPart(
   const lines = content.length > 0 ? content : [{ runs: [] }]
   const blocks = lines.map((one, index) => headerBlock(one, `${path} ${index}`))
   let xml = BlockWriter.writeLines(part, lines, blocks)
+  if (known && !watermark && !source.source.includes('WaterMark'))
+    xml = withHeaderSource(source.source, xml, before, lines)
   if (watermark) xml = xml.replace(/<\/w:p>/, (end) => (artIn(source.source, watermark) ?? textArt(watermark)) + end)
   const name = side === 'header' ? 'hdr' : 'ftr'
   const rootTag = /<(?:[\w.-]+:)?(?:hdr|ftr)\b[^>]*>/.exec(source.source)?.[0] ?? `<w:${name}${NAMESPACES}>`

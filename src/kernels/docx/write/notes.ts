@@ -6,7 +6,7 @@ import { openPart } from '../read/context'
 import { parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { type NoteNumbers, PartWriter, type SaveContext } from './part-writer'
-import { withNoteSource } from './note-source'
+import { withNoteSource } from './kept-source'
 import { saysTheSame } from './source'
 import { bodyOf, richTextBlocks } from './rich-text'
 
@@ -138,7 +138,9 @@ export function writeNotes(
     const place = element && sources.get(element.attributes['w:id'])
     const known = before.get(note.id)
     const kept =
-      place && known ? withNoteSource(text.slice(place.start, place.end), xml, bodyOf(known), bodyOf(note)) : xml
+      place && known && known.customMark === note.customMark && known.labelSeparator === note.labelSeparator
+        ? withNoteSource(text.slice(place.start, place.end), xml, bodyOf(known), bodyOf(note))
+        : xml
     if (element) root.replace(element, kept)
     else root.insert(xml)
   }

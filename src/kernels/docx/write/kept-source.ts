@@ -1,27 +1,53 @@
-import { type RichTextParagraph, type RichTextRun, stableStringify } from '@/word/model'
+import { type HeaderFooterMarkup, type RichTextParagraph, type RichTextRun, stableStringify } from '@/word/model'
 import { childOf, parseElement, type XmlElement } from '../xml/element'
 
-type Lines = readonly RichTextParagraph[]
+/** A paragraph of a note, or one of a header, which also has its place in the file. */
+type Line = RichTextParagraph | HeaderFooterMarkup
+type Lines = readonly Line[]
 
 /** Paragraphs in reading order, those in tables and controls too, but none inside of others. */
 const paragraphsIn = ({ children }: XmlElement): XmlElement[] =>
   children.flatMap((child) => (child.name === 'w:p' ? [child] : paragraphsIn(child)))
 
+type Run = Partial<Pick<RichTextRun, 'type' | 'text' | 'field' | 'controls' | 'comments' | 'revision'>>
+
 /** Without what says nothing, and with runs that look the same in one. */
-function plain({ runs, ...line }: RichTextParagraph): string {
-  const keyOf = (run: RichTextRun) => meaning({ ...run, text: '' })
+function plain(whole: Line): string {
+  const { runs, partPath: _, markup: __, ...line } = whole as HeaderFooterMarkup
   const joined: { key: string; text: string }[] = []
-  for (const run of runs) {
-    const [key, last] = [keyOf(run), joined.at(-1)]
-    if (last?.key === key && !run.field && run.type !== 'object') last.text += run.text
-    else if (run.text || run.type === 'object' || run.controls) joined.push({ key, text: run.text })
+  for (const run of runs as readonly Run[]) {
+    const { type, text = '', field, controls } = run
+    const [key, last] = [meaning({ ...run, text: '' }), joined.at(-1)]
+    const isText = !field && (type ?? 'text') === 'text'
+    if (isText && last?.key === key) last.text += text
+    else if (text || !isText || controls) joined.push({ key, text })
   }
   return meaning({ ...line, joined })
+}
+/** Controls, comments and tracked changes may be others now, though the text around them isn't. */
+function holdsMarks(line: Line): boolean {
+  const { runs, controls, changes, markup } = line as HeaderFooterMarkup
+  const isMarked = (run: Run) => run.controls ?? run.comments ?? run.revision
+  return Boolean(controls ?? changes ?? markup) || (runs as readonly Run[]).some(isMarked)
 }
 const meaning = (value: object): string =>
   stableStringify(Object.fromEntries(Object.entries(value).filter(([, one]) => !isNothing(one))))
 const isNothing = (value: unknown): boolean =>
   value === undefined || (typeof value === 'object' && value !== null && Object.keys(value).length === 0)
+
+/** What a paragraph's properties say, apart from its text. */
+function lookOf(line: Line): string {
+  const {
+    runs: _,
+    format,
+    partPath: __,
+    markup: ___,
+    changes: ____,
+    controls: _____,
+    ...look
+  } = line as HeaderFooterMarkup
+  return meaning({ ...look, format: format && meaning(format) })
+}
 
 /** For each line the one that it was before. A text that was taken apart goes on with what it had. */
 function linesBefore(before: Lines, now: Lines): (number | undefined)[] {
@@ -40,7 +66,7 @@ function linesBefore(before: Lines, now: Lines): (number | undefined)[] {
 
 /**
  * A changed note with what its record doesn't hold: paragraphs that nobody touched stay as they are in the file, others
- * keep their lists and lines, and tables stay around their text unless that was taken apart.
+ * keep their lists and lines, and tables stay around their text unless all of that was taken out.
  */
 export function withNoteSource(source: string, written: string, before: Lines, now: Lines): string {
   const [old, next] = [parseElement(source), parseElement(written)]
@@ -48,24 +74,40 @@ export function withNoteSource(source: string, written: string, before: Lines, n
   const isList = next.children.every(({ name }) => name === 'w:p')
   if (!isList || paragraphs.length !== before.length || next.children.length !== now.length) return written
   const places = linesBefore(before, now)
-  const texts = next.children.map((element, index) => {
+  const texts = keptTexts({ source, written }, { old: paragraphs, next: next.children }, { before, now, places })
+  const content = withTables(source, old, paragraphs, texts, places) ?? texts.join('')
+  return written.slice(0, next.contentStart) + content + written.slice(next.contentEnd)
+}
+
+/** The same for the content of a header or footer, which has its tables. */
+export function withHeaderSource(source: string, written: string, before: Lines, now: Lines): string {
+  const [old, next] = [parseElement(source), parseElement(`<w:hdr>${written}</w:hdr>`)]
+  const isPlain = [...old.children, ...next.children].every(({ name }) => name === 'w:p' || name === 'w:tbl')
+  if (!isPlain || old.children.length !== before.length || next.children.length !== now.length) return written
+  const places = linesBefore(before, now)
+  const xml = { source, written: `<w:hdr>${written}</w:hdr>` }
+  return keptTexts(xml, { old: old.children, next: next.children }, { before, now, places }).join('')
+}
+
+function keptTexts(
+  { source, written }: { readonly source: string; readonly written: string },
+  { old, next }: { readonly old: readonly XmlElement[]; readonly next: readonly XmlElement[] },
+  { before, now, places }: { before: Lines; now: Lines; places: readonly (number | undefined)[] },
+): string[] {
+  return next.map((element, index) => {
     const own = written.slice(element.start, element.end)
     const at = places[index] ?? places.slice(0, index).findLast((one) => one !== undefined)
     if (at === undefined) return own
-    const [known, line, paragraph] = [before[at]!, now[index]!, paragraphs[at]!]
-    if (places[index] !== undefined && plain(known) === plain(line)) return source.slice(paragraph.start, paragraph.end)
-    const lookOf = ({ format, styleId }: RichTextParagraph) => meaning({ format: format && meaning(format), styleId })
-    const properties = childOf(paragraph, 'w:pPr')
+    const [known, line, paragraph] = [before[at]!, now[index]!, old[at]!]
+    const isSame =
+      places[index] !== undefined && plain(known) === plain(line) && !holdsMarks(known) && !holdsMarks(line)
+    if (isSame) return source.slice(paragraph.start, paragraph.end)
+    const properties = paragraph.name === 'w:p' && element.name === 'w:p' && childOf(paragraph, 'w:pPr')
     if (!properties || known.changes || line.changes || lookOf(known) !== lookOf(line)) return own
     const { start, end } = childOf(element, 'w:pPr') ?? { start: element.contentStart, end: element.contentStart }
-    return (
-      written.slice(element.start, start) +
-      source.slice(properties.start, properties.end) +
-      written.slice(end, element.end)
-    )
+    const kept = source.slice(properties.start, properties.end)
+    return written.slice(element.start, start) + kept + written.slice(end, element.end)
   })
-  const content = withTables(source, old, paragraphs, texts, places) ?? texts.join('')
-  return written.slice(0, next.contentStart) + content + written.slice(next.contentEnd)
 }
 
 /** Nothing for a note without tables, or from which their whole text was taken. */

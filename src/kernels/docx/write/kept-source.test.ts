@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withNoteSource } from './note-source'
+import { withHeaderSource, withNoteSource } from './kept-source'
 
 const list = '<w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>'
 const line = (text: string, properties = '') => `<w:p>${properties}<w:r><w:t>${text}</w:t></w:r></w:p>`
@@ -38,4 +38,15 @@ test('lines of a note that nobody touched stay as they are, and others stay in t
   const expected = marked + line('one', list) + line('two', list) + line('End')
   expect(change(source, 'See|one|End', 'See|one|two|End')).toBe(note(expected))
   expect(change(source, 'See|one|End', 'See|first|End')).toBe(note(marked + line('first', list) + line('End')))
+})
+
+test('what people write in a header leaves its other lines, its tables and its lists as they are', () => {
+  const symbol = '<w:p><w:r><w:sym w:font="Wingdings" w:char="F0FC"/></w:r></w:p>'
+  const linesOf = (last: string) =>
+    ['\uF0FC', 'cell', last].map((text) => ({ runs: [{ type: 'text' as const, text }] }))
+  const source = `<w:hdr>${symbol}${cells('cell')}${line('Desk 4', list)}</w:hdr>`
+  const written = line('\uF0FC') + cells('cell') + line('Desk 5')
+  expect(withHeaderSource(source, written, linesOf('Desk 4'), linesOf('Desk 5'))).toBe(
+    symbol + cells('cell') + line('Desk 5', list),
+  )
 })
