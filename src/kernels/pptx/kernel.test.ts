@@ -1882,6 +1882,17 @@ test('a show from some slide on still has its slides after saving', () => {
   expect(deck.saved().model.slideShow).toMatchObject({ rangeStart: 2, rangeEnd: 2 })
 })
 
+test('a kiosk keeps the time after which its show starts again', () => {
+  const made = Deck.create()
+  made.run({ type: 'updateSlideShow', settings: { mode: 'kiosk' } })
+  const deck = made.rewritten({
+    'ppt/presProps.xml': (xml) => xml.replace('<p:kiosk/>', '<p:kiosk restart="60000"/>'),
+  })
+  deck.run({ type: 'updateSlideShow', settings: { mode: 'kiosk', useTimings: false } })
+  const saved = new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/presProps.xml')!.bytes())
+  expect(saved).toContain('<p:kiosk restart="60000"/>')
+})
+
 test('links lead to slides that are new, too, and to those that came with theirs from another deck', () => {
   const deck = Deck.create()
   const [first, second] = deck.model.slides

@@ -90,10 +90,14 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     const file = await files.exportFile()
     const copy = await openPptxEditing(file)
     try {
-      const { slides, slideShow } = copy.peekDocument()
+      const { slides, slideShow, sections = [] } = copy.peekDocument()
       const others = slides.filter((_, index) => !places.has(index))
       if (others.length === slides.length) throw new Error('Select at least one slide to export.')
       const actions: EditorAction[] = others.map(({ id }) => ({ type: 'deleteSlide', slideId: id }))
+      const gone = new Set(others.map(({ id }) => id))
+      for (const { id, slideIds } of sections) {
+        if (slideIds.every((slideId) => gone.has(slideId))) actions.push({ type: 'deleteSection', sectionId: id })
+      }
       // Whoever gets them sees all of them, whatever the show of the whole presentation leaves out.
       if (others.length > 0 && slideShow && (slideShow.showSlides ?? 'all') !== 'all') {
         const { mode, loop, useTimings } = slideShow

@@ -802,8 +802,11 @@ test('slides that are saved by themselves are all shown, whatever the show left 
   const show = { showSlides: 'customShow', customShowId: '0', loop: true } as const
   const customShows = [{ id: '0', name: 'Short', slideIds: [first!.id, second!.id] }]
   wrapper.vm.run([{ type: 'updateSlideShow', settings: show, customShows }])
+  wrapper.vm.run([{ type: 'createSection', name: 'Left out', slideIds: [second!.id] }])
+  wrapper.vm.run([{ type: 'createSection', name: 'Pier', slideIds: ['pier'] }])
   const { model } = Deck.open(new Uint8Array(await (await wrapper.vm.exportSlides([0, 2])).arrayBuffer()))
   expect(model.slides).toHaveLength(2)
+  expect(model.sections?.map(({ name }) => name)).not.toContain('Left out')
   expect(model.slides[0]!.elements.some(({ type }) => type === 'text')).toBe(true)
   expect(model.slideShow).toMatchObject({ showSlides: 'all', loop: true })
 })

@@ -176,6 +176,10 @@ export function writeSlideShow(save: SaveContext, presentation: string, deck: Pp
     for (const [name, value] of Object.entries(old?.attributes ?? {})) {
       if (name !== 'loop' && name !== 'useTimings') next.set(name, value)
     }
+    // When a kiosk starts again, or whether a window has a scroll bar.
+    const [mode] = next.children
+    for (const [name, value] of Object.entries((mode && old?.child(mode.name))?.attributes ?? {}))
+      mode!.set(name, value)
     next.setChildren([...next.children, ...kept])
     root.put(next)
   })
