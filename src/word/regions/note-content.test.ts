@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type RichTextRun } from '@/word/model'
+import { createBlankDocument, createParagraph, type InlineNode, type RichTextRun } from '@/word/model'
 import { noteBody, noteDocument } from './note-content'
 
 test.each<[name: string, run: RichTextRun]>([
@@ -14,6 +14,19 @@ test.each<[name: string, run: RichTextRun]>([
   const note = { id: 'n', text: 'See', body }
   const document = noteDocument(note, 'footnote', { ...createBlankDocument(''), footnotes: [note] }, 600)
   expect(noteBody(document)).toEqual(body)
+})
+
+test('a symbol in a note keeps the font that it means something in', () => {
+  const tick = {
+    id: 's',
+    type: 'text',
+    text: '\uF0FC',
+    format: {},
+    __wordSymbolSource: { font: 'Wingdings', char: 'F0FC' },
+  }
+  const blocks = [{ ...createParagraph('p'), children: [tick as InlineNode] }]
+  const [line] = noteBody({ ...createBlankDocument('note'), blocks })
+  expect(line!.runs).toMatchObject([{ text: '\uF0FC', format: { fontFamily: 'Wingdings' } }])
 })
 
 test('tables that are pasted into a note become its text', () => {

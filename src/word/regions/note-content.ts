@@ -11,6 +11,7 @@ import {
   type ParagraphBlock,
   type RichTextParagraph,
   type RichTextRun,
+  runFormatOf,
   type WordDocument,
   type WordNote,
 } from '@/word/model'
@@ -50,7 +51,7 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'type' | '
   return nodes.flatMap((node): RichTextRun[] => {
     switch (node.type) {
       case 'text':
-        return node.text ? [{ text: node.text, format: node.format, ...more }] : []
+        return node.text ? [{ text: node.text, format: runFormatOf(node), ...more }] : []
       case 'tab':
         return [{ text: '\t', ...(node.format && { format: node.format }), ...more }]
       case 'break':
