@@ -3,6 +3,7 @@ import type { TextFormat } from './records/format'
 import { fieldTypeOf, isTcField } from './fields'
 import { childrenOf, isDeletion, type InlineNode } from './records/inline'
 import type { HeaderFooter, HeaderFooterMarkup, HeaderFooterRun, WordSection } from './records/section'
+import { runFormatOf } from './looks/chosen-font'
 import { collectTextSpans } from './text/span'
 import { stableStringify } from './stable-json'
 import { inlinePlainText, inlineText } from './text/text'
@@ -80,7 +81,7 @@ export function headerFooterRunsFromInlines(
   const add = (node: InlineNode, around: RunSurroundings): void => {
     switch (node.type) {
       case 'text':
-        return addText(around, node.text, node.format)
+        return addText(around, node.text, runFormatOf(node))
       case 'tab':
         runs.push({ type: 'tab', ...(node.positional && { positional: node.positional }), ...around })
         return

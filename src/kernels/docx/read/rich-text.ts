@@ -1,5 +1,4 @@
 import {
-  chosenFont,
   type controlsRound,
   type InlineNode,
   type MarkupRevision,
@@ -8,9 +7,9 @@ import {
   type RevisionNode,
   type RichTextParagraph,
   type RichTextRun,
+  runFormatOf,
   stableStringify,
   type TextFormat,
-  type TextNode,
   type WordBlock,
 } from '@/word/model'
 import { defined } from './formats'
@@ -32,10 +31,6 @@ export function paragraphChanges(block: ParagraphBlock): { readonly changes?: Pa
   return { changes: defined({ markRevision, markFormatRevision, propertyRevision }) }
 }
 
-/** A symbol means something only in its font. */
-const symbolFormat = ({ format, __wordSymbolSource: symbol }: TextNode): TextFormat =>
-  symbol?.font ? { ...format, ...chosenFont(symbol.font) } : format
-
 /** The runs of a comment or note. Marks show nothing. */
 export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}): RichTextRun[] {
   const runs: RichTextRun[] = []
@@ -53,7 +48,7 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
   for (const node of nodes) {
     switch (node.type) {
       case 'text':
-        add({ text: node.text, format: symbolFormat(node), ...around })
+        add({ text: node.text, format: runFormatOf(node), ...around })
         break
       case 'tab':
         add({ text: '\t', ...(node.format && { format: node.format }), ...around })

@@ -1,6 +1,7 @@
 import { isEastAsianFamily } from '@/text/fonts'
 import type { Patch } from '../commands/fields'
 import type { FontSlots, TextFormat } from '../records/format'
+import type { TextNode } from '../records/inline'
 
 export const FONT_SLOTS = ['ascii', 'hAnsi', 'eastAsia', 'cs'] as const
 
@@ -13,6 +14,10 @@ export function chosenFont(fontFamily: string): Pick<TextFormat, 'fontFamily' | 
   const slots = FONT_SLOTS.filter((slot) => slot !== 'eastAsia' || isEastAsianFamily(fontFamily))
   return { fontFamily, fontSlots: Object.fromEntries(slots.map((slot) => [slot, fontFamily])) }
 }
+
+/** A text's format as a run keeps it: a symbol means something only in its font. */
+export const runFormatOf = ({ format, __wordSymbolSource: symbol }: TextNode): TextFormat =>
+  symbol?.font ? { ...format, ...chosenFont(symbol.font) } : format
 
 /** A format, or what is to be changed of it, with a further change: fonts of other scripts stay. */
 export function withTextChange<Format extends Patch<TextFormat>>(format: Format, change: Patch<TextFormat>): Format {
