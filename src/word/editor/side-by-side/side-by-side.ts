@@ -295,6 +295,11 @@ export function useDocxSideBySide(
     }
   }
 
+  /** The window that has become narrower goes back to what was read, for some frames. */
+  async function revealFirst(id: string) {
+    for (let frame = 0; frame < 30; frame++) await new Promise((resolve) => requestAnimationFrame(resolve))
+    if (activeCompareDiffId.value === id) selectCompareDiff(id)
+  }
   watch(compareFilter, () => (activeCompareDiffId.value = compareDiffs.value[0]?.id ?? ''))
   watch(
     compareDiffs,
@@ -304,8 +309,9 @@ export function useDocxSideBySide(
       if (list.some(isActive)) return
       // Where one was settled, the next one takes its place.
       const next = list[Math.min(Math.max(0, before.findIndex(isActive)), list.length - 1)]
-      if (activeCompareDiffId.value || !next) activeCompareDiffId.value = next?.id ?? ''
-      else selectCompareDiff(next.id)
+      const isFirst = activeCompareDiffId.value === ''
+      activeCompareDiffId.value = next?.id ?? ''
+      if (isFirst && next) void revealFirst(next.id)
     },
     { flush: 'post' },
   )
