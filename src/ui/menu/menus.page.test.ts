@@ -1,8 +1,8 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { type Component, defineComponent, h, nextTick, ref } from 'vue'
-import { lazyPart, useRibbonMode } from '@/ui/base'
+import { type Component, defineComponent, h, nextTick, ref, withDirectives } from 'vue'
+import { lazyPart, useRibbonMode, vTooltip } from '@/ui/base'
 import '../base/tooltip/TooltipBubble.vue'
 import { useContextMenuFocus } from './context-menu-focus'
 import ContextMenuPanel from './ContextMenuPanel.vue'
@@ -342,7 +342,10 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
   await vi.waitFor(() => expect([focus.active.value, document.activeElement]).toEqual([false, place]))
 })
 
-test('a grey entry says why, and one Escape still closes the menu', async () => {
+test('a grey entry says why, what lies behind the menu says nothing, and one Escape still closes the menu', async () => {
+  const behind = mount(() => withDirectives(h('button', 'Bold'), [[vTooltip, { text: 'Bold', delayDuration: 0 }]]), {
+    attachTo: document.body,
+  })
   const items: MenuItem[] = [
     { id: 'cut', label: 'Cut', disabled: true, reason: 'Nothing is selected.' },
     { id: 'paste', label: 'Paste' },
@@ -356,8 +359,11 @@ test('a grey entry says why, and one Escape still closes the menu', async () => 
   )
   await menuShown()
   await focusedText('Paste')
-  await userEvent.hover(open()!.querySelector('[data-disabled]')!)
   const tooltip = () => document.querySelector('.qrn-kit-ui-tooltip')?.textContent ?? ''
+  behind.element.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(tooltip()).toBe('')
+  await userEvent.hover(open()!.querySelector('[data-disabled]')!)
   await vi.waitFor(() => expect(tooltip()).toContain('Nothing is selected.'), 15_000)
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect([open(), tooltip()]).toEqual([null, '']))

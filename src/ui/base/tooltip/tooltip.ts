@@ -80,6 +80,10 @@ function ownerOf(target: EventTarget | null): HTMLElement | undefined {
   return undefined
 }
 
+/** The pointer that opened a menu lies on its rounded corner, and so on what is behind. */
+const isBehindMenu = (element: HTMLElement): boolean =>
+  !element.closest('[role="menu"]') && element.ownerDocument.querySelector('[role="menu"][data-state="open"]') !== null
+
 function rest(event: PointerEvent) {
   const element = event.pointerType === 'touch' ? undefined : ownerOf(event.target)
   if (element === rested) return
@@ -88,7 +92,10 @@ function rest(event: PointerEvent) {
   // Whoever drags something across it doesn't ask what it is.
   if (!element || event.buttons) return
   const soon = performance.now() - lastClosed < skipDelay
-  opening = setTimeout(() => show(element), soon ? 0 : (tooltips.get(element)?.delayDuration ?? 500))
+  opening = setTimeout(
+    () => isBehindMenu(element) || show(element),
+    soon ? 0 : (tooltips.get(element)?.delayDuration ?? 500),
+  )
 }
 
 function focus(event: FocusEvent) {
