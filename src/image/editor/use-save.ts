@@ -112,6 +112,7 @@ export function useImageSave({ source, history, i18n, askForPixels, notify, onSa
       }),
     /** Gives a file to the device; nothing when the person cancelled. */
     async downloadFile(format?: string, intent: FileDeliveryIntent = 'export', output?: ImageOutput) {
+      const isSaving = intent === 'save' || intent === 'save-as'
       try {
         const make = () =>
           savedBy(async () => {
@@ -119,14 +120,14 @@ export function useImageSave({ source, history, i18n, askForPixels, notify, onSa
             const result = await exportFile(format, { output })
             const isVectorFile = result.type === 'image/emf' || result.type === 'image/wmf'
             const { value: name } = source.name
-            const fileName = isVectorFile ? name : exportedName(name, result.type, intent === 'export')
+            const fileName = isVectorFile ? name : exportedName(name, result.type, !isSaving)
             const isWhole = !format && !output
             const isCurrent = () => isWhole && history.revision.value === revision
             const { isKept } = await giveAway({ blob: result, fileName, intent, isCurrent })
             // A smaller copy doesn't hold the whole picture.
-            return { result, isSaved: intent !== 'export' && isKept && !output?.maxDimension }
+            return { result, isSaved: isSaving && isKept && !output?.maxDimension }
           })
-        return await (intent === 'export' ? make() : whileSaving(make))
+        return await (isSaving ? whileSaving(make) : make())
       } catch (error) {
         if (error instanceof Error && error.name === 'AbortError') return undefined
         throw error
