@@ -148,6 +148,12 @@ describe('both copies keep their changes', () => {
         'two',
       ],
     ],
+    [
+      'a sentence that begins with a space behind another one stays whole',
+      ['We agree on the steps set out in the report. {+Fees are fixed.+}'],
+      ['We agree on the steps set out in the report.  Both parties sign it.'],
+      ['We agree on the steps set out in the report.{-O: }{+R:  Both parties sign it.}{+A:Fees are fixed.}'],
+    ],
     ['what differed without a mark', ['the old {+A+}'], ['the new {+B+}'], ['the {-O:old}{+R:new} {+A:A}{+B:B}']],
     [
       'where the first has accepted what is pending in the second',

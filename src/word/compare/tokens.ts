@@ -107,6 +107,7 @@ export function diffTokens(original: readonly Token[], revised: readonly Token[]
   const differences: Difference[] = []
   /** Behind the last difference in the original. */
   let end = 0
+  let opensWithSpace = false
   const add = (from: number, to: number, revisedFrom: number, revisedTo: number) => {
     if (from === to && revisedFrom === revisedTo) return
     const last = differences.at(-1)
@@ -125,7 +126,11 @@ export function diffTokens(original: readonly Token[], revised: readonly Token[]
       revisedTo: revisedStarts[revisedTo - back]!,
     }
     // Words that were all replaced read as one change, not as one for each.
-    const joins = isNear && (back > 0 || (isReplacement(last) && isReplacement(next)))
+    const isOneKind = last && (from === to ? last.from === last.to : last.revisedFrom === last.revisedTo)
+    // A sentence written behind a last space isn't cut by that, only because it has such a space, too.
+    const isTail = opensWithSpace && isOneSided && isOneKind && to === original.length && revisedTo === revised.length
+    const joins = isNear && (back > 0 || isTail || (isReplacement(last) && isReplacement(next)))
+    if (!joins) opensWithSpace = (from === to ? revised[revisedFrom] : original[from])!.isSpace
     if (joins) differences[differences.length - 1] = { ...next, from: last.from, revisedFrom: last.revisedFrom }
     else differences.push(next)
   }
