@@ -1882,6 +1882,17 @@ test('a show from some slide on still has its slides after saving', () => {
   expect(deck.saved().model.slideShow).toMatchObject({ rangeStart: 2, rangeEnd: 2 })
 })
 
+test('another kind of arrowhead is as large as the one before', () => {
+  const { deck, slideId, element } = deckWith({ type: 'addLine', slideId: '', x1: 0, y1: 0, x2: 90, y2: 0 })
+  const chosen = { slideId, elementIds: [element.id] }
+  const size = { width: 'lg', length: 'sm' } as const
+  deck.run({ type: 'updateElementLine', ...chosen, line: { tailEnd: { type: 'triangle', ...size } } })
+  deck.run({ type: 'updateElementStyle', ...chosen, lineTailEnd: 'stealth' })
+  expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject({
+    line: { tailEnd: { type: 'stealth', ...size } },
+  })
+})
+
 test('a kiosk keeps the time after which its show starts again', () => {
   const made = Deck.create()
   made.run({ type: 'updateSlideShow', settings: { mode: 'kiosk' } })

@@ -217,15 +217,21 @@ export const lookActions: ActionTable = {
       ...(border !== undefined && { color: border }),
       ...(borderWidth !== undefined && { width: borderWidth }),
       ...(lineDash !== undefined && { dash: lineDash }),
-      ...(lineHeadEnd !== undefined && { headEnd: lineHeadEnd && { type: lineHeadEnd } }),
-      ...(lineTailEnd !== undefined && { tailEnd: lineTailEnd && { type: lineTailEnd } }),
     }
+    // Arrowheads keep their sizes.
+    const endsOf = ({ line: old }: PptxOutlined) => ({
+      ...(lineHeadEnd !== undefined && { headEnd: lineHeadEnd && { ...old?.headEnd, type: lineHeadEnd } }),
+      ...(lineTailEnd !== undefined && { tailEnd: lineTailEnd && { ...old?.tailEnd, type: lineTailEnd } }),
+    })
     edit.updateElements(action.slideId, action.elementIds, (element) => {
       let next = element
       if (fill !== undefined && hasPaint(next)) {
         next = withFill(next, isNothing(fill) ? { type: 'none' } : { type: 'solid', color: fill! }, edit.deck)
       }
-      if (Object.keys(line).length > 0 && hasLine(next)) next = withLine(next, line, edit.deck)
+      if (hasLine(next)) {
+        const patch = { ...line, ...endsOf(next) }
+        if (Object.keys(patch).length > 0) next = withLine(next, patch, edit.deck)
+      }
       if (opacity !== undefined) next = withOpacity(next, opacity ?? 1)
       return next
     })
