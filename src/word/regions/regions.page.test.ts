@@ -103,6 +103,15 @@ test('the number of pages is not that of the small page on which a footer is edi
   await expect.element(page.getByRole('textbox', { name: 'Document text' })).toHaveTextContent('Page 1 of 12')
 })
 
+test('another format of page numbers is seen while the footer is edited', async () => {
+  mountDialog({ content: [{ runs: [{ text: 'Page ' }, { type: 'field', fieldType: 'PAGE' }] }] } as HeaderFooter)
+  const text = page.getByRole('textbox', { name: 'Document text' })
+  await expect.element(text).toHaveTextContent('Page 1')
+  await userEvent.click(page.getByText('1, 2, 3'))
+  await userEvent.click(page.getByText('i, ii, iii', { exact: true }))
+  await expect.element(text).toHaveTextContent('Page i')
+})
+
 test('text and a page number are typed into a header and applied', async () => {
   const { applied, open } = mountDialog({ text: 'Title' })
   const text = page.getByRole('textbox', { name: 'Document text' })
