@@ -10,6 +10,8 @@ import type {
 import { sourceElement } from '../package/write/source-element'
 import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
 import type { BuiltPivot } from './built-pivot'
+import { keptFormats } from './kept-formats'
+import type { PivotCache } from './pivot-cache-reader'
 import type { PivotCacheWriter } from './pivot-cache-writer'
 import { calendarOrder } from './calendar-order'
 import { type ItemOrder, keyOf } from './pivot-cube'
@@ -74,13 +76,14 @@ const ORDER = [
   'extLst',
 ]
 
-/** Writes the part of a pivot table. `before` is what the file has of it. */
+/** Writes the part of a pivot table. `before` is what the file has of it, and `oldCache` what that was built from. */
 export function writePivotTable(
   { cube, layout }: BuiltPivot,
   table: PivotTableRecord,
   cache: PivotCacheWriter,
   cacheId: number,
   before: string | undefined,
+  oldCache: PivotCache | undefined,
 ): string {
   // A part whose elements have a prefix is written anew.
   const isPlain = before !== undefined && before.startsWith('<pivotTableDefinition', parseXmlTree(before).start)
@@ -194,8 +197,24 @@ export function writePivotTable(
     dataFields.length ? `<dataFields count="${dataFields.length}">${dataFields.join('')}</dataFields>` : '',
     ORDER,
   )
+  const positions = (columns: readonly { readonly sourceColumn: PivotColumn }[]) =>
+    columns.map(({ sourceColumn }) => cache.position(sourceColumn))
+  const formats =
+    isPlain && oldCache
+      ? keptFormats(text, root, oldCache, {
+          fieldNames: cache.fields.map(({ name }) => name),
+          items: new Map(Array.from(items, ([field, list]) => [field, list.map(itemKey)])),
+          valueNames: cube.values.map(({ name }) => name),
+          axes: [
+            positions(table.rowFields),
+            [...positions(table.columnFields), ...(several ? [-2] : [])],
+            positions(table.pageFields ?? []),
+          ],
+        })
+      : ''
+  element.setMarkup('formats', formats, ORDER)
   // They name items by places that may be others now; cells keep their looks themselves.
-  for (const name of ['formats', 'conditionalFormats', 'chartFormats']) element.setMarkup(name, '')
+  for (const name of ['conditionalFormats', 'chartFormats']) element.setMarkup(name, '')
   if (table.style && !isPlain) {
     element.setMarkup(
       'pivotTableStyleInfo',

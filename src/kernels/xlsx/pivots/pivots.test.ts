@@ -426,6 +426,27 @@ test('months stand in their own order, and keep it through a file', () => {
   expect(reopened.fields).toEqual(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.fields)
 })
 
+test('looks that other programs gave the items of a pivot table stay with these when it is refreshed', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount', 'Units'] }))
+  const packageOf = (file: OpenWorkbook) => new PackageEditor(new OpenXmlPackage(file.save()), undefined)
+  const editor = packageOf(workbook)
+  const [part] = editor.paths(/pivotTable1\.xml$/)
+  const format = (dxf: number, field: number, item: number) =>
+    `<format dxfId="${dxf}"><pivotArea fieldPosition="0"><references count="1"><reference field="${field}" count="1">` +
+    `<x v="${item}"/></reference></references></pivotArea></format>`
+  const formats = [format(0, 0, 0), format(1, 0, 1), format(2, 4_294_967_294, 1)]
+  const end = '</dataFields>'
+  editor.write(part!, editor.text(part!)!.replace(end, `${end}<formats count="3">${formats.join('')}</formats>`))
+  const opened = OpenWorkbook.open(editor.finish(), CLOCK)
+  // "North" leaves, "East" and "Oslo" come: "South" is the third now.
+  for (const [address, value] of Object.entries({ A2: 'East', A4: 'Oslo' })) {
+    change(opened, { type: 'cell.set', sheet, address, cell: { value } })
+  }
+  change(opened, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  expect(packageOf(opened).text(part!)).toContain(`<formats count="2">${format(1, 0, 2)}${formats[2]}</formats>`)
+})
+
 test('what two pivot tables were both built from leaves the file once each has its own', () => {
   const workbook = workbookOf(cellsFrom(rows))
   const options = { rowFields: ['Region'], valueFields: ['Amount'] }

@@ -121,7 +121,8 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     const present = [...sharing].flatMap((other) => written.get(other) ?? [])[0]
     if (known && present) {
       const pivot = buildPivot(writing.workbook, table, present.source)
-      editor.write(part, writePivotTable(pivot, table, present.cache, present.cacheId, sideText(editor, part)))
+      const text = sideText(editor, part)
+      editor.write(part, writePivotTable(pivot, table, present.cache, present.cacheId, text, known.cache))
       relateCache(editor, part, present.cachePart)
       written.set(id, present)
       continue
@@ -163,7 +164,7 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     editor.write(recordsPart, cache.records())
     const pivot = buildPivot(writing.workbook, table, values)
     const cacheId = caches.get(relationship)!
-    const text = writePivotTable(pivot, table, cache, cacheId, known && sideText(editor, part))
+    const text = writePivotTable(pivot, table, cache, cacheId, known && sideText(editor, part), known?.cache)
     if (known) editor.write(part, text)
     else {
       editor.add({ path: part, contentType: `${TYPES}.pivotTable+xml`, content: text })

@@ -1,0 +1,70 @@
+import { childOf, childrenOf, type XmlNode } from '../package/xml-tree'
+import type { PivotCache } from './pivot-cache-reader'
+import { itemKey, itemValue } from './pivot-source'
+
+/** Where fields, their items and values stand now. */
+export interface PivotPlaces {
+  readonly fieldNames: readonly string[]
+  /** Keys of the items of each field. */
+  readonly items: ReadonlyMap<number, readonly string[]>
+  readonly valueNames: readonly string[]
+  /** Fields of rows, columns and filters. */
+  readonly axes: readonly (readonly number[])[]
+}
+
+const VALUES = 4_294_967_294
+
+/** Looks that people gave parts of a pivot table: other programs draw them anew after each refresh. */
+export function keptFormats(text: string, root: XmlNode, { fields }: PivotCache, places: PivotPlaces): string {
+  const placeIn = (list: readonly string[], one: string | undefined) => {
+    const place = one === undefined ? -1 : list.indexOf(one)
+    return place < 0 ? undefined : place
+  }
+  const fieldAt = (old: number) => (old < 0 ? old : placeIn(places.fieldNames, fields[old]?.name))
+  const axes = [
+    ['rowFields', 'x'],
+    ['colFields', 'x'],
+    ['pageFields', 'fld'],
+  ].map(
+    ([name, key]) => childOf(root, name!)?.children.map(({ attributes }) => fieldAt(Number(attributes[key!]))) ?? [],
+  )
+  // Areas also count the fields of their side.
+  if (JSON.stringify(axes) !== JSON.stringify(places.axes)) return ''
+
+  const listed = childrenOf(childOf(root, 'pivotFields'), 'pivotField').map((field) =>
+    childrenOf(childOf(field, 'items'), 'item'),
+  )
+  const valueNames = childrenOf(childOf(root, 'dataFields'), 'dataField').map(({ attributes }) => attributes.name)
+  const itemAt = (old: number, item: number) => {
+    if (old === VALUES) return placeIn(places.valueNames, valueNames[item])
+    const value = fields[old]?.items[Number(listed[old]?.[item]?.attributes.x ?? -1)]
+    return value === undefined
+      ? undefined
+      : placeIn(places.items.get(fieldAt(old) ?? -1) ?? [], itemKey(itemValue(value)))
+  }
+
+  const formats = childrenOf(childOf(root, 'formats'), 'format').flatMap(({ start, end }) => {
+    let isGone = false
+    const moved = (_: string, before: string, old: string) => {
+      const field = Number(old) === VALUES ? VALUES : fieldAt(Number(old))
+      isGone ||= field === undefined
+      return `${before}${field}`
+    }
+    const format = text
+      .slice(start, end)
+      .replace(/(<pivotArea\s[^>]*?\bfield=["'])(\d+)/, moved)
+      .replaceAll(/<reference\s[^>]*\/>|<reference\s.*?<\/reference>/gs, (reference) => {
+        const old = Number(/\sfield=["'](\d+)/.exec(reference)?.[1])
+        const items = [...reference.matchAll(/<x(?:\s+v=["'](\d+)["'])?\s*\/>/g)]
+        const kept = items.flatMap(([, item = '0']) => itemAt(old, Number(item)) ?? [])
+        isGone ||= items.length > 0 && kept.length === 0
+        const [head] = /^<reference\s[^>]*>/.exec(reference)!
+        const start = head.replace(/(\sfield=["'])(\d+)/, moved)
+        if (items.length === 0) return start + reference.slice(head.length)
+        const list = kept.map((item) => `<x v="${item}"/>`).join('')
+        return `${start.replace(/(\scount=["'])\d+/, `$1${kept.length}`)}${list}</reference>`
+      })
+    return isGone ? [] : [format]
+  })
+  return formats.length ? `<formats count="${formats.length}">${formats.join('')}</formats>` : ''
+}
