@@ -38,6 +38,8 @@ export interface AnimationStep {
   /** Milliseconds from the start of the first one, as if every click came at once. */
   readonly startMs: number
   readonly durationMs: number
+  /** It takes no time, so its duration can't be chosen. */
+  readonly isInstant: boolean
 }
 
 /** How elements of the current slide come, go and draw the eye. */
@@ -88,15 +90,17 @@ export function animationSteps(slide: Pick<PptxSlide, 'id' | 'elements' | 'anima
     const startMs = (start === 'withEffect' ? previousStart : latestEnd) + Math.max(0, delayOf(animation))
     previousStart = startMs
     latestEnd = Math.max(latestEnd, startMs + durationMs)
+    const preset = animationPresetOf(animation)
     return {
       animation,
       index,
       sequence,
       start,
-      preset: animationPresetOf(animation),
+      preset,
       targets: animatedElements(slide, animation.targetElementId),
       startMs,
       durationMs,
+      isInstant: preset === 'appear' || preset === 'disappear',
     }
   })
 }
