@@ -68,6 +68,7 @@ export { borderWidthPx, parseCssBorder, type ResolvedTableBorders, resolveTableB
 export { cellMarginPx, horizontalMargins } from './tables/cell-margins'
 export { isFixedLayout } from './tables/column-widths'
 export { tableColumnBounds } from './tables/content-bounds'
+export { isContentSized } from './tables/column-widths'
 export { columnsWithWords, resolveTableGeometry, type TableGeometry } from './tables/geometry'
 export { estimateBlockHeight, hiddenMarksPadding, isVertical, tableRowHeights } from './tables/row-heights'
 export { sourceRow } from './tables/source-row'

@@ -161,6 +161,18 @@ test('keeps the width of the table while columns come, go and are dragged', () =
   expect(tableOf(kernel).columns![1]).toEqual({ width: '30pt' })
 })
 
+test('a column is as wide as somebody makes it, also where texts have made the columns until then', () => {
+  const kernel = open()
+  const { id: tableId, rows } = tableOf(kernel)
+  const cellIds = rows.flatMap(({ cells }) => cells.map(({ id }) => id))
+  run(kernel, [
+    { type: 'table.cell.format', tableId, cellIds, format: { width: null } },
+    { type: 'table.format', tableId, format: { autoFit: 'content', width: null } },
+    { type: 'table.column.resize', tableId, columnIndex: 0, widthPt: 90 },
+  ])
+  expect(tableOf(kernel).rows[0]!.cells[0]!.width).toBe('90pt')
+})
+
 test('a narrow table grows with new columns as far as the text reaches', () => {
   const kernel = open()
   const tableId = tableOf(kernel).id

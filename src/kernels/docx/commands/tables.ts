@@ -611,6 +611,14 @@ function repairTable(edit: DocumentEdit, tableId: string): void {
   if (draft.places.length > length) close(edit, tableId, draft)
 }
 
+/** Where nothing asks for a width, the texts would go on making the columns as wide as they need. */
+function stateWidths({ autoFit, width = 'auto', rows }: TableBlock, draft: TableDraft): void {
+  const isAsked = (one: string | number | undefined) => one !== undefined && one !== 'auto'
+  if (autoFit === 'fixed' || isAsked(width) || rows.some(({ cells }) => cells.some((cell) => isAsked(cell.width))))
+    return
+  for (const place of draft.places) place.cell = { ...place.cell, width: pointsText(draft.widthOf(place)) }
+}
+
 /** Widths and cells that a table written by somebody else lacks. */
 export function completeTable(edit: DocumentEdit, tableId: string): void {
   const { width, autoFit, columns } = edit.table(tableId)
@@ -686,6 +694,7 @@ export const tableCommands = {
     draft.widths[columnIndex] = Math.max(200, Math.round(widthPt * 20))
     // The neighbour gives way, down to the least that a cell needs. Then the table grows.
     if (next !== undefined) draft.widths[columnIndex + 1] = Math.max(200, width + next - draft.widths[columnIndex]!)
+    stateWidths(edit.table(tableId), draft)
     const table = draft.toTable()
     const isSameWidth = sumOf(draft.widths) === before
     edit.replace(isSameWidth ? table : { ...table, width: widthAfter(table.width, draft.widths, before) })

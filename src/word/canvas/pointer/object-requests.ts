@@ -27,8 +27,11 @@ import {
   columnsWithWords,
   drawingAsShown,
   heightWithout,
+  isContentSized,
   isSkipped,
   type LayoutPage,
+  resolveTableGeometry,
+  textColumnWidth,
   textFitAfter,
   withoutObjects,
 } from '@/word/layout'
@@ -91,6 +94,12 @@ function columnResizeCommands(
     widthPt: width,
   })
   const table = findTable(document, tableId)
+  if (table && isContentSized(table)) {
+    // The others stay as they are seen: until now their texts have made them so wide.
+    const room = textColumnWidth(document.sections[0]!)
+    const seen = resolveTableGeometry(table, room, document.styles).columnWidths.map((px) => Math.round(px * 15) / 20)
+    return seen.with(columnIndex, Math.max(LEAST_WIDTH, widthPt)).map(resize)
+  }
   const widths = table?.columns?.map(({ width }) => (twipsOf(width) ?? 0) / 20) ?? []
   const rest = (widths[columnIndex] ?? 0) + (widths[columnIndex + 1] ?? 0) - widthPt
   // The table grows where the next column has no more to give.
