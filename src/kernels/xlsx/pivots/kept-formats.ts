@@ -14,10 +14,19 @@ export interface PivotPlaces {
 
 const VALUES = 4_294_967_294
 
-/** Looks that people gave parts of a pivot table: other programs draw them anew after each refresh. */
-export function keptFormats(text: string, root: XmlNode, { fields }: PivotCache, places: PivotPlaces): string {
-  const placeIn = (list: readonly string[], one: string | undefined) => {
-    const place = one === undefined ? -1 : list.indexOf(one)
+/**
+ * Looks that people gave parts of a pivot table or of its charts, as a new list: other programs draw them anew after each
+ * refresh. Those of items that are gone leave.
+ */
+export function keptFormats(
+  list: string,
+  text: string,
+  root: XmlNode,
+  { fields }: PivotCache,
+  places: PivotPlaces,
+): string {
+  const placeIn = (all: readonly string[], one: string | undefined) => {
+    const place = one === undefined ? -1 : all.indexOf(one)
     return place < 0 ? undefined : place
   }
   const fieldAt = (old: number) => (old < 0 ? old : placeIn(places.fieldNames, fields[old]?.name))
@@ -43,7 +52,7 @@ export function keptFormats(text: string, root: XmlNode, { fields }: PivotCache,
       : placeIn(places.items.get(fieldAt(old) ?? -1) ?? [], itemKey(itemValue(value)))
   }
 
-  const formats = childrenOf(childOf(root, 'formats'), 'format').flatMap(({ start, end }) => {
+  const formats = (childOf(root, list)?.children ?? []).flatMap(({ start, end }) => {
     let isGone = false
     const moved = (_: string, before: string, old: string) => {
       const field = Number(old) === VALUES ? VALUES : fieldAt(Number(old))
@@ -52,7 +61,7 @@ export function keptFormats(text: string, root: XmlNode, { fields }: PivotCache,
     }
     const format = text
       .slice(start, end)
-      .replace(/(<pivotArea\s[^>]*?\bfield=["'])(\d+)/, moved)
+      .replaceAll(/(<pivotArea\s[^>]*?\bfield=["'])(\d+)/g, moved)
       .replaceAll(/<reference\s[^>]*\/>|<reference\s.*?<\/reference>/gs, (reference) => {
         const old = Number(/\sfield=["'](\d+)/.exec(reference)?.[1])
         const items = [...reference.matchAll(/<x(?:\s+v=["'](\d+)["'])?\s*\/>/g)]
@@ -61,10 +70,10 @@ export function keptFormats(text: string, root: XmlNode, { fields }: PivotCache,
         const [head] = /^<reference\s[^>]*>/.exec(reference)!
         const start = head.replace(/(\sfield=["'])(\d+)/, moved)
         if (items.length === 0) return start + reference.slice(head.length)
-        const list = kept.map((item) => `<x v="${item}"/>`).join('')
-        return `${start.replace(/(\scount=["'])\d+/, `$1${kept.length}`)}${list}</reference>`
+        const all = kept.map((item) => `<x v="${item}"/>`).join('')
+        return `${start.replace(/(\scount=["'])\d+/, `$1${kept.length}`)}${all}</reference>`
       })
     return isGone ? [] : [format]
   })
-  return formats.length ? `<formats count="${formats.length}">${formats.join('')}</formats>` : ''
+  return formats.length ? `<${list} count="${formats.length}">${formats.join('')}</${list}>` : ''
 }

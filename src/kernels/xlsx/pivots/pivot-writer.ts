@@ -10,7 +10,7 @@ import type {
 import { sourceElement } from '../package/write/source-element'
 import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
 import type { BuiltPivot } from './built-pivot'
-import { keptFormats } from './kept-formats'
+import { keptFormats, type PivotPlaces } from './kept-formats'
 import type { PivotCache } from './pivot-cache-reader'
 import type { PivotCacheWriter } from './pivot-cache-writer'
 import { calendarOrder } from './calendar-order'
@@ -199,22 +199,19 @@ export function writePivotTable(
   )
   const positions = (columns: readonly { readonly sourceColumn: PivotColumn }[]) =>
     columns.map(({ sourceColumn }) => cache.position(sourceColumn))
-  const formats =
-    isPlain && oldCache
-      ? keptFormats(text, root, oldCache, {
-          fieldNames: cache.fields.map(({ name }) => name),
-          items: new Map(Array.from(items, ([field, list]) => [field, list.map(itemKey)])),
-          valueNames: cube.values.map(({ name }) => name),
-          axes: [
-            positions(table.rowFields),
-            [...positions(table.columnFields), ...(several ? [-2] : [])],
-            positions(table.pageFields ?? []),
-          ],
-        })
-      : ''
-  element.setMarkup('formats', formats, ORDER)
-  // They name items by places that may be others now; cells keep their looks themselves.
-  for (const name of ['conditionalFormats', 'chartFormats']) element.setMarkup(name, '')
+  const places: PivotPlaces = {
+    fieldNames: cache.fields.map(({ name }) => name),
+    items: new Map(Array.from(items, ([field, list]) => [field, list.map(itemKey)])),
+    valueNames: cube.values.map(({ name }) => name),
+    axes: [
+      positions(table.rowFields),
+      [...positions(table.columnFields), ...(several ? [-2] : [])],
+      positions(table.pageFields ?? []),
+    ],
+  }
+  for (const name of ['formats', 'conditionalFormats', 'chartFormats']) {
+    element.setMarkup(name, oldCache && isPlain ? keptFormats(name, text, root, oldCache, places) : '', ORDER)
+  }
   if (table.style && !isPlain) {
     element.setMarkup(
       'pivotTableStyleInfo',

@@ -437,14 +437,19 @@ test('looks that other programs gave the items of a pivot table stay with these 
     `<x v="${item}"/></reference></references></pivotArea></format>`
   const formats = [format(0, 0, 0), format(1, 0, 1), format(2, 4_294_967_294, 1)]
   const end = '</dataFields>'
-  editor.write(part!, editor.text(part!)!.replace(end, `${end}<formats count="3">${formats.join('')}</formats>`))
+  const charts = (item: number) =>
+    `<chartFormats count="1">${format(0, 0, item).replaceAll('format ', 'chartFormat ').replaceAll('/format', '/chartFormat')}</chartFormats>`
+  const list = `<formats count="3">${formats.join('')}</formats>${charts(1)}`
+  editor.write(part!, editor.text(part!)!.replace(end, end + list))
   const opened = OpenWorkbook.open(editor.finish(), CLOCK)
   // "North" leaves, "East" and "Oslo" come: "South" is the third now.
   for (const [address, value] of Object.entries({ A2: 'East', A4: 'Oslo' })) {
     change(opened, { type: 'cell.set', sheet, address, cell: { value } })
   }
   change(opened, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
-  expect(packageOf(opened).text(part!)).toContain(`<formats count="2">${format(1, 0, 2)}${formats[2]}</formats>`)
+  expect(packageOf(opened).text(part!)).toContain(
+    `<formats count="2">${format(1, 0, 2)}${formats[2]}</formats>${charts(2)}`,
+  )
 })
 
 test('what two pivot tables were both built from leaves the file once each has its own', () => {
