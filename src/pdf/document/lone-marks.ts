@@ -1,3 +1,5 @@
+import type { PdfTextItem } from './text-blocks'
+
 /** Many papers write a letter and the mark above or below it as two signs. */
 export const loneMarks: Readonly<Record<string, string>> = {
   '\u0300': '`',
@@ -29,9 +31,38 @@ function joined(all: string, lone: string, letter: string): string {
 }
 
 /** Text as others can read it: letters together with the marks that surely belong to them. */
-export const withWholeLetters = (text: string): string =>
+const withWholeLetters = (text: string): string =>
   text
     .replaceAll(above, (all: string, lone = '', letter = '', first = '', capital = '') =>
       joined(all, lone || first, letter || capital),
     )
     .replaceAll(below, (all: string, letter: string, lone: string) => joined(all, lone, letter))
+
+/** A mark that is drawn over the letter behind it ends one piece of text, and the letter begins the next. */
+function joinPieces<Item extends PdfTextItem>(before: Item, after: Item): readonly [Item, Item] | undefined {
+  const [lone, letter] = [before.str.at(-1) ?? '', after.str[0] ?? '']
+  if (before.hasEOL || !marks.has(lone) || !/\p{L}/u.test(letter)) return undefined
+  const whole = joined('', lone, letter)
+  const [a = 1, b = 0, , , x = 0, y = 0] = before.transform
+  const size = Math.hypot(a, b) || 1
+  const [across, down] = [after.transform[4]! - x, after.transform[5]! - y]
+  const width = (across * a + down * b) / size
+  const isOverLetter =
+    width >= 0 && before.width - width > 0.1 * size && Math.abs(down * a - across * b) < 0.1 * size ** 2
+  if (!whole || !isOverLetter) return undefined
+  return [
+    { ...before, str: before.str.slice(0, -1), width },
+    { ...after, str: whole + after.str.slice(1) },
+  ]
+}
+
+/** Pieces of text with whole letters, in one piece or between two. */
+export function joinLoneMarks<Item extends PdfTextItem>(items: readonly Item[]): Item[] {
+  const result = items.map((item) => ({ ...item, str: withWholeLetters(item.str) }))
+  for (const [index, item] of result.entries()) {
+    const next = result[index + 1]
+    const pieces = next && joinPieces(item, next)
+    if (pieces) result.splice(index, 2, ...pieces)
+  }
+  return result
+}

@@ -13,7 +13,7 @@ import {
   readOutline,
 } from './outline'
 import { withNewEnd } from './lost-end'
-import { withWholeLetters } from './lone-marks'
+import { joinLoneMarks } from './lone-marks'
 import { loadPdfRenderer, pdfDataAddresses, preparePdfWorker, takePdfWorker } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
 
@@ -204,8 +204,7 @@ const textOf = (value: unknown): string | undefined =>
 
 async function readText(page: PDFPageProxy) {
   const content = await page.getTextContent({ includeMarkedContent: false })
-  const items = withoutOverprint(content.items.filter((item) => 'str' in item))
-  return { ...content, items: items.map((item) => ({ ...item, str: withWholeLetters(item.str) })) }
+  return { ...content, items: joinLoneMarks(withoutOverprint(content.items.filter((item) => 'str' in item))) }
 }
 
 export type PdfDrawing = Pick<RenderTask, 'promise' | 'cancel'>

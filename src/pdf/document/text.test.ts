@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { boxesOfFound, findInBlocks } from '../viewer/pdf-find'
 import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
-import { withWholeLetters } from './lone-marks'
+import { joinLoneMarks } from './lone-marks'
 import { baselineAt, groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
 
 const page = { pageNumber: 2, width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
@@ -121,4 +121,12 @@ it.each([
   ['geht´s', 'geht´s'],
   ['die Gr ¨oße', 'die Gr ¨oße'],
   ['/˜anna', '/˜anna'],
-])('reads %s as %s', (written, read) => expect(withWholeLetters(written)).toBe(read))
+])('reads %s as %s', (written, read) => expect(joinLoneMarks([item(written, 0, 80)])[0]!.str).toBe(read))
+
+it.each([
+  ['over the next letter', 'caf´', 30, 'café'],
+  ['beside the next letter', 'd´', 20, 'd´e'],
+])('a mark that is drawn %s', (_, before, end, read) => {
+  const pieces = joinLoneMarks([item(before, 0, 80), item('e', end, 80)])
+  expect(pieces.map(({ str }) => str).join('')).toBe(read)
+})
