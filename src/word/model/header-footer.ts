@@ -128,6 +128,10 @@ export function headerFooterRunsFromInlines(
         })
         return
       }
+      case 'bookmark': {
+        const bookmarks = [...(around.bookmarks ?? []), node.name]
+        return node.children.forEach((child) => add(child, { ...around, bookmarks }))
+      }
       default: {
         const children = childrenOf(node)
         if (!children) return addText(around, inlineText([node]))
@@ -162,7 +166,7 @@ const joinRuns = (runs: Runs, canJoin: (a: HeaderFooterRun, b: HeaderFooterRun) 
 const isText = (run: HeaderFooterRun) => (run.type === undefined || run.type === 'text') && !run.field
 /** What two texts must share to be one. */
 const looksOf = (run: HeaderFooterRun) =>
-  JSON.stringify([('format' in run && run.format) || {}, run.hyperlink, run.controls])
+  JSON.stringify([('format' in run && run.format) || {}, run.hyperlink, run.controls, run.bookmarks])
 
 /** Neighbouring texts of equal format as one run. */
 export const mergeTextRuns = (runs: Runs): HeaderFooterRun[] =>

@@ -5,6 +5,7 @@ import { noteBody, noteDocument } from './note-content'
 test.each<[name: string, run: RichTextRun]>([
   ['a field', { text: '12', format: {}, field: { instruction: 'REF _Ref1', locked: true } }],
   ['a link', { text: 'there', format: { bold: true }, hyperlink: { url: 'https://example.org', tooltip: 'Look' } }],
+  ['a bookmark', { text: 'there', format: {}, bookmarks: ['_Ref1'] }],
   ['a content control', { text: 'Ann', format: {}, controls: ['1', '2'] }],
   ['a picture', { type: 'object', text: '', node: { id: 'p', type: 'inlinePicture', assetId: 'a', wrap: 'inline' } }],
   ['an equation', { type: 'object', text: 'a/b', node: { id: 'm', type: 'math', textFallback: 'a/b' } }],

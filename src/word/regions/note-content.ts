@@ -79,6 +79,9 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'type' | '
         if (node.type === 'commentAnchor') {
           return runsOf(node.children, { ...more, comments: [...(more.comments ?? []), node.commentId] })
         }
+        if (node.type === 'bookmark') {
+          return runsOf(node.children, { ...more, bookmarks: [...(more.bookmarks ?? []), node.name] })
+        }
         const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
         if (controlId === undefined) return runsOf(childrenOf(node) ?? [], more)
         const inside = { ...more, controls: [...(more.controls ?? []), controlId] }

@@ -5,8 +5,10 @@ import {
   contentControlText,
   type DocxCommand,
   type DrawingNode,
+  type HeaderFooterMarkup,
   headerFooterVariant,
   type ParagraphBlock,
+  type RichTextParagraph,
   type WordDocument,
 } from '@/word/model'
 import { body, openDocument, run } from '../document.fixture'
@@ -316,5 +318,31 @@ test('a bookmark that gets another name keeps the links and fields of headers, n
   for (const part of ['footnotes', 'document', 'header1']) {
     expect(saved.load(`word/${part}.xml`)).toContain('w:anchor="here"')
     expect(saved.load(`word/${part}.xml`)).not.toContain('there')
+  }
+})
+
+test('bookmarks in a header and a note stay round their words when the line is changed', () => {
+  const line = `<w:p>${words('See ')}<w:bookmarkStart w:id="7" w:name="here"/>${words('this')}<w:bookmarkEnd w:id="7"/>${words(' now')}</w:p>`
+  const header = { path: 'word/header1.xml', kind: 'header', type: type('header'), text: `<w:hdr ${W}>${line}</w:hdr>` }
+  const kernel = openDocument({
+    body: `<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`,
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [header, notesOf(line)],
+  })
+  const { footnotes, sections } = kernel.document
+  const [{ runs, ...look }] = footnotes[0]!.body as [RichTextParagraph]
+  run(kernel, {
+    type: 'footnote.edit',
+    footnoteId: footnotes[0]!.id,
+    body: [{ ...look, runs: [...runs, { text: ' and then' }] }],
+  })
+  const [{ runs: given, ...rest }] = sections[0]!.header!.content as [HeaderFooterMarkup]
+  const content = [{ ...rest, runs: [...given, { type: 'text' as const, text: ' and then' }] }]
+  run(kernel, { type: 'headerFooter.set', sectionId: sections[0]!.id, kind: 'header', content })
+  const saved = new OpenXmlPackage(kernel.save())
+  for (const part of ['footnotes', 'header1']) {
+    const xml = saved.load(`word/${part}.xml`)!
+    expect(xml).toContain('and then')
+    expect(xml).toMatch(/w:name="here"\/>(?:<w:r>)?<w:t>this<\/w:t><\/w:r><w:bookmarkEnd/)
   }
 })

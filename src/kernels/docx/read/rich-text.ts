@@ -14,7 +14,7 @@ import {
 } from '@/word/model'
 import { defined } from './formats'
 
-type Around = Pick<RichTextRun, 'comments' | 'controls' | 'hyperlink' | 'revision'>
+type Around = Pick<RichTextRun, 'bookmarks' | 'comments' | 'controls' | 'hyperlink' | 'revision'>
 
 /** A tracked change as runs of headers and notes name it. */
 export function markupRevision(node: RevisionNode): MarkupRevision {
@@ -88,6 +88,11 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
       case 'commentAnchor': {
         const comments = [...(around.comments ?? []), node.commentId]
         for (const run of richTextRuns(node.children, { ...around, comments })) add(run)
+        break
+      }
+      case 'bookmark': {
+        const bookmarks = [...(around.bookmarks ?? []), node.name]
+        for (const run of richTextRuns(node.children, { ...around, bookmarks })) add(run)
         break
       }
       default: {

@@ -20,6 +20,8 @@ export interface RunSurroundings {
   readonly controls?: readonly string[]
   /** Comments that speak about it. */
   readonly comments?: readonly string[]
+  /** Names of the bookmarks round it, the outermost first. */
+  readonly bookmarks?: readonly string[]
 }
 
 interface RunText extends RunSurroundings {

@@ -33,12 +33,16 @@ export type SideLine = HeaderFooterMarkup | RichTextParagraph | BoxLine
 export const blockOfLine = (line: SideLine): WordBlock | undefined =>
   'block' in line ? line.block : 'table' in line ? line.table : undefined
 
-/** Neighbouring links to the same place are one, whose text has several formats, and so are anchors of one comment. */
+/** Neighbouring links to the same place are one, whose text has several formats, and so are parts of one bookmark or comment. */
 function joinLinks(nodes: readonly InlineNode[]): InlineNode[] {
   const joined: InlineNode[] = []
   for (const node of nodes) {
     const last = joined.at(-1)
     if (last?.type === 'commentAnchor' && node.type === 'commentAnchor' && last.commentId === node.commentId) {
+      joined[joined.length - 1] = { ...last, children: joinLinks([...last.children, ...node.children]) }
+      continue
+    }
+    if (last?.type === 'bookmark' && node.type === 'bookmark' && last.name === node.name) {
       joined[joined.length - 1] = { ...last, children: joinLinks([...last.children, ...node.children]) }
       continue
     }
@@ -67,7 +71,10 @@ export function controlledNodes<Run extends RunSurroundings>(
         const anchorId = `${id}-comment-${commentId}`
         return [{ id: anchorId, type: 'commentAnchor', commentId, rangeRole: 'single', children }]
       },
-      inlinesOf(run, index),
+      (run.bookmarks ?? []).reduceRight<readonly InlineNode[]>(
+        (children, name) => [{ id: `${id}-bookmark-${name}`, type: 'bookmark', name, children }],
+        inlinesOf(run, index),
+      ),
     )
   if (!runs.some(({ controls }) => controls)) return joinLinks(runs.flatMap(nodesOf))
   const group = (from: number, to: number, depth: number): InlineNode[] => {
