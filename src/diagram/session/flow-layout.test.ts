@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { VsdxElement, VsdxPage } from '../model'
-import { flowOrder } from './flow-layout'
+import type { VsdxConnector, VsdxElement, VsdxPage } from '../model'
+import { flowOrder, inFlowOrder } from './flow-layout'
 
 const shape = (id: number, y: number, x = 0, height = 9) =>
   ({ id: `shape-${id}`, sourceShapeId: id, kind: 'shape', x, y, width: 9, height }) as unknown as VsdxElement
@@ -15,4 +15,16 @@ test('a flow is read from its beginning along its connectors, circles too', () =
   expect(order([line(3, 2), line(2, 1), line(1, 3)])).toEqual([4, 1, 3, 2])
   const besideDecision = [shape(5, 100), shape(6, 90, 50, 29)]
   expect(order([line(5, 6), line(6, 5)], besideDecision)).toEqual([5, 6])
+})
+
+test('lines of a hierarchy leave below, but not through the name that stands there', () => {
+  const named = { ...shape(1, 0), text: 'Web', textMargins: { top: 9, bottom: -9 } } as VsdxElement
+  for (const [first, site] of [
+    [shape(1, 0), 2],
+    [named, undefined],
+  ] as const) {
+    const elements = [first, shape(2, 100), { ...line(1, 2), id: 'line' }]
+    const laidOut = inFlowOrder({ elements } as unknown as VsdxPage, { kind: 'hierarchy', elements } as never)
+    expect((laidOut.at(-1) as VsdxConnector).fromConnectionSite).toBe(site)
+  }
 })

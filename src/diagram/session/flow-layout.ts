@@ -1,4 +1,4 @@
-import type { Point, VsdxElement, VsdxPage } from '../model'
+import { isTextBeside, type Point, type VsdxElement, type VsdxPage } from '../model'
 import { laidOutInLanes } from './lane-layout'
 import { layeredPlaces, type Lead, type Way } from './layered-places'
 import type { VsdxLayoutKind, VsdxLayoutProposal } from './layout'
@@ -63,6 +63,12 @@ export function inFlowOrder(page: VsdxPage, { kind, elements }: VsdxLayoutPropos
   })
 }
 
+/** As with people and devices: a line that leaves below would run through the name. */
+function isNamedBelow(element: VsdxElement): boolean {
+  const { top = 0, bottom = 0 } = (element.kind === 'shape' && element.text && element.textMargins) || {}
+  return top > bottom && isTextBeside(element.height, top, bottom)
+}
+
 const DOWNWARDS: Way = { fromConnectionSite: 2, toConnectionSite: 0 }
 
 function layered(
@@ -70,7 +76,7 @@ function layered(
   moved: readonly VsdxElement[],
   order: readonly VsdxElement[],
   leads: readonly Lead[],
-  /** All lines leave below and arrive above. */
+  /** All lines leave below, unless a name stands there, and arrive above. */
   isUpright: boolean,
 ): readonly VsdxElement[] {
   const [left, top] = [Math.min(...moved.map(({ x }) => x)), Math.min(...moved.map(({ y }) => y))]
@@ -79,7 +85,7 @@ function layered(
   const placeOf = new Map([...places].map(([{ id }, place]) => [id, inPage(place)]))
   return elements.map((element): VsdxElement => {
     if (element.kind !== 'connector') return { ...element, ...placeOf.get(element.id) }
-    const isLead = isUpright && leads.some(({ id }) => id === element.id)
+    const isLead = isUpright && leads.some(({ id, from }) => id === element.id && !isNamedBelow(from))
     const { points, ...sites } = ways.get(element.id) ?? (isLead ? DOWNWARDS : {})
     if (!points || element.connectorType !== 'elbow') return { ...element, ...sites }
     const line = points.map(inPage)
