@@ -27,13 +27,21 @@ export function useEditHistory({ isReadonly, texts, restore, notify }: EditHisto
   const savedKey = shallowRef('')
   const current = computed((): ImageSnapshot => ({ image: working.value, texts: texts.value }))
 
-  function commit(state: ImageEditState = working.value) {
+  /** What the last step changed, and when. */
+  let last: { readonly index: number; readonly change: string; readonly time: number } | undefined
+  /** Of a `change` that goes on within a second, such as a slider's by keys, all is one step. */
+  function commit(state: ImageEditState = working.value, change = '') {
     if (isReadonly()) return
     working.value = normalizeImageState(state)
     const next = current.value
     if (snapshotKey(next) === snapshotKey(steps.value[index.value]!)) return
-    steps.value = [...steps.value.slice(0, index.value + 1), next]
-    index.value++
+    const time = Date.now()
+    const goesOn = change !== '' && last?.change === change && last.index === index.value && time - last.time < 1000
+    const before = steps.value.slice(0, goesOn ? index.value : index.value + 1)
+    // A slider may come back to where it was.
+    steps.value = snapshotKey(next) === snapshotKey(before.at(-1)!) ? before : [...before, next]
+    index.value = steps.value.length - 1
+    last = { index: index.value, change, time }
     revision.value++
     notify()
   }
@@ -43,6 +51,7 @@ export function useEditHistory({ isReadonly, texts, restore, notify }: EditHisto
   function step(by: 1 | -1): boolean {
     if (isReadonly() || !(by > 0 ? canRedo.value : canUndo.value)) return false
     const from = current.value
+    last = undefined
     index.value += by
     const to = steps.value[index.value]!
     working.value = to.image
@@ -66,6 +75,7 @@ export function useEditHistory({ isReadonly, texts, restore, notify }: EditHisto
     restart({ isSaved }: { readonly isSaved: boolean }) {
       steps.value = [current.value]
       index.value = 0
+      last = undefined
       savedKey.value = isSaved ? snapshotKey(current.value) : ''
       notify()
     },
