@@ -495,6 +495,8 @@ test('a new line leaves the name beneath a device free where it can leave from a
   }
   expect(startOf(200)).toMatchObject({ x: 100, y: 25 })
   expect(startOf(200, true)).toMatchObject({ x: 100, y: 25 })
+  // Down into the other device, not round it.
+  expect(startOf(80)).toMatchObject({ x: 100, y: 25, width: 30, height: 175 })
   expect(startOf(0)).toMatchObject({ x: 100, y: 25, width: 0 })
   expect(startOf(0, true)).toMatchObject({ x: 100, y: 25, width: 0 })
   expect(startOf(-300, true)).toMatchObject({ x: 50, y: 0 })

@@ -150,7 +150,7 @@ function facingSide(
 ): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
-  const isNamed = named === (dy < 0 ? 0 : 2) && Math.abs(dx) > shape.width
+  const isNamed = named === (dy < 0 ? 0 : 2) && Math.abs(dx) > shape.width / 2 + LEEWAY
   // The side that a slanted shape turns to the other one may be a short one.
   const isSlanted = (shape.rotation ?? 0) % 90 !== 0
   const [wide, high] = isSlanted ? [1, 1] : [Math.abs(shape.width || 1), Math.abs(shape.height || 1)]
