@@ -150,6 +150,17 @@ test('what is only there until the next click is gone then, and comes back with 
   expect(shown).toEqual([[], ['First'], ['Second'], ['First']])
 })
 
+test('what hides after its effect is there when a quick click brings it back', async () => {
+  const comes = { type: 'animEffect', presetClass: 'entr', effect: 'fade', targetElementId: 'a', nodeType: 'clickEffect', durationMs: 30 } // prettier-ignore
+  const animations = [{ ...comes, id: '1', afterwards: {} }, { ...comes, id: '2' }] // prettier-ignore
+  const steps: PptxSlide = { id: 's', elements: [box('a', 'First')], animations }
+  const { deck, rendered } = draw(steps)
+  const stage = new SlideStage(rendered, steps, deck.slideSize)
+  for (const clicks of [0, 1, 2]) stage.showAfter(clicks)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(seen(rendered.node)).toEqual(['First'])
+})
+
 test('what repeats until the next click stops with it, and other things go on', () => {
   const animations = ['a', 'b'].map((targetElementId) => ({ id: targetElementId, type: 'animEffect', presetClass: 'emph', effect: 'pulse', targetElementId, nodeType: 'withEffect', repeatCount: 'indefinite' as const, ...(targetElementId === 'a' && { endConditions: [{ event: 'onNext' }] }) })) // prettier-ignore
   const next = { id: 'c', type: 'animEffect', presetClass: 'emph', effect: 'spin', targetElementId: 'a', nodeType: 'clickEffect' } // prettier-ignore

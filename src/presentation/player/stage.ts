@@ -23,6 +23,8 @@ export class SlideStage {
   private running: Animation[] = []
   private readonly untilClick = new WeakSet<Animation>()
   private readonly left = new Map<HTMLElement, readonly Animation[]>()
+  /** What follows effects that still run. */
+  private readonly endings = new Map<Animation, () => void>()
   /** What comes or goes on this slide. */
   private touched: ReadonlySet<HTMLElement> = new Set()
   private readonly triggers = new Map<string, number>()
@@ -95,6 +97,8 @@ export class SlideStage {
     for (const animation of this.running.splice(0)) {
       // What has settled was cancelled, and would begin to hold its last frame again.
       if (animation.playState === 'idle') continue
+      // At once: the next click may bring the same thing back.
+      this.endings.get(animation)?.()
       if (this.untilClick.has(animation)) animation.cancel()
       else if (animation.effect?.getTiming().iterations !== Infinity) animation.finish()
     }
@@ -105,6 +109,7 @@ export class SlideStage {
     for (const animation of this.rendered.node.getAnimations({ subtree: true })) animation.cancel()
     this.running = []
     this.left.clear()
+    this.endings.clear()
     for (const join of this.takenApart) join()
     this.takenApart.clear()
     this.triggers.clear()
@@ -133,7 +138,9 @@ export class SlideStage {
       if (isDone) this.leaveBehind(animation)
       else {
         const waiting = this.rendered.node.animate(null, { duration: endMs })
-        waiting.addEventListener('finish', () => this.leaveBehind(animation), { once: true })
+        const end = () => this.endings.delete(waiting) && this.leaveBehind(animation)
+        this.endings.set(waiting, end)
+        waiting.addEventListener('finish', end, { once: true })
         this.running.push(waiting)
       }
     }
