@@ -51,7 +51,7 @@ const documentOf = (block: WordBlock): WordDocument => ({ ...createBlankDocument
 test('tracked changes say their text and where they stand', () => {
   expect([...describeRevisions(documentOf(paragraph), (key) => key)]).toEqual([
     ['d', 'gone.'],
-    ['i', 'new🗶'],
+    ['i', 'new✗'],
   ])
   expect(['d', 'i', 'x'].map((id) => revisionTextRange(paragraph, id))).toEqual([
     { start: 5, end: 5 },

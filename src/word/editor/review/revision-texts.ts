@@ -14,10 +14,10 @@ import {
   type ParagraphChanges,
   paragraphsOf,
   type PlainRun,
-  resolveSymbolCharacter,
   type RichTextParagraph,
   type TextFormat,
   walkNodes,
+  withWrittenSymbols,
   type WordBlock,
   type WordDocument,
   type WordRevision,
@@ -81,7 +81,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   const wordsOf = (nodes: readonly InlineNode[], withDeleted = false): string =>
     nodes
       .map((node) => {
-        if (node.type === 'text') return resolveSymbolCharacter(node, node.format, node.text)?.text ?? node.text
+        if (node.type === 'text') return withWrittenSymbols(node).text
         if (node.type === 'math') return node.textFallback
         if (node.type === 'inlinePicture' || node.type === 'inlineDrawing') {
           const said = node.altText || (node.type === 'inlineDrawing' && drawingWords(node).join(SEPARATOR))
