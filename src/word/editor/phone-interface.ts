@@ -8,7 +8,10 @@ export function createPhoneInterface(editor: DocxEditorController) {
   return {
     writePort: { dispatchCommand: editor.applyChange },
     /** With the formats chosen for the next typed character. */
-    editor: { getSelectionFormat: () => editor.selectionFormat.value },
+    editor: {
+      getSelectionFormat: () => editor.selectionFormat.value,
+      isReadOnly: () => editor.readonlySurface.value,
+    },
     /**
      * Resolves with the place behind the picture when it stands in the text. The caret is there, too, unless somebody has
      * written on elsewhere meanwhile.

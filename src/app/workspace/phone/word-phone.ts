@@ -20,7 +20,11 @@ export interface WordMobileApi {
   focus(): void
   setSelection(selection: WordSelection & { readonly isCollapsed: boolean; readonly text: string }): void
   getSelection(): WordSelection | undefined
-  readonly editor: { getSelectionFormat(): SelectionFormat }
+  readonly editor: {
+    getSelectionFormat(): SelectionFormat
+    /** For the moment, such as in the view for reading. */
+    isReadOnly?(): boolean
+  }
 }
 
 /** The active document's Word editor; nothing while it isn't ready for this. */
