@@ -1,14 +1,6 @@
-import {
-  type CellPlace,
-  coversRow,
-  createParagraph,
-  type MarkRevision,
-  type TableBlock,
-  type TableCell,
-  TableDraft,
-} from '@/word/model'
+import { type CellPlace, coversRow, type MarkRevision, type TableBlock, type TableCell, TableDraft } from '@/word/model'
 import { alignItems } from './align-items'
-import { hasWidths } from './combine-columns'
+import { emptyCellLike, hasWidths } from './combine-columns'
 import { similarity, textOf, type Token } from './tokens'
 
 export interface AlignedTables {
@@ -83,11 +75,7 @@ export function alignColumns(
       if (kind === missing || kind === 'equal' || kind === 'changed') column++
       if (kind !== missing) continue
       const likes = other.filter((place) => place.column === column && place.columns === 1)
-      const make = ({ cell: { style, width } }: CellPlace): TableCell => {
-        const id = nextId()
-        const blocks = [createParagraph(`${id}-text`)]
-        return { id, type: 'tableCell', blocks, ...(style && { style }), ...(width !== undefined && { width }) }
-      }
+      const make = ({ cell }: CellPlace) => emptyCellLike(cell, nextId())
       draft.insertColumns(at, 1, make)
       // They are merged as in the other table, not as those beside them.
       const isNew = (place: CellPlace) => place.column === at && place.columns === 1

@@ -49,6 +49,15 @@ function columnsOf({ places, rows, widths }: TableDraft, tokensOf: TokensOf): re
 export const hasWidths = ({ columns = [] }: TableBlock) =>
   columns.length > 0 && columns.every(({ width }) => twipsOf(width) !== undefined)
 
+/** A cell without words that looks like another one, and is no higher. */
+export function emptyCellLike({ style, width, blocks }: TableCell, id: string): TableCell {
+  const model = blocks.find((block) => block.type === 'paragraph')
+  const { format = {}, styleId, __paragraphMarkFormat: mark } = model ?? {}
+  const look = { format, ...(styleId !== undefined && { styleId }), ...(mark && { __paragraphMarkFormat: mark }) }
+  const paragraph = { ...createParagraph(`${id}-text`), ...look }
+  return { id, type: 'tableCell', blocks: [paragraph], ...(style && { style }), ...(width !== undefined && { width }) }
+}
+
 /** A column of which one copy has accepted that it came is found again by what it says. */
 const ALIKE = 0.5
 
@@ -81,11 +90,7 @@ export function withColumnsOfBoth(
   const isSame = ({ kind }: { readonly kind: string }) => kind === 'equal' || kind === 'changed'
   if (steps.every(isSame)) return unchanged
   const addColumn = (draft: TableDraft, at: number) =>
-    draft.insertColumns(at, 1, ({ cell: { style, width } }) => {
-      const id = nextId()
-      const blocks = [createParagraph(`${id}-text`)]
-      return { id, type: 'tableCell', blocks, ...(style && { style }), ...(width !== undefined && { width }) }
-    })
+    draft.insertColumns(at, 1, ({ cell }) => emptyCellLike(cell, nextId()))
   const known = new Set(
     [original, revised].flatMap(({ rows }) => rows.flatMap(({ cells }) => cells.map(({ id }) => id))),
   )
