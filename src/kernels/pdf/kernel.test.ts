@@ -463,6 +463,21 @@ describe('comments', () => {
     expect(() => recolor('5R')).toThrow("The colour of this Stamp can't be changed.")
   })
 
+  it('on a large plan, whose units are several points long, have letters as large as elsewhere', () => {
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/UserUnit 2/Annots[4 0 R]>>',
+        '<</Type/Annot/Subtype/Widget/FT/Tx/T(city)/Rect[10 10 90 30]/DA(/Helv 9 Tf 0 g)>>',
+      ]),
+    )
+    expect(ask('editingSnapshot').fields[0].widgets[0].fontSize).toBe(18)
+    const text = { operation: 'add', type: 'FreeText', pageNumber: 1, rect, contents: 'Quay', author: '' }
+    ask('edit', { edits: { annotations: [text] }, now })
+    expect(latin1(save())).toContain('/Helv 6 Tf')
+  })
+
   it('mark only the lines of the text', () => {
     const { ask, save } = openPdf(samplePdf())
     const rects = [

@@ -260,7 +260,7 @@ export function fieldRecords(source: PdfSource) {
           hidden: isHidden(file, dict),
           rect,
           ...((type === 'checkbox' || type === 'radio') && { exportValue: exportValue(file, field, widget) }),
-          fontSize: look.size,
+          fontSize: look.size * geometry.unit,
           color: look.color,
           frameWidth: frameWidth(file, dict),
           align: aligns[Number(inherited(file, widget.node, 'Q')) || 0] ?? 'left',
