@@ -25,6 +25,7 @@ test('lines of a hierarchy leave below, but not through the name that stands the
   ] as const) {
     const elements = [first, shape(2, 100), { ...line(1, 2), id: 'line' }]
     const laidOut = inFlowOrder({ elements } as unknown as VsdxPage, { kind: 'hierarchy', elements } as never)
-    expect((laidOut.at(-1) as VsdxConnector).fromConnectionSite).toBe(site)
+    const { fromConnectionSite, toConnectionSite } = laidOut.at(-1) as VsdxConnector
+    expect([fromConnectionSite, toConnectionSite]).toEqual([site, 0])
   }
 })

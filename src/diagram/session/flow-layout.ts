@@ -69,7 +69,10 @@ function isNamedBelow(element: VsdxElement): boolean {
   return top > bottom && isTextBeside(element.height, top, bottom)
 }
 
-const DOWNWARDS: Way = { fromConnectionSite: 2, toConnectionSite: 0 }
+const downwardsFrom = (element: VsdxElement): Partial<Way> => ({
+  ...(!isNamedBelow(element) && { fromConnectionSite: 2 }),
+  toConnectionSite: 0,
+})
 
 function layered(
   elements: readonly VsdxElement[],
@@ -85,8 +88,8 @@ function layered(
   const placeOf = new Map([...places].map(([{ id }, place]) => [id, inPage(place)]))
   return elements.map((element): VsdxElement => {
     if (element.kind !== 'connector') return { ...element, ...placeOf.get(element.id) }
-    const isLead = isUpright && leads.some(({ id, from }) => id === element.id && !isNamedBelow(from))
-    const { points, ...sites } = ways.get(element.id) ?? (isLead ? DOWNWARDS : {})
+    const lead = isUpright ? leads.find(({ id }) => id === element.id) : undefined
+    const { points, ...sites }: Partial<Way> = ways.get(element.id) ?? (lead ? downwardsFrom(lead.from) : {})
     if (!points || element.connectorType !== 'elbow') return { ...element, ...sites }
     const line = points.map(inPage)
     const [start, end] = [line[0]!, line.at(-1)!]
