@@ -138,6 +138,24 @@ test('a table whose totals are deleted with other rows ends with a row like the 
   expect(valuesOf(workbook)).toMatchObject({ B3: 2, D1: 3 })
 })
 
+test('a column beside sums of the column before it isn’t added to that, nor a row below sums of the row above it', () => {
+  const cells = { A1: 1, A2: 2, A3: 3, E1: 1, E2: 2, E3: 2 }
+  const formulas = { B1: '=SUMIFS($A$1:$A$3,$E$1:$E$3,2)', B2: '=SUM(A1:A3)', B3: '=SUMPRODUCT(A1:A3,E1:E3)' }
+  const columns = workbookOf({ ...cells, ...formulas })
+  change(columns, { type: 'column.insert', sheet, index: 1, count: 1 })
+  expect(cellsOf(columns)).toMatchObject({
+    C1: '=SUMIFS($A$1:$A$3,$F$1:$F$3,2)',
+    C2: '=SUM(A1:A3)',
+    C3: '=SUMPRODUCT(A1:A3,F1:F3)',
+  })
+  const rows = workbookOf({ A1: 1, B1: 2, C1: 3, B2: '=SUM(A1:C1)' })
+  change(rows, { type: 'row.insert', sheet, index: 1, count: 1 })
+  expect(cellsOf(rows)).toMatchObject({ B3: '=SUM(A1:C1)' })
+  const sums = workbookOf({ A1: 1, B1: 2, C1: '=SUM(A1:B1)', A2: 1, B2: 2, C2: '=SUM(A2:B2)' })
+  change(sums, { type: 'column.insert', sheet, index: 2, count: 1 })
+  expect(cellsOf(sums)).toMatchObject({ D1: '=SUM(A1:C1)', D2: '=SUM(A2:C2)' })
+})
+
 test('formulas about all rows of a table read a row that is inserted before its totals', () => {
   const sums = { B4: '=SUM(B2:B3)', D1: '=SUM(B2:B3)', D2: '=B3' }
   const workbook = workbookOf({ A1: 'Item', B1: 'Costs', A2: 'a', B2: 1, A3: 'b', B3: 2, ...sums })

@@ -215,7 +215,8 @@ export function addedBeforeSum(area: SheetArea, sum: CellPlace, change: Referenc
   const isRow = change.axis === 'row'
   const [at, start, end] = isRow ? [sum.row, area.top, area.bottom] : [sum.column, area.left, area.right]
   const [across, first, last] = isRow ? [sum.column, area.left, area.right] : [sum.row, area.top, area.bottom]
-  if (end !== at - 1 || across < first || across > last) return 0
+  // What is added up along the other side, such as a column of which the sum stands beside it, takes in nothing here.
+  if (end !== at - 1 || across < first || across > last || (start === end && first < last)) return 0
   if (change.type === 'reorder') {
     const { index, count, destination } = change
     const comes = index > at ? destination === at : index + count <= start && destination + count === at

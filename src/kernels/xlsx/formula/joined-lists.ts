@@ -163,7 +163,7 @@ export class JoinedLists {
         if (isFound || cells.formula(row, column) <= 0) return
         const sums = this.summed(cells, block, row, column).flatMap((areas, at) => {
           const { top, bottom } = at ? list : area
-          return areas.filter((one) => one.top === top && one.bottom === bottom && one.left <= column)
+          return areas.filter((one) => one.top === top && one.bottom === bottom && one.left <= column && !isAcross(one))
         })
         const isOwn = sums.some(({ right }) => right >= column)
         // For rows that are inserted or moved it may also stand beside the list, where nothing else does.
@@ -241,6 +241,9 @@ export class JoinedLists {
     return areas
   }
 }
+
+/** Whether cells are added up along their single row: rows below it have nothing to do with them. */
+const isAcross = ({ top, left, bottom, right }: Area) => top === bottom && left < right
 
 /** Whether a column has nothing beside the first rows of a list: a column of sums would run along with it. */
 function isBlankBeside(cells: Cells, { top, bottom }: Rows, column: number): boolean {
