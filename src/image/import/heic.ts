@@ -25,7 +25,9 @@ async function decodePixels(photo: Blob, type: DecodedType, onLoss?: TellLoss): 
     return await decodeToPng(photo, 'image/heic', { onLoss })
   } catch {
     const jpeg = await decodeImageNatively(photo)
-    if (jpeg) return decodeToPng(jpeg, 'image/jpeg', { onLoss })
+    // Some phones give something that is no picture.
+    const decoded = jpeg && (await decodeToPng(jpeg, 'image/jpeg', { onLoss }).catch(() => undefined))
+    if (decoded) return decoded
   }
   try {
     const file = { bytes: new Uint8Array(await photo.arrayBuffer()), type }
