@@ -1,11 +1,12 @@
-import type { WordNote } from '../records/annotation'
+import type { RichTextRun, WordNote } from '../records/annotation'
 import type { ParagraphBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { fieldTypeOf, parseFieldInstruction } from '../fields'
 import { childrenOf, formSignText, type InlineNode, isFormSign } from '../records/inline'
+import type { HeaderFooterRun } from '../records/section'
 import { controlledNodes } from '../text/side-text'
 import { inlineNodeLength, inlineText, OBJECT_CHARACTER, paragraphText } from '../text/text'
-import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
+import { paragraphsOf, variantContents, walkBlocks, walkInlineNodes } from '../text/walk'
 import { boxedCaptionHost, withBoxedCaptions } from './boxed-captions'
 import { isOpenContainer, type OffsetRange } from './caption'
 
@@ -114,6 +115,34 @@ export function bookmarkTexts(document: WordDocument): Map<string, string> {
     },
   }))
   return texts
+}
+
+/** What bookmarks in notes, headers and footers cover. Sections may share a header, which is read once. */
+export function sideBookmarkTexts(document: WordDocument): Map<string, string> {
+  const texts = new Map<string, string>()
+  const headers = document.sections.flatMap(({ header, footer }) => [header, footer])
+  const notes = [...document.footnotes, ...document.endnotes]
+  for (const paragraphs of [
+    ...notes.map(({ body = [] }) => body),
+    ...headers.map((side) => (side ? variantContents(side) : [])),
+  ]) {
+    const own = new Map<string, string[]>()
+    for (const { runs } of paragraphs) {
+      const names = new Set(runs.flatMap(({ bookmarks = [] }) => bookmarks))
+      for (const name of names) {
+        const covered = runs.filter(({ bookmarks }) => bookmarks?.includes(name))
+        own.set(name, [...(own.get(name) ?? []), covered.map(sideRunText).join('')])
+      }
+    }
+    for (const [name, lines] of own) if (!texts.has(name)) texts.set(name, lines.join('\n'))
+  }
+  return texts
+}
+
+function sideRunText(run: RichTextRun | HeaderFooterRun): string {
+  if ('text' in run) return run.text
+  if (run.type === 'field') return run.cachedText ?? ''
+  return run.type === 'tab' ? '\t' : ''
 }
 
 /** Where the wrapping nodes of each bookmark stand in a paragraph. */

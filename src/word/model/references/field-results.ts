@@ -13,7 +13,7 @@ import type { FieldNode } from '../records/inline'
 import { headingLevelOf } from '../structure'
 import { OBJECT_CHARACTER, paragraphText } from '../text/text'
 import { paragraphsOf, walkInlineNodes } from '../text/walk'
-import { bookmarkTexts, walkDocumentBookmarks } from './bookmark'
+import { bookmarkTexts, sideBookmarkTexts, walkDocumentBookmarks } from './bookmark'
 import { withBoxedCaptions } from './boxed-captions'
 import { countNotes } from './reference-target'
 import { TableFormulas } from './table-formulas'
@@ -66,7 +66,8 @@ export class FieldResults {
   constructor(given: WordDocument) {
     const document = withBoxedCaptions(given)
     this.document = document
-    this.texts = new Map([...bookmarkTexts(document)].map(([name, text]) => [name.toLowerCase(), text]))
+    const texts = [...sideBookmarkTexts(document), ...bookmarkTexts(document)]
+    this.texts = new Map(texts.map(([name, text]) => [name.toLowerCase(), text]))
     const numberOf = countNotes(document)
     const counters = new Map<string, { value: number; heading: number }>()
     let order = 0
@@ -159,6 +160,8 @@ export class FieldResults {
     // Only layout knows pages.
     if (type === 'PAGEREF') return undefined
     const { numberSwitch, relativePosition } = parseFieldInstruction(field.instruction)
+    // Where a note or header stands, and its number, stay as they are.
+    if (!place && (numberSwitch || relativePosition)) return undefined
     const own = this.places.get(field.id)
     const position = place && own && place.order > own.order ? 'below' : 'above'
     const note = this.notes.get(name!)

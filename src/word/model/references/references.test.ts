@@ -90,6 +90,23 @@ describe('bookmarks and references', () => {
     expect(codes.map((code) => results.of(code)?.text)).toEqual(['4', 'Rent', 'Error! Reference source not found.'])
   })
 
+  it('finds bookmarks in notes and headers', () => {
+    const codes = ['REF InNote \\h', 'REF InHeader', 'REF InNote \\r'].map((code) => field(code))
+    const document = documentOf([paragraph('p', ...codes)])
+    const runs = (name: string, ...texts: string[]) => texts.map((one) => ({ text: one, bookmarks: [name] }))
+    const results = new FieldResults({
+      ...document,
+      footnotes: [
+        { id: '1', text: 'See the lease', body: [{ runs: [{ text: 'See ' }, ...runs('InNote', 'the ', 'lease')] }] },
+      ],
+      sections: [...document.sections, ...document.sections].map((section) => ({
+        ...section,
+        header: { content: [{ runs: runs('InHeader', 'Draft') }] },
+      })),
+    })
+    expect(codes.map((code) => results.of(code)?.text)).toEqual(['the lease', 'Draft', undefined])
+  })
+
   it('offers targets and knows what a field shows of one', () => {
     const targets = collectReferenceTargets(document)
     expect(targets.map((one) => one.id)).toContain('caption:cap')

@@ -274,7 +274,8 @@ export function forEachDocumentPicture(
 const isImage = (element: WordDrawingElement): element is WordDrawingElement & { readonly kind: 'image' } =>
   element.kind === 'image'
 
-const variantContents = (side: HeaderFooter) => [
+/** The paragraphs of all variants of a header or footer. */
+export const variantContents = (side: HeaderFooter) => [
   ...(side.content ?? []),
   ...(side.firstPageContent ?? []),
   ...(side.evenPageContent ?? []),
