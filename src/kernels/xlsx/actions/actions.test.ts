@@ -156,6 +156,17 @@ test('a column beside sums of the column before it isn’t added to that, nor a 
   expect(cellsOf(sums)).toMatchObject({ D1: '=SUM(A1:C1)', D2: '=SUM(A2:C2)' })
 })
 
+test('a month that comes before the totals on the right joins these, and not what is about the last month alone', () => {
+  const months = { A2: 'x', B2: 1, C2: 2, A3: 'y', B3: 3, C3: 4 }
+  const sums = { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)', C4: '=SUM(C2:C3)', F5: '=AVERAGE(B2:C3)' }
+  const others = { F1: '=SUMIFS(C2:C3,A2:A3,"x")', F4: '=SUMPRODUCT(B2:B3,C2:C3)' }
+  const workbook = workbookOf({ ...months, ...sums, ...others })
+  change(workbook, { type: 'column.insert', sheet, index: 3, count: 1 })
+  const after = cellsOf(workbook)
+  expect(after).toMatchObject({ E2: '=SUM(B2:D2)', E3: '=SUM(B3:D3)', C4: '=SUM(C2:C3)', G5: '=AVERAGE(B2:D3)' })
+  expect([after.G1, after.G4]).toEqual([others.F1, others.F4])
+})
+
 test('formulas about all rows of a table read a row that is inserted before its totals', () => {
   const sums = { B4: '=SUM(B2:B3)', D1: '=SUM(B2:B3)', D2: '=B3' }
   const workbook = workbookOf({ A1: 'Item', B1: 'Costs', A2: 'a', B2: 1, A3: 'b', B3: 2, ...sums })

@@ -247,6 +247,7 @@ export class Engine implements FormulaEngine {
     const shape = this.shapes.get(number)
     if (!shape) return { formula: number, isChanged: false }
     const asksPlace = shape.compiled.asksPlace
+    this.listsAfter(change).follow(after)
     if (this.staysRelative(shape, before, after, change)) return { formula: number, isChanged: asksPlace }
     const source = this.source(number, before.row, before.column)
     const { text, isChanged } = adjustFormula(source, before, after, change, this.names, this.listsAfter(change))
@@ -330,6 +331,7 @@ export class Engine implements FormulaEngine {
   ): AdjustedFormula<string> {
     try {
       const shown = showsLists ? this.listsAfter(change) : undefined
+      shown?.follow(undefined)
       const { text, isChanged } = adjustFormula(source, place, after, change, this.names, undefined, shown)
       return { formula: text, isChanged }
     } catch (error) {

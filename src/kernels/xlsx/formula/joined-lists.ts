@@ -1,6 +1,6 @@
-import type { ReferenceChange } from '../calculation'
+import type { CellPlace, ReferenceChange } from '../calculation'
 import { closedUp } from '../intervals'
-import type { Area, CellGrid, SheetArea, Workbook } from '../store'
+import { type Area, type CellGrid, PAGE_ROWS, type SheetArea, type Workbook } from '../store'
 import { areaOf, isSummedUp, wholeAround } from './adjust'
 import { scanFormula, SyntaxFault } from './syntax/token'
 
@@ -30,6 +30,11 @@ interface Block extends Rows {
   readonly former: (row: number) => number
 }
 
+interface Sums {
+  readonly areas: readonly Area[]
+  readonly hasFollowed: boolean
+}
+
 /** How many empty rows may lie between a list and its sum. */
 export const WIDEST_GAP = 2
 /** How many rows up the last of several sections is looked for. */
@@ -50,8 +55,11 @@ export class JoinedLists {
   private readonly known = new Map<string, boolean>()
   /** By last row: where the last list begins that ends there and is joined, or -1. */
   private readonly lastLists = new Map<number, number>()
-  /** By cell: what its formula sums up, read as it stood before and as it stands now. */
-  private readonly sums = new Map<string, readonly (readonly Area[])[]>()
+  /** By cell: what its formula sums up. */
+  private readonly sums = new Map<string, readonly Sums[]>()
+  /** The cell whose formula is following now, once those of the list's sheet have begun to. */
+  private following: CellPlace | undefined
+  private hasBegun = false
   /** Formulas that sum up nothing, wherever they stand: thousands of cells may share one. */
   private readonly others = new Set<number>()
   /** A list has got new rows above its first one, as far as formulas asked. */
@@ -67,6 +75,17 @@ export class JoinedLists {
   ) {
     this.isTurned = 'axis' in change && change.axis === 'column'
     this.block = blockOf(change)
+  }
+
+  /** Formulas follow one after another, as `isEarlier` says; then come other things, such as charts. */
+  follow(place: CellPlace | undefined): void {
+    this.following = place
+    this.hasBegun ||= place !== undefined && place.sheet === this.block?.sheet
+  }
+
+  private hasFollowed(row: number, column: number): boolean {
+    const { following, hasBegun, block } = this
+    return hasBegun && (following?.sheet !== block!.sheet || isEarlier({ row, column }, following))
   }
 
   /** The rows that a list has now, or its columns, when others have joined it. Its own stand in `now`. */
@@ -161,8 +180,8 @@ export class JoinedLists {
       if (row < 0) break
       cells.forEachIn({ ...block, top: row, bottom: row }, (_, column) => {
         if (isFound || cells.formula(row, column) <= 0) return
-        const sums = this.summed(cells, block, row, column).flatMap((areas, at) => {
-          const { top, bottom } = at ? list : area
+        const sums = this.summed(cells, block, row, column).flatMap(({ areas, hasFollowed }) => {
+          const { top, bottom } = hasFollowed ? list : area
           return areas.filter((one) => one.top === top && one.bottom === bottom && one.left <= column && !isAcross(one))
         })
         const isOwn = sums.some(({ right }) => right >= column)
@@ -206,15 +225,17 @@ export class JoinedLists {
     let row = above
     while (row > 0 && row > above - WIDEST_GAP && cells.value(row, column) === null) row--
     const isAbove = ({ bottom, left, right }: Area) => bottom < row && left <= column && right >= column
-    return cells.formula(row, column) > 0 && this.summed(cells, block, row, column).some((areas) => areas.some(isAbove))
+    return (
+      cells.formula(row, column) > 0 && this.summed(cells, block, row, column).some(({ areas }) => areas.some(isAbove))
+    )
   }
 
   /** A list that comes with its own sum stays one. */
   private bringsSum(cells: Cells, block: Block, column: number): boolean {
     const sums = (row: number, isIts: (area: Area, row: number) => boolean) =>
       cells.formula(row, column) > 0 &&
-      this.summed(cells, block, row, column).some((areas, at) =>
-        areas.some((area) => isIts(area, at ? row : block.former(row))),
+      this.summed(cells, block, row, column).some(({ areas, hasFollowed }) =>
+        areas.some((area) => isIts(area, hasFollowed ? row : block.former(row))),
       )
     return (
       !block.isNew &&
@@ -223,23 +244,34 @@ export class JoinedLists {
     )
   }
 
-  /** What a formula sums up, read at its former place and at its present one: it may have followed already. */
-  private summed(cells: Cells, block: Block, row: number, column: number): readonly (readonly Area[])[] {
+  /** What a formula sums up, read at its former place, or at its present one when it has followed already. */
+  private summed(cells: Cells, block: Block, row: number, column: number): readonly Sums[] {
     const formula = cells.formula(row, column)
     if (this.others.has(formula)) return []
-    const key = `${formula} ${row} ${column}`
-    let areas = this.sums.get(key)
-    if (!areas) {
-      areas = [block.former(row), row].map((place) =>
-        this.isTurned
+    const followed = this.isTurned ? this.hasFollowed(column, row) : this.hasFollowed(row, column)
+    const key = `${formula} ${row} ${column} ${followed}`
+    let sums = this.sums.get(key)
+    if (!sums) {
+      // What only some formulas follow says nothing about others.
+      const readings = block.isEnd ? [false, true] : [followed]
+      sums = readings.map((hasFollowed) => {
+        const place = hasFollowed ? row : block.former(row)
+        const areas = this.isTurned
           ? summedUp(this.source(formula, column, place)).map(turned)
-          : summedUp(this.source(formula, place, column)),
-      )
-      if (!areas[1]!.length) this.others.add(formula)
-      this.sums.set(key, areas)
+          : summedUp(this.source(formula, place, column))
+        return { areas, hasFollowed }
+      })
+      if (!sums.some(({ areas }) => areas.length)) this.others.add(formula)
+      this.sums.set(key, sums)
     }
-    return areas
+    return sums
   }
+}
+
+/** The order in which the formulas of a sheet are gone through: by blocks of rows, and there by columns. */
+function isEarlier(one: Omit<CellPlace, 'sheet'>, other: Omit<CellPlace, 'sheet'>): boolean {
+  const blocks = Math.floor(one.row / PAGE_ROWS) - Math.floor(other.row / PAGE_ROWS)
+  return (blocks || one.column - other.column || one.row - other.row) < 0
 }
 
 /** Whether cells are added up along their single row: rows below it have nothing to do with them. */
