@@ -30,9 +30,9 @@ const manifest = {
 
 export const MOBILE_IMAGE_CONTRIBUTION: FormatContribution = {
   plugin: { ...createImageArtifactPlugin(), manifest },
-  createBinding: ({ source, fileName, readonly }) => ({
+  createBinding: ({ source, fileName, readonly, ribbonMode }) => ({
     component: MobileImage,
-    props: { source, fileName, readonly },
+    props: { source, fileName, readonly, ribbonMode },
   }),
   adaptExposed: (exposed, context) => createSurfaceAdapter(manifest, exposed, context, 'image'),
 }
