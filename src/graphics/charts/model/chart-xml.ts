@@ -1,4 +1,5 @@
 import { type XmlElement, xmlChild, xmlChildren } from '@/ooxml'
+import { chartKind } from '../kinds'
 
 export type LegendPosition = 'left' | 'right' | 'topRight' | 'top' | 'bottom'
 
@@ -71,7 +72,7 @@ export function chartAxes(
 ): { category?: XmlElement; value?: XmlElement } {
   const category = childOf(plotArea, 'catAx') ?? childOf(plotArea, 'dateAx')
   const values = childrenOf(plotArea, 'valAx')
-  if (localName(plot) !== 'scatterChart') {
+  if (chartKind(localName(plot))?.axes !== 'values') {
     return { ...(category && { category }), ...(values[0] && { value: values[0] }) }
   }
   const isAcross = (axis: XmlElement) => /^[bt]$/.test(valueIn(axis, 'axPos') ?? '')

@@ -35,6 +35,34 @@ test.each([
   expect(look!.series[0]).toEqual(before.look!.series[0])
 })
 
+test.each(['column', 'line', 'scatter', 'pie'])(
+  'a %s chart from a file takes other colours, and keeps the rest of its look',
+  (type) => {
+    const made = workbookOf({ A1: 'x', B1: 'a', C1: 'b', A2: 1, B2: 1, C2: 2, A3: 2, B3: 4, C3: 5 })
+    const style = { background: '#FFFFEE', palette: ['#111111', '#222222'] }
+    change(made, { type: 'chart.create', sheet, range: 'A1:C3', options: { type, style } })
+    for (const workbook of [made, OpenWorkbook.open(made.save(), CLOCK)]) {
+      const chartOf = (one = workbook) => one.introduce().model.worksheets[0]!.charts[0]!
+      change(workbook, {
+        type: 'chart.update',
+        sheet: workbook.introduce().model.worksheets[0]!.id,
+        chart: chartOf().id,
+        patch: { style: { palette: ['#FF0000', '#00FF00'] } },
+      })
+      const { style: ground, series, look } = chartOf(OpenWorkbook.open(workbook.save(), CLOCK))
+      const colors = type === 'pie' ? Object.values(series[0]!.pointColors!) : look!.series.map(({ color }) => color)
+      expect([ground?.background, ...colors.slice(0, 2)]).toEqual(['#FFFFEE', '#FF0000', '#00FF00'])
+    }
+  },
+)
+
+test('a bubble chart has its titles at the same axes when it is opened again', () => {
+  const workbook = workbookOf({ A1: 'x', B1: 'y', C1: 'size', A2: 1, B2: 1, C2: 2, A3: 2, B3: 4, C3: 5 })
+  const titles = { categoryAxisTitle: 'Price', valueAxisTitle: 'Sales' }
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:C3', options: { type: 'bubble', ...titles } })
+  expect(OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.charts[0]).toMatchObject(titles)
+})
+
 test('a series that comes to a chart whose first one has gone has a colour of its own, in the file, too', () => {
   const workbook = workbookOf({ B1: 'a', C1: 'b', D1: 'c', A2: 'p', B2: 1, C2: 2, D2: 3, A3: 'q', B3: 4, C3: 5, D3: 6 })
   const colorsOf = (one = workbook) =>

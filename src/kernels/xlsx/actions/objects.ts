@@ -1,4 +1,4 @@
-import { chartKind, checkSeriesCount } from '@/graphics/charts'
+import { chartKind, checkSeriesCount, colorInTurn } from '@/graphics/charts'
 import { isEqual } from '@/schema'
 import {
   type ChartRecord,
@@ -85,8 +85,12 @@ export const objectHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const chart = findObject(sheet.settings.charts, id, 'Chart')
     checkCanChange(chart, patch)
-    const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
-    const changed = { ...next, ...sourcesOf(context, sheet, chart, next, patch) }
+    const style = patch.style && { style: { ...chart.style, ...patch.style } }
+    const next = { ...chart, ...patch, ...style, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
+    const sources = sourcesOf(context, sheet, chart, next, patch)
+    const { palette = [] } = patch.style ?? {}
+    const series = palette.length ? inColors(palette, next, sources.series, context, sheet) : sources.series
+    const changed = { ...next, ...sources, series }
     checkSeriesCount(chartKind(next.type), changed.series.length)
     checkSecondAxis(chart, changed)
     const look = lookAfterChange(chart, changed, context.looks.originalTheme)
@@ -344,6 +348,32 @@ function checkSecondAxis(before: ChartRecord, next: ChartRecord): void {
   }
   if (second.every(Boolean)) throw new Error('One series has to stay at the first axis')
 }
+
+/** Colours chosen for a whole chart take the place of those that its series or slices had; the ones that they have stay. */
+function inColors(
+  palette: readonly string[],
+  { type, look }: ChartRecord,
+  series: readonly ChartSeries[],
+  { engine }: ActionContext,
+  sheet: Sheet,
+): readonly ChartSeries[] {
+  const isShown = (color: string, shown: string | undefined) => shown?.toUpperCase() === color.toUpperCase()
+  return series.map((one, place) => {
+    if (chartKind(type)?.look !== 'slices') {
+      const color = colorInTurn(palette, place)!
+      return isShown(color, one.color ?? look?.series[place]?.color) ? one : { ...one, color }
+    }
+    const areas = engine.references(one.valuesSource.replace(/^=/, ''), { sheet: sheet.key, row: 0, column: 0 }) ?? []
+    const slices = areas.reduce((sum, area) => sum + (area.bottom - area.top + 1) * (area.right - area.left + 1), 0)
+    const pointColors = Array.from({ length: Math.min(slices, MOST_SLICES) }, (_, at) => [
+      at,
+      colorInTurn(palette, at)!,
+    ])
+    return { ...one, pointColors: Object.fromEntries(pointColors) as Record<string, string> }
+  })
+}
+/** Nobody tells more of them apart. */
+const MOST_SLICES = 256
 
 /**
  * While range and layout stay, the given series hold; when one of them changes, the series are derived anew and take the

@@ -31,6 +31,15 @@ const accentsOf = ({ colors: { accent1, accent2, accent3, accent4, accent5, acce
   accent6,
 ]
 
+/** The colours that a chart has: those of its series or slices, else those that it takes in turn. */
+function paletteOf({ type, series, style, look }: Partial<ChartRecord>, theme: WorkbookTheme): string[] {
+  const isRound = chartKind(type)?.look === 'slices'
+  return (style?.palette?.length ? style.palette : accentsOf(theme)).map(
+    (color, place) =>
+      (isRound ? series?.[0]?.pointColors?.[place] : (series?.[place]?.color ?? look?.series[place]?.color)) ?? color,
+  )
+}
+
 /** The cells of a chart. Separate ranges have the same rows, or the same columns. */
 export type ChartSources = readonly [CellRange, ...CellRange[]]
 
@@ -47,7 +56,7 @@ export interface NewChart {
 
 /** Rows and columns as people count them, from 1; sizes in pixels. */
 export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart, theme: WorkbookTheme) {
-  const { legend, style, anchor } = chart ?? {}
+  const { legend, style, anchor, look } = chart ?? {}
   const { name, type, sources } = fresh
   const right = Math.max(fresh.right ?? 0, ...sources.map(({ end }) => end.column))
   const [{ start, end }, next] = sources
@@ -69,8 +78,8 @@ export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart,
     smooth: chart?.smooth ?? false,
     background: style?.background ?? '#FFFFFF',
     plotBackground: style?.plotBackground ?? '#FFFFFF',
-    textColor: style?.textColor ?? '#242424',
-    palette: [...(style?.palette?.length ? style.palette : accentsOf(theme))],
+    textColor: style?.textColor ?? look?.legend?.textStyle?.color ?? look?.titleStyle?.color ?? '#242424',
+    palette: paletteOf(chart ?? {}, theme),
     // One column stays free between the data and a new chart.
     row: (anchor?.row ?? sources[0].start.row) + 1,
     column: (anchor?.column ?? right + 2) + 1,
@@ -193,12 +202,17 @@ export function updateChartActions(
   fields: ChartFields,
   series: SeriesFields,
 ): SpreadsheetAction[] {
+  const changes = <Part extends object>(old: Part, next: Part): Partial<Part> =>
+    Object.fromEntries(
+      Object.entries(next).filter(([key, value]) => !isEqual(old[key as keyof Part], value)),
+    ) as Partial<Part>
   const [old, next] = [recordOf(before), recordOf(fields)]
-  const changed = Object.entries(next).filter(([key, value]) => !isEqual(old[key as keyof ChartRecord], value))
+  const { style, ...changed } = changes(old, next)
   const oldSeries = readSeriesFields(chart, series.index)
   const source = fields.source === before.source ? undefined : readChartSource(fields.source)
   const patch: Partial<ChartRecord> = {
-    ...Object.fromEntries(changed),
+    ...changed,
+    ...(style && { style: changes(old.style!, style) }),
     ...(source ? { sourceRange: source } : {}),
     ...(isEqual(oldSeries, series)
       ? {}
