@@ -2848,3 +2848,14 @@ test('a cell without a ground has none in the file', () => {
   const { rows } = deck.saved().element('table', 1)
   expect(rows[1]!.cells.map(({ fill }) => fill)).toEqual([undefined, '#FF0000'])
 })
+
+test('names and values that applications hang on a slide are in the file, beside those of other programs', () => {
+  const deck = Deck.create()
+
+  deck.run({ type: 'updateSlideMetadata', slideId: '256', tags: { SOURCE: 'a & "b"' } })
+  const opened = deck.saved()
+  opened.run({ type: 'updateSlideMetadata', slideId: '256', tags: { STEP: '2' } })
+  expect(opened.saved().model.slides[0]!.tags).toEqual({ SOURCE: 'a & "b"', STEP: '2' })
+  opened.run({ type: 'updateSlideMetadata', slideId: '256', tags: null })
+  expect(opened.saved().model.slides[0]!.tags).toBeUndefined()
+})

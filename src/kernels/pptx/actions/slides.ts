@@ -559,7 +559,8 @@ export const slideActions: ActionTable = {
     const slide = edit.slide(slideId)
     edit.updateSlide(slideId, {
       ...(name !== undefined && { name: name || null }),
-      ...(tags !== undefined && { tags }),
+      // Who sets some doesn't know those of other programs.
+      ...(tags !== undefined && { tags: tags && { ...slide.tags, ...tags } }),
       ...(showMasterShapes !== undefined && { showMasterShapes: showMasterShapes ? null : false }),
     })
     const layout = layoutOf(edit.deck, slide)

@@ -30,7 +30,7 @@ import { inheritedShapes, placeholderOf, placeholderRole } from './placeholders'
 import { withPlayback } from './playback'
 import type { Scope } from './scope'
 import { shapeCascade } from './shape'
-import { customXmlOf, tagPartsOf } from './tags'
+import { customXmlOf, mergedTags, tagPartsOf } from './tags'
 import { readTransition } from './transition'
 
 export const shapeTreeOf = (root: XmlElement): XmlElement | undefined => findIn(root, 'p:cSld', 'p:spTree')
@@ -66,7 +66,7 @@ export function readSlidePart(scope: Scope, id: string): Partial<PptxSlide> & { 
     showMasterShapes: flagOf(root.attributes.showMasterSp) === false ? false : undefined,
     showMasterPlaceholderAnimations: flagOf(root.attributes.showMasterPhAnim),
     headerFooter: readHeaderFooter(root),
-    tags: tagParts && (Object.assign({}, ...tagParts.map(({ tags }) => tags)) as Record<string, string>),
+    tags: mergedTags(tagParts),
     tagParts,
     customXml: customXmlOf(part, data),
     transition: readTransition(root, part),

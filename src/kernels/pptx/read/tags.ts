@@ -20,6 +20,10 @@ export function tagPartsOf(
   return parts.length > 0 ? parts : undefined
 }
 
+/** The values of all parts together, as a slide's record has them. */
+export const mergedTags = (parts: readonly PptxTagPart[] | undefined): Readonly<Record<string, string>> | undefined =>
+  parts && (Object.assign({}, ...parts.map(({ tags }) => tags)) as Record<string, string>)
+
 export function customXmlOf(part: SourcePart, list: XmlElement | undefined): readonly PptxCustomXmlPart[] | undefined {
   const parts = childrenNamed(list, 'p:custData').map(({ attributes }): PptxCustomXmlPart => {
     const relId = attributes['r:id'] ?? ''

@@ -12,6 +12,7 @@ import { copyPart, withIds } from './copy-part'
 import { fillXml } from './markup'
 import { PartWriter, type SaveContext } from './part-writer'
 import { type FindModel, type ShapeMarkup, TreeWriter } from './slide-tree'
+import { writeTags } from './tags'
 import { writeTiming } from './timing'
 import { writeTransition } from './transition'
 
@@ -165,6 +166,7 @@ export function* writeSlide(
   const common = root.ensure('p:cSld')
   if ((common.attributes.name || undefined) !== slide.name) common.set('name', slide.name)
   writeBackground(root, slide, part)
+  writeTags(common, slide, part)
   const tree = shapeTreeOf(root) as EditableElement | undefined
   const origin = slide.path ?? slide.copyOf
   const writer = new TreeWriter(tree ?? common.put(fragment(EMPTY_TREE)), slide.id, part, modelFinder(part), origin)
