@@ -7,9 +7,14 @@ import {
   collectGeneratedLists,
   type DocxCommand,
   type FieldNode,
+  fieldOfRun,
   fieldTypeOf,
   findInlineNode,
   findParagraph,
+  formulaOf,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  headerFooterVariant,
   type InlineNode,
   inlineLength,
   inlineNodeLength,
@@ -23,6 +28,8 @@ import {
   REFERENCE_FIELD_TYPES,
   resolveParagraphFormats,
   resolveReferenceSource,
+  type RichTextParagraph,
+  type RichTextRun,
   sequenceFormatWord,
   type SequenceNumberFormat,
   type TextFormat,
@@ -36,9 +43,11 @@ import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { hash } from '../read/context'
+import { richTextOf } from '../read/rich-text'
 import { changeProperties } from '../track/properties'
 import type { CommandFamily } from './family'
 import { addBookmark } from './links'
+import { setHeaderLines } from './sections'
 
 const quoted = (text: string): string => `"${text.replaceAll('"', "'")}"`
 
@@ -105,6 +114,54 @@ export function updateFields(
     else changeBoxedCaption(edit, caption, (text) => mapNodes(text, (node) => (node.id === next.id ? next : node)))
   }
   edit.selection = selection
+}
+
+/**
+ * The same for fields in notes, headers and footers. A header stands on many pages: what depends on the place of its field
+ * stays as it was.
+ */
+export function updateSideFields(edit: DocumentEdit, isMeant: (field: FieldNode) => boolean): void {
+  const results = new FieldResults(edit.document)
+  const inLines = <Line extends RichTextParagraph | HeaderFooterMarkup>(lines: readonly Line[], noteId?: string) => {
+    const inRuns = <Run extends RichTextRun | HeaderFooterRun>(runs: readonly Run[]) =>
+      mapChanged(runs, (run) => {
+        if (!('field' in run) || !run.field || run.type === 'object') return run
+        const field = fieldOfRun(run.field, noteId ?? '', [])
+        if (field.locked || !isMeant(field) || formulaOf(field)) return run
+        const isPlaced = field.fieldType === 'STYLEREF' || parseFieldInstruction(field.instruction).relativePosition
+        const text = noteId === undefined && isPlaced ? undefined : results.of(field)?.text
+        return text === undefined || text === run.text ? run : { ...run, text }
+      })
+    return mapChanged(lines, (line) => {
+      const runs = inRuns<RichTextRun | HeaderFooterRun>(line.runs)
+      const markup = 'markup' in line && line.markup ? inRuns(line.markup) : undefined
+      const isSame = runs === line.runs && (markup === undefined || markup === (line as HeaderFooterMarkup).markup)
+      return isSame ? line : { ...line, runs, ...(markup && { markup }) }
+    })
+  }
+  for (const list of ['footnotes', 'endnotes'] as const) {
+    const notes = edit.get(list)
+    const next = mapChanged(notes, (note) => {
+      const body = note.body && inLines(note.body, note.id)
+      return body === note.body ? note : { ...note, text: richTextOf(body!), body }
+    })
+    if (next !== notes) edit.set(list, next)
+  }
+  for (const { id: sectionId, ...sides } of edit.get('sections')) {
+    for (const kind of ['header', 'footer'] as const) {
+      for (const variant of ['default', 'first', 'even'] as const) {
+        const { content } = headerFooterVariant(sides[kind], variant)
+        const next = content && inLines(content)
+        if (next !== content) setHeaderLines(edit, { sectionId, kind, variant }, next!)
+      }
+    }
+  }
+}
+
+/** The list itself when nothing in it changes. */
+function mapChanged<One>(list: readonly One[], change: (one: One) => One): readonly One[] {
+  const next = list.map(change)
+  return next.every((one, index) => one === list[index]) ? list : next
 }
 
 const SEQUENCE_BEHAVIOR: Readonly<Record<string, string>> = { next: '', repeat: ' \\c', hide: ' \\h' }
@@ -433,11 +490,10 @@ export const fieldCommands = {
   },
   'reference.updateAll'(edit, { resolvedPages = [] }) {
     edit.isTracked = false
-    updateFields(
-      edit,
-      ({ instruction }) => REFERENCE_FIELD_TYPES.includes(instruction.trim().split(/\s/, 1)[0]!),
-      new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel])),
-    )
+    const isReference = ({ instruction }: FieldNode) =>
+      REFERENCE_FIELD_TYPES.includes(instruction.trim().split(/\s/, 1)[0]!)
+    updateFields(edit, isReference, new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel])))
+    updateSideFields(edit, isReference)
   },
   'reference.delete': (edit, { fieldId }) => deleteNode(edit, findNode(edit, fieldId, 'Reference', 'field')),
 

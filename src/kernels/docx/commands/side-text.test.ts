@@ -346,3 +346,29 @@ test('bookmarks in a header and a note stay round their words when the line is c
     expect(xml).toMatch(/w:name="here"\/>(?:<w:r>)?<w:t>this<\/w:t><\/w:r><w:bookmarkEnd/)
   }
 })
+
+test('fields in notes and headers are updated with those of the text', () => {
+  const field = (code: string) => `<w:fldSimple w:instr="${code}">${words('old')}</w:fldSimple>`
+  const noted = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`
+  const marked = `<w:bookmarkStart w:id="7" w:name="_Ref1"/>${noted(2)}<w:bookmarkEnd w:id="7"/>`
+  const notes = `<w:footnote w:id="1"><w:p>${words('See note ')}${field('NOTEREF _Ref1 \\h')}${words(', ')}${field('NOTEREF _Ref1 \\p')}</w:p></w:footnote>`
+  const kernel = openDocument({
+    body: `<w:p>${words('a')}${noted(1)}</w:p><w:p>${words('b')}${marked}</w:p>`,
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [
+      {
+        path: 'word/header1.xml',
+        kind: 'header',
+        type: type('header'),
+        text: `<w:hdr ${W}><w:p>${field('TITLE')}${words(' ')}${field('STYLEREF 1')}</w:p></w:hdr>`,
+      },
+      {
+        ...notesOf(''),
+        text: `<w:footnotes ${W}>${notes}<w:footnote w:id="2"><w:p>${words('two')}</w:p></w:footnote></w:footnotes>`,
+      },
+    ],
+  })
+  run(kernel, [{ type: 'document.property.set', name: 'Title', value: 'Report' }, { type: 'field.updateAll' }])
+  expect(kernel.document.footnotes.map(({ text }) => text)).toEqual(['See note 2, 2 below', 'two'])
+  expect(headerFooterVariant(kernel.document.sections[0]!.header, 'default').text).toBe('Report old')
+})

@@ -4,7 +4,7 @@ import { updateAuthorities } from './authorities'
 import { bibliographies, updateBibliography } from './citations'
 import { updateContents } from './contents'
 import type { CommandFamily } from './family'
-import { updateFields } from './fields'
+import { updateFields, updateSideFields } from './fields'
 import { updateIndex } from './indexes'
 
 type Update = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean) => void
@@ -25,6 +25,7 @@ export const updateCommands = {
     const repeatsText = (field: FieldNode) => fieldTypeOf(field) === 'REF'
     updateFields(edit, (field) => !repeatsText(field))
     updateFields(edit, repeatsText)
+    updateSideFields(edit, () => true)
     if (includeGeneratedLists) {
       const own = new Set(bibliographies(edit).map((list) => list.id))
       for (const list of collectGeneratedLists(edit.document)) {

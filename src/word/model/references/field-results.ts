@@ -87,6 +87,9 @@ export class FieldResults {
       return {
         enter: (name) => void (this.bookmarks.has(name.toLowerCase()) || this.bookmarks.set(name.toLowerCase(), place)),
         leaf: (node, active) => {
+          // Fields in a note stand where its number does.
+          if (node.type === 'footnoteReference') this.places.set(node.footnoteId, place)
+          if (node.type === 'endnoteReference') this.places.set(node.endnoteId, place)
           const note =
             node.type === 'footnoteReference'
               ? numberOf('footnote', node.footnoteId)
