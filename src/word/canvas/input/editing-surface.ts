@@ -347,8 +347,8 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   }
 
   /**
-   * What is shown of another format takes nothing in: what one writes there begins on a line below, which is drawn before
-   * the letter comes. Answers whether that was all.
+   * What is shown of another format takes nothing in: what one writes there begins on a line below, with its first letter.
+   * Answers whether that was all.
    */
   function writesBelow({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     const { document, selection } = props
@@ -357,7 +357,10 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     const isWriting = isCommand ? key.toLowerCase() === 'v' : key.length === 1 || key === 'Enter' || key === 'Process'
     if (block?.type !== 'opaque' || !isWriting || isReadonly()) return false
     write([{ type: 'paragraph.insert', after: block.id, inheritTypography: false }])
-    return key === 'Enter'
+    const isLetter = key.length === 1 && !isCommand
+    // Browsers write nothing before the line is drawn.
+    if (isLetter) void nextTick(() => typing.replaceSelection(key, true))
+    return isLetter || key === 'Enter'
   }
 
   function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
