@@ -2859,3 +2859,37 @@ test('names and values that applications hang on a slide are in the file, beside
   opened.run({ type: 'updateSlideMetadata', slideId: '256', tags: null })
   expect(opened.saved().model.slides[0]!.tags).toBeUndefined()
 })
+
+test.each<[what: string, action: (idOf: (name: string) => string) => object, after: string]>([
+  [
+    'forward, past the group',
+    (id) => ({ type: 'arrangeElements', elementIds: [id('a')], mode: 'bringForward' }),
+    'BCDae',
+  ],
+  [
+    'backward, past the group',
+    (id) => ({ type: 'arrangeElements', elementIds: [id('e')], mode: 'sendBackward' }),
+    'aeBCD',
+  ],
+  [
+    'to the front, within its group',
+    (id) => ({ type: 'arrangeElements', elementIds: [id('b')], mode: 'bringToFront' }),
+    'aCDBe',
+  ],
+  ['one place up, past the group', (id) => ({ type: 'reorderElement', elementId: id('a'), index: 1 }), 'BCDae'],
+  ['one place up, with its group', (id) => ({ type: 'reorderElement', elementId: id('d'), index: 4 }), 'aeBCD'],
+  ['a copy, in front of the group', (id) => ({ type: 'duplicateElements', elementIds: [id('c')] }), 'aBCDce'],
+])('a shape goes %s, which stays whole in the file', (_, action, after) => {
+  const deck = Deck.create()
+  const slideId = '257'
+  const place = { x: 100, y: 100, width: 50, height: 50 }
+  for (const name of 'abcde') {
+    deck.run({ type: 'addShape', slideId, id: `257.${name}`, shapeType: 'rect', ...place })
+    deck.run({ type: 'updateElementMetadata', slideId, elementIds: [`257.${name}`], name })
+  }
+  deck.run({ type: 'groupElements', slideId, elementIds: ['257.b', '257.c', '257.d'] })
+  deck.run({ slideId, ...action((name) => `257.${name}`) } as EditorAction)
+  const { elements } = deck.saved().model.slides[1]!
+  expect(elements.map(({ name, groupPath }) => (groupPath ? name!.toUpperCase() : name)).join('')).toBe(after)
+  expect(new Set(elements.flatMap(({ groupPath }) => groupPath ?? [])).size).toBe(1)
+})

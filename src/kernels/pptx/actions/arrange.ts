@@ -1,11 +1,12 @@
 import { withoutHeldLines } from '@/graphics/shapes'
 import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
-import { isInheritedProjection, type PptxElement } from '@/presentation/model'
+import { isInheritedProjection, type PptxElement, type PptxSlide } from '@/presentation/model'
 import { updateWithConnectors } from '../edit/connectors'
 import { shifted } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { fittedTable } from '../edit/scaled'
+import { arranged, placedAt, ungrouped } from '../edit/stacking'
 import { resizedDiagram } from '../smart-art/slide-diagram'
 import { animatedIds } from '../edit/timeline'
 import { withFields } from '../edit/themed'
@@ -156,6 +157,12 @@ function roomFor(units: readonly Unit[], across: number, down: number, edit: Dec
 const overlaps = (one: Area, other: Area) =>
   one.x < right(other) && other.x < right(one) && one.y < bottom(other) && other.y < bottom(one)
 
+/** What shows through from the layout lies behind everything of the slide. */
+function layersOf({ elements }: PptxSlide) {
+  const first = elements.findIndex((one) => !isInheritedProjection(one))
+  return { behind: elements.slice(0, first), own: elements.slice(first) }
+}
+
 /** Puts chosen elements of a slide where they stand in `order`; the others follow one another there as before. */
 function reorder(edit: DeckEdit, slideId: string, order: readonly PptxElement[], chosen: ReadonlySet<string>): void {
   for (const [place, { id }] of order.entries()) {
@@ -165,26 +172,6 @@ function reorder(edit: DeckEdit, slideId: string, order: readonly PptxElement[],
     const index = place === 0 ? 0 : others.findIndex((one) => one.id === order[place - 1]!.id) + 1
     if (elements[index]?.id !== id) edit.run({ type: 'moveElement', slideId, elementId: id, index })
   }
-}
-
-function arranged(elements: readonly PptxElement[], chosen: ReadonlySet<string>, mode: string): readonly PptxElement[] {
-  const own = elements.findIndex((one) => !isInheritedProjection(one))
-  const [behind, rest] = [elements.slice(0, own), elements.slice(own)]
-  const isChosen = ({ id }: PptxElement) => chosen.has(id)
-  if (mode === 'bringToFront') return [...behind, ...rest.filter((one) => !isChosen(one)), ...rest.filter(isChosen)]
-  if (mode === 'sendToBack') return [...behind, ...rest.filter(isChosen), ...rest.filter((one) => !isChosen(one))]
-  // One step: past the next that overlaps, else the next one.
-  const list = mode === 'bringForward' ? [...rest] : rest.toReversed()
-  for (let at = list.length - 1; at >= 0; at--) {
-    const element = list[at]!
-    if (!isChosen(element)) continue
-    const others = list.slice(at + 1).filter((one) => !isChosen(one))
-    const next = others.find((one) => overlaps(outline(one), outline(element))) ?? others[0]
-    if (!next) continue
-    list.splice(at, 1)
-    list.splice(list.indexOf(next) + 1, 0, element)
-  }
-  return [...behind, ...(mode === 'bringForward' ? list : list.toReversed())]
 }
 
 const EDGES: Readonly<Record<string, (unit: Area, area: Area) => readonly [number, number]>> = {
@@ -385,17 +372,28 @@ export const arrangeActions: ActionTable = {
 
   arrangeElements(edit, { slideId, elementIds, mode }) {
     const chosen = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
-    reorder(edit, slideId, arranged(edit.slide(slideId).elements, chosen, mode), chosen)
+    const touches = (one: PptxElement, other: PptxElement) => overlaps(outline(one), outline(other))
+    const { behind, own } = layersOf(edit.slide(slideId))
+    const order = arranged(own, ({ id }) => chosen.has(id), mode, touches)
+    reorder(edit, slideId, [...behind, ...order], chosen)
   },
 
   reorderElement(edit, { slideId, elementId, index }) {
-    edit.element(slideId, elementId)
-    const first = edit.slide(slideId).elements.findIndex((one) => !isInheritedProjection(one))
-    edit.run({ type: 'moveElement', slideId, elementId, index: Math.max(first, index) })
+    const { behind, own } = layersOf(edit.slide(slideId))
+    const place = Math.min(own.length - 1, Math.max(0, index - behind.length))
+    const { order, moved } = placedAt(own, edit.element(slideId, elementId), place)
+    reorder(edit, slideId, [...behind, ...order], new Set(moved.map(({ id }) => id)))
   },
 
   groupElements(edit, { slideId, elementIds, id }) {
-    const chosen = edit.elements(slideId, elementIds)
+    const named = edit.elements(slideId, elementIds)
+    const groups = new Set(named.map(({ tags }) => tags?.editorGroupId))
+    if (groups.size === 1 && !groups.has(undefined)) {
+      throw new KernelFailure('InvalidAction', 'These elements are in one group already.')
+    }
+    // Groups come as a whole: files have no element in two of them that cross.
+    const isMeant = (one: PptxElement) => one.tags?.editorGroupId !== undefined && groups.has(one.tags.editorGroupId)
+    const chosen = edit.slide(slideId).elements.filter((one) => named.includes(one) || isMeant(one))
     edit.checkLocks(chosen, 'noGrouping')
     const refused = chosen.find(({ placeholder, type }) => placeholder !== undefined || type === 'table')
     if (refused) {
@@ -485,8 +483,7 @@ export function deleteElements(edit: DeckEdit, slideId: string, elementIds: read
     const group = element.tags?.editorGroupId
     if (group !== undefined && sizes.get(group) === 1) {
       heirs.set(group, element.id)
-      const { editorGroupId: _, ...tags } = element.tags!
-      next = withFields(next, { groupPath: null, tags: Object.keys(tags).length > 0 ? tags : null }, undefined)
+      next = ungrouped(next)
     }
     edit.updateElement(slideId, element, next)
   }

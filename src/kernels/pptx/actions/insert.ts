@@ -30,6 +30,7 @@ import { keepReadable } from '../edit/readable'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
 import { isAnswer, isStepEffect, startsByItself, withNewAnimations } from '../edit/timeline'
+import { ungrouped } from '../edit/stacking'
 import { readChartMarkup } from '../read/chart'
 import { builtInTableStyle } from '../read/table-style'
 import type { ActionTable } from './action'
@@ -233,8 +234,12 @@ export const insertActions: ActionTable = {
     const chosen = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
     const originals = edit.slide(slideId).elements.filter(({ id }) => chosen.has(id))
     const { copies } = copiedElements(edit, slideId, originals, action)
-    // In front of the front-most original.
-    let index = edit.slide(slideId).elements.findLastIndex(({ id }) => chosen.has(id)) + 1
+    // In front of the front-most original, and of its group.
+    const { elements } = edit.slide(slideId)
+    const group = elements.findLast(({ id }) => chosen.has(id))?.tags?.editorGroupId
+    const isBehind = ({ id, tags }: PptxElement) =>
+      chosen.has(id) || (group !== undefined && tags?.editorGroupId === group)
+    let index = elements.findLastIndex(isBehind) + 1
     for (const copy of copies) {
       edit.run({ type: 'addElement', slideId, element: shifted(copy, offsetX, offsetY), index: index++ })
     }
@@ -318,15 +323,21 @@ function copiedElements(
   let number = highestShapeNumber(edit.slide(slideId))
   const elements = new Map<string, string>()
   const groups = new Map<string, string>()
+  const groupOf = ({ tags }: PptxElement) => tags?.editorGroupId
+  const sizes = new Map<string | undefined, number>()
+  for (const element of originals) sizes.set(groupOf(element), (sizes.get(groupOf(element)) ?? 0) + 1)
+  /** A member that is copied without the others. */
+  const isAlone = (one: PptxElement) => groupOf(one) !== undefined && sizes.get(groupOf(one)) === 1
   for (const element of originals) {
     elements.set(element.id, ids.elements.take() ?? `${slideId}.${++number}`)
-    const group = element.tags?.editorGroupId
-    if (group !== undefined && !groups.has(group)) groups.set(group, ids.groups.take() ?? `${slideId}.${++number}`)
+    const group = groupOf(element)
+    if (group !== undefined && !groups.has(group) && !isAlone(element))
+      groups.set(group, ids.groups.take() ?? `${slideId}.${++number}`)
   }
   const renaming = { elements, groups }
   const there = new Set(edit.slide(slideId).elements.map(({ id }) => id))
   const copies = originals.map((element) => {
-    const copy = renamedElement(withoutSource(element), renaming)
+    const copy = renamedElement(withoutSource(isAlone(element) ? ungrouped(element) : element), renaming)
     const { groupPath } = copy
     const group = copy.tags?.editorGroupId
     const name = there.has(element.id) ? nameBeside(element, copy.id) : element.name
