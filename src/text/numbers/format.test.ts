@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { formatCellValue, formatSpreadsheetValue } from './format'
+import { completeFormatCode } from './complete-code'
 import { neutralFormatCode } from './regional-code'
 import { isMoneyFormat } from './sections'
 
@@ -142,4 +143,25 @@ it.each([
   ['0 "krokow"', false],
 ])('%s is a format of money: %s', (code, expected) => {
   expect(isMoneyFormat(code)).toBe(expected)
+})
+
+it.each([
+  ['0 Stück', '0 "Stück"', '5 Stück'],
+  ['0.0 km/h', '0.0 "km/h"', '5.0 km/h'],
+  ['0 "pcs', '0 "pcs"', '5 pcs'],
+  ['0\\', '0', '5'],
+  ['h Uhr', 'h "Uhr"', '0 Uhr'],
+  ['d de mmmm', 'd "de" mmmm', '5 de January'],
+  ['yyyy-mm-ddThh:mm', 'yyyy-mm-dd"T"hh:mm', '1900-01-05T00:00'],
+  ['0;0;0;@;0', '0;0;0;@', '5'],
+  ...[
+    ['0.0E+00', '5.0E+00'],
+    ['[h]:mm:ss.00', '120:00:00.00'],
+    ['h:mm AM/PM', '12:00 AM'],
+    ['G/通用格式', '5'],
+    ['_-* #,##0.00 €_-;-* #,##0.00 €_-', ' 5.00 € '],
+    ['General "x"', '5 x'],
+  ].map(([code, text]) => [code!, code!, text!] as const),
+])('%s becomes %s, which every program reads', (typed, code, text) => {
+  expect([completeFormatCode(typed), formatCellValue(5, code)]).toEqual([code, text])
 })

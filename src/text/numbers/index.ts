@@ -1,3 +1,4 @@
+export { completeFormatCode } from './complete-code'
 export { type CalendarDate, dateFromSerial, ENGLISH_MONTHS, serialFromDate } from './dates'
 export { stepFormatDecimals, withTwoDecimals } from './decimal-places'
 export { fillDigitPlaceholders, fixedDecimals, withUsualDigits } from './digits'

@@ -21,6 +21,19 @@ test.each<[string, CellStyle, CellStyle, CellStyle]>([
     { borders: { top: { style: 'thick' }, left: { style: 'thin' } } },
   ],
   [
+    'a pattern alone takes the place of a gradient',
+    { fill: '#FF0000', fillGradient: { type: 'linear', stops: [{ position: 0, color: '#FF0000' }] } },
+    { fillPattern: { type: 'darkGrid', foreground: '#00FF00' } },
+    { fill: '#00FF00', fillPattern: { type: 'darkGrid', foreground: '#00FF00' } },
+  ],
+  [
+    'the pattern "none" takes a fill away',
+    { fill: '#FF0000', indent: 1 },
+    { fillPattern: { type: 'none' } },
+    { indent: 1 },
+  ],
+  ['a text that goes down is turned as files say it', {}, { textRotation: -45 }, { textRotation: 135 }],
+  [
     'protection merges',
     { protection: { locked: false } },
     { protection: { hidden: true } },

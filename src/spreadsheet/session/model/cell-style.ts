@@ -1,3 +1,5 @@
+import { completeFormatCode } from '@/text/numbers'
+
 /** Where a resolved colour came from. Keep it with a colour that stays, drop it with one that is replaced. */
 export type ColorSource = Readonly<Record<string, unknown>>
 
@@ -76,7 +78,7 @@ export interface CellStyle {
   readonly horizontalAlignment?: HorizontalAlignment
   readonly verticalAlignment?: VerticalAlignment
   readonly indent?: number
-  /** Degrees; 255 stacks the letters. */
+  /** Degrees: 1 to 90 go up, 91 to 180 go down by 1 to 90; 255 stacks the letters. */
   readonly textRotation?: number
   readonly wrapText?: boolean
   readonly shrinkToFit?: boolean
@@ -108,6 +110,19 @@ export function mergeCellStyle(style: CellStyle | undefined, patch: CellStyle | 
     delete merged.fillSource
   }
   Object.assign(merged, patch)
+  // A pattern or gradient alone is the whole fill: its first colour says that it holds.
+  const { fillGradient, fillPattern, textRotation, numberFormat } = patch
+  if ((fillGradient || fillPattern) && !('fill' in patch)) {
+    const isNone = !fillGradient && fillPattern?.type === 'none'
+    if (isNone) delete merged.fill
+    else merged.fill = fillGradient?.stops[0]?.color ?? fillPattern?.foreground ?? '#000000'
+    if (!('fillSource' in patch)) delete merged.fillSource
+    if (!fillGradient) delete merged.fillGradient
+    if (!fillPattern || isNone) delete merged.fillPattern
+  }
+  if (numberFormat !== undefined) merged.numberFormat = completeFormatCode(numberFormat)
+  // Files count those that go down from 91 on.
+  if (textRotation && textRotation < 0) merged.textRotation = 90 - textRotation
   if (patch.font) {
     merged.font = { ...style?.font, ...patch.font }
     if (patch.font.family !== undefined && patch.font.scheme === undefined) {
