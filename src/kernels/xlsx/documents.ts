@@ -115,7 +115,7 @@ export const documents: DocumentKind<Opened> = {
           type: 'hyperlink.set',
           sheet,
           address: 'A1',
-          hyperlink: { target: `https://example.org/${text}`, tooltip: text, display: text },
+          hyperlink: { target: `https://example.org/${SHORT}${text.slice(0, 2000)}`, tooltip: text, display: text },
         },
         {
           type: 'dataValidation.set',

@@ -138,6 +138,21 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '工作表名称的开头和结尾不能是单引号。',
   ],
   [
+    'Other programs keep the sheet name "History" for themselves',
+    'Excel keeps the name “History” for itself. Choose another one.',
+    'Excel 保留了名称“History”。请使用其他名称。',
+  ],
+  [
+    'A list that is typed has at most {count} characters',
+    'A typed list has at most {count} characters. Write the items into cells and choose these, such as =A1:A20.',
+    '直接输入的列表最多包含 {count} 个字符。请将各项写入单元格，然后选择这些单元格，例如 =A1:A20。',
+  ],
+  [
+    'A link has at most {count} characters',
+    'A link has at most {count} characters. Shorten its address.',
+    '链接最多包含 {count} 个字符。请缩短地址。',
+  ],
+  [
     'A workbook must keep at least one visible sheet',
     'A workbook needs at least one visible sheet. Show or insert another one first.',
     '工作簿至少需要一个可见的工作表。请先显示或插入另一个工作表。',

@@ -16,6 +16,7 @@ test.each([
   ['semicolon', new File(['a;1\nb;2'], 'x.csv'), 'x', ['a', 1]],
   ['separator that the first line names', new File(['sep=|\r\na|1\r\nb, c; d|2'], 'x.csv'), 'x', ['a', 1]],
   ['tab', new File(['a\t1'], 'Q1/Q2.tsv'), 'Q1 Q2', ['a', 1]],
+  ['name that Excel refuses', new File(['a,1'], 'History.csv'), 'History 1', ['a', 1]],
   ['UTF-16', new File([utf16('ä,1')], 'x.csv'), 'x', ['ä', 1]],
   ['GB 18030', new File([gb18030], 'x.csv'), 'x', ['名字和城市', 1]],
   ['no name', new Blob(['a,=1+1'], { type: 'text/csv' }), 'Sheet1', ['a', '=1+1']],

@@ -176,10 +176,11 @@ function delimitedOptionsOf(source: Blob): DelimitedOptions | undefined {
   }
 }
 
-/** A file's name as the name of a sheet; it may be empty. */
+/** A file's name as the name of a sheet; it may be empty. "History" is a name that other programs refuse. */
 export const sheetNameOf = (name: string): string =>
   name
     .replace(/[\\/?*:[\]]/g, ' ')
-    .trim()
+    .replace(/^[\s']+/, '')
     .slice(0, 31)
-    .trim()
+    .replace(/[\s']+$/, '')
+    .replace(/^history$/i, '$& 1')

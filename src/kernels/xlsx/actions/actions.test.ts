@@ -1706,6 +1706,24 @@ test.each<[string, Cells, SpreadsheetAction, string]>([
   ['a missing sheet', {}, { type: 'sheet.delete', sheet: 'None' }, 'Worksheet not found: None'],
   ['the last sheet', {}, { type: 'sheet.delete', sheet }, 'at least one visible sheet'],
   ['a bad sheet name', {}, { type: 'sheet.rename', sheet, name: 'a/b' }, 'can’t contain'],
+  ['a sheet name that Excel refuses', {}, { type: 'sheet.rename', sheet, name: 'History' }, 'keep the sheet name'],
+  [
+    'a list that is too long for other programs',
+    {},
+    {
+      type: 'dataValidation.set',
+      sheet,
+      ranges: ['A1'],
+      validation: { type: 'list', formula1: `"${'Purchasing,'.repeat(24)}"` },
+    },
+    'at most 255 characters',
+  ],
+  [
+    'a link that is too long for other programs',
+    {},
+    { type: 'hyperlink.set', sheet, address: 'A1', hyperlink: { target: `https://example.org/${'x'.repeat(2100)}` } },
+    'at most 2,079 characters',
+  ],
   [
     'a cell of a spill',
     { A1: '=SEQUENCE(3)' },

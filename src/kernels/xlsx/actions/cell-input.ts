@@ -6,6 +6,9 @@ import type { ActionContext } from './context'
 
 const MOST_CHARACTERS = 32_767
 
+/** Other programs refuse workbooks with longer ones. */
+export const MOST_LINKED = 2079
+
 /**
  * Writes content into a cell, and the style, link and note that are given: null removes them. An absent `value` and
  * `formula` leave the content alone.
@@ -15,12 +18,14 @@ export function writeCell(context: ActionContext, sheet: Sheet, row: number, col
   if (input.style !== undefined || input.style === null) writeStyle(context, sheet, row, column, input.style)
   if (input.hyperlink !== undefined || input.note !== undefined) {
     const extras = { ...cells.extras(row, column) }
+    // Cells that come from elsewhere may hold whole pictures as addresses.
+    const isLink = input.hyperlink && (input.hyperlink.target ?? '').length <= MOST_LINKED
     const note = input.note
       ? { text: input.note, ...(context.actor?.name ? { author: context.actor.name } : {}) }
       : undefined
     setExtras(sheet, row, column, {
       ...extras,
-      ...(input.hyperlink === undefined ? {} : { hyperlink: input.hyperlink ?? undefined }),
+      ...(input.hyperlink === undefined ? {} : { hyperlink: isLink ? input.hyperlink! : undefined }),
       ...(input.note === undefined ? {} : { note }),
     })
   }

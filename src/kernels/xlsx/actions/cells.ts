@@ -12,6 +12,7 @@ import { checkInput } from './validation'
 import {
   clearFormula,
   inheritStyle,
+  MOST_LINKED,
   ownNumberFormat,
   setExtras,
   writeCell,
@@ -113,6 +114,9 @@ export const cellHandlers: ActionHandlers = {
   'hyperlink.set'({ sheet: reference, address, hyperlink }, context) {
     const sheet = context.edit(reference)
     const { row, column } = cellOf(address)
+    if ((hyperlink?.target ?? '').length > MOST_LINKED) {
+      throw new Error(`A link has at most ${MOST_LINKED.toLocaleString('en-US')} characters`)
+    }
     setExtras(sheet, row, column, { ...sheet.cells.extras(row, column), hyperlink })
     return 1
   },

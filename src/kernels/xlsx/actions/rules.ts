@@ -1,6 +1,7 @@
 import {
   type ConditionalFormat,
   type DataValidation,
+  mergeCellStyle,
   NEWER_ICON_SETS,
   type ScalePoint,
 } from '@/spreadsheet/session/model'
@@ -163,6 +164,8 @@ function extensionId({ workbook }: ActionContext): string {
   return id()
 }
 
+const MOST_LISTED = 255
+
 export const ruleHandlers: ActionHandlers = {
   'dataValidation.set'({ sheet: reference, ranges, validation }, context) {
     const sheet = context.edit(reference)
@@ -176,6 +179,10 @@ export const ruleHandlers: ActionHandlers = {
         throw new Error(`Nothing in the workbook is named as in "${formula}"`)
       return read
     }
+    const { type, formula1 } = validation
+    // Other programs refuse workbooks with more.
+    if (type === 'list' && formula1?.startsWith('"') && formula1.length > MOST_LISTED + 2)
+      throw new Error(`A list that is typed has at most ${MOST_LISTED} characters`)
     const rule: DataValidation = {
       allowBlank: true,
       showDropDown: true,
@@ -202,10 +209,14 @@ export const ruleHandlers: ActionHandlers = {
     const areas = ranges.map(areaOf)
     const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
     const implied = impliedFormula(rule, cellName(base.row, base.column))
+    const points = [...(rule.stops ?? []), ...(rule.thresholds ?? []), rule.min, rule.max]
+    const empty = points.find((point) => point && /^(?:num|per|formula)/.test(point.type) && (point.value ?? '') === '')
+    if (empty) throw new Error(`A point of the type "${empty.type}" needs a value`)
     const isNewer = rule.type === 'iconSet' && NEWER_ICON_SETS.some((name) => name === rule.name)
     const { x14: _, ...given } = rule
     const added: ConditionalFormat = {
       ...given,
+      ...(given.style && { style: mergeCellStyle({}, given.style)! }),
       ...(isNewer && { x14: true }),
       ...(implied.length ? { formulas: implied } : {}),
       ...mapFormulas(rule, (formula) => readSource(context, formula, base)!),

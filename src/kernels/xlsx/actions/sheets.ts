@@ -217,6 +217,7 @@ function checkName(context: ActionContext, name: string, sheet: Sheet): void {
   if (!name || name.length > 31) throw new Error('A sheet name has 1 to 31 characters')
   if (/[\\/?*:[\]]/.test(name)) throw new Error('A sheet name can’t contain \\ / ? * : [ or ]')
   if (name.startsWith("'") || name.endsWith("'")) throw new Error('A sheet name can’t begin or end with an apostrophe')
+  if (/^history$/i.test(name)) throw new Error('Other programs keep the sheet name "History" for themselves')
   const other = findByName(context, name)
   if (other && other.key !== sheet.key) throw new Error(`There is already a sheet named "${other.name}"`)
 }

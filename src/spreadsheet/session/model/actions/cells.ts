@@ -1,4 +1,4 @@
-import { choice, flag, internal, list, map, number, record, text } from '@/schema'
+import { choice, flag, internal, list, map, record, text, whole } from '@/schema'
 import { define } from './definition'
 import { cell, hyperlink, textRun, validation } from './records'
 
@@ -141,7 +141,7 @@ export const cellActions = [
       keys: list(
         'Sort keys, the most important first.',
         record('One sort key.', {
-          column: number('Zero-based column offset in the range.', { minimum: 0 }),
+          column: whole('Zero-based column offset in the range.', { minimum: 0 }),
           direction: choice('Order.', ['ascending', 'descending']),
         }),
         { minItems: 1 },
@@ -156,7 +156,7 @@ export const cellActions = [
     {
       sheet,
       range,
-      columns: list('Zero-based column offsets to compare.', number('Column offset.', { minimum: 0 }), { minItems: 1 }),
+      columns: list('Zero-based column offsets to compare.', whole('Column offset.', { minimum: 0 }), { minItems: 1 }),
     },
     {
       hasHeader: flag('Whether the first row is a header that stays.'),
@@ -182,7 +182,7 @@ export const cellActions = [
           wholeCell: flag('Whether the query must match the complete cell text.'),
           useRegExp: flag('Whether the query is a regular expression.'),
           locale: internal(text('Language by whose rules numbers are written, unless the workbook names one.')),
-          maxResults: number('Most cells to change.', { minimum: 1 }),
+          maxResults: whole('Most cells to change.', { minimum: 1 }),
         },
       ),
       onlyShown: flag('Whether rows that a filter hides stay as they are.'),

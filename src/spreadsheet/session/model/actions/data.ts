@@ -1,10 +1,10 @@
-import { choice, flag, number, record, text } from '@/schema'
+import { choice, flag, record, text, whole } from '@/schema'
 import { TOTALS_FUNCTIONS, type TotalsFunction } from '../table-totals'
 import { address, range, sheet } from './cells'
 import { define } from './definition'
 import { filterCriteria } from './records'
 
-const column = number('Zero-based column offset in the filtered range.', { minimum: 0 })
+const column = whole('Zero-based column offset in the filtered range.', { minimum: 0 })
 const table = text('Table ID or name.')
 const tableName = text('Name of the table.', { minLength: 1 })
 const styleName = text(
@@ -81,7 +81,7 @@ export const tableActions = [
           totalsRow,
           filterButtons: flag('Whether the headings have buttons for filters.'),
           total: record('What the totals row says of one column.', {
-            column: number('Zero-based column offset in the table.', { minimum: 0 }),
+            column: whole('Zero-based column offset in the table.', { minimum: 0 }),
             function: choice('"none" empties the cell.', [
               'none',
               ...(Object.keys(TOTALS_FUNCTIONS) as TotalsFunction[]),
@@ -139,7 +139,7 @@ export const commentActions = [
     },
     {
       parentId: text('Comment that is replied to.'),
-      commentId: number('Optional allocated native comment integer (1..281474976710655); required for collaboration.', {
+      commentId: whole('Optional allocated native comment integer (1..281474976710655); required for collaboration.', {
         minimum: 1,
         maximum: 281474976710655,
       }),

@@ -4,7 +4,7 @@ import { define } from './definition'
 import { color, conditionalRule, lineStyles, style, theme } from './records'
 
 const onlyShown = flag('Whether rows that a filter hides stay as they are.')
-const styleName = text('Name of the cell style.', { minLength: 1 })
+const styleName = text('Name of the cell style.', { minLength: 1, maxLength: 255 })
 
 export const formatActions = [
   define(

@@ -1,4 +1,4 @@
-import { choice, flag, list, map, number, record, text } from '@/schema'
+import { choice, flag, list, map, record, text, whole } from '@/schema'
 import { range, ranges, sheet } from './cells'
 import { define } from './definition'
 import {
@@ -42,7 +42,7 @@ export const pageActions = [
     axis: choice('Breaks between rows or between columns.', ['row', 'column']),
     breaks: list(
       'Zero-based indexes after which a page ends, ascending.',
-      number('Row or column index.', { minimum: 0, maximum: 1_048_575 }),
+      whole('Row or column index.', { minimum: 0, maximum: 1_048_574 }),
     ),
   }),
 ] as const

@@ -166,7 +166,11 @@ export const style = recordOf<CellStyle>()(
     ]),
     verticalAlignment: choice('', ['top', 'center', 'bottom', 'justify', 'distributed']),
     indent: whole('', { minimum: 0, maximum: 250 }),
-    textRotation: whole('Degrees from -90 to 90; 255 stacks the letters.', { minimum: -90, maximum: 255 }),
+    textRotation: anyOf(
+      'Degrees from -90 to 90; 255 stacks the letters.',
+      whole('', { minimum: -90, maximum: 180 }),
+      choice('', [255]),
+    ),
     wrapText: flag(),
     shrinkToFit: flag(),
     quotePrefix: internal(flag()),
@@ -229,12 +233,13 @@ type Validation = Omit<DataValidation, 'id' | 'ranges'>
 
 const messages = {
   showInputMessage: flag(),
-  promptTitle: text(),
-  prompt: text('Shown beside the selected cell.'),
+  // Other programs refuse workbooks with longer ones.
+  promptTitle: text('', { maxLength: 32 }),
+  prompt: text('Shown beside the selected cell.', { maxLength: 255 }),
   showErrorMessage: flag(),
   errorStyle: choice('', ['stop', 'warning', 'information']),
-  errorTitle: text(),
-  error: text('Shown when the input is refused.'),
+  errorTitle: text('', { maxLength: 32 }),
+  error: text('Shown when the input is refused.', { maxLength: 255 }),
   allowBlank: flag(),
   showDropDown: flag('Whether a list is offered in the cell.'),
   operator: internal(operator),
@@ -363,8 +368,8 @@ export const filterCriteria = recordOf<FilterCriteria>()(
 
 const size = number('Pixels.', { minimum: 1 })
 const place = {
-  row: whole('Row of the top-left cell, from 0.', { minimum: 0 }),
-  column: whole('Column of the top-left cell, from 0.', { minimum: 0 }),
+  row: whole('Row of the top-left cell, from 0.', { minimum: 0, maximum: 1_048_575 }),
+  column: whole('Column of the top-left cell, from 0.', { minimum: 0, maximum: 16_383 }),
   offsetX: number(),
   offsetY: number(),
   width: size,

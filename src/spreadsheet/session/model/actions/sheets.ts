@@ -1,9 +1,9 @@
-import { choice, flag, number, record, text } from '@/schema'
+import { choice, flag, number, record, text, whole } from '@/schema'
 import { sheet } from './cells'
 import { define } from './definition'
 import { color } from './records'
 
-const sheetId = number(
+const sheetId = whole(
   'Optional allocated native sheet integer (1..4294967295); required for collaboration sheet creation.',
   { minimum: 1, maximum: 4294967295 },
 )
@@ -16,7 +16,7 @@ export const sheetActions = [
   define('sheet.rename', 'Rename sheet', 'Rename a worksheet.', { sheet, name }),
   define('sheet.reorder', 'Move sheet', 'Move a worksheet to another place among the tabs.', {
     sheet,
-    index: number('Zero-based position among the sheets.', { minimum: 0 }),
+    index: whole('Zero-based position among the sheets.', { minimum: 0 }),
   }),
   define(
     'sheet.activate',
@@ -30,8 +30,8 @@ export const sheetActions = [
   }),
   define('sheet.freezePanes.set', 'Freeze panes', 'Keep the first rows and columns in view; 0 and 0 unfreeze.', {
     sheet,
-    rows: number('Number of frozen rows.', { minimum: 0, maximum: 1_048_575 }),
-    columns: number('Number of frozen columns.', { minimum: 0, maximum: 16_383 }),
+    rows: whole('Number of frozen rows.', { minimum: 0, maximum: 1_048_575 }),
+    columns: whole('Number of frozen columns.', { minimum: 0, maximum: 16_383 }),
   }),
   define(
     'sheet.tabColor.set',
@@ -50,13 +50,13 @@ export const sheetActions = [
   }),
 ] as const
 
-const index = number('Zero-based index of the first row or column.', { minimum: 0 })
-const count = number('How many rows or columns.', { minimum: 1 })
-const destination = number('Zero-based index at which the moved block starts afterwards.', { minimum: 0 })
+const index = whole('Zero-based index of the first row or column.', { minimum: 0 })
+const count = whole('How many rows or columns.', { minimum: 1 })
+const destination = whole('Zero-based index at which the moved block starts afterwards.', { minimum: 0 })
 const hidden = flag('Whether to hide them.')
 const collapsed = flag('Whether the group is closed.')
-const level = number('Outline level to show, 1 to 8.', { minimum: 1, maximum: 8 })
-const groupIndex = number('Zero-based index of the group’s summary, or of its first member.', { minimum: 0 })
+const level = whole('Outline level to show, 1 to 8.', { minimum: 1, maximum: 8 })
+const groupIndex = whole('Zero-based index of the group’s summary, or of its first member.', { minimum: 0 })
 
 export const rowActions = [
   define('row.insert', 'Insert rows', 'Insert empty rows before an index.', { sheet, index, count }),
