@@ -1,4 +1,4 @@
-import { isAiRetryableErrorCode, validateAiSchemaValue, type AiSchemaRecord } from '@/core/ai'
+import { isAiRetryableErrorCode, markUnchanged, validateAiSchemaValue, type AiSchemaRecord } from '@/core/ai'
 import type { AgentContext } from './contributions'
 import { ArtifactOperationError, toHarnessError, type OperationFailure, type OperationRequest } from './operations'
 import type { ExecuteResult } from './session'
@@ -25,9 +25,6 @@ const requestSchema: AiSchemaRecord = {
     sessionEpoch: { type: 'integer' },
     diagnostics: {},
     aliasScope: {},
-    // The harness tells that these are the host's.
-    actorId: {},
-    executionIdentity: {},
   },
   // A wish that goes unheard, such as to try a change out, would change the document.
   additionalProperties: false,
@@ -51,22 +48,43 @@ export class AgentLink {
 
   /** A document and its commands, once its editor is ready. */
   getContext(artifactId: string): Promise<AgentAnswer<AgentContext>> {
-    return answer(() => this.registry.ready(artifactId))
+    return answer(() => {
+      // Otherwise it would be said not to be ready, and waited for.
+      if (this.registry.getSurfaceStatus(artifactId) === 'closed') this.registry.harness.getArtifact(artifactId)
+      return this.registry.ready(artifactId)
+    })
   }
 
   execute(artifactId: string, request: AgentRequest): Promise<AgentAnswer<ExecuteResult>> {
     return answer(() => {
-      const violation = validateAiSchemaValue(request, requestSchema, 'request')
-      if (violation) throw new ArtifactOperationError('InvalidRequest', `${violation.message}.`)
-      const { sessionEpoch, ...operation } = request
+      const { sessionEpoch, ...operation } = checkedRequest(request)
       const epoch = this.registry.getSurfaceEpoch(artifactId)
       if (sessionEpoch !== undefined && sessionEpoch !== epoch) {
         const message = `Artifact ${artifactId} was opened anew. Read its context and send the request again.`
-        throw new ArtifactOperationError('SessionEpochMismatch', message, { sessionEpoch: epoch })
+        throw refusal('SessionEpochMismatch', message, { sessionEpoch: epoch })
       }
       return this.registry.harness.execute(artifactId, operation)
     })
   }
+}
+
+/** Who acts is the host's word: the harness says so to whoever sends these. */
+const hostFields: ReadonlySet<string> = new Set(['actorId', 'executionIdentity'])
+
+function checkedRequest(request: AgentRequest): AgentRequest {
+  const isRecord = typeof request === 'object' && request !== null && !Array.isArray(request)
+  const callerFields = isRecord
+    ? Object.fromEntries(Object.entries(request).filter(([name]) => !hostFields.has(name)))
+    : request
+  const violation = validateAiSchemaValue(callerFields, requestSchema, 'request')
+  if (violation) throw refusal('InvalidRequest', `${violation.message}.`)
+  return request
+}
+
+function refusal(...reason: ConstructorParameters<typeof ArtifactOperationError>): ArtifactOperationError {
+  const error = new ArtifactOperationError(...reason)
+  markUnchanged(error)
+  return error
 }
 
 async function answer<T>(call: () => Promise<T>): Promise<AgentAnswer<T>> {

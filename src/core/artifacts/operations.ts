@@ -84,7 +84,9 @@ export function toHarnessError(thrown: unknown): ArtifactOperationError {
   const { message, details } = aiErrorPayload(thrown)
   if (typeof ownCode !== 'string') return new ArtifactOperationError(guessCode(thrown, message), message, details)
   if (isOperationErrorCode(ownCode)) {
-    if (thrown instanceof ArtifactOperationError && thrown.details === undefined) return thrown
+    const saysAll =
+      thrown instanceof ArtifactOperationError && thrown.details === undefined && !('commitState' in thrown)
+    if (saysAll) return thrown
     return new ArtifactOperationError(ownCode, message, details)
   }
   // The family's own code stays readable beside the one that every caller knows.

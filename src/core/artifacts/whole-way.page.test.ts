@@ -168,9 +168,17 @@ it('takes a document the whole way, from opening to closing', async () => {
   expect(await link.execute('a', { ...write, dryRun: true } as AgentRequest)).toMatchObject({
     error: { code: 'InvalidRequest', message: expect.stringContaining('dryRun') },
   })
-  expect(await link.execute('a', { ...write, sessionEpoch: 7 })).toMatchObject({
-    error: { code: 'SessionEpochMismatch' },
-  })
+  // Whoever is refused knows that nothing was written.
+  const refused = [{ sessionEpoch: 7 }, { baseRevision: undefined }, { actorId: 'me' }, { commands: 'line.add' }]
+  const answers = await Promise.all(
+    refused.map((fields) => link.execute('a', { ...write, operationId: 'refused', ...fields } as AgentRequest)),
+  )
+  expect(answers.map((answer) => (answer.ok ? [] : [answer.error.code, answer.error.details]))).toEqual([
+    ['SessionEpochMismatch', { sessionEpoch, commitState: 'unchanged' }],
+    ['RevisionRequired', { commitState: 'unchanged' }],
+    ['InvalidRequest', { commitState: 'unchanged' }],
+    ['InvalidRequest', { commitState: 'unchanged' }],
+  ])
   await expect.poll(() => document.querySelectorAll('main:first-child li').length).toBe(2)
 
   // An answer that is too long comes as a resource.
@@ -195,6 +203,7 @@ it('takes a document the whole way, from opening to closing', async () => {
   expect(saved.get('b')).toMatch(/^one\ntwo\nlong/)
   formats.unmount('b')
   expect(await link.execute('b', read)).toMatchObject({ error: { code: 'ArtifactNotOpen' } })
+  expect(await link.getContext('b')).toMatchObject({ error: { code: 'ArtifactNotOpen' } })
 })
 
 describe('a hundred writes at once', () => {
