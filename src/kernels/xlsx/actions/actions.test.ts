@@ -2542,6 +2542,10 @@ test.each([
       stops: ['#112233', '#FFEEDD'].map((color, position) => ({ position, color })),
     },
   },
+  {
+    opacity: 0.5,
+    fillGradient: { type: 'path', stops: ['#112233', '#FFEEDD'].map((color, position) => ({ position, color })) },
+  },
   { lineCap: 'round', lineJoin: 'bevel' },
   { lineCap: 'square', lineJoin: 'round' },
 ] as const)('a shape keeps its look in the file, given at first or later: %o', (style) => {

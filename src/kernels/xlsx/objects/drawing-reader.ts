@@ -292,11 +292,18 @@ function readUsualStyle(usual: XmlNode | undefined, own: XmlNode | undefined, th
 function readStyle(properties: XmlNode | undefined, { theme, mirrored }: Context): DrawingStyle {
   const fill = readDrawingColor(childOf(properties, 'a:solidFill'), theme)
   const gradient = childOf(properties, 'a:gradFill')
-  const stops = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').map((stop) => ({
+  const paints = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').map((stop) => ({
     position: (numberOf(stop.attributes.pos) ?? 0) / 100_000,
-    color: readDrawingColor(stop, theme)?.color ?? '#FFFFFF',
+    color: '#FFFFFF',
+    ...readDrawingColor(stop, theme),
   }))
+  const stops = paints.map(({ position, color }) => ({ position, color }))
+  // As see-through as all of its colours are.
+  const veil = paints.every(({ opacity }) => opacity === paints[0]?.opacity) ? paints[0]?.opacity : undefined
   const angle = numberOf(childOf(gradient, 'a:lin')?.attributes.ang)
+  const course = childOf(gradient, 'a:path')
+    ? ({ type: 'path' } as const)
+    : ({ type: 'linear', degree: (angle ?? 0) / 60_000 } as const)
   const line = childOf(properties, 'a:ln')
   const lineColor = readDrawingColor(childOf(line, 'a:solidFill'), theme)
   const width = numberOf(line?.attributes.w)
@@ -318,7 +325,11 @@ function readStyle(properties: XmlNode | undefined, { theme, mirrored }: Context
     ...(fill ? { fill: fill.color, ...(fill.opacity === undefined ? {} : { opacity: fill.opacity }) } : {}),
     ...(childOf(properties, 'a:noFill') ? { fillEnabled: false } : {}),
     ...(stops.length
-      ? { fill: stops[0]!.color, fillGradient: { type: 'linear', degree: (angle ?? 0) / 60_000, stops } }
+      ? {
+          fill: stops[0]!.color,
+          fillGradient: { ...course, stops },
+          ...(veil === undefined ? {} : { opacity: veil }),
+        }
       : {}),
     ...(lineColor
       ? { lineColor: lineColor.color, ...(lineColor.opacity === undefined ? {} : { lineOpacity: lineColor.opacity }) }

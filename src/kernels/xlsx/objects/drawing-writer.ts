@@ -613,9 +613,14 @@ function fillXml({ fill = '#E2F0D9', fillEnabled = true, fillGradient, opacity }
   if (!fillEnabled) return '<a:noFill/>'
   if (fillGradient?.stops.length && fillGradient.stops[0]!.color === fill) {
     const stops = fillGradient.stops.map(
-      ({ position, color }) => `<a:gs pos="${Math.round(position * 100_000)}">${writeDrawingColor(color)}</a:gs>`,
+      ({ position, color }) =>
+        `<a:gs pos="${Math.round(position * 100_000)}">${writeDrawingColor(color, opacity)}</a:gs>`,
     )
-    return `<a:gradFill><a:gsLst>${stops.join('')}</a:gsLst><a:lin ang="${Math.round((fillGradient.degree ?? 0) * 60_000)}"/></a:gradFill>`
+    const course =
+      fillGradient.type === 'path'
+        ? '<a:path path="circle"><a:fillToRect l="50000" t="50000" r="50000" b="50000"/></a:path>'
+        : `<a:lin ang="${Math.round(((((fillGradient.degree ?? 0) % 360) + 360) % 360) * 60_000)}"/>`
+    return `<a:gradFill><a:gsLst>${stops.join('')}</a:gsLst>${course}</a:gradFill>`
   }
   return `<a:solidFill>${writeDrawingColor(fill, opacity)}</a:solidFill>`
 }
