@@ -3,11 +3,14 @@ import {
   blockPlainText,
   type DocxCommand,
   paragraphsOf,
+  rangeMarkerOf,
   type TableBlock,
+  tableCellGrid,
   tableCellKey,
   type TableCell,
   type TableRow,
   tableViewSignature,
+  walkInlineNodes,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { copyBlocks } from './copy-blocks'
@@ -45,8 +48,19 @@ function contentCells({ key, baseline, sources = {} }: ViewState): Map<string, T
   return cells
 }
 
+/** Cells of header rows by the column in which they begin, with the columns that they cover. */
+function headerCells({ baseline, headerRows, columns }: ViewState) {
+  const rows = Array.from({ length: headerRows }, () => new Map<string, { cell: TableCell; covers: string[] }>())
+  for (const { cell, rowIndex, columnStart, columnEnd } of tableCellGrid(baseline)) {
+    const covers = columns.slice(columnStart, columnEnd + 1).map(({ key }) => key)
+    if (covers[0] !== undefined) rows[rowIndex]?.set(covers[0], { cell, covers })
+  }
+  return rows
+}
+
 class ViewWriter {
-  private readonly known = new Map<string, TableCell>()
+  /** The cells and rows that the table shows now: by their ids, and by their keys, which are in the file, too. */
+  private readonly cells = new Map<string, TableCell>()
   private readonly rows = new Map<string, TableRow>()
   private readonly used = new Set<string>()
   private readonly content: ReadonlyMap<string, TableCell>
@@ -59,29 +73,40 @@ class ViewWriter {
   ) {
     for (const row of table.rows) {
       this.rows.set(row.id, row)
-      for (const cell of row.cells) this.known.set(cell.id, cell)
+      if (row.clientKey !== undefined) this.rows.set(`key:${row.clientKey}`, row)
+      for (const cell of row.cells) {
+        this.cells.set(cell.id, cell)
+        if (cell.clientKey !== undefined) this.cells.set(`key:${cell.clientKey}`, cell)
+      }
     }
     this.content = contentCells(state)
   }
 
-  /** A row or cell keeps its id as long as the table shows it once. */
-  private id(old: string | undefined, isKnown: boolean): string {
-    if (old === undefined || !isKnown || this.used.has(old)) return this.edit.ids.next('created')
-    this.used.add(old)
-    return old
+  /** What the table shows of a row or cell already; each goes to one place. */
+  private shown<Shown extends TableRow | TableCell>(
+    all: ReadonlyMap<string, Shown>,
+    like: Shown | undefined,
+    clientKey: string,
+    fits: (one: Shown) => boolean = () => true,
+  ): Shown | undefined {
+    const known = [all.get(`key:${clientKey}`), like && all.get(like.id)]
+    const free = known.filter((one) => one !== undefined && !this.used.has(one.id))
+    const found = free.find((one) => one && fits(one)) ?? free[0]
+    if (found) this.used.add(found.id)
+    return found
   }
 
   private cell(like: TableCell | undefined, display: string, clientKey: string): TableCell {
-    const id = this.id(like?.id, this.known.has(like?.id ?? ''))
-    const current = id === like?.id ? this.known.get(id) : undefined
-    const source = current && textOf(current) === display ? current : like
+    const says = (one: TableCell | undefined) => one !== undefined && textOf(one) === display
+    const current = this.shown(this.cells, like, clientKey, says)
+    const source = says(current) ? current : says(like) ? like : (current ?? like)
     const { rowSpan: _, columnSpan: __, revision: ___, ...looks } = source ?? { blocks: [] }
-    const isSame = source !== undefined && textOf(source) === display
-    const blocks = isSame
-      ? source === current
-        ? source.blocks
-        : copyBlocks(this.edit, source.blocks)
-      : this.lines(display, source)
+    const blocks = !says(source)
+      ? this.lines(display, source)
+      : source === current
+        ? source!.blocks
+        : copyBlocks(this.edit, source!.blocks)
+    const id = current?.id ?? this.edit.ids.next('created')
     return { ...looks, id, type: 'tableCell', clientKey, blocks }
   }
 
@@ -97,38 +122,46 @@ class ViewWriter {
     }))
   }
 
-  /** Header rows stay while the columns do; other columns get their labels. */
-  private header(row: TableRow, index: number): TableRow {
+  /** Columns keep their headings, with what these span; new ones get their labels. */
+  private headers(): TableRow[] {
     const { columns } = this.result
-    const isSame =
-      columns.length === this.state.columns.length &&
-      columns.every(({ key }, at) => key === this.state.columns[at]!.key)
-    const key = row.clientKey ?? `h${index}`
-    const { cells: _, ...rest } = row
-    const id = this.id(row.id, this.rows.has(row.id))
-    if (isSame) {
-      const cells = row.cells.map((cell) => {
-        const { rowSpan, columnSpan } = cell
-        const next = this.cell(cell, textOf(cell), cell.clientKey ?? '')
-        return { ...next, ...(rowSpan && { rowSpan }), ...(columnSpan && { columnSpan }) }
+    const { baseline, headerRows } = this.state
+    const own = headerCells(this.state)
+    const covered = new Set<string>()
+    return baseline.rows.slice(0, headerRows).map((row, index) => {
+      const rowKey = row.clientKey ?? `h${index}`
+      const cells = columns.flatMap(({ key, label = key }, at): TableCell[] => {
+        if (covered.has(`${index} ${at}`)) return []
+        const clientKey = tableCellKey(rowKey, key)
+        const heading = own[index]!.get(key)
+        if (!heading) {
+          const beside = row.cells[Math.min(at, row.cells.length - 1)]
+          return [this.cell(beside && { ...beside, id: '' }, index === headerRows - 1 ? label : '', clientKey)]
+        }
+        const { cell, covers } = heading
+        const left = covers.findIndex((one, offset) => one !== columns[at + offset]?.key)
+        const [rowSpan, columnSpan] = [Math.max(1, cell.rowSpan ?? 1), left < 0 ? covers.length : left]
+        for (let down = 0; down < rowSpan; down++) {
+          for (let right = 0; right < columnSpan; right++) covered.add(`${index + down} ${at + right}`)
+        }
+        const spans = { ...(rowSpan > 1 && { rowSpan }), ...(columnSpan > 1 && { columnSpan }) }
+        return [{ ...this.cell(cell, textOf(cell), clientKey), ...spans }]
       })
-      return { ...rest, id, clientKey: key, cells }
-    }
-    const isLast = index === this.state.headerRows - 1
-    const cells = columns.map((column, at) =>
-      this.cell(
-        row.cells[Math.min(at, row.cells.length - 1)],
-        isLast ? (column.label ?? column.key) : '',
-        tableCellKey(key, column.key),
-      ),
-    )
-    return { ...rest, id, clientKey: key, cells }
+      return { ...this.row(row, rowKey), cells }
+    })
+  }
+
+  /** A row as it looks now, or as one like it did. */
+  private row(like: TableRow | undefined, clientKey: string): Omit<TableRow, 'cells'> {
+    const current = this.shown(this.rows, like, clientKey)
+    const { cells: _, revision: __, ...looks } = current ?? like ?? { type: 'tableRow' as const, cells: [] }
+    return { ...looks, id: current?.id ?? this.edit.ids.next('created'), clientKey }
   }
 
   write(): TableRow[] {
     const { baseline, headerRows } = this.state
     const { columns, rows, merges = [] } = this.result
-    const headers = baseline.rows.slice(0, headerRows).map((row, index) => this.header(row, index))
+    const headers = this.headers()
     const model = baseline.rows[headerRows] ?? baseline.rows.at(-1)
     const covered = new Set<string>()
     const spans = new Map<string, Pick<TableCell, 'rowSpan' | 'columnSpan'>>()
@@ -141,8 +174,7 @@ class ViewWriter {
     }
     const data = rows.map((row): TableRow => {
       const own = baseline.rows.find((one) => one.clientKey === row.key)
-      const { cells: _, isHeader: __, revision: ___, ...looks } = own ?? model ?? { id: '', cells: [] }
-      const id = this.id(own?.id, this.rows.has(own?.id ?? ''))
+      const { isHeader: _, ...looks } = this.row(own ?? (model && { ...model, id: '' }), row.key)
       const cells = columns.flatMap(({ key }, at) => {
         const cellKey = tableCellKey(row.key, key)
         if (covered.has(cellKey)) return []
@@ -154,7 +186,7 @@ class ViewWriter {
           : this.cell(withoutId(model?.cells[Math.min(at, model.cells.length - 1)]), display, cellKey)
         return [{ ...written, ...spans.get(cellKey) }]
       })
-      return { ...looks, id, type: 'tableRow', clientKey: row.key, cells }
+      return { ...looks, cells }
     })
     return [...headers, ...data]
   }
@@ -162,7 +194,22 @@ class ViewWriter {
 
 const withoutId = (cell: TableCell | undefined): TableCell | undefined => cell && { ...cell, id: '' }
 
+/** Comments on the text of a table, and the bookmarks in it that people or references name. */
+function anchorsIn(rows: readonly TableRow[]): Map<string, string> {
+  const found = new Map<string, string>()
+  const blocks = rows.flatMap(({ cells }) => cells.flatMap((cell) => cell.blocks))
+  walkInlineNodes(blocks, (node) => {
+    const bookmark = node.type === 'bookmark' ? node.name : rangeMarkerOf(node)?.name
+    if (node.type === 'commentAnchor') found.set(`comment ${node.commentId}`, 'a comment')
+    else if (bookmark && /^(?!_)|^_Ref/.test(bookmark)) found.set(`bookmark ${bookmark}`, `the bookmark "${bookmark}"`)
+  })
+  return found
+}
+
+const textsOf = (rows: readonly TableRow[]) => JSON.stringify(rows.map(({ cells }) => cells.map(textOf)))
+
 function applyView(edit: DocumentEdit, { tableId, viewState, result }: DocxCommand<'table.view.apply'>): void {
+  const { isTracked } = edit
   edit.isTracked = false
   const { viewMetadataError: _, columns: widths, ...table } = edit.table(tableId)
   edit.checkBlocks([tableId])
@@ -174,6 +221,17 @@ function applyView(edit: DocumentEdit, { tableId, viewState, result }: DocxComma
   }
   const rows = new ViewWriter(edit, { ...table }, state, data).write()
   if (rows.length === 0) throw new KernelFailure('InvalidArgument', 'A table view must leave at least one row.')
+  if (isTracked && textsOf(rows) !== textsOf(table.rows)) {
+    const message =
+      'Changes are tracked in this document, which a new view of a table can’t be. Turn tracking off first.'
+    throw new KernelFailure('UnsafeReplacement', message)
+  }
+  const left = anchorsIn(rows)
+  for (const [anchor, name] of anchorsIn(table.rows)) {
+    if (left.has(anchor)) continue
+    const message = `This view leaves out text that carries ${name}. Keep its row and column, or remove that first.`
+    throw new KernelFailure('UnsafeReplacement', message)
+  }
   const count = data.columns.length
   const columns = widths?.length === count ? widths : Array.from({ length: count }, () => ({}))
   const next: TableBlock = { ...table, columns, clientKey: state.key, rows }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createWordEditorController } from '../../session'
-import { openForAi, withAi } from '../ai.fixture'
+import { openForAi, range, withAi } from '../ai.fixture'
 
 const columns = [
   { key: 'name', type: 'string', label: 'Name' },
@@ -71,6 +71,65 @@ test('a binding is saved with the document', async () => {
   const again = createWordEditorController()
   await again.loadView(await controller.preview())
   expect(await withAi(again).read({ type: 'table.inspect', key: 'sales' })).toMatchObject({ bindingStatus: 'bound' })
+})
+
+test('formats and comments in a bound table outlast other views of it, also after it was opened again', async () => {
+  const { controller } = await openBound()
+  const again = createWordEditorController()
+  await again.loadView(await controller.preview())
+  const { write, read } = withAi(again)
+  const cells = async () => (await read({ type: 'table.get', key: 'sales' })).rows.flatMap((row: any) => row.cells)
+  const blockOf = async (text: string) => (await cells()).find((cell: any) => cell.text === text).blockIds[0]
+  const ann = await blockOf('Ann')
+  await write(
+    { type: 'comment.add', range: range(ann, 0, 3), text: 'Who?' },
+    { type: 'text.format', range: range(ann, 0, 3), format: { bold: true } },
+  )
+  await write({ type: 'table.view.set', key: 'sales', steps: [sort] })
+  expect(await blockOf('Ann')).toBe(ann)
+  expect((await read({ type: 'context.get', include: ['comments'] })).comments.total).toBe(1)
+  expect((await read({ type: 'format.get', blockId: ann })).typography.bold).toBe(true)
+
+  const onlyBo = {
+    op: 'eq',
+    args: [
+      { op: 'column', key: 'name' },
+      { op: 'literal', value: 'Bo' },
+    ],
+  }
+  const filter = { op: 'filter', predicate: onlyBo, retainAncestors: false }
+  const show = () => write({ type: 'table.view.set', key: 'sales', steps: [filter] })
+  await expect(show()).rejects.toThrow('carries a comment')
+  await write({ type: 'comment.deleteAll' }, { type: 'tracking.set', enabled: true })
+  await expect(show()).rejects.toThrow('Changes are tracked')
+  await write({ type: 'tracking.set', enabled: false })
+  await show()
+  expect((await cells()).map((cell: any) => cell.text)).toEqual(['Name', 'Sum', 'Bo', '10'])
+})
+
+test('stacked headings stay above their columns when a view adds one', async () => {
+  const { write, read } = await openForAi(['Before'])
+  const stacked = [
+    ['Shop', 'Sold', ''],
+    ['', 'May', 'June'],
+    ['North', '1', '2'],
+  ]
+  await write({ type: 'table.insert', id: 't1', rows: 3, columns: 3, before: 'p1', values: stacked })
+  const [[first, sold, last], [below]] = (await read({ type: 'context.get', include: ['tables'] })).tables.items[0]
+    .cells
+  await write({ type: 'table.cells.merge', tableId: 't1', cellIds: [sold.id, last.id] })
+  await write({ type: 'table.cells.merge', tableId: 't1', cellIds: [first.id, below.id] })
+  const decimals = ['may', 'june'].map((key) => ({ key, type: 'decimal', label: key }))
+  const bound = [{ key: 'shop', type: 'string', label: 'shop' }, ...decimals]
+  await write({ type: 'table.bind', tableId: 't1', key: 'k', headerRows: 2, columns: bound })
+  const sum = { op: 'add', args: decimals.map(({ key }) => ({ op: 'column', key })) }
+  const column = { key: 'sum', type: 'decimal', label: 'Sum' }
+  await write({ type: 'table.view.set', key: 'k', steps: [{ op: 'derive', column, expression: sum }] })
+  const { rows } = await read({ type: 'table.get', key: 'k' })
+  const told = rows.map(({ cells }: any) =>
+    cells.map((cell: any) => cell.text.trim() + (cell.columnSpan ?? '')).join('|'),
+  )
+  expect(told).toEqual(['Shop|Sold2|', 'May|June|Sum', 'North|1|2|3'])
 })
 
 test.each([
