@@ -390,15 +390,17 @@ function softBreakFormats(
 
 const CODE = new Set(['complexField', 'instruction'])
 
-/** Whether all that stands here is the code of a field, of which nothing shows. What is filled in has no result at first. */
+/**
+ * Whether all that stands here is code of a field that reaches over several paragraphs. A whole field has a line, whether it
+ * shows anything or not: entries for an index don't, and what is filled in has no result at first.
+ */
 function isOnlyFieldCode(nodes: readonly InlineNode[]): boolean {
   const shows = (node: InlineNode): boolean => {
-    if (node.type === 'field')
-      return node.formField !== undefined || !isEmptyInlines(node.children) || node.instruction === ''
+    if (node.type === 'field') return true
     if (node.type === 'text') return node.text !== ''
     return 'children' in node ? node.children.some(shows) : true
   }
   const isCode = (node: InlineNode): boolean =>
-    node.type === 'field' || CODE.has(node.sourceType ?? '') || ('children' in node && node.children.some(isCode))
+    CODE.has(node.sourceType ?? '') || ('children' in node && node.children.some(isCode))
   return nodes.some(isCode) && !nodes.some(shows)
 }

@@ -461,3 +461,10 @@ test('what an old letter asks for is shown, and gives way to what is written the
   expect(texts(kernel)).toEqual(['My Dear [Ann'])
   expect(xml()).not.toContain('MACROBUTTON')
 })
+
+test('a line with nothing but an index entry or an empty result is still there when the file is opened again', () => {
+  const kernel = openDocument(body('', '<w:p><w:fldSimple w:instr=" TITLE "/></w:p>', 'end'))
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  run(kernel, { type: 'field.insert', at, field: 'indexEntry', indexMain: 'Word' })
+  for (const block of saved(kernel).document.blocks) expect(block).not.toHaveProperty('fieldCodeOnly')
+})
