@@ -2893,3 +2893,13 @@ test.each<[what: string, action: (idOf: (name: string) => string) => object, aft
   expect(elements.map(({ name, groupPath }) => (groupPath ? name!.toUpperCase() : name)).join('')).toBe(after)
   expect(new Set(elements.flatMap(({ groupPath }) => groupPath ?? [])).size).toBe(1)
 })
+
+test('lines that are spread in every way, and letters of tiny slides, are written as other programs read them', () => {
+  const { deck, slideId, element } = deckWith({ type: 'addTextBox', slideId: '', text: 'Spread' })
+  deck.run({ type: 'updateParagraphStyle', slideId, elementIds: [element.id], align: 'justDist' })
+  deck.run({ type: 'updateSlideSize', width: 96, height: 96 })
+  const parts = Array.from(readZip(deck.kernel.save()).values(), (part) => part.bytes())
+  const markup = parts.map((bytes) => new TextDecoder().decode(bytes)).join('')
+  expect(markup).toContain('algn="dist"')
+  expect(markup).not.toMatch(/algn="justDist"|\ssz="\d{1,2}"/)
+})

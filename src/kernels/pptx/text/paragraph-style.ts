@@ -30,7 +30,14 @@ export const PARAGRAPH_ATTRIBUTES: readonly ParagraphRule[] = [
     off: '0',
   },
   { field: 'indent', attribute: 'indent', ...pixels },
-  { field: 'align', attribute: 'algn', read: (value) => value as PptxTextAlign, write: text.write, off: 'l' },
+  {
+    field: 'align',
+    attribute: 'algn',
+    read: (value) => value as PptxTextAlign,
+    // Files know only one of these two, and other programs refuse the other one.
+    write: (value: PptxTextAlign) => (value === 'justDist' ? 'dist' : value),
+    off: 'l',
+  },
   { field: 'defaultTabSize', attribute: 'defTabSz', ...pixels, off: '914400' },
   { field: 'rtl', attribute: 'rtl', ...flag },
   { field: 'eastAsianLineBreak', attribute: 'eaLnBrk', ...flag, off: '1' },

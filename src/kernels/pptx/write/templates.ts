@@ -154,7 +154,9 @@ function scaleTextStyles(
     if (inStyle) {
       for (const attribute of SIZED) {
         const value = Number(node.attributes[attribute])
-        if (value) node.set(attribute, String(Math.round(value * scale)))
+        // Files have no letters below a point.
+        const least = attribute === 'sz' ? 100 : -Infinity
+        if (value) node.set(attribute, String(Math.max(least, Math.round(value * scale))))
       }
     }
     for (const child of node.children) visit(child, inStyle)
