@@ -321,6 +321,49 @@ test('comments keep their time by the clock of any author, and what other progra
   expect(new TextDecoder().decode(readZip(away.kernel.save()).get(path)!.bytes())).toContain('own="1"')
 })
 
+test("comments of today's form keep what other programs know of them, and new ones have a place there", () => {
+  const first = Deck.create()
+  first.run({ type: 'addSlideComment', slideId: '256', text: 'First', authorName: 'Ann' })
+  const office = 'http://schemas.microsoft.com/office'
+  const names = `xmlns:p188="${office}/powerpoint/2018/8/main" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"`
+  const body = '<p188:txBody><a:bodyPr/><a:lstStyle/><a:p><a:r><a:t>First</a:t></a:r></a:p></p188:txBody>'
+  const liked =
+    '<p188:extLst><p:ext xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" uri="{57CB4572-C831-44C2-8A1C-0ADB6CCE69D3}"/></p188:extLst>'
+  const toNewer = (kind: string, now: string) => (text: string) =>
+    text.replace(
+      `http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}"`,
+      `${office}/2018/10/relationships/${now}"`,
+    )
+  const deck = first.rewritten({
+    'ppt/comments/comment1.xml': () =>
+      `<p188:cmLst ${names}><p188:cm id="{1}" authorId="{A}" created="2026-03-01T10:00:00"><p188:unknownAnchor/>${body}${liked}</p188:cm></p188:cmLst>`,
+    'ppt/commentAuthors.xml': () =>
+      `<p188:authorLst ${names}><p188:author id="{A}" name="Ann" initials="A"/></p188:authorLst>`,
+    'ppt/slides/_rels/slide1.xml.rels': toNewer('comments', 'comments'),
+    'ppt/_rels/presentation.xml.rels': toNewer('commentAuthors', 'authors'),
+  })
+  const [one, two] = deck.model.slides
+  const [known] = one!.comments!
+  deck.run(
+    { type: 'updateSlideComment', slideId: one!.id, commentId: known!.id, patch: { x: 30, y: 40 } },
+    { type: 'addSlideComment', slideId: one!.id, text: 'Second', authorName: 'Bob', x: 50, y: 60 },
+    { type: 'addSlideComment', slideId: two!.id, text: 'Third', authorName: 'Bob', x: 70, y: 80 },
+  )
+  const comments = deck.saved().model.slides.map((slide) => slide.comments)
+  expect(comments).toMatchObject([
+    [
+      { text: 'First', authorName: 'Ann', x: 30, y: 40 },
+      { text: 'Second', authorName: 'Bob', x: 50, y: 60 },
+    ],
+    [{ text: 'Third', authorName: 'Bob', x: 70, y: 80 }],
+  ])
+  const parts = readZip(deck.kernel.save())
+  const lists = [...parts].filter(([path]) => path.startsWith('ppt/comments/'))
+  const [old, made] = lists.map(([, entry]) => new TextDecoder().decode(entry.bytes()))
+  expect(old).toMatch(/unknownAnchor\/><p188:pos .*<p188:txBody>.*57CB4572.*sldId="256"\/><\/pc:sldMkLst><p188:pos /)
+  expect(made).toMatch(/<p188:cm [^>]*><pc:sldMkLst .*sldId="257"/)
+})
+
 test('copies of slides have comments of their own, by the same people', () => {
   const talk = (names: readonly string[]) => {
     const deck = Deck.create()

@@ -1,10 +1,11 @@
 import { isEqual } from '@/schema'
-import { declaredPrefixes, escapeXml10Text, tag } from '@/ooxml'
+import { declaredPrefixes, EMU_PER_PIXEL, escapeXml10Text, tag } from '@/ooxml'
 import type { PptxComment, PptxDocument, PptxSlide } from '@/presentation/model'
 import { COMMENT_UNITS, DONE_EXTENSION, readComments } from '../read/comments'
 import { EditablePart, type EditableElement, fragment, newElement } from '../xml/editable'
 import { nextPath } from './media'
 import type { SaveContext } from './part-writer'
+import { slideNumbers } from './presentation'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.presentationml'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
@@ -56,12 +57,25 @@ const bodyXml = (text: string) =>
     .map((line) => `<a:p><a:r><a:rPr lang="en-US"/><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`)
     .join('')}</p188:txBody>`
 
+/** What comments of the newer form are about; without it, the file is a damaged one. */
+function anchorXml(slideMarkup: string, slideNumber: string): string {
+  const made = /<[\w.-]+:creationId\b[^>]*\sval="(\d+)"/.exec(slideMarkup)?.[1] ?? '0'
+  return (
+    '<pc:sldMkLst xmlns:pc="http://schemas.microsoft.com/office/powerpoint/2013/main/command"><pc:docMk/>' +
+    `<pc:sldMk cId="${made}" sldId="${slideNumber}"/></pc:sldMkLst>`
+  )
+}
+
+const placeXml = ({ x, y }: PptxComment) =>
+  tag('p188:pos', { x: Math.round(x * EMU_PER_PIXEL), y: Math.round(y * EMU_PER_PIXEL) })
+
 /** A comment of the newer form, made or changed in the place of what is there. */
 function threaded(
   comment: PptxComment,
   old: EditableElement | undefined,
   before: PptxComment | undefined,
   replies: readonly EditableElement[],
+  anchor: () => string,
 ): EditableElement {
   // Numbers come again when a file is opened again, and moments don't.
   const { id, authorId = '', date, text, done, extensionId = guid(`${id} ${date}`), parentId } = comment
@@ -71,9 +85,15 @@ function threaded(
       tag(
         parentId === undefined ? 'p188:cm' : 'p188:reply',
         { id: extensionId, authorId: newerAuthorId(authorId), created: date?.replace(/Z$/, '') },
-        bodyXml(text),
+        (parentId === undefined ? anchor() + placeXml(comment) : '') + bodyXml(text),
       ),
     )
+  if (parentId === undefined && before && (before.x !== comment.x || before.y !== comment.y)) {
+    const place = fragment(placeXml(comment))
+    const known = node.child('p188:pos')
+    const at = node.children.findIndex((one) => one === known || /^p188:(?:replyLst|txBody)$/.test(one.name))
+    node.setChildren(node.children.toSpliced(Math.max(0, at), known ? 1 : 0, place))
+  }
   if (before && before.text !== text) node.put(fragment(bodyXml(text)))
   if (!before || before.done !== done) node.set('status', done ? 'resolved' : undefined)
   if (parentId === undefined) {
@@ -90,7 +110,12 @@ function threaded(
   return node
 }
 
-function writeThreaded(part: EditablePart, comments: readonly PptxComment[], old: readonly PptxComment[]): void {
+function writeThreaded(
+  part: EditablePart,
+  comments: readonly PptxComment[],
+  old: readonly PptxComment[],
+  anchor: () => string,
+): void {
   const nodes = new Map<string, EditableElement>()
   for (const node of part.root.children) {
     nodes.set(node.attributes.id ?? '', node)
@@ -100,14 +125,20 @@ function writeThreaded(part: EditablePart, comments: readonly PptxComment[], old
     old.find(({ extensionId }) => extensionId !== undefined && extensionId === one.extensionId)
   const make = (one: PptxComment): EditableElement => {
     const replies = comments.filter(({ parentId }) => parentId === one.id).map(make)
-    return threaded(one, nodes.get(one.extensionId ?? ''), before(one), replies)
+    return threaded(one, nodes.get(one.extensionId ?? ''), before(one), replies, anchor)
   }
   const others = part.root.children.filter(({ name }) => name !== 'p188:cm')
   part.root.setChildren([...comments.filter(({ parentId }) => parentId === undefined).map(make), ...others])
 }
 
 /** Writes the comments of a slide in the form that its deck has. */
-export function writeComments({ editor }: SaveContext, slide: PptxSlide, slidePath: string, deck: PptxDocument): void {
+export function writeComments(
+  { editor }: SaveContext,
+  slide: PptxSlide,
+  slidePath: string,
+  deck: PptxDocument,
+  presentation: string,
+): void {
   const comments = slide.comments ?? []
   const known = editor
     .relationships(slidePath)
@@ -119,18 +150,26 @@ export function writeComments({ editor }: SaveContext, slide: PptxSlide, slidePa
     editor.unrelate(slidePath, known.id)
     return
   }
-  if (text && !text.includes('presentationml/2006/main') && !text.includes('ooxml/presentationml/main')) {
-    const part = new EditablePart(text)
-    writeThreaded(part, comments, old)
+  const anchor = () => anchorXml(editor.text(slidePath) ?? '', slideNumbers(deck).get(slide.id)!)
+  const part = text ? new EditablePart(text) : undefined
+  if (part && part.root.name !== 'p:cmLst') {
+    writeThreaded(part, comments, old, anchor)
     editor.write(known!.partPath!, part.write())
     return
   }
-  if (text) {
-    const part = new EditablePart(text)
+  if (part) {
     const nodes = part.root.children.filter(({ name }) => name === 'p:cm')
     const kept = comments.map((one) => nodes[old.findIndex((before) => isEqual(before, one))])
     part.root.setChildren(comments.map((one, index) => kept[index] ?? fragment(classicXml(one))))
     editor.write(known!.partPath!, part.write())
+    return
+  }
+  if (editor.relationships(presentation).some(({ kind }) => kind === 'authors')) {
+    const made = new EditablePart(`${HEAD}<p188:cmLst${declaredPrefixes('a r p188')}></p188:cmLst>`)
+    writeThreaded(made, comments, [], anchor)
+    const path = nextPath(editor, 'ppt/comments/modernComment', 'xml')
+    editor.add({ path, contentType: 'application/vnd.ms-powerpoint.comments+xml', content: made.write() })
+    editor.relate(slidePath, 'http://schemas.microsoft.com/office/2018/10/relationships/comments', path)
     return
   }
   const content = `${HEAD}<p:cmLst${declaredPrefixes('p p15')}>` + `${comments.map(classicXml).join('')}</p:cmLst>`

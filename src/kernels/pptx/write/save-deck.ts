@@ -144,7 +144,7 @@ function* writeSlides(
     const isUnchanged = before && stateOf(editor, path).every((one, index) => one === before[index])
     if (isUnchanged && !hasOthers) settled.set(slide, templates)
     if (!isEqual(old?.notes, slide.notes)) writeNotes(save, reader, slide, path)
-    if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck)
+    if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck, reader.presentation.path)
     yield
   }
   return saved
