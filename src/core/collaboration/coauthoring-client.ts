@@ -431,6 +431,8 @@ export class CoauthoringClient<Intent extends object, Result> {
     uploads: readonly AssetUpload[],
     origin: EditOrigin = { source: 'user' },
   ): SharedEdit<Result> {
+    // Preparing may show that all is as wanted, such as a text that fits its box already.
+    if (intents.length === 0) return { applied: false, done: Promise.resolve({ status: 'noop' }) }
     const { source, actorId: maker } = origin
     const { participantId } = this.adapter
     const { actorId = maker ?? participantId, actorName } = this.options

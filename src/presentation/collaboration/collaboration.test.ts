@@ -154,6 +154,14 @@ test('steps by arrow keys, and cells that are filled one after another, travel t
   expect([after.x - before.x, texts]).toEqual([20, ['oars', 'sails']])
 })
 
+test('a text that fits its box already is fitted again without a complaint', async () => {
+  const { session, run } = join(new TestService({ format: 'pptx' }), bytes(), 'ann')
+  await run(textBox('Sails')).done
+  const elementIds = [slide(session.peekDocument()).elements.at(-1)!.id]
+  const outcomes = ['first', 'again'].map(() => run({ type: 'autoFitBoxToText', slideId: '256', elementIds }).done)
+  expect((await Promise.all(outcomes)).at(-1)).toEqual({ status: 'noop' })
+})
+
 test('a deck that was shared before takes new things, though another service counts from the same number', async () => {
   let source = bytes()
   for (const note of ['Monday', 'Tuesday']) {
