@@ -744,3 +744,33 @@ describe('damage', () => {
     expect(Object.values(valuesOf(OpenWorkbook.open(bytes, CLOCK)))).toContain('three')
   })
 })
+
+test('people who are mentioned in comments stay so when others are answered or the text changes before them', () => {
+  const author = { id: 'u1', name: 'Ann' }
+  const first = workbookOf({ A1: 1 })
+  change(
+    first,
+    { type: 'comment.add', sheet, address: 'A1', text: 'Ask @Bob or @Zoe now', author },
+    { type: 'comment.add', sheet, address: 'A2', text: 'Ask @Bob', author },
+  )
+  const mention = (start: number) =>
+    `<mention mentionpersonId="{B}" mentionId="{M${start}}" startIndex="${start}" length="4"/>`
+  const extension = '<extLst><ext xmlns:y="urn:y" uri="{T}"><y:task/></ext></extLst>'
+  const path = 'xl/threadedComments/threadedComment1.xml'
+  const workbook = OpenWorkbook.open(
+    fileOf(first, {
+      [path]: (text) =>
+        text
+          .replace('now</text>', `now</text><mentions>${mention(4)}${mention(12)}</mentions>${extension}`)
+          .replace('@Bob</text>', `@Bob</text><mentions>${mention(4)}</mentions>`),
+    }),
+    CLOCK,
+  )
+  const [one] = workbook.introduce().model.worksheets[0]!.threadedComments
+  change(workbook, { type: 'comment.update', comment: one!.id, text: 'Ask @Tim or @Zoe' })
+  change(workbook, { type: 'comment.update', comment: one!.id, text: 'Ask @Timothy or @Zoe now' })
+  const text = partOf(readZip(workbook.save()), path)
+  const moved = mention(12).replace('startIndex="12"', 'startIndex="16"')
+  expect(text).toContain(`@Zoe now</text><mentions>${moved}</mentions>${extension}`)
+  expect(text).toContain(`<text>Ask @Bob</text><mentions>${mention(4)}</mentions>`)
+})

@@ -1,11 +1,11 @@
-import { attributeText, declaredPrefixes, escapeXml10Text, officeNamespace, type PackageEditor } from '@/ooxml'
+import { attributeText, declaredPrefixes, escapeXml10Text, officeNamespace, type PackageEditor, tag } from '@/ooxml'
 import type { ThreadedComment } from '@/spreadsheet/session/model'
 import type { CellNote, Sheet } from '../../store'
 import { textElement } from '../cell-text'
 import { NOTE_BEHIND_THREAD, OWN_PROVIDER, THREAD_AUTHOR, threadText } from '../read/comments-reader'
 import { attempt, sideText } from '../damaged-part'
 import { cellName, parseArea } from '../references'
-import { childOf, childrenOf, descendantsOf, MAIN_NAMESPACE, parseXmlTree } from '../xml-tree'
+import { childOf, childrenOf, descendantsOf, MAIN_NAMESPACE, parseXmlTree, type XmlNode } from '../xml-tree'
 
 const THREADS = officeNamespace('tc')
 const THREAD_RELATION = 'http://schemas.microsoft.com/office/2017/10/relationships/threadedComment'
@@ -156,6 +156,34 @@ function writeNotesPart(source: string, notes: readonly PlacedNote[], threads: r
   )
 }
 
+/** Where the mentions of a text stand in a changed one, by what is the same at its beginning and its end. */
+function followText(start: number, length: number, before: string, after: string): number | undefined {
+  const shorter = Math.min(before.length, after.length)
+  let same = 0
+  while (same < shorter && before[same] === after[same]) same++
+  if (start + length <= same) return start
+  let end = 0
+  while (end < shorter - same && before.at(-1 - end) === after.at(-1 - end)) end++
+  return start >= before.length - end ? start + after.length - before.length : undefined
+}
+
+/** What the file says of a comment beside its text: who is mentioned in it, and by its `source` what newer programs add. */
+function besideText(node: XmlNode | undefined, text: string, source: string | undefined): string {
+  const before = childOf(node, 'tc:text')?.text ?? ''
+  const mentions = childrenOf(childOf(node, 'tc:mentions'), 'tc:mention').flatMap(({ attributes }) => {
+    const { mentionpersonId = '', mentionId = '', startIndex, length } = attributes
+    const start = followText(Number(startIndex), Number(length), before, text)
+    if (start === undefined) return []
+    const facts = { mentionpersonId, mentionId, startIndex: start, length }
+    return tag('mention', facts)
+  })
+  const extensions = childOf(node, 'tc:extLst')
+  return (
+    (mentions.length ? `<mentions>${mentions.join('')}</mentions>` : '') +
+    (extensions && source ? source.slice(extensions.start, extensions.end) : '')
+  )
+}
+
 function writeThreads(
   editor: PackageEditor,
   mainPath: string,
@@ -165,14 +193,25 @@ function writeThreads(
   const part = editor.relatedPart(path, 'threadedComment')
   if (!threads.length && !part) return
   const persons = personIds(editor, mainPath, threads)
+  const source = sideText(editor, part) ?? ''
+  // Prefixes that the kept elements use are declared there.
+  const root = /<ThreadedComments\b[^>]*[^/]>/.exec(source)?.[0]
+  const known = new Map(
+    childrenOf(source ? parseXmlTree(source) : undefined, 'tc:threadedComment').map((node) => [
+      node.attributes.id,
+      node,
+    ]),
+  )
   const items = threads.map(({ id, address, parentId, author, text, createdAt, resolved }) => {
     const attributes =
       ` ref="${address}" dT="${createdAt.replace(/Z$/, '')}" personId="${persons.get(author.id)}" id="${id}"` +
       (parentId ? ` parentId="${parentId}"` : '') +
       (resolved ? ' done="1"' : '')
-    return `<threadedComment${attributes}><text>${escapeXml10Text(text)}</text></threadedComment>`
+    const beside = besideText(known.get(id), text, root && source)
+    return `<threadedComment${attributes}><text>${escapeXml10Text(text)}</text>${beside}</threadedComment>`
   })
-  const content = `${HEAD}<ThreadedComments xmlns="${THREADS}">${items.join('')}</ThreadedComments>`
+  const start = root ?? `<ThreadedComments xmlns="${THREADS}">`
+  const content = `${HEAD}${start}${items.join('')}</ThreadedComments>`
   if (part) editor.write(part, content)
   else {
     const next = editor.freePath('xl/threadedComments/threadedComment%.xml')
