@@ -628,6 +628,25 @@ test('hosts that want no handles get the ids of the document, and one call may n
   expect(texts()).toEqual(['One', 'Later', 'Two'])
 })
 
+test.each([{}, { resourceOptions: { idAliases: false } as never }])(
+  'a content control goes by the name that its caller gave it, and by a number in the file (%o)',
+  async (options) => {
+    const { write, controller } = await openForAi(['One', 'Two'], options)
+    const box = { type: 'checkBox.insert', id: 'paid', kind: 'contentControl', at: at('p2', 0) }
+    const { createdIds } = await write(
+      { type: 'contentControl.insert', id: 'offer', blockIds: ['p1'] },
+      { type: 'contentControl.update', id: 'offer', title: 'Offer' },
+      box,
+    )
+    expect(createdIds).toEqual(expect.arrayContaining(['offer', 'paid']))
+    const { contentControls } = controller.getDocument()
+    expect(contentControls.map(({ title, id }) => [title, /^\d+$/.test(id)])).toEqual([
+      ['Offer', true],
+      [undefined, true],
+    ])
+  },
+)
+
 test('styles are read with what they look like, as they may be sent back', async () => {
   const { read, write } = await openForAi(['One'])
   const style = {

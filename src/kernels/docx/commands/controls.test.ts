@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
 
 test.each([
   ['in a line', '<w:p><w:r><w:t xml:space="preserve">To </w:t></w:r>', '<w:r><w:t>Name?</w:t></w:r>', '</w:p>', 'To '],
@@ -107,4 +108,12 @@ test('an answer of two lines stays one paragraph in a protected form', () => {
   const { id } = kernel.document.contentControls[0]!
   run(kernel, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text: 'Two flies\nbreathes fast' }] })
   expect(texts(kernel)).toEqual(['Two flies\nbreathes fast', ''])
+})
+
+test('a control that a host calls by a word has a number in the file, as other programs ask for', () => {
+  const kernel = openDocument(body('Offer'))
+  run(kernel, { type: 'contentControl.insert', blockIds: [ids(kernel)[0]!], id: 'offer' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(again.document.contentControls[0]!.id).toMatch(/^\d+$/)
 })

@@ -24,11 +24,13 @@ export interface OfferedWrites {
 function withTagSchema(command: AiCommand, tagSchema: AiSchemaRecord): AiCommand {
   const schema = command.schema as AiSchemaRecord
   const { properties = {} } = schema
-  const nested = properties['contentControl'] as AiSchemaRecord | undefined
+  const nested = properties['contentControl'] as { readonly anyOf?: readonly AiSchemaRecord[] } | undefined
   if (TAGGED.has(command.type))
     return { ...command, schema: { ...schema, properties: { ...properties, tag: tagSchema } } }
-  if (!nested) return command
-  const contentControl = { ...nested, properties: { ...nested.properties, tag: tagSchema } }
+  if (!nested?.anyOf) return command
+  const withTag = (one: AiSchemaRecord) =>
+    one.properties ? { ...one, properties: { ...one.properties, tag: tagSchema } } : one
+  const contentControl = { ...nested, anyOf: nested.anyOf.map(withTag) }
   return { ...command, schema: { ...schema, properties: { ...properties, contentControl } } }
 }
 

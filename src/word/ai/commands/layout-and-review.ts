@@ -29,7 +29,7 @@ import {
   whole,
   content,
 } from '../schemas'
-import { afterBlock, write } from './row'
+import { newId, afterBlock, write } from './row'
 import { commentFields } from './text'
 
 const sectionId = name('Section; context.get lists them under layout.')
@@ -80,7 +80,6 @@ const symbol = (description: string) =>
     ['char'],
     description,
   )
-const named = 'The answer names it.'
 const clientKey = name('Your key for the page: the same key replaces it.')
 const property = { name: name('Name.') }
 
@@ -311,9 +310,10 @@ export const layoutCommands = [
     {
       blockIds: names('Paragraphs or tables.'),
       range: range('Text within one paragraph.'),
+      id: newId,
       ...controlFields,
     },
-    { without: { id: named, takeoverControlIds: 'For co-authors only.' } },
+    { without: { takeoverControlIds: 'For co-authors only.' } },
   ),
   write(
     'controls',
@@ -337,8 +337,7 @@ export const layoutCommands = [
     'checkBox.insert',
     'Insert a check box.',
     { at: position(), kind: oneOf('Kind.', 'contentControl', 'formField', 'symbol') },
-    { checked: flag('Ticked.'), title: text('Title.'), tag: text('Tag.') },
-    { without: { id: named } },
+    { id: newId, checked: flag('Ticked.'), title: text('Title.'), tag: text('Tag.') },
   ),
   write(
     'controls',

@@ -522,11 +522,10 @@ export const objectCommands = [
 ]
 
 const path = name('Opaque path of the host’s; never picture bytes.')
-const contentControl = record(
-  { id: name('Its id.'), tag: text('Tag.'), title: text('Title.') },
-  [],
-  'Wraps what is inserted in a content control.',
-)
+const contentControl = {
+  description: 'Wraps what is inserted in a content control: true, or what it is to say of itself.',
+  anyOf: [{ const: true }, record({ id: newId, tag: text('Tag.'), title: text('Title.') })],
+}
 const alone = { batchable: false }
 const altText = text('What it shows.')
 

@@ -1,5 +1,6 @@
 import { commandTypesWith } from '@/word/model'
 import { invalid } from '../errors'
+import { controlIdFor, controlName } from './control-ids'
 import type { DocumentNode, DocumentNodeKind } from './document-ids'
 import { mapIdFields } from './id-fields'
 
@@ -66,6 +67,8 @@ export class IdHandleCodec implements IdCodec {
   private readonly toReal = new Map<string, string>()
   private readonly counters = new Map<string, number>()
   private readonly retiredHandles = new Set<string>()
+  /** What content controls are called in the document that the commands at hand give names of their own. */
+  private newControls: ReadonlyMap<string, string> = new Map()
 
   constructor(private readonly documentIds: () => DocumentIds) {}
 
@@ -117,7 +120,7 @@ export class IdHandleCodec implements IdCodec {
     const unknown = new Set<string>()
     const local = partIds(commands)
     const decoded = mapIdFields(commands, (id) => {
-      const real = this.toReal.get(id)
+      const real = this.newControls.get(id) ?? this.toReal.get(id)
       if (real !== undefined) return real
       if (HANDLE.test(id) && !authoredIds.has(id) && !local.has(id) && !ids.has(id)) unknown.add(id)
       return id
@@ -128,8 +131,11 @@ export class IdHandleCodec implements IdCodec {
 
   collectAuthoredIds(commands: readonly IdCommand[]): Set<string> {
     const authored = new Set<string>()
-    for (const { type, id } of commands) {
-      if (!CREATING.has(type) || typeof id !== 'string' || id === '') continue
+    const controls = new Map<string, string>()
+    for (const command of commands) {
+      const control = controlName(command)
+      const id = control ?? (CREATING.has(command.type) ? command['id'] : undefined)
+      if (typeof id !== 'string' || id === '') continue
       if (this.toReal.has(id) || this.retiredHandles.has(id) || this.documentIds().has(id)) {
         throw invalid(
           `Id handle already in use: \`${id}\`. A creating command's id names a new entity, so it cannot be a name this session already resolves to another one. Choose an unused id, or omit it and read the assigned handle from \`createdIds\`.`,
@@ -138,14 +144,17 @@ export class IdHandleCodec implements IdCodec {
       }
       if (authored.has(id)) throw invalid(`Id handle declared more than once: ${id}`)
       authored.add(id)
+      if (control !== undefined) controls.set(id, controlIdFor(id, this.documentIds()))
     }
+    this.newControls = controls
     return authored
   }
 
   /** A name that a caller gave to what was made: it goes on by it, and no later handle repeats it. */
   reserveAuthoredId(id: string): void {
-    this.toAlias.set(id, id)
-    this.toReal.set(id, id)
+    const real = this.newControls.get(id) ?? id
+    this.toAlias.set(real, id)
+    this.toReal.set(id, real)
     const [, prefix, number] = HANDLE.exec(id) ?? []
     if (prefix !== undefined) this.counters.set(prefix, Math.max(this.counters.get(prefix) ?? 0, Number(number)))
   }

@@ -1,5 +1,6 @@
 import { invalid } from '../errors'
 import type { DocumentNode } from './document-ids'
+import { controlIdFor, controlName } from './control-ids'
 import { mapIdFields } from './id-fields'
 import { CREATING, type IdCodec } from './id-handles'
 
@@ -19,15 +20,18 @@ export class RequestIds implements IdCodec {
   ): Value {
     const ids = new Map<string, string>()
     const known = this.documentIds()
-    for (const [commandIndex, { type, id }] of commands.entries()) {
-      if (!CREATING.has(type) || typeof id !== 'string' || id === '') continue
+    for (const [commandIndex, command] of commands.entries()) {
+      const control = controlName(command)
+      const id = control ?? (CREATING.has(command.type) ? command['id'] : undefined)
+      if (typeof id !== 'string' || id === '') continue
       if (ids.has(id)) {
         const message = `Request-scoped id handle \`${id}\` is declared more than once; no command ran.`
         throw invalid(message, { commandIndex, handle: id })
       }
-      let own: string
-      do own = `word-ai-request-${++this.last}`
-      while (known.has(own))
+      let own = control === undefined ? '' : controlIdFor(id, known)
+      if (!own)
+        do own = `word-ai-request-${++this.last}`
+        while (known.has(own))
       ids.set(id, own)
     }
     this.names = new Map(Array.from(ids, ([name, id]) => [id, name]))

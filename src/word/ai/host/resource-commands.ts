@@ -8,6 +8,7 @@ import { escapeXml10Text, toDataUrl } from '@/ooxml'
 import { assertMemoryBudget, type DocxCommand, type WordPosition } from '@/word/model'
 import { DOCX_MIME_TYPE, type TransactionOptions, type WordEditorController, type WordTransaction } from '../../session'
 import { invalid, refusal } from '../errors'
+import { unusedControlId } from '../handles/control-ids'
 import { readHostFile, type ResolveResource } from './resolved-resource'
 
 export const PATH_COMMANDS = [
@@ -130,7 +131,7 @@ export class HostResourceCommands {
   ): Promise<WordTransaction> {
     const control =
       contentControl === true
-        ? ({ id: String(1 + Math.floor(Math.random() * 2_147_483_645)) } as const)
+        ? { id: unusedControlId(new Set(this.ports.controller.getDocument().contentControls.map(({ id }) => id))) }
         : contentControl
     return this.ports.controller.insertDocument(source, {
       at,

@@ -1,6 +1,7 @@
 import type { ContentControl, DocxCommand, WordDocument } from '@/word/model'
 import type { TransactionOptions, WordEditorController, WordTransaction } from '../../session'
 import { invalid, refusal } from '../errors'
+import { unusedControlId } from '../handles/control-ids'
 import {
   assertTagIdentityCodec,
   ContentControlIdentityStore,
@@ -102,7 +103,7 @@ export class ContentControlIdentities {
     const taken = new Set(contentControls.map(({ id }) => id))
     const stamp = <Made extends object>(made: Made): Made => {
       const { id: given, tag } = made as { readonly id?: string; readonly tag?: string }
-      const id = given?.trim() || unusedId(taken)
+      const id = given?.trim() || unusedControlId(taken)
       taken.add(id)
       const control: ContentControl = { id, blockIds: [], ...(tag !== undefined && { tag }) }
       const stamped = beforeCommit(() => store.tagFor(control, store.renew(control)))
@@ -206,17 +207,6 @@ export class ContentControlIdentities {
   restore(state: IdentityState | undefined): void {
     if (state) this.store?.restore(state)
   }
-}
-
-/** Word keeps ids of controls as positive numbers. */
-function unusedId(taken: ReadonlySet<string>): string {
-  for (let tries = 0; tries < 128; tries++) {
-    const id = String(1 + Math.floor(Math.random() * 2_147_483_646))
-    if (!taken.has(id)) return id
-  }
-  let id = 1
-  while (taken.has(String(id))) id++
-  return String(id)
 }
 
 /** A control keeps its key, whatever else its new tag says. */
