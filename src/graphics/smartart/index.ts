@@ -71,7 +71,14 @@ export {
 export { type SavedSmartArt, saveSmartArt, saveSmartArtDrawing, type SmartArtOwner } from './edit/save-parts'
 export type { DrawingmlSmartArt } from './edit/smart-art'
 export { changeDrawingTexts } from './edit/stored-drawing'
-export { changedParagraphs, showChanges, shrunkBy, shrunkSize, type WrittenText } from './edit/stored-shapes'
+export {
+  changedParagraphs,
+  paragraphsOfNodes,
+  showChanges,
+  shrunkBy,
+  shrunkSize,
+  type WrittenText,
+} from './edit/stored-shapes'
 export { changedPieces } from './model/changed-pieces'
 export {
   type DrawingmlDiagramApplication,

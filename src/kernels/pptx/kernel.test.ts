@@ -1284,6 +1284,42 @@ test('shapes of a diagram and the arrows between them keep the names that animat
   expect(box).toMatchObject({ fill: '#AA0000' })
 })
 
+test('a node of a diagram gets another look, and what people gave the others stays', () => {
+  const made = Deck.create()
+  const slideId = made.model.slides[1]!.id
+  const items = [{ text: 'Load' }, { text: 'Sail' }]
+  made.run({ type: 'addSmartArt', slideId, layout: 'process1', items, width: 640, height: 400 })
+  const nodeId = made
+    .saved()
+    .element('diagram', 1)
+    .diagram!.nodes!.find(({ text }) => text === 'Load')!.id!
+  const gradient =
+    '<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="00AA00"/></a:gs><a:gs pos="100000"><a:srgbClr val="0000AA"/></a:gs></a:gsLst></a:gradFill>'
+  const shape = (id: string, text: string, x: number) =>
+    `<dsp:sp modelId="${id}"><dsp:spPr><a:xfrm><a:off x="${x}" y="9"/><a:ext cx="900000" cy="900000"/></a:xfrm><a:prstGeom prst="star5"/>${gradient}` +
+    `</dsp:spPr><dsp:txBody><a:bodyPr/><a:p><a:r><a:rPr i="1"/><a:t>${text}</a:t></a:r></a:p></dsp:txBody></dsp:sp>`
+  const deck = made.rewritten({
+    'ppt/diagrams/data1.xml': (text) =>
+      text
+        .replace('</dgm:ptLst>', '<dgm:pt modelId="{BOX}" type="pres"/></dgm:ptLst>')
+        .replace('</dgm:cxnLst>', `<dgm:cxn type="presOf" srcId="${nodeId}" destId="{BOX}"/></dgm:cxnLst>`)
+        .replace(/(<dgm:pt modelId="[^"]*">(?:(?!<\/dgm:pt>).)*)<dgm:spPr\/>/s, `$1<dgm:spPr>${gradient}</dgm:spPr>`),
+    'ppt/diagrams/drawing1.xml': (text) =>
+      text.replace(/<dsp:sp .*<\/dsp:sp>/s, shape('{BOX}', 'Load', 9) + shape('{STAR}', 'Sail', 1900000)),
+  })
+  const elementId = deck.element('diagram', 1).id
+  const before = deck.element('diagram', 1).diagramDrawingElements!
+  const format = { bold: true, fontSize: 40 }
+  deck.run({ type: 'updateSmartArt', slideId, elementId, operation: { type: 'node.format', nodeId, format } })
+  const now = deck.saved().element('diagram', 1).diagramDrawingElements!
+  expect(now[1]).toEqual(before[1])
+  const { paragraphs, ...look } = now[0] as Extract<PptxElement, { type: 'text' }>
+  expect(before[0]).toMatchObject(look)
+  expect(paragraphs).toMatchObject([{ runs: [{ text: 'Load', bold: true, italic: true, fontSize: 30 }] }])
+  const data = new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/diagrams/data1.xml')!.bytes())
+  expect(data).toContain(gradient)
+})
+
 test('texts of diagrams have the room in other programs that they have here, also turned ones in frames', () => {
   const made = Deck.create()
   made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })

@@ -123,14 +123,20 @@ function writeData(
     const was = parseDrawingmlDiagramData(source.root, owner.colors)
     const byId = new Map((old?.data ?? was).nodes?.map((node) => [node.id, node]))
     const formatted = data.nodes?.filter((node) => !isEqual(formatOf(node), formatOf(byId.get(node.id)))) ?? []
+    const isReset = formatted.some((node) =>
+      NODE_FORMAT_KEYS.some((key) => node[key] === undefined && byId.get(node.id)?.[key] !== undefined),
+    )
+    // Gradients and colours of the theme are more than a node tells, and stay unless others were chosen.
+    const isNew = (node: DrawingmlDiagramNode) => (key: keyof DrawingmlDiagramNode) =>
+      isReset || !isEqual(node[key], byId.get(node.id)?.[key])
+    const newLookOf = (node: DrawingmlDiagramNode): Partial<DrawingmlDiagramNode> =>
+      Object.fromEntries(NODE_FORMAT_KEYS.filter(isNew(node)).map((key) => [key, node[key]]))
     const [now, then] = [wanted, old ?? wanted].map(drawingmlSmartArtDocumentProperties)
     const hasNewLook = old !== undefined && !isEqual(wanted.appearance, old.appearance)
     synchronizeDrawingmlDiagramData(source.root, data, {
       relatePicture,
-      formattedNodeIds: formatted.flatMap(({ id }) => id ?? []),
-      resetFormatting: formatted.some((node) =>
-        NODE_FORMAT_KEYS.some((key) => node[key] === undefined && byId.get(node.id)?.[key] !== undefined),
-      ),
+      formats: new Map(formatted.flatMap((node) => (node.id ? [[node.id, newLookOf(node)]] : []))),
+      resetFormatting: isReset,
       removeMissing: !isEqual(outlineOf(data), outlineOf(was)) || now!.loTypeId !== then!.loTypeId,
       documentProperties: Object.fromEntries(Object.entries(now!).filter(([name, value]) => then![name] !== value)),
       ...(hasNewLook && { application: drawingmlSmartArtApplicationData(wanted) }),

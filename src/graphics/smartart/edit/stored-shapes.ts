@@ -1,5 +1,5 @@
 import { widthEstimate } from '@/text/fonts'
-import { type DrawingmlDiagramData, nodesOfShape } from '../model/diagram-data'
+import { type DrawingmlDiagramData, type DrawingmlDiagramNode, nodesOfShape } from '../model/diagram-data'
 import { lineCount } from '../placement/text-fit'
 
 /** Whether shapes with these names show all texts that have changed. */
@@ -19,6 +19,33 @@ export interface ShapeParagraph {
   readonly from: number
 }
 
+export interface NodeParagraphs {
+  readonly node: DrawingmlDiagramNode
+  readonly from: number
+  /** Behind the last one. */
+  readonly end: number
+}
+
+/** Which paragraphs of a stored shape are of which node. Nothing where it says something else than its nodes. */
+export function paragraphsOfNodes(
+  data: DrawingmlDiagramData,
+  shapeId: string | undefined,
+  paragraphs: readonly string[],
+): readonly NodeParagraphs[] | undefined {
+  const found: NodeParagraphs[] = []
+  let from = 0
+  for (const node of nodesOfShape(data, shapeId)) {
+    const { text = '' } = node
+    let end = from + 1
+    const said = () => paragraphs.slice(from, end).join('\n')
+    while (end < paragraphs.length && said().length < text.length) end++
+    if (from >= paragraphs.length || said() !== text) return undefined
+    found.push({ node, from, end })
+    from = end
+  }
+  return found
+}
+
 /**
  * The paragraphs of a stored shape after a change of texts alone. Nothing where the shape says something else than its
  * nodes, so that nobody can tell what belongs to whom.
@@ -30,24 +57,18 @@ export function changedParagraphs(
   paragraphs: readonly string[],
 ): readonly ShapeParagraph[] | undefined {
   const texts = new Map(after.nodes?.map(({ id, text = '' }) => [id, text]))
-  const shown = nodesOfShape(before, shapeId)
   const kept = paragraphs.map((text, from) => ({ text, from }))
-  if (shown.every(({ id, text = '' }) => texts.get(id) === text)) return kept
-  const changed: ShapeParagraph[] = []
-  let at = 0
-  for (const { id, text: old = '' } of shown) {
-    let end = at + 1
-    const said = () => paragraphs.slice(at, end).join('\n')
-    while (end < paragraphs.length && said().length < old.length) end++
-    if (at >= paragraphs.length || said() !== old) return undefined
+  if (nodesOfShape(before, shapeId).every(({ id, text = '' }) => texts.get(id) === text)) return kept
+  const shown = paragraphsOfNodes(before, shapeId, paragraphs)
+  if (!shown) return undefined
+  const changed = shown.flatMap(({ node: { id, text: old = '' }, from, end }): readonly ShapeParagraph[] => {
     const next = texts.get(id) ?? ''
+    if (next === old) return kept.slice(from, end)
     // A single paragraph may hold several lines.
-    const lines = end - at === 1 && old.includes('\n') ? [next] : next.split('\n')
-    if (next === old) changed.push(...kept.slice(at, end))
-    else changed.push(...lines.map((text, line) => ({ text, from: Math.min(at + line, end - 1) })))
-    at = end
-  }
-  return [...changed, ...kept.slice(at)]
+    const lines = end - from === 1 && old.includes('\n') ? [next] : next.split('\n')
+    return lines.map((text, line) => ({ text, from: Math.min(from + line, end - 1) }))
+  })
+  return [...changed, ...kept.slice(shown.at(-1)?.end ?? 0)]
 }
 
 /** What a shape says, or one paragraph of it. Lengths are in pixels. */

@@ -36,7 +36,11 @@ test('a new text keeps the look of the old one and everything else', () => {
   const nodes = data.nodes!.map((node) =>
     node.id === '2' ? { ...node, text: 'New\nline', fillColor: '#00ff00' } : node,
   )
-  synchronizeDrawingmlDiagramData(part.root, { ...data, nodes }, { relatePicture, formattedNodeIds: ['2'] })
+  synchronizeDrawingmlDiagramData(
+    part.root,
+    { ...data, nodes },
+    { relatePicture, formats: new Map([['2', { fillColor: '#00ff00' }]]) },
+  )
   const xml = part.write()
   const again = new EditablePart(xml)
   const after = parseDrawingmlDiagramData(again.root)

@@ -22,8 +22,9 @@ import {
 import { rewriteStructure } from './structure-writer'
 
 export interface DiagramSynchronization {
-  readonly formattedNodeIds?: readonly string[]
-  /** Clears what the formatted nodes had before. */
+  /** What is new about the look of nodes, by their ids. */
+  readonly formats?: ReadonlyMap<string, Partial<DrawingmlDiagramNode>>
+  /** Clears what these nodes had before. */
   readonly resetFormatting?: boolean
   readonly application?: DrawingmlDiagramApplication
   /** Drops what the data no longer holds, and writes the order anew. */
@@ -43,7 +44,7 @@ export function synchronizeDrawingmlDiagramData(
   const points = model.ensure('dgm:ptLst')
   const byId = new Map(points.all('dgm:pt').map((point) => [attributeOf(point, 'modelId') ?? '', point]))
   const tree = drawingmlDiagramSemanticTree(data) as DiagramSemanticTree<DrawingmlDiagramNode>
-  const { formattedNodeIds = [], resetFormatting, application, documentProperties = {} } = options
+  const { formats, resetFormatting, application, documentProperties = {} } = options
   const added: EditableElement[] = []
   for (const node of tree.nodes) {
     const modelId = drawingmlDiagramModelId(node.id)
@@ -53,9 +54,10 @@ export function synchronizeDrawingmlDiagramData(
       added.push(point)
       byId.set(modelId, point)
     } else if (node.text !== undefined && textOf(point.child('dgm:t')) !== node.text) writeText(point, node.text)
-    if (formattedNodeIds.includes(node.id)) {
+    const format = formats?.get(node.id)
+    if (format) {
       if (resetFormatting) clearFormat(point)
-      writeFormat(point, node)
+      writeFormat(point, format)
     }
     if (node.hierarchyBranch) setLayoutVariable(point, 'dgm:hierBranch', node.hierarchyBranch)
     writePicture(point, node, options.relatePicture)

@@ -154,9 +154,11 @@ export function setPicture(point: EditableElement, relationshipId: string | unde
   shape.remove(...FILLS).insert(newEditableElement('a:blipFill', {}, [blip, stretch]))
 }
 
-export function writeFormat(point: EditableElement, node: DrawingmlDiagramNode): void {
+/** Pictures are content: no colour takes their place. */
+export function writeFormat(point: EditableElement, node: Partial<DrawingmlDiagramNode>): void {
   const { fillColor, lineColor, lineWidth, textColor, fontFamily, fontSize, bold } = node
-  if (fillColor !== undefined) setFill(point.ensure('dgm:spPr'), fillColor)
+  const shape = point.child('dgm:spPr')
+  if (fillColor !== undefined && !shape?.child('a:blipFill')) setFill(point.ensure('dgm:spPr'), fillColor)
   if (lineColor !== undefined || lineWidth !== undefined) {
     const line = point.ensure('dgm:spPr').ensure('a:ln')
     if (lineWidth !== undefined) line.set('w', Math.round(Math.max(0, lineWidth) * EMU_PER_PIXEL))

@@ -13,7 +13,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { findNode, replaceNode } from '../edit/inline-nodes'
 import { type DiagramObject, diagramOf, themeOptions } from '../smart-art/diagram'
 import { diagramElements } from '../smart-art/diagram-elements'
-import { withNewTexts, withOldLooks } from '../smart-art/stored-drawing'
+import { withNewTexts, withNodeLook, withOldLooks } from '../smart-art/stored-drawing'
 import type { CommandFamily } from './family'
 
 const MOST_ITEMS = 64
@@ -113,7 +113,12 @@ function change(edit: DocumentEdit, drawingId: string, ...operations: readonly S
   }, diagram)
   // The drawing that came with a diagram is better than one made anew.
   const isOnlyText = operations.every(({ type }) => type === 'node.update')
-  const elements = isOnlyText ? withNewTexts(found.node.elements, diagram.data, next.data) : undefined
+  const [first] = operations
+  const elements = isOnlyText
+    ? withNewTexts(found.node.elements, diagram.data, next.data)
+    : first?.type === 'node.format' && operations.length === 1
+      ? withNodeLook(found.node.elements, next.data, first.nodeId, first.format)
+      : undefined
   const node = elements ? { ...found.node, elements, advancedObject: next } : drawn(edit, found.node, next)
   const isArranged = !elements && operations.every(({ type }) => ARRANGING.has(type))
   const shown = isArranged

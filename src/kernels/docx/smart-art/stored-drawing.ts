@@ -2,6 +2,8 @@ import {
   changedParagraphs,
   changeDrawingTexts,
   type DrawingmlDiagramData,
+  drawingmlSmartArtNodeFormat,
+  nodesOfShape,
   showChanges,
   shrunkBy,
   shrunkSize,
@@ -33,6 +35,52 @@ export function withNewTexts(
     changed.push({ ...element, text, textFormat: { ...textFormat, fontSizePt: shrunkSize(fontSizePt, share) } })
   }
   return changed
+}
+
+const colour = (digits: string) => (digits === 'transparent' ? 'none' : `#${digits}`)
+
+/**
+ * The elements of a stored drawing after one node got another look; all others stay as they are. Nothing when no element is
+ * known to show that node, or when one shows it with others, whose letters are the same here.
+ */
+export function withNodeLook(
+  elements: readonly WordDrawingElement[],
+  data: DrawingmlDiagramData,
+  nodeId: string,
+  given: object,
+): WordDrawingElement[] | undefined {
+  const { fillColor, lineColor, lineWidth, ...letters } = drawingmlSmartArtNodeFormat(given)
+  const shown = new Map(elements.map((element) => [element, nodesOfShape(data, element.diagramShapeId)]))
+  const own = elements.filter((element) => shown.get(element)!.some(({ id }) => id === nodeId))
+  const hasLetters = Object.keys(letters).length > 0
+  if (own.length === 0 || (hasLetters && own.some((element) => element.text && shown.get(element)!.length > 1))) {
+    return undefined
+  }
+  const hasPainted = own.some(isPainted)
+  const { textColor, fontSize, fontFamily, bold } = letters
+  return elements.map((element) => {
+    if (!own.includes(element)) return element
+    // Points of a list stand on the shape of the first.
+    const isGround = shown.get(element)![0]?.id === nodeId && (isPainted(element) || !hasPainted)
+    const { fillGradient: _, fillOpacity: __, ...plain } = element
+    const isFilled = isGround && fillColor !== undefined && element.kind !== 'image'
+    return {
+      ...(isFilled ? { ...plain, fill: colour(fillColor) } : element),
+      ...(isGround && lineColor !== undefined && { stroke: colour(lineColor) }),
+      ...(isGround && lineColor !== undefined && !element.strokeWidth && { strokeWidth: 1 }),
+      ...(isGround && lineWidth !== undefined && { strokeWidth: lineWidth }),
+      ...(hasLetters &&
+        element.text && {
+          textFormat: {
+            ...element.textFormat,
+            ...(textColor !== undefined && { color: colour(textColor) }),
+            ...(fontSize !== undefined && { fontSizePt: fontSize * 0.75 }),
+            ...(fontFamily !== undefined && { fontFamily }),
+            ...(bold !== undefined && { bold }),
+          },
+        }),
+    }
+  })
 }
 
 const LOOK = [

@@ -18,6 +18,7 @@ import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
 import { setAutoplay } from './animations'
 import { newBase } from './insert'
+import { withNodeLook } from './node-look'
 
 const refused = (cause: unknown) =>
   cause instanceof KernelFailure
@@ -151,14 +152,20 @@ export const objectActions: ActionTable = {
       )
       const { diagramDrawingElements: shapes = [] } = element
       const next = { ...element, diagram: data, diagramLayout: layout, appearance }
-      const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
+      const change = operation as SmartArtOperation
+      const keptShapes = () => {
+        if (change.type === 'node.update') return withNewTexts(shapes, art.data, data)
+        return change.type === 'node.format'
+          ? withNodeLook(shapes, data, change.nodeId, change.format, edit.deck)
+          : undefined
+      }
       const redraw = () => {
         const drawn = drawnDiagram(next, scope)
-        const isPaintedAnew = !structureChanged && operation.type !== 'node.update'
+        const isPaintedAnew = !structureChanged && change.type !== 'node.update'
         if (isPaintedAnew || layout !== art.layout) return drawn
         return withOldLooks(drawn, shapes, drawnDiagram(element, scope))
       }
-      edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? redraw() })
+      edit.updateElement(slideId, element, { ...next, diagramDrawingElements: keptShapes() ?? redraw() })
     } catch (cause) {
       throw refused(cause)
     }
