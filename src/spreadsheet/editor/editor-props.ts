@@ -1,4 +1,11 @@
-import type { DocumentEvents, DocumentProps, PanelEvents, PanelProps } from '@/ui/document'
+import {
+  documentDefaults,
+  type DocumentEvents,
+  type DocumentProps,
+  panelDefaults,
+  type PanelEvents,
+  type PanelProps,
+} from '@/ui/document'
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { WorkbookSelection, WorkbookSource, WorkbookState } from '../session'
 import type { OpenableWorkbook } from './workbook-binding'
@@ -41,6 +48,15 @@ export interface XlsxEditorProps extends DocumentProps, PanelProps {
   /** Who works on the same workbook, and what they have selected. */
   collaborationParticipants?: readonly GridParticipant[]
 }
+
+/** What is there unless a host says otherwise, in the editor and its viewers alike. */
+export const shownByDefault = {
+  ...documentDefaults,
+  ...panelDefaults,
+  formulaBar: true,
+  sheetTabs: true,
+  showWorkbookSection: true,
+} as const
 
 export interface XlsxEditorEvents extends DocumentEvents, PanelEvents {
   loaded: [workbook: WorkbookState]
