@@ -365,6 +365,7 @@ export class DocumentSaver {
   }
 
   private readonly stored = new WeakMap<PackageEditor, Map<string, string>>()
+  private readonly newMedia = new WeakMap<PackageEditor, readonly (MediaSource & { readonly path: string })[]>()
 
   /** The part that holds another program's file: a package, or else a compound file. */
   private storeEmbedding(editor: PackageEditor, assetId: string) {
@@ -395,19 +396,25 @@ export class DocumentSaver {
     return path
   }
 
-  /** The part that holds a medium; it is added when a part first needs it. */
+  /** The part that holds a medium; it is added when a part first needs it. Equal pictures share one. */
   private storeMedia(editor: PackageEditor, key: string, find: () => MediaSource | undefined): string {
     return this.storeOnce(editor, key, () => {
       const found = find()
       if (!found) throw lostMedia(key)
-      const extension = found.mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace(/\+.*$/, '') ?? 'bin'
+      const { bytes, mimeType } = found
+      const equal = this.newMedia.get(editor)?.find((one) => one.mimeType === mimeType && isSame(one.bytes, bytes))
+      if (equal) return equal.path
+      const extension = mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace(/\+.*$/, '') ?? 'bin'
       const path = editor.freePath(`word/media/image%.${extension}`)
-      editor.ensureDefaultType(extension, found.mimeType)
-      editor.write(path, found.bytes)
+      editor.ensureDefaultType(extension, mimeType)
+      editor.write(path, bytes)
+      this.newMedia.set(editor, [...(this.newMedia.get(editor) ?? []), { bytes, mimeType, path }])
       return path
     })
   }
 }
+
+const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, index) => byte === b[index])
 
 const lostMedia = (assetId: string) =>
   new KernelFailure('AssetUnavailable', `The bytes of ${assetId} are not available.`, { assetId })

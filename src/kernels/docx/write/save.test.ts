@@ -388,6 +388,29 @@ test('a drawing is saved with its pixels, which other programs show, also after 
   }
 })
 
+test('a picture that stands in several places is stored once, however often it came in', () => {
+  const kernel = openDocument(body('One'))
+  for (const [assetId, last] of [
+    ['a', 1],
+    ['b', 1],
+    ['c', 2],
+  ] as const) {
+    kernel.registerMedia(assetId, {
+      bytes: Uint8Array.of(7, last),
+      mimeType: 'image/png',
+      size: { width: 4, height: 4 },
+    })
+    run(kernel, { type: 'picture.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, assetId })
+  }
+  for (const file of [kernel.save(), kernel.save()]) {
+    const pack = new OpenXmlPackage(file)
+    const parts = pack.loadRelationships('word/document.xml').map(({ id, partPath }) => [id, partPath])
+    const shown = pack.load('word/document.xml')!.matchAll(/<a:blip r:embed="(\w+)"/g)
+    const shownParts = Array.from(shown, ([, id]) => Object.fromEntries(parts)[id!] as string)
+    expect(shownParts).toEqual(['word/media/image1.png', 'word/media/image2.png', 'word/media/image2.png'])
+  }
+})
+
 interface Marks {
   readonly start: string
   readonly end: string
