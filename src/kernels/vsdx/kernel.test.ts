@@ -347,6 +347,13 @@ test.each([
   expect(lengths.reduce((sum, length) => sum + length)).toBeCloseTo(Math.abs(width) + Math.abs(height), 1)
 })
 
+test('a connector whose ends have come to one place is still one in the file', () => {
+  const drawing = connected()
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: -288, dy: 0 })
+  const [line] = drawing.reopened().page.elements.filter(({ kind }) => kind === 'connector')
+  expect(line).toMatchObject({ fromShapeId: 1, toShapeId: 2 })
+})
+
 test('connectors end beside a picture of groups in groups', () => {
   const drawing = open()
   const bare = { kind: 'shape', shapeType: 'Shape', y: 300, height: 100, fill: 'none', stroke: 'none', zIndex: 1 }

@@ -251,9 +251,20 @@ function isOpen({ segments }: Outline): boolean {
 const hasEnds = (shape: ShapeCells) =>
   shape.numberAt('', '', 'BeginX') !== undefined && shape.numberAt('', '', 'EndX') !== undefined
 
+const isRouted = (shape: ShapeCells) => numberOf(shape.text('ObjType')) === 2
+
+/** A way that comes back to where it began, as a line that doesn't close there. */
+function unclosed({ segments }: Outline): Outline['segments'] {
+  const [{ points }] = segments as [Outline['segments'][number]]
+  return segments.map((segment) => (segment.type === 'Z' ? { type: 'L', points } : segment))
+}
+
 function isLine(shape: ShapeCells, outlines: readonly Outline[]): boolean {
   const [outline] = outlines
-  if (!hasEnds(shape) || outlines.length !== 1 || !outline || !isOpen(outline)) return false
+  if (!hasEnds(shape) || outlines.length !== 1 || !outline) return false
+  // Both ends of a connector may be glued to one place.
+  if (isRouted(shape)) return true
+  if (!isOpen(outline)) return false
   return outline.noFill || shape.text('FillPattern') === '0' || outline.segments.every(({ type }) => type !== 'Z')
 }
 
@@ -271,13 +282,12 @@ function readConnector(
   const number = (name: string) => shape.numberAt('', '', name) ?? 0
   const [startX, startY] = [frame.x + number('BeginX') * frame.scaleX, frame.y + number('BeginY') * frame.scaleY]
   const [endX, endY] = [frame.x + number('EndX') * frame.scaleX, frame.y + number('EndY') * frame.scaleY]
-  const drawn = transformPath(outline.segments, placement.toPage)
+  const drawn = transformPath(isRouted(shape) ? unclosed(outline) : outline.segments, placement.toPage)
   const rounding = number('Rounding') * 96
   const segments = rounding > 0 ? roundCorners(drawn, rounding) : drawn
   const connects = page.connects.get(shape.id) ?? []
   const masterName = shape.master?.attribute('NameU') ?? ''
-  const isConnector =
-    numberOf(shape.text('ObjType')) === 2 || connects.length > 0 || /^dynamic connector/i.test(masterName)
+  const isConnector = isRouted(shape) || connects.length > 0 || /^dynamic connector/i.test(masterName)
   const bends = drawn.slice(1, -1).map(({ points }): Point => {
     const [x, y] = points.slice(-2) as [number, number]
     return { x: roundLength(x), y: roundLength(y) }
