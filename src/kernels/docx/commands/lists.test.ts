@@ -154,6 +154,15 @@ test('an item keeps its number when its new look is refused after opening', () =
   expect(markers(kernel)).toEqual(before)
 })
 
+test('items that change places are numbered in their new order, as whoever opens the file sees them', () => {
+  const kernel = openDocument(body('One', 'two', 'three', 'plain'))
+  const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
+  run(kernel, { type: 'paragraph.list', blockIds: ids(kernel).slice(0, 3), action: 'apply', definition })
+  run(kernel, { type: 'document.blocks.move', blockIds: [ids(kernel)[0]!], afterBlockId: ids(kernel)[3]! })
+  expect(markers(kernel)).toEqual(markers(reopened(kernel)))
+  expect(markers(kernel)).toEqual(['1.', '2.', '', '3.'])
+})
+
 test('an item that is moved with tracking goes on counting in its list', () => {
   const kernel = openDocument(body('One', 'two', 'three'))
   const definition = numberingPresets().find(({ kind }) => kind === 'multilevel')!

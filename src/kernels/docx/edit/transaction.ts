@@ -186,7 +186,9 @@ function needsNewLabels(edit: DocumentEdit, before: Snapshot, body: BodyDifferen
   if (definitions !== before.units.numberingDefinitions || styles !== before.units.styles) return true
   if (body.blocks.length === 0 && !body.hasNewOrder) return false
   const lists = new ListSheet(definitions, styles)
-  const [old, next] = [listBindings(lists, body.before), listBindings(lists, body.blocks)]
+  // Blocks that only changed places count anew, too.
+  const compared = body.hasNewOrder ? body.span : [body.before, body.blocks]
+  const [old, next] = compared.map((blocks) => listBindings(lists, blocks)) as [string[], string[]]
   // Blocks that come back have the labels of another time.
   if (edit.isRestoring && next.length > 0) return true
   return old.length !== next.length || old.some((binding, index) => binding !== next[index])
