@@ -17,6 +17,7 @@ import {
 } from '../model'
 import { tagAround, tagOf, withoutTag } from './html-tags'
 import { checkBoxes, htmlPictureType, type LinkReference, rawTextType, softBreakType } from './inline-nodes'
+import { isListText } from './list-items'
 import { codeFont, headingLevel, markdownStyleIds } from './styles'
 
 const marks = [
@@ -231,9 +232,15 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
   }
 }
 
-/** The characters themselves, breaks as line ends. */
+/** The characters themselves, breaks as line ends; formulas and pictures by their source. */
 export const plainLines = (nodes: readonly InlineNode[]): string =>
-  nodes.map((node) => (node.type === 'break' ? '\n' : inlineText([node], 'text'))).join('')
+  nodes
+    .map((node) => {
+      if (node.type === 'break') return '\n'
+      const hasSource = node.type === 'math' || (node.type === 'inlinePicture' && !isDrawing(node))
+      return hasSource ? inlineNodesToMarkdown([node]) : inlineText([node], 'text')
+    })
+    .join('')
 
 function fenced(info: string, text: string): string {
   const longest = Math.max(2, ...(text.match(/`{3,}/g) ?? []).map((run) => run.length))
@@ -280,7 +287,8 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
   const words = withoutBlankLines(inlineNodesToMarkdown(children, names))
   const written = paragraph.format.listType ? words.replace(taskMark, writeTask) : words
   // So many blanks before it would make code of the paragraph, and any move the items below an item.
-  const text = written.replace(paragraph.format.listType ? /^[ \t]+(?=\S)/ : /^(?: {4}| *\t)[ \t]*(?=\S)/, '')
+  const isWithinItem = !!paragraph.format.listType || isListText(paragraph)
+  const text = written.replace(isWithinItem ? /^[ \t]+(?=\S)/ : /^(?: {4}| *\t)[ \t]*(?=\S)/, '')
   // Alone, they would belong to the block before.
   return text.trim() ? text + attributesOf(paragraph) : text
 }

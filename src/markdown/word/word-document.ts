@@ -519,12 +519,12 @@ export class MarkdownWordDocument {
     return true
   }
 
-  /** Paragraphs that the selection touches. */
+  /** Paragraphs that the selection touches. A line across the page is none that could be a heading or an item. */
   private selected(): readonly ParagraphBlock[] {
     const selection = this.controller.getSelection()
     if (!selection) return []
     const { paragraphs, startIndex, endIndex } = orderSelection(this.document, selection)
-    return startIndex < 0 ? [] : paragraphs.slice(startIndex, endIndex + 1)
+    return startIndex < 0 ? [] : paragraphs.slice(startIndex, endIndex + 1).filter((one) => !isRule(one))
   }
 
   get style(): WordParagraphStyle {

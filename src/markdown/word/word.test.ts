@@ -892,6 +892,28 @@ it('a list below another one counts anew in the source, too', async () => {
   document.close()
 })
 
+const quoted = (document: MarkdownWordDocument) => document.setStyle('quote')
+const normal = (document: MarkdownWordDocument) => document.setStyle('normal')
+const bullets = (document: MarkdownWordDocument) => document.toggleList('bullet')
+it.each<[string, string, (document: MarkdownWordDocument) => void, string]>([
+  ['1. a\n2. b\n\n   c\n3. d\n', 'b', normal, '1. a\n\nb\n\n   c\n\n2. d\n'],
+  ['- a\n\n  b\n- c\n', 'b', quoted, '- a\n\n  > b\n\n- c\n'],
+  ['> ```\n> a\n> ```\n\nb\n', 'a', normal, 'a\n\nb\n'],
+  ['# a\n\n    b\n', 'a', bullets, '- # a\n\n```\nb\n```\n'],
+  ['* a\n\n      b\n', 'a', bullets, 'a\n\n  ```\n  b\n  ```\n'],
+  ['a\n\n---\n\nb\n', '', quoted, 'a\n\n---\n\nb\n'],
+])('in %j, nothing beside %j is read as another thing when that becomes one', async (before, words, change, after) => {
+  const { document, blocks, source } = await openToType(before)
+  const { id: blockId } = blocks().find((block) => block.type === 'paragraph' && paragraphText(block) === words)!
+  const at = { blockId, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  change(document)
+  expect(source()).toBe(after)
+  while (document.step('undo'));
+  expect(source()).toBe(before)
+  document.close()
+})
+
 it('what stood within an item that leaves the list becomes no code', async () => {
   const { document, blocks, source } = await openToType('- a\n- b\n    - c\n        - d\n')
   document.write([{ type: 'paragraph.format', blockIds: [blocks()[1]!.id], format: { listType: null } }])

@@ -65,6 +65,7 @@ const markPattern = /([-+*]|\d{1,9}[.)])([ \t]*)$/
 /** Of an empty item, which only a blank parts from words. */
 const bareMark = /(?:[-+*]|\d[.)])$/
 
+const isNormal = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.normal
 const isQuote = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.quote
 
 const isWithinItem = (block: WordBlock) => isListText(block) || (isListItem(block) && levelOf(block) > 0)
@@ -220,6 +221,8 @@ export class WrittenMarkdown {
       const isLine = !next.text && !!previous && !lost.some(heldIn)
       rest[0] = { ...next, gap: isLine ? next.gap : this.gapBetween(previous, next.block, lost, !next.text) }
     }
+    for (let at = 0; at < written.length; at++) written[at] = this.kept(written[at]!, written.slice(0, at), first)
+    if (rest[0]) rest[0] = this.kept(rest[0], written, first)
     const kept = old.slice(0, first)
     const start = this.head.length + lengthOf(kept)
     let replaced = textOf(old.slice(first, end + 1))
@@ -239,6 +242,43 @@ export class WrittenMarkdown {
     if (replaced === text) return undefined
     const change = smallestChange(replaced, text)
     return this.closed({ start: start + change.start, end: start + change.end, text: change.insert })
+  }
+
+  /** A block as what it is below those that stand above it now. */
+  private kept(entry: Entry, written: readonly Entry[], first: number): Entry {
+    const { block, gap, text, prefix } = entry
+    const above = written.at(-1) ?? this.entries[first - 1]
+    if (above?.block.type !== 'paragraph' || !above.text || !text || heldIn(gap)) return entry
+    const level = outerLevelOf(block)
+    const isCode = block.type === 'paragraph' && isLines(block)
+    if (isCode && /^(?: {4}|\t)/.test(text.slice(prefix.length))) {
+      // An item would take in what is only indented, and the blanks of one that is gone would be a part of it.
+      const isOwn = level === undefined ? !isListItem(above.block) : this.isWithinList(written, first, level)
+      return isOwn ? entry : { ...entry, text: this.withPrefix(blockToMarkdown(block), prefix) }
+    }
+    const mark = isListItem(block) ? markOf(prefix) : undefined
+    if (!mark) return entry
+    const hasWords = (one: Entry) => one.text.length > one.prefix.length
+    if (isListItem(above.block)) {
+      const isInside = !hasWords(above) && levelOf(above.block) < levelOf(block as ParagraphBlock)
+      // Nothing below a blank line belongs to an item without words.
+      return isInside && isBlankLine(gap) ? { ...entry, gap: this.lineBreak } : entry
+    }
+    if (/\n[ \t>]*\r?\n/.test(gap) || isLines(above.block)) return entry
+    // Below words that belong to no item of its list, only a 1 begins one: other numbers would be more of them.
+    const isBegun = hasWords(entry) && (mark.type === 'bullet' || Number.parseInt(mark.mark, 10) === 1)
+    if (isBegun || this.isWithinList(written, first, levelOf(block as ParagraphBlock))) return entry
+    return { ...entry, gap: gap + (prefix.includes('>') ? '>' : '') + this.lineBreak }
+  }
+
+  /** Whether the last block is a further one of an item on a level, or of one within that. */
+  private isWithinList(written: readonly Entry[], first: number, level: number): boolean {
+    for (let index = first + written.length - 1; index >= 0; index--) {
+      const { block, text, prefix } = index >= first ? written[index - first]! : this.entries[index]!
+      if (isListItem(block)) return levelOf(block) >= level && text.length > prefix.length
+      if (!isListText(block)) return markOf(prefix.replace(/[ \t>]+$/, ' ')) !== undefined
+    }
+    return false
   }
 
   /** Blocks in the place of the old ones from `first` to `end`; whole when none of those at the end is gone. */
@@ -315,10 +355,11 @@ export class WrittenMarkdown {
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
     const outerLevel = outerLevelOf(block)
     const item = outerLevel === undefined ? undefined : this.itemBefore(written, first, outerLevel)
+    const within = item && continued(item.indent + item.mark + item.room)
     const prefix = isListItem(block)
       ? this.newItemPrefix(block, written, first, following)
-      : item
-        ? continued(item.indent + item.mark + item.room)
+      : within !== undefined
+        ? within + (isQuote(block) && !within.includes('>') ? '> ' : '')
         : goesOn
           ? continued(previous.prefix)
           : isQuote(block)
@@ -337,7 +378,8 @@ export class WrittenMarkdown {
       isListItem(old) && isListItem(block)
         ? levelOf(old) === levelOf(block) && listTypeOf(old) === listTypeOf(block)
         : isListItem(old) === isListItem(block)
-    const isSame = old === block || (isSameItem && isQuote(old) === isQuote(block))
+    const leavesQuote = prefix.includes('>') && !isNormal(old) && isNormal(block)
+    const isSame = old === block || (isSameItem && isQuote(old) === isQuote(block) && !leavesQuote)
     const says = isSame ? blockToMarkdown(block, this.linkNames) : ''
     // What wasn't in the source yet has no gap before it either.
     if (!isSame || (!text && says)) return undefined
@@ -462,7 +504,8 @@ export class WrittenMarkdown {
     const parent = this.itemAround(written, first, level)
     const outermost = level ? indent.replace(/(^|>)[ \t]+$/, (_, quote: string) => quote && '> ') : indent
     const inner = parent ? continued(parent.indent + parent.mark + parent.room) : outermost
-    const beside = isListItem(block) ? this.itemBefore(written, first, level) : undefined
+    const before = isListItem(block) ? this.itemBefore(written, first, level) : undefined
+    const beside = before?.indent.includes('>') === isQuote(block) ? before : undefined
     const insideOfIt = beside ? widthOf(continued(beside.indent + beside.mark + beside.room)) : Infinity
     // Four blanks more would make code of it, and fewer may put it into the item before.
     if (widthOf(inner) <= width && width < Math.min(widthOf(inner) + 4, insideOfIt)) return entry
