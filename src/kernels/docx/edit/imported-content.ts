@@ -6,6 +6,7 @@ import {
   type ContentControl,
   type GeneratedListMembership,
   type InlineNode,
+  looksAlike,
   type MarkRevision,
   type NumberingDefinition,
   type ParagraphBlock,
@@ -46,17 +47,14 @@ function withoutSource<Node extends object>(node: Node): Node {
   return rest as unknown as Node
 }
 
-/** Whether two styles look alike; the numbers of their lists are those of their documents. */
-function sayTheSame(a: WordStyle, b: WordStyle): boolean {
-  const left = { listId: undefined, listLevel: undefined, quickStyle: undefined, builtIn: undefined }
-  return stableStringify({ ...a, ...left }) === stableStringify({ ...b, ...left })
-}
-
 /** What tables look like by a style, with all that it inherits. */
 function lookOfTables(styles: readonly WordTableStyle[], id?: string): string {
   const names = { id: undefined, name: undefined, basedOn: undefined, isDefault: undefined }
   const places = { builtIn: undefined, quickStyle: undefined }
-  return stableStringify({ ...resolveTableStyle(styles, id), ...names, ...places })
+  const style = resolveTableStyle(styles, id)
+  // Styles from files say the lines of their cells for the table, too.
+  const own = Object.entries(style?.tableCss ?? {}).filter(([name, value]) => style?.cellCss?.[name] !== value)
+  return stableStringify({ ...style, tableCss: Object.fromEntries(own), ...names, ...places })
 }
 
 /** A note's text for its copy: changes in it are decided, and nothing that stands for one place is in it twice. */
@@ -233,7 +231,7 @@ export class ImportedContent {
     const isAlike = ({ name, type }: WordStyle) => name === style.name && type === style.type
     const own = this.rules.pasted && (known ?? edit.get('styles').find(isAlike))
     if (own) return own.id
-    if (known && sayTheSame(known, style)) return id
+    if (known && looksAlike(known, style)) return id
     const ids = new Set(edit.get('styles').map((one) => one.id))
     let free = id
     for (let more = 1; ids.has(free); more++) free = more === 1 ? `${id}-imported` : `${id}-imported-${more}`

@@ -33,3 +33,17 @@ test('imported styles bring the lists that they count in', async () => {
   editor.undo()
   expect(editor.getDocument().numberingDefinitions).toEqual(before.numberingDefinitions)
 })
+
+test('a saved document that is inserted into a new one brings no second "Heading 1"', async () => {
+  const source = await openTexts(['One', 'Two'])
+  source.execute({ type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Heading1' } })
+  source.execute({ type: 'table.insert', at: { blockId: 'p2', offset: 0 }, rows: 1, columns: 1 })
+  const file = await source.save()
+  const editor = await openTexts(['Here'])
+  const names = () => [...editor.getDocument().styles, ...editor.getDocument().tableStyles].map(({ name }) => name)
+  const before = names()
+  await editor.insertDocument(file, { at: { blockId: 'p1', offset: 4 } })
+  await editor.importStyles(file)
+  expect(names()).toEqual(before)
+  expect(paragraphsOf(editor.getDocument())[1]!.styleId).toBe('Heading1')
+})

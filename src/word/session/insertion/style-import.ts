@@ -1,6 +1,7 @@
 import {
   adoptedList,
   type DocxCommand,
+  looksAlike,
   type NumberingDefinition,
   planDocumentRestore,
   stableStringify,
@@ -34,9 +35,10 @@ export async function importStyles(
   const { styles, numberingDefinitions } = await readAuxiliaryDocument(source, options)
   const document = getDocument()
   const own = new Map(document.styles.map((style) => [style.id, style]))
-  const clashes = ({ id, ...style }: WordStyle) => {
-    const present = own.get(id)
-    return present !== undefined && JSON.stringify(present) !== JSON.stringify({ id, ...style })
+  const clashes = (style: WordStyle) => {
+    const present = own.get(style.id)
+    if (!present || JSON.stringify(present) === JSON.stringify(style)) return false
+    return present.listId !== undefined || style.listId !== undefined || !looksAlike(present, style)
   }
   const taken = new Set(own.keys())
   const names = new Map<string, string>()
