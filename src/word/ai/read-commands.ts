@@ -13,8 +13,11 @@ import {
   findBlock,
   findInlineNode,
   type FindOptions,
+  normalizeParaId,
+  type ParagraphBlock,
   paragraphsOf,
   paragraphText,
+  paraIdOfBlockId,
   type TextRange,
   type WordDocument,
   documentFieldIssues,
@@ -537,6 +540,10 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
           anyOf: [
             record({ kind: { const: 'block' }, blockId: name('Block.') }, ['kind', 'blockId']),
             record({ kind: { const: 'range' }, range: range() }, ['kind', 'range']),
+            record({ kind: { const: 'locator' }, locator: name('Its paraId, as text.find and view.reveal give it.') }, [
+              'kind',
+              'locator',
+            ]),
             record({ kind: { enum: ['comment', 'image', 'contentControl'] }, id: name('What is shown.') }, [
               'kind',
               'id',
@@ -551,8 +558,9 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       unavailable: () => (reveal ? undefined : 'There is no editor on screen.'),
       async run({ target, select, highlight }) {
         const { blockId } = placeOfTarget(document(), target as Readonly<Record<string, unknown>>)
+        const isLocator = (target as { readonly kind: string }).kind === 'locator'
         const answer = await reveal!({
-          target: target as RevealRequest['target'],
+          target: isLocator ? { kind: 'block', blockId } : (target as RevealRequest['target']),
           blockId,
           select: select !== false,
           highlight: highlight === true,
@@ -562,6 +570,12 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       },
     }),
   ]
+}
+
+function paragraphOfLocator(document: WordDocument, locator: string): string | undefined {
+  const paraId = normalizeParaId(locator)
+  const isIt = ({ id, sourceParaId }: ParagraphBlock) => (sourceParaId ?? paraIdOfBlockId(id)) === paraId
+  return paraId === undefined ? undefined : paragraphsOf(document).find(isIt)?.id
 }
 
 /** The block in which a thing that was named by its kind stands. */
@@ -575,11 +589,13 @@ function placeOfTarget(
       ? target['blockId']
       : kind === 'range'
         ? (target['range'] as TextRange).anchor.blockId
-        : kind === 'comment'
-          ? document.comments.find((one) => one.id === id)?.range?.anchor.blockId
-          : kind === 'contentControl'
-            ? document.contentControls.find((one) => one.id === id)?.blockIds?.[0]
-            : findInlineNode(document, id as string)?.paragraph.id
+        : kind === 'locator'
+          ? paragraphOfLocator(document, target['locator'] as string)
+          : kind === 'comment'
+            ? document.comments.find((one) => one.id === id)?.range?.anchor.blockId
+            : kind === 'contentControl'
+              ? document.contentControls.find((one) => one.id === id)?.blockIds?.[0]
+              : findInlineNode(document, id as string)?.paragraph.id
   if (typeof found === 'string' && findBlock(document, found)) return { blockId: found }
   throw refusal('NotFound', `There is no such ${String(kind)} in the document.`, { path: 'target' })
 }

@@ -647,6 +647,18 @@ test.each([{}, { resourceOptions: { idAliases: false } as never }])(
   },
 )
 
+test('a place that was found is shown by its locator, also in another session', async () => {
+  const reveal = vi.fn(async () => ({ revealed: true, selected: true }))
+  const { read, controller } = await openForAi(['One', 'Two'])
+  const again = createWordEditorController()
+  await again.loadView(await controller.preview())
+  const { paraId } = (await withAi(again).read({ type: 'text.find', query: 'Two' })).matches[0].location.locator
+  await withAi(again, { reveal }).read({ type: 'view.reveal', target: { kind: 'locator', locator: paraId } })
+  const blockId = again.getDocument().blocks[1]!.id
+  expect(reveal).toHaveBeenCalledWith(expect.objectContaining({ blockId, target: { kind: 'block', blockId } }))
+  await expect(read({ type: 'view.reveal', target: { kind: 'locator', locator: 'x' } })).rejects.toThrow()
+})
+
 test('styles are read with what they look like, as they may be sent back', async () => {
   const { read, write } = await openForAi(['One'])
   const style = {
