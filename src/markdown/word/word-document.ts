@@ -349,6 +349,8 @@ export class MarkdownWordDocument {
       if (isEdit) this.keepLineBelow()
       if (admitted.some(({ type }) => type.startsWith('table.row.'))) this.dressInserted()
       if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) {
+        this.settleLists()
+        this.settleBelow()
         this.dressInserted()
         const tasks = paragraphsOf(this.document).filter((one) => isListItem(one) && isTask(one))
         for (const { id, numbering } of tasks) if (numbering?.marker) this.dressBoxes(id)

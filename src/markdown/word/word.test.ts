@@ -69,6 +69,7 @@ it.each([
   ['[a](b "c\\\\")', undefined],
   ['a { b, {\\{.note}} and {name}', undefined],
   ['a | b\n\\--- | ---', undefined],
+  ['| a | b |\n\\| --- | --- |', undefined],
   ['text {.note #a key="b c"}', undefined],
   ['two\nlines\n{.note}', undefined],
   ['[text](https://a.b){target=_blank}', undefined],
@@ -1080,6 +1081,22 @@ it.each([
   expect(source()).toBe(`${diagram}\n\n${above}${diagram}\n\n${below}end\n`)
   document.close()
 })
+
+it.each(['b\n\nc', '| b |\n| --- |\n| c |', '1. b\n2. c'])(
+  'what is pasted among items within others moves those below it out, on the page as in the source: %j',
+  async (text) => {
+    const { document, blocks, source } = await openToType('- x\n\t- a\n\t- d\n\t\t- e\n- f\n')
+    const at = { blockId: blocks()[1]!.id, offset: 1 }
+    document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+    document.insertMarkdown(text)
+    const again = await openToType(source())
+    const levels = (all: readonly WordBlock[]) =>
+      all.flatMap((block) => (block.type === 'paragraph' ? [[paragraphText(block), block.format.listLevel]] : []))
+    expect(levels(blocks())).toEqual(levels(again.blocks()))
+    document.close()
+    again.document.close()
+  },
+)
 
 const htmlTable = '<table>\n  <tr>\n    <td>a</td>\n  </tr>\n</table>'
 const steps = '1. a\n   - b\n\n   c\n\n2. d\n\n   ```sh\n   e\n   ```\n\n3. f'
