@@ -146,13 +146,29 @@ export const rangeReads = {
     const { cells, ...record } = view.record().worksheets.find(({ id }) => id === `sheet-${sheet.key}`)!
     const used = sheet.cells.usedArea()
     const protection = record.protection && withoutHash(record.protection)
+    const { rowHeights, columnWidths, hiddenRows, hiddenColumns } = record
     return {
       ...record,
+      rowHeights: Object.fromEntries(inRuns(rowHeights)),
+      columnWidths: Object.fromEntries(inRuns(columnWidths)),
+      hiddenRows: inRuns(Object.fromEntries(hiddenRows.map((row) => [row, 0]))).map(([rows]) => rows),
+      hiddenColumns: inRuns(Object.fromEntries(hiddenColumns.map((column) => [column, 0]))).map(([columns]) => columns),
       ...(protection ? { protection } : {}),
       usedRange: used ? areaName(used) : null,
       populatedCells: Object.keys(cells).length,
     }
   },
+}
+
+/** Neighbours of the same size under one key, such as "2-40": some files give every row its height. */
+function inRuns(sizes: Readonly<Record<number, number>>): (readonly [place: string, size: number])[] {
+  const runs: { first: number; last: number; size: number }[] = []
+  for (const [key, size] of Object.entries(sizes)) {
+    const run = runs.at(-1)
+    if (run && run.last === Number(key) - 1 && run.size === size) run.last++
+    else runs.push({ first: Number(key), last: Number(key), size })
+  }
+  return runs.map(({ first, last, size }) => [first === last ? `${first}` : `${first}-${last}`, size])
 }
 
 /** Nobody who asks needs the password's hash. */

@@ -95,7 +95,8 @@ const rows: Readonly<Record<string, ReadRow>> = {
   'sheet.get': {
     group: 'sheets',
     title: 'Read sheet settings',
-    description: 'Read the settings and structure of a worksheet rather than its cells.',
+    description:
+      'Read the settings and structure of a worksheet rather than its cells. Neighbouring rows and columns of the same size, or hidden together, stand under one zero-based span such as "2-40".',
     required: { sheet },
   },
   'workbook.find': {

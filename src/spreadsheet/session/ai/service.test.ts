@@ -196,3 +196,13 @@ test.each([
   await expect(change('A1:B4')).rejects.toMatchObject({ message: expect.stringContaining('columns go from A to C') })
   expect(await change('A1:C4')).toMatchObject({ noop: false })
 })
+
+test('a sheet whose rows all have a height of their own says so in a word', async () => {
+  const rowHeights = Object.fromEntries(Array.from({ length: 20_000 }, (_, row) => [row, row === 7 ? 40 : 15.75]))
+  const session = sessionOf({ A1: 1 }, { rowHeights, hiddenRows: [3, 4, 5, 9] })
+  const ai = createSpreadsheetAi(session, { isReadOnly: () => true })
+  const settings = { rowHeights: { '0-6': 15.75, '7': 40, '8-19999': 15.75 }, hiddenRows: ['3-5', '9'] }
+  await expect(ai.executeCommands([{ type: 'sheet.get', sheet: 'Sheet1' }], {})).resolves.toMatchObject({
+    values: [settings],
+  })
+})
