@@ -1,3 +1,4 @@
+export { selectCollectionFace } from './collection'
 export { fontOutlineKind } from '../sfnt'
 export { embedFontProgram, type PdfFontDiagnostic } from './embed'
 export {

@@ -1,4 +1,4 @@
-import { createLocalFontResolver, type FontResolver } from '@/text/fonts'
+import { createLocalFontResolver, type FontResolver, loadPdfFonts } from '@/text/fonts'
 
 interface LocalFontData {
   readonly family: string
@@ -26,5 +26,36 @@ export async function loadLocalFontResolver(): Promise<{ readonly resolver: Font
         bytes: async () => new Uint8Array(await (await face.blob()).arrayBuffer()),
       })),
     ),
+  }
+}
+
+let installed: Promise<FontResolver | undefined> | undefined
+
+/** The device's fonts, once the web view may list them. Nobody is asked for it in the middle of an export. */
+async function installedFonts(): Promise<FontResolver | undefined> {
+  if (installed) return installed
+  if (!localFontAccessAvailable()) return undefined
+  const access = await navigator.permissions.query({ name: 'local-fonts' as PermissionName }).catch(() => undefined)
+  if (access?.state !== 'granted') return undefined
+  installed ??= loadLocalFontResolver().then(
+    ({ resolver }) => resolver,
+    () => undefined,
+  )
+  return installed
+}
+
+/** Brings exported files the fonts of the device with which the page has drawn, as far as these let themselves be embedded. */
+export function createDeviceFontResolver(): FontResolver {
+  return {
+    async resolve(request) {
+      const missing = { requestedFamily: request.family, missing: true }
+      const fonts = request.purpose === 'export' ? await installedFonts() : undefined
+      const answer = await fonts?.resolve(request)
+      if (!answer || answer.missing || !(answer.source instanceof Uint8Array)) return answer ?? missing
+      if (answer.embeddingAllowed === false) return { ...missing, message: answer.message }
+      const { selectCollectionFace } = await loadPdfFonts()
+      // One that can't be taken out of its collection fails here, so that another font takes its place.
+      return { ...answer, source: selectCollectionFace(answer.source, answer.postScriptName) }
+    },
   }
 }

@@ -17,6 +17,7 @@ import {
   woffToSfnt,
 } from '@/text/fonts'
 import { faceWeightOf, type OpenFontSlice } from './font-slices'
+import { createDeviceFontResolver } from './local-fonts'
 
 type FontFiles = () => Promise<{ readonly openFontSlices: readonly OpenFontSlice[] }>
 
@@ -234,9 +235,9 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
   }
 }
 
-/** Answers for every family: from the host, where it has one, or from the open fonts. */
+/** Answers for every family: from the host, from the device for exported files, or from the open fonts. */
 export const createOfficeFontResolver = (host?: FontResolver): FontResolver =>
-  new OfficeFontResolver({ provider: chainFontResolvers(host, createOpenFontResolver()) })
+  new OfficeFontResolver({ provider: chainFontResolvers(host, createDeviceFontResolver(), createOpenFontResolver()) })
 
 /** What the Latin half of a stand-in draws, and the other half. */
 const [LETTERS, OTHERS] = ['U+0-1FFF', 'U+2000-10FFFF']
