@@ -112,8 +112,26 @@ test('an answer of two lines stays one paragraph in a protected form', () => {
 
 test('a control that a host calls by a word has a number in the file, as other programs ask for', () => {
   const kernel = openDocument(body('Offer'))
-  run(kernel, { type: 'contentControl.insert', blockIds: [ids(kernel)[0]!], id: 'offer' })
+  const binding = { key: 'sum', sensitive: true }
+  run(kernel, { type: 'contentControl.insert', blockIds: [ids(kernel)[0]!], id: 'offer', binding })
   const again = new WordKernel()
   again.open(kernel.save())
   expect(again.document.contentControls[0]!.id).toMatch(/^\d+$/)
+  expect(again.document.contentControls[0]!.binding).toEqual(binding)
+})
+
+test.each([
+  [{}, [300, 100]],
+  [{ widthPx: 60 }, [60, 20]],
+  [{ widthPx: 50, heightPx: 50 }, [50, 50]],
+])('a picture that fills a control with %o keeps its proportions', (given, size) => {
+  const kernel = openDocument(body('Logo'))
+  const asset = { id: 'logo', mimeType: 'image/png', intrinsicWidthPx: 300, intrinsicHeightPx: 100 }
+  const value = { kind: 'image', assetId: 'logo', ...given }
+  run(kernel, [
+    { type: 'contentControl.insert', blockIds: [ids(kernel)[0]!], id: '7' },
+    { type: 'contentControl.data.set', id: '7', values: [value], mediaAssets: [asset] } as never,
+  ])
+  const [picture] = (kernel.document.blocks[0] as any).children
+  expect([picture.widthPx, picture.heightPx]).toEqual(size)
 })

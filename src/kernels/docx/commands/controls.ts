@@ -38,6 +38,7 @@ import { findNode, replaceNode, wrapRange } from '../edit/inline-nodes'
 import { deleteTracked } from '../track/changes'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
+import { pictureSizeAt } from './objects'
 import { whereControlStands } from './side-text'
 import { richBlocks } from './text'
 
@@ -227,11 +228,28 @@ function chooseInField(edit: DocumentEdit, id: string, [value]: readonly Control
   return true
 }
 
-function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl.data.set'>): void {
+/** Pictures with the size that they have in their control. */
+function withPictureSizes(
+  edit: DocumentEdit,
+  { inlineNodeId, blockIds = [] }: ContentControl,
+  command: DocxCommand<'contentControl.data.set'>,
+): readonly ControlValue[] {
+  const place =
+    inlineNodeId === undefined
+      ? blockIds.find((one) => edit.block(one).type === 'paragraph')
+      : findNode(edit, inlineNodeId, 'Content control', 'inlineGroup').paragraph.id
+  return command.values.map((value) =>
+    value.kind === 'image' && place !== undefined ? { ...value, ...pictureSizeAt(edit, place, command, value) } : value,
+  )
+}
+
+function setData(edit: DocumentEdit, command: DocxCommand<'contentControl.data.set'>): void {
   const { isTracked } = edit
   edit.isTracked = false
-  if (chooseInField(edit, id, values)) return
+  const { id } = command
+  if (chooseInField(edit, id, command.values)) return
   const control = controlOf(edit, id)
+  const values = withPictureSizes(edit, control, command)
   const placeholder = promptOf(control)
   const [given = EMPTY, ...more] = values
   // Many lists begin with their question: whoever chooses that has chosen nothing.

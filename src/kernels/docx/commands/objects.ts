@@ -41,6 +41,19 @@ function fitted(edit: DocumentEdit, blockId: string, size: { width: number; heig
   return { widthPx: round(size.width), heightPx: round(size.height) }
 }
 
+/** How large a picture is in a paragraph; one side that is given draws the other along. */
+export function pictureSizeAt(
+  edit: DocumentEdit,
+  blockId: string,
+  command: CommandMedia,
+  { assetId, widthPx, heightPx }: { readonly assetId: string; readonly widthPx?: number; readonly heightPx?: number },
+) {
+  const own = sizeOf(edit, command, assetId)
+  if (widthPx === undefined && heightPx === undefined) return fitted(edit, blockId, own)
+  const ratio = own.width / own.height
+  return { widthPx: widthPx ?? heightPx! * ratio, heightPx: heightPx ?? widthPx! / ratio }
+}
+
 function insertPicture(edit: DocumentEdit, command: DocxCommand<'picture.insert'>): void {
   const { at, assetId, format = {} } = command
   const size = fitted(edit, at.blockId, sizeOf(edit, command, assetId))

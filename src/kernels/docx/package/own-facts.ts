@@ -16,6 +16,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
+import { controlNumber } from '../write/control'
 import { extraFields } from '../write/sources'
 
 /**
@@ -135,7 +136,7 @@ export function collectFacts(document: WordDocument, commentNumber: (id: string)
     const own = binding && pick(binding, ...BINDING)
     const placeholder = showsItsQuestion(document, control) ? undefined : control.placeholder
     if (own || placeholder !== undefined)
-      controls[id] = { ...(own && { binding: own }), ...(placeholder !== undefined && { placeholder }) }
+      controls[controlNumber(id)] = { ...(own && { binding: own }), ...(placeholder !== undefined && { placeholder }) }
   }
   const facts = {
     identities: identities.filter((one) => used.has(one.actorId)),

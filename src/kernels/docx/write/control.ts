@@ -31,12 +31,12 @@ const PLAIN_KINDS = new Map([
 const plainKind = ({ type }: ContentControl) => PLAIN_KINDS.get(type ?? '')
 
 /** Hosts may call a control by a word, which other programs take for damage in a file. */
-const numberOf = (id: string) => (/^-?\d{1,10}$/.test(id) ? id : String(hash(id) & 0x7fffffff || 1))
+export const controlNumber = (id: string) => (/^-?\d{1,10}$/.test(id) ? id : String(hash(id) & 0x7fffffff || 1))
 
 const properties: readonly Property<ContentControl>[] = [
   { names: ['w:alias'], of: ({ title }) => title, write: ({ title }) => valueTag('w:alias', title) },
   { names: ['w:tag'], of: (control) => control.tag, write: (control) => valueTag('w:tag', control.tag) },
-  { names: ['w:id'], of: ({ id }) => id, write: ({ id }) => valueTag('w:id', numberOf(id)) },
+  { names: ['w:id'], of: ({ id }) => id, write: ({ id }) => valueTag('w:id', controlNumber(id)) },
   { names: ['w:lock'], of: ({ lock }) => lock, write: ({ lock }) => valueTag('w:lock', lock) },
   {
     names: ['w:placeholder'],

@@ -10,6 +10,7 @@ test.each<[value: unknown, binding: ContentControlBinding, text: string]>([
   [1234.5, { valueType: 'number' }, '1,234.5'],
   ['0.5', { valueType: 'number', format: 'percent' }, '50%'],
   [new Date(2026, 4, 3), { valueType: 'date', format: 'long' }, 'May 3, 2026'],
+  ['2026-05-03', { valueType: 'date', format: 'long' }, 'May 3, 2026'],
 ])('%s is written as its binding says', (value, binding, text) => {
   expect(formatBindingValue(value, binding, 'en-US')).toBe(text)
 })

@@ -40,6 +40,9 @@ export function matchesBindingCondition(value: unknown, { condition }: ContentCo
   }
 }
 
+/** A day alone is the same day everywhere, not midnight in Greenwich. */
+const localDay = (text: string) => (/^\d{4}-\d\d-\d\d$/.test(text.trim()) ? `${text.trim()}T00:00` : text)
+
 export function formatBindingValue(value: unknown, binding: ContentControlBinding, locale: string): string {
   const { valueType, format } = binding
   switch (valueType) {
@@ -54,7 +57,7 @@ export function formatBindingValue(value: unknown, binding: ContentControlBindin
       return new Intl.NumberFormat(locale, format === 'percent' ? { style: 'percent' } : {}).format(number)
     }
     case 'date': {
-      const date = value instanceof Date ? value : new Date(typeof value === 'number' ? value : textOf(value))
+      const date = value instanceof Date ? value : new Date(typeof value === 'number' ? value : localDay(textOf(value)))
       if (Number.isNaN(date.getTime())) throw invalid(binding, 'did not resolve to a date.')
       const dateStyle = format === 'long' || format === 'full' ? format : 'medium'
       return new Intl.DateTimeFormat(locale, { dateStyle }).format(date)
