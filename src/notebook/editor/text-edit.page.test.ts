@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
-import { createNotebook, type PageDraft } from '../model'
+import { createNotebook, type PageDraft, type TextElement } from '../model'
 import type { OpenNotebook } from './use-notebook'
 import { useTextEdit } from './use-text-edit'
 
@@ -61,5 +61,22 @@ test.each([
   type(text)
   settle()
   expect(page.value!.layers[0]!.elements).toMatchObject([{ text, ...place }])
+  scope.stop()
+})
+
+test('a text gets another size while it is typed or later, and new ones have it too', () => {
+  const { edit, open, type, changeSize, settle, page, scope } = startTyping()
+  const element = () => page.value!.layers[0]!.elements.at(-1) as TextElement
+  open({ x: 20, y: 20 }, undefined, '#000000')
+  changeSize(1)
+  type('Minutes')
+  settle()
+  expect(element()).toMatchObject({ text: 'Minutes', size: 20 })
+  open({ x: 20, y: 20 }, element(), '#000000')
+  changeSize(1)
+  settle()
+  expect(element()).toMatchObject({ text: 'Minutes', size: 24 })
+  open({ x: 20, y: 90 }, undefined, '#000000')
+  expect(edit.value!.size).toBe(24)
   scope.stop()
 })

@@ -15,6 +15,9 @@ interface TextEdit extends Pick<TextElement, 'id' | 'x' | 'y' | 'text' | 'size' 
   readonly start?: Point
 }
 
+/** Sizes of letters that are offered, in page points. */
+const SIZES = [8, 10, 12, 14, 16, 20, 24, 28, 36, 48, 64, 96, 144, 200]
+
 /** Until a typed text becomes part of the notebook, which is kept for a crash, in milliseconds. */
 const PAUSE = 1000
 const LONGEST_WAIT = 10_000
@@ -25,13 +28,15 @@ const roomAt = (page: NotebookPage, x: number, size: number) => Math.max(page.wi
 /** The text that is being typed on the page. It becomes part of the notebook in each pause, and when typing ends. */
 export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
   const edit = shallowRef<TextEdit>()
+  /** That of new texts: the one that was chosen last. */
+  let usualSize = 16
 
   function open(point: Point, element: TextElement | undefined, color: string) {
     settle()
     const { value: page } = notebook.page
     if (!page) return
     const { x, y } = point
-    const text = element ?? { id: newNotebookId(), x, y, text: '', size: 16, color }
+    const text = element ?? { id: newNotebookId(), x, y, text: '', size: usualSize, color }
     const room = isInfiniteBoard(page) ? Infinity : roomAt(page, text.x, text.size)
     const begun = element ? {} : { start: { x, y } }
     edit.value = { ...text, ...begun, pageId: page.id, isNew: !element, room, caret: letterAt(text, point) }
@@ -69,7 +74,7 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     const written = writtenOn(page, typed)
     const before = written?.kind === 'text' ? written : undefined
     const text = before?.text === fields.text ? fields.text : breakLines(fields, room)
-    if (before?.text === text && before.color === fields.color) return
+    if (before?.text === text && before.color === fields.color && before.size === fields.size) return
     if (isNew && !page.layers.some(({ visible }) => visible)) {
       refuseHidden()
       return
@@ -79,7 +84,7 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
       else {
         changeElements(draft, [fields.id], (element) =>
           hasText && element.kind === 'text'
-            ? { ...element, text, x: fields.x, y: fields.y, color: fields.color }
+            ? { ...element, text, x: fields.x, y: fields.y, color: fields.color, size: fields.size }
             : undefined,
         )
       }
@@ -129,6 +134,22 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     if (edit.value) edit.value = { ...edit.value, color }
   }
 
+  /** Larger by one step, or smaller. */
+  const nextSize = (step: 1 | -1): number | undefined => {
+    const { size = 0 } = edit.value ?? {}
+    return step > 0 ? SIZES.find((one) => one > size) : SIZES.findLast((one) => one < size)
+  }
+  function changeSize(step: 1 | -1) {
+    const { value: before } = edit
+    const size = nextSize(step)
+    const page = before && pageOf(before)
+    if (!page || size === undefined) return
+    usualSize = size
+    edit.value = { ...before, size, room: isInfiniteBoard(page) ? Infinity : roomAt(page, before.x, size) }
+    // A text that got wider may have to move.
+    type(before.text)
+  }
+
   /** The page without the text that stands in the field above it. */
   const shownPage = computed((): NotebookPage | undefined => {
     const { value: page } = notebook.page
@@ -149,6 +170,8 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     keep,
     changeAge: () => changeAge,
     setColor,
+    nextSize,
+    changeSize,
     drop: () => (edit.value = undefined),
     shownPage,
   }
