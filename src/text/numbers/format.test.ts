@@ -145,7 +145,7 @@ it.each([
   expect(isMoneyFormat(code)).toBe(expected)
 })
 
-it.each([
+it.each<readonly [typed: string, code: string, text: string]>([
   ['0 Stück', '0 "Stück"', '5 Stück'],
   ['0.0 km/h', '0.0 "km/h"', '5.0 km/h'],
   ['0 "pcs', '0 "pcs"', '5 pcs'],
