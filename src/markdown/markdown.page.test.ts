@@ -297,6 +297,34 @@ test('a link leads far down in the preview of a long text', async () => {
   await vi.waitFor(() => expect(top('#markdown-part-200') - top('.qrn-kit-ui-markdown-preview')).toBeLessThan(60))
 })
 
+test('a link leads to a place that HTML only names, far down in a long text', async () => {
+  const words = 'Some words.\n\n'.repeat(4000)
+  const source = `[there](#end)\n\n${words}<a name="end"></a>The end.\n\n${words}`
+  const { find, press } = await open(source, {}, { allowHtml: true })
+  await press('Preview', 'tab')
+  await vi.waitFor(() => expect(find(`${preview} a`)).not.toBeNull())
+  await userEvent.click(find(`${preview} a`))
+  const top = (query: string) => find(query)?.getBoundingClientRect().top
+  await vi.waitFor(() => expect(top('#markdown-end') - top('.qrn-kit-ui-markdown-preview')).toBeLessThan(60))
+})
+
+test('on the page and in exported documents links lead where the host says', async () => {
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null)
+  cleanups.push(() => opened.mockRestore())
+  const resolveLink = (address: string) => (address === 'Moths' ? 'https://wiki.example/Moths' : undefined)
+  const source = `[wings](Moths), [end](#end)\n\n${'Some words.\n\n'.repeat(90)}## End\n`
+  const { editor, content, find, press } = await open(source, {}, { resolveLink })
+  const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
+  expect(strFromU8(docx['word/_rels/document.xml.rels']!)).toContain('Target="https://wiki.example/Moths"')
+  await press('Page', 'tab')
+  await vi.waitFor(() => expect(find('[data-word-hyperlink]')).not.toBeNull())
+  await userEvent.click(page.getByText('wings').last(), { modifiers: ['Control'] })
+  expect(opened).toHaveBeenCalledExactlyOnceWith('https://wiki.example/Moths', '_blank', 'noopener,noreferrer')
+  await userEvent.click(page.getByText('end', { exact: true }).last(), { modifiers: ['Control'] })
+  await vi.waitFor(() => expect(find('.qrn-kit-docx-word-canvas').scrollTop).toBeGreaterThan(500))
+  expect(await content()).toBe(source)
+})
+
 test.each([
   '[there](#the-%C3%A4nd) and [nowhere](#no)\n\n## The änd\n',
   '[there](#_Ref1) and [nowhere](#no)\n\nThe end. {#_Ref1}\n',

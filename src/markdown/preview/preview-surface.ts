@@ -151,6 +151,13 @@ export class PreviewSurface {
     this.sections.findLast(({ place }) => place.line <= line)?.render?.()
   }
 
+  /** Draws what may have a place of this name, other than a heading, if it isn't drawn yet. */
+  drawPlace(id: string): void {
+    const name = id.replaceAll(/[^\p{L}\p{N}_]/gu, String.raw`\$&`)
+    const place = new RegExp(String.raw`(?:\s(?:id|name)\s*=\s*["']?|\{[^{}]*#)${name}(?=["'\s>}])`)
+    for (const section of this.sections) if (section.render && place.test(section.text)) section.render()
+  }
+
   /** The line of the source at a height of the screen, counted from 1, with the passed part of it. */
   lineAtHeight(height: number): number | undefined {
     const section = this.sections.findLast(({ element }) => element.getBoundingClientRect().top <= height)

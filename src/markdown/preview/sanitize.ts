@@ -67,7 +67,8 @@ function cleanNode(node: Node): Node[] {
 }
 
 function copyAttribute(element: Element, name: string, value: string): void {
-  if (name === 'id') {
+  // Links lead to places that older pages only name.
+  if (name === 'id' || (name === 'name' && element.localName === 'a' && !element.id)) {
     if (value) element.id = shownId(value)
     return
   }

@@ -19,7 +19,7 @@ import {
 } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
 import { htmlToMarkdown, readHtmlTable } from '../html/markdown'
-import type { ResourceResolver } from '../render/references'
+import type { LinkResolver, ResourceResolver } from '../render/references'
 import { withCodeColors } from './code-colors'
 import { htmlPictureSize, htmlPictureType } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
@@ -32,6 +32,7 @@ export interface MarkdownExportSettings extends ExportOptions {
   readonly fileName: string
   /** Blocks of raw HTML become text that says the same, instead of their source. */
   readonly allowHtml?: boolean | undefined
+  readonly resolveLink?: LinkResolver | undefined
   readonly resolveResource?: ResourceResolver | undefined
   readonly fontResolver?: FontResolver | undefined
 }
@@ -170,6 +171,17 @@ function nameOf({ styleId, sourcePath, sourceAnchors }: ParagraphBlock): string 
   return (typeof attributes === 'string' && /[{\s]#([^\s{}]+)/.exec(attributes)?.[1]) || ''
 }
 
+/** Links lead where the host says. */
+function withResolvedLinks(document: WordDocument, resolveLink: LinkResolver | undefined): WordDocument {
+  if (!resolveLink) return document
+  const blocks = mapInlineNodes(document.blocks, (node) => {
+    if (node.type !== 'hyperlink' || node.url === undefined) return node
+    const url = resolveLink(node.url, { source: 'markdown', tag: 'a' })
+    return typeof url === 'string' ? { ...node, url } : node
+  })
+  return { ...document, blocks }
+}
+
 /** Paragraphs to which links lead get bookmarks. Their names can't hold what those of headings may. */
 function withNamedPlaces(document: WordDocument): WordDocument {
   const names = new Map<string, string>()
@@ -218,7 +230,8 @@ function withUsualPaper(document: WordDocument): WordDocument {
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
   const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
-  const readable = withCodeColors(withNamedPlaces(withTablesApart(withEquationsApart(withUsualPaper(document)))))
+  const linked = withResolvedLinks(withUsualPaper(document), settings.resolveLink)
+  const readable = withCodeColors(withNamedPlaces(withTablesApart(withEquationsApart(linked))))
   const complete = withColumnWidths(await withPictures(readable, settings))
   const controller = createWordEditorController({ document: complete, documentName })
   try {
