@@ -19,7 +19,7 @@ export interface HostViewEvents extends PanelEvents {
   'update:zoom': [percent: number]
 }
 
-/** How phones show a deck that is read: all slides below one another, or one at a time. */
+/** All slides or one at a time. Readers see all below one another, others in the slide sorter. */
 export type SlideViewMode = 'all' | 'single'
 
 export interface PptxEditorProps extends DocumentProps, PanelProps {
@@ -109,7 +109,7 @@ export const deckDefaults = {
   titlebarComments: true,
   comparisonLeftPanelOpen: undefined,
   notes: true,
-  slideViewMode: 'all',
+  slideViewMode: undefined,
   compareSyncSlide: true,
 } as const
 

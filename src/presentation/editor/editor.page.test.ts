@@ -662,6 +662,19 @@ test('a host shows what it wants, and hears what people make of it', async () =>
   await expect.poll(() => wrapper.emitted('update:commentsOpen')?.at(-1)).toEqual([false])
 })
 
+test.each([{}, { readonly: true, ribbonMode: 'mobile' }])(
+  'a host has all slides shown, or one of them (%j)',
+  async (props) => {
+    const { wrapper } = await open({ ...props, slideViewMode: 'all' })
+    expect(wrapper.vm.getSlideViewMode()).toBe('all')
+    await wrapper.setProps({ slideViewMode: 'single' })
+    expect(wrapper.vm.getSlideViewMode()).toBe('single')
+    wrapper.vm.setSlideViewMode('all')
+    expect(wrapper.vm.getSlideViewMode()).toBe('all')
+    await expect.poll(() => wrapper.findAll('.qrn-kit-pptx-slide-view').length).toBe(2)
+  },
+)
+
 test('another tab shows its commands, also when the ribbon was collapsed', async () => {
   await open()
   await button('Collapse the ribbon').click()

@@ -149,7 +149,5 @@ export function createDeckInterface(
       if (isThere) regions.isSorting.value = false
       return isThere
     },
-    getSlideViewMode: () => (regions.isSorting.value ? 'all' : 'single'),
-    setSlideViewMode: (mode: string) => void (regions.isSorting.value = mode === 'all'),
   }
 }

@@ -1,4 +1,13 @@
-import { computed, type ComputedRef, ref, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
+import {
+  computed,
+  type ComputedRef,
+  ref,
+  type Ref,
+  type ShallowRef,
+  shallowRef,
+  watch,
+  type WritableComputedRef,
+} from 'vue'
 import { offersPresenterView } from '../../player'
 import type { PresentationEditor } from '../editor-context'
 import type { PptxEditorProps, SlideViewMode } from '../editor-props'
@@ -13,22 +22,32 @@ export interface SlideShow extends Pick<PresentationEditor, 'present' | 'usesPre
   /** The slides stand below one another, or by themselves; nobody edits. */
   readonly isReading: ComputedRef<boolean>
   readonly slideView: Ref<SlideViewMode>
+  /** As hosts see it: all slides or one, whether they are read or sorted. */
+  readonly viewMode: WritableComputedRef<SlideViewMode>
   /** The phone's way back: out of a show, then from one slide to all of them. False when there is nothing to leave. */
   handleBack(): boolean
 }
 
 export function useSlideShow(
   props: Readonly<PptxEditorProps>,
-  { deck, selection, text }: Pick<PresentationEditor, 'deck' | 'selection' | 'text'>,
+  { deck, regions, selection, text }: Pick<PresentationEditor, 'deck' | 'regions' | 'selection' | 'text'>,
 ): SlideShow {
   const show = shallowRef<{ readonly startIndex: number; readonly isPresenter: boolean }>()
   const usesPresenterView = ref(true)
   const isPhone = () => props.ribbonMode === 'mobile'
   const isReading = computed(() => props.editor === false || (isPhone() && props.readonly === true))
-  const slideView = ref<SlideViewMode>(props.slideViewMode ?? 'all')
+  const slideView = ref<SlideViewMode>('all')
+  const viewMode = computed<SlideViewMode>({
+    get: () => (isReading.value ? slideView.value : regions.isSorting.value ? 'all' : 'single'),
+    set(mode) {
+      if (isReading.value) slideView.value = mode
+      else regions.isSorting.value = mode === 'all'
+    },
+  })
   watch(
     () => props.slideViewMode,
-    (mode) => (slideView.value = mode ?? 'all'),
+    (mode) => mode && (viewMode.value = mode),
+    { immediate: true },
   )
   function closeShow() {
     if (isPhone()) void props.requestLandscape?.(false)
@@ -51,6 +70,7 @@ export function useSlideShow(
     },
     isReading,
     slideView,
+    viewMode,
     handleBack() {
       if (show.value) closeShow()
       else if (isReading.value && slideView.value === 'single') slideView.value = 'all'
