@@ -372,3 +372,40 @@ test('fields in notes and headers are updated with those of the text', () => {
   expect(kernel.document.footnotes.map(({ text }) => text)).toEqual(['See note 2, 2 below', 'two'])
   expect(headerFooterVariant(kernel.document.sections[0]!.header, 'default').text).toBe('Report old')
 })
+
+test.each([
+  ['rejected', 'revision.reject', 'See the link one end'],
+  ['accepted', 'revision.accept', 'See  onetwo end'],
+] as const)('changes inside of a link or a control of a header are %s with the others', (_, decision, text) => {
+  const changed = (kind: 'ins' | 'del', id: number, letters: string) =>
+    `<w:${kind} w:id="${id}" w:author="Bob">${kind === 'del' ? `<w:r><w:delText>${letters}</w:delText></w:r>` : words(letters)}</w:${kind}>`
+  const line =
+    words('See ') +
+    `<w:hyperlink w:anchor="there">${changed('del', 5, 'the link')}</w:hyperlink>${words(' ')}` +
+    control(8, '<w:text/>', words('one') + changed('ins', 6, 'two')) +
+    words(' end')
+  const kernel = openDocument({
+    body: body('a'),
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [
+      {
+        path: 'word/header1.xml',
+        kind: 'header',
+        type: type('header'),
+        text: `<w:hdr ${W} ${W14}><w:p>${line}</w:p></w:hdr>`,
+      },
+    ],
+  })
+  // Also after something else of the line was changed and saved.
+  const [section] = kernel.document.sections
+  const content = headerFooterVariant(section!.header, 'default').content!
+  const more = content.map((one) => ({ ...one, runs: [...one.runs, { text: '!' }] }))
+  run(kernel, { type: 'headerFooter.set', sectionId: section!.id, kind: 'header', content: more })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const one of [kernel, again]) {
+    expect(one.document.revisions).toHaveLength(2)
+    run(one, { type: decision })
+    expect(headerFooterVariant(one.document.sections[0]!.header, 'default').text).toBe(`${text}!`)
+  }
+})

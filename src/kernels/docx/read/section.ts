@@ -276,9 +276,22 @@ function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterM
   }
 }
 
+/** Changes inside of links, content controls and the like stand round their part of these instead. */
+function withChangesOutside(node: InlineNode): readonly InlineNode[] {
+  if (node.type === 'revision' || node.type === 'field' || !('children' in node) || !holdsRevision(node.children))
+    return [node]
+  return node.children
+    .flatMap(withChangesOutside)
+    .map((child): InlineNode =>
+      child.type === 'revision'
+        ? { ...child, children: [{ ...node, children: child.children }] }
+        : { ...node, children: [child] },
+    )
+}
+
 /** The runs with those that a pending change deletes, each naming its change. */
 function trackedRuns(nodes: readonly InlineNode[], partPath: string): HeaderFooterRun[] {
-  return nodes.flatMap((node) => {
+  return nodes.flatMap(withChangesOutside).flatMap((node) => {
     if (node.type !== 'revision') return headerFooterRunsFromInlines([node], partPath)
     const revision = markupRevision(node)
     return headerFooterRunsFromInlines(node.children, partPath, { revision }).map((run) => ({ ...run, revision }))
