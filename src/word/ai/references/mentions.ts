@@ -1,4 +1,11 @@
-import { collectReferenceTargets, findParagraph, paragraphText, type WordDocument } from '@/word/model'
+import {
+  collectReferenceTargets,
+  findParagraph,
+  headingLevelOf,
+  paragraphsOf,
+  paragraphText,
+  type WordDocument,
+} from '@/word/model'
 import type { SectionSelector } from '../sections'
 import { type CaptionRecord, CONTINUED_NUMBER, labelledNumber, scannedParagraphs } from './captions'
 import { inlineSegmentMap, type SegmentReason, unsafeReason } from './inline-segments'
@@ -20,6 +27,8 @@ export interface MentionRecord {
   /** Further numbers follow, as in "Figures 3 and 4". */
   readonly compound?: true
   readonly insideCaption?: true
+  /** The heading that it names has its number typed, so there is none that a field could show. */
+  readonly ofTypedNumber?: true
 }
 
 export interface HeadingNumber {
@@ -76,39 +85,57 @@ export function scanCaptionMentions(
   })
 }
 
+/** A label with the number of a heading behind it. */
+const labelledHeading = (label: string) => `${labelledNumber(label, '\\d+(?:\\.\\d+)*')}(?![\\p{L}\\p{N}_])`
+
+/** What headings such as "Section 2: Scope" are called in the text, by the paragraph. */
+function typedHeadings(document: WordDocument, labels: readonly string[]): ReadonlyMap<string, string> {
+  const beginnings = labels.map((label) => new RegExp(`^\\s*${labelledHeading(label)}`, 'u'))
+  return new Map(
+    paragraphsOf(document).flatMap((paragraph) => {
+      const text = paragraphText(paragraph)
+      const label = beginnings.findIndex((one) => one.test(text))
+      if (label < 0 || headingLevelOf(document, paragraph) === undefined) return []
+      return [[paragraph.id, `${labels[label]} ${beginnings[label]!.exec(text)![1]}`]]
+    }),
+  )
+}
+
 export function scanHeadingMentions(
   document: WordDocument,
   labels: readonly string[],
   { within, includeResolved }: MentionScan = {},
 ): MentionRecord[] {
   if (labels.length === 0) return []
+  const typed = typedHeadings(document, labels)
+  const typedNames = new Set(typed.values())
   return scannedParagraphs(document, within).flatMap(({ paragraph }) => {
     const text = paragraphText(paragraph)
     const map = inlineSegmentMap(paragraph)
     const found = labels.flatMap((label) =>
-      Array.from(
-        text.matchAll(
-          new RegExp(`(?<![\\p{L}\\p{N}_])${labelledNumber(label, '\\d+(?:\\.\\d+)*')}(?![\\p{L}\\p{N}_])`, 'gu'),
-        ),
-      ).flatMap(({ 0: match, 1: number, index: start }): MentionRecord[] => {
-        const end = start + match.length
-        const numberStart = end - number!.length
-        const reason = unsafeReason(map, numberStart, end)
-        if (reason === 'field' && !includeResolved) return []
-        return [
-          {
-            blockId: paragraph.id,
-            start,
-            end,
-            text: match,
-            label,
-            number: number!,
-            kind: 'heading',
-            numberStart,
-            ...(reason && (reason === 'field' ? { alreadyField: true } : { unsafe: reason })),
-          },
-        ]
-      }),
+      Array.from(text.matchAll(new RegExp(`(?<![\\p{L}\\p{N}_])${labelledHeading(label)}`, 'gu'))).flatMap(
+        ({ 0: match, 1: number, index: start }): MentionRecord[] => {
+          if (typed.has(paragraph.id) && text.slice(0, start).trim() === '') return []
+          const end = start + match.length
+          const numberStart = end - number!.length
+          const reason = unsafeReason(map, numberStart, end)
+          if (reason === 'field' && !includeResolved) return []
+          return [
+            {
+              blockId: paragraph.id,
+              start,
+              end,
+              text: match,
+              label,
+              number: number!,
+              kind: 'heading',
+              numberStart,
+              ...(reason && (reason === 'field' ? { alreadyField: true } : { unsafe: reason })),
+              ...(typedNames.has(`${label} ${number}`) && { ofTypedNumber: true }),
+            },
+          ]
+        },
+      ),
     )
     return found.sort((a, b) => a.start - b.start)
   })
@@ -138,5 +165,5 @@ function resolutionOf<Target>(candidates: readonly Target[]): Resolution<Target>
 export const resolveCaptionMention = ({ label, number }: MentionRecord, captions: readonly CaptionRecord[]) =>
   resolutionOf(captions.filter((one) => one.label === label && one.currentNumber === number))
 
-export const resolveHeadingMention = ({ number }: MentionRecord, headings: readonly HeadingNumber[]) =>
-  resolutionOf(headings.filter((one) => one.number === number))
+export const resolveHeadingMention = ({ number, ofTypedNumber }: MentionRecord, headings: readonly HeadingNumber[]) =>
+  resolutionOf(ofTypedNumber ? [] : headings.filter((one) => one.number === number))

@@ -63,7 +63,7 @@ function describeMention(
   mention: MentionRecord,
   resolution: Resolution<{ readonly blockId: string; readonly kind: string }>,
 ): MentionItem {
-  const { numberStart: _, insideCaption: __, ...item } = mention
+  const { numberStart: _, insideCaption: __, ofTypedNumber: ___, ...item } = mention
   if (resolution.status === 'resolved') {
     const { blockId, kind } = resolution.target
     return { ...item, resolution: { status: 'resolved', target: { blockId, kind } } as MentionItem['resolution'] }

@@ -186,3 +186,19 @@ test('a table of contents is known to be out of date', async () => {
   controller.undo()
   expect(await read({ type: 'context.get' })).not.toHaveProperty('tocStale')
 })
+
+test('a section whose number is typed is not taken for the entry of a list with that number', async () => {
+  const lines = ['Section 1: Scope', 'See Section 1, and Section 2 below.', 'Buy', 'Sell']
+  const { write, read, texts: now } = await openForAi(lines)
+  await write(
+    { type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Heading1' } },
+    { type: 'paragraph.format', blockIds: ['p3', 'p4'], format: { listType: 'decimal' } },
+  )
+  const { items } = await read({ type: 'references.mentions.get', headingLabels: ['Section'] })
+  expect(items.map((one: any) => `${one.blockId} ${one.text} ${one.resolution.status}`)).toEqual([
+    'p2 Section 1 unresolved',
+    'p2 Section 2 resolved',
+  ])
+  await write({ type: 'reference.link', headingLabels: ['Section'] })
+  expect(now().slice(0, 2)).toEqual(lines.slice(0, 2))
+})
