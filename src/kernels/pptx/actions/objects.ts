@@ -161,7 +161,8 @@ export const objectActions: ActionTable = {
       }
       const redraw = () => {
         const drawn = drawnDiagram(next, scope)
-        const isPaintedAnew = !structureChanged && change.type !== 'node.update'
+        const hasNewContent = change.type === 'node.update' || (change.type === 'node.picture' && change.source)
+        const isPaintedAnew = !structureChanged && !hasNewContent
         if (isPaintedAnew || layout !== art.layout) return drawn
         return withOldLooks(drawn, shapes, drawnDiagram(element, scope))
       }

@@ -231,12 +231,13 @@ function asWritten(
 /** Shapes that were laid out, with the links, fonts and directions that the diagram's texts are written with. */
 export function withWrittenTexts(shapes: readonly PptxElement[], texts: readonly PptxParagraph[]): PptxElement[] {
   const written = byText(texts)
-  return shapes.map((shape) =>
-    shape.type === 'text'
-      ? { ...shape, paragraphs: shape.paragraphs.map((paragraph) => asWritten(paragraph, written)) }
-      : shape,
-  )
+  return shapes.map((shape) => (shape.type === 'text' ? withWritten(shape, written) : shape))
 }
+
+const withWritten = (shape: PptxTextElement, written: ReadonlyMap<string, PptxParagraph>): PptxTextElement => ({
+  ...shape,
+  paragraphs: shape.paragraphs.map((paragraph) => asWritten(paragraph, written)),
+})
 
 /** Half a pixel: saved places are rounded. */
 export const standsAt = (one: PptxElement, other: PptxElement): boolean =>
@@ -274,7 +275,7 @@ export function withOldLooks(
   const written = byText(before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : [])))
   return shapes.map((shape) => {
     const old = known(shape) ?? alike.get(nameOf(shape)) ?? alike.get(lookOf(shape))
-    if (!old) return shape
+    if (!old) return shape.type === 'text' ? withWritten(shape, written) : shape
     const isPainted = 'fill' in shape || 'fillGradient' in shape
     const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK), ...themedLook(old) } : shape
     if (painted.type !== 'text' || old.type !== 'text') return painted as PptxElement
