@@ -2557,3 +2557,25 @@ test.each([
   change(saved, { type: 'drawing.update', sheet, drawing, patch: { style } })
   expect(drawings(OpenWorkbook.open(saved.save(), CLOCK))).toMatchObject([style, style])
 })
+
+test('a name for cells without a sheet means those of the sheet on show, wherever it is used', () => {
+  const workbook = workbookOf({ A1: 1, A2: 2, F9: 0 }, { 'Other one': {} })
+  change(
+    workbook,
+    { type: 'name.define', name: 'Ages', formula: '=A1:A2' },
+    { type: 'cell.set', sheet, address: 'F9', cell: { formula: '=SUM(Ages)' } },
+    { type: 'cell.set', sheet: 'sheet-2', address: 'C3', cell: { formula: '=SUM(Ages)' } },
+  )
+  const { worksheets, definedNames } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model
+  expect(definedNames[0]!.formula).toBe('=Sheet1!$A$1:$A$2')
+  expect([worksheets[0]!.cells.F9!.cachedValue, worksheets[1]!.cells.C3!.cachedValue]).toEqual([3, 3])
+})
+
+test('a pivot table keeps a number format that nothing in its file had', () => {
+  const workbook = workbookOf({ A1: 'City', B1: 'Age', A2: 'Rome', B2: 30, A3: 'Oslo', B3: 40 })
+  const valueFields = [{ sourceColumn: 'Age', aggregation: 'sum', numberFormat: '0.0 "y"' }] as const
+  const place = { sourceSheet: sheet, sourceRange: 'A1:B3', destinationSheet: sheet, destinationAddress: 'E1' }
+  change(workbook, { type: 'pivot.create', ...place, options: { rowFields: ['City'], valueFields } })
+  const [pivot] = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.pivotTables
+  expect(pivot!.valueFields).toMatchObject(valueFields)
+})

@@ -1,6 +1,7 @@
 import type { ExternalLink, PageSetup } from '@/spreadsheet/session/model'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import type { ReferenceChange } from '../calculation'
+import { fixToSheet } from '../formula'
 import { areaName } from '../package/references'
 import { SHEET_PROTECTION_FLAGS } from '../package/read/sheet-settings'
 import { finish } from '@/kernels/frame'
@@ -19,7 +20,9 @@ export const settingHandlers: ActionHandlers = {
     const isSame = (one: (typeof names)[number]) => one.sheet === sheet && one.name.toLowerCase() === name.toLowerCase()
     if (!names.some(isSame) && sheet === undefined) checkName(context, name)
     const place = { sheet: sheet ?? sheets[0]!.key, row: 0, column: 0 }
-    const { source } = context.engine.read(formula, place)
+    const { activeSheet } = context.workbook.content
+    const seen = context.workbook.sheet(sheet ?? activeSheet)?.name ?? sheets[0]!.name
+    const source = fixToSheet(context.engine.read(formula, place).source, seen)
     const { attributes } = names.find(isSame) ?? {}
     const next = { name, source, ...(sheet === undefined ? {} : { sheet }), ...(attributes && { attributes }) }
     context.workbook.change({

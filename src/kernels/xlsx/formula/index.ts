@@ -5,6 +5,7 @@ export { createFormulaEngine } from './engine'
 export { changedArea } from './adjust'
 export { columnIndex } from './compile/resolve'
 export { release } from './calculation/spill'
+export { fixToSheet } from './syntax/rewrite'
 export { WIDEST_GAP } from './joined-lists'
 export { lookOfSum, sumFormatOf } from './result-format'
 

@@ -5,7 +5,6 @@ import { encodeCellText, encodeColumnName } from '../package/cell-text'
 import { areaName } from '../package/references'
 import { MAIN_NAMESPACE } from '../package/xml-tree'
 import { CellError, type Scalar, type WorkbookContent } from '../store'
-import { builtInFormatNumber } from '../styles/number-format-codes'
 import { groupingOf } from './grouping'
 import { itemKey, itemValue, type PivotSource, sourceArea } from './pivot-source'
 
@@ -33,7 +32,7 @@ export interface CacheWriting {
   readonly records: string
   readonly relationshipBase: string
   /** The file's numbers of its own number formats. */
-  readonly formatNumber: (code: string) => number | undefined
+  readonly formatNumber: (code: string) => number
 }
 
 /** Writes what a pivot table was built from. */
@@ -100,7 +99,7 @@ export class PivotCacheWriter {
 
   /** The file's number of a format; undefined when it has none. */
   formatNumber(code: string | undefined): number | undefined {
-    return code === undefined ? undefined : (builtInFormatNumber(code) ?? this.writing.formatNumber(code))
+    return code === undefined ? undefined : this.writing.formatNumber(code)
   }
 
   private groupOf(index: number): PivotGroup | undefined {

@@ -5,6 +5,7 @@ import { areaName } from '../package/references'
 import { sourceElement } from '../package/write/source-element'
 import { childOf, childrenOf, descendantsOf, numberOf, parseXmlTree } from '../package/xml-tree'
 import type { Workbook, WorkbookContent } from '../store'
+import type { FormatNumbers } from '../styles/format-numbers'
 import { buildPivot, builtSource } from './built-pivot'
 import { PivotCacheWriter } from './pivot-cache-writer'
 import { type PivotSource, placedAsOnSheet, readPivotSource, sourceArea } from './pivot-source'
@@ -24,7 +25,7 @@ export interface PivotWriting {
   readonly mainText: string
   readonly parts: ReadonlyMap<string, PivotParts>
   readonly slicers: ReadonlyMap<string, SlicerParts>
-  readonly numberFormats: ReadonlyMap<number, string>
+  readonly formatNumbers: FormatNumbers
   /** The part of a sheet, new ones too. */
   readonly sheetPath: (key: number) => string | undefined
 }
@@ -158,7 +159,7 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       number: cacheNumber,
       records,
       relationshipBase: editor.relationshipBase,
-      formatNumber: (code) => [...writing.numberFormats].find(([, own]) => own === code)?.[0],
+      formatNumber: (code) => writing.formatNumbers.of(code),
     })
     editor.write(cachePart, cache.definition())
     editor.write(recordsPart, cache.records())

@@ -1,5 +1,6 @@
 import { attributeText } from '@/ooxml'
 import type { CellStyle, NamedCellStyle, WorkbookTheme } from '@/spreadsheet/session/model'
+import { completeFormatCode } from '@/text/numbers'
 import type { FileIndices } from '../package/bytes/file-indices'
 import { withPrefix } from '../package/write/shared-string-writer'
 import { sourceElement } from '../package/write/source-element'
@@ -8,7 +9,7 @@ import { type StyleTable, styleKey } from '../store'
 import { writeBorders } from './border'
 import { writeFill } from './fill'
 import { writeFontContent } from './font'
-import { builtInFormatNumber, FIRST_OWN_FORMAT } from './number-format-codes'
+import type { FormatNumbers } from './format-numbers'
 import type { FormatParts, StyleSheet } from './style-sheet'
 
 const ORDER = [
@@ -79,6 +80,7 @@ export function appendStyles(
   indices: FileIndices,
   cellStyles: readonly NamedCellStyle[],
   patches: readonly CellStyle[],
+  formatNumbers: FormatNumbers,
 ): string {
   const { source } = sheet
   const root = parseXmlTree(source)
@@ -93,24 +95,7 @@ export function appendStyles(
   const names = list('cellStyles', 'cellStyle')
   const patchList = list('dxfs', 'dxf')
   const codes = list('numFmts', 'numFmt')
-  const codeNumbers = new Map<string, number>()
-  let nextCode = FIRST_OWN_FORMAT
-  for (const { attributes } of childrenOf(childOf(root, 'numFmts'), 'numFmt')) {
-    const number = Number(attributes.numFmtId)
-    if (attributes.formatCode !== undefined && !codeNumbers.has(attributes.formatCode)) {
-      codeNumbers.set(attributes.formatCode, number)
-    }
-    nextCode = Math.max(nextCode, number + 1)
-  }
-  const codeNumber = (code = 'General'): number => {
-    let number = codeNumbers.get(code) ?? builtInFormatNumber(code)
-    if (number === undefined) {
-      number = nextCode++
-      codeNumbers.set(code, number)
-      codes.add(`<numFmt numFmtId="${number}" formatCode="${attributeText(code)}"/>`)
-    }
-    return number
-  }
+  const codeNumber = (code?: string) => formatNumbers.of(code)
 
   /** Parts that equal those of the format from which this one was made stay the file's own. */
   const partsOf = (style: CellStyle, base: CellStyle | undefined, parts: FormatParts | undefined) => {
@@ -164,6 +149,9 @@ export function appendStyles(
     formats.append(writeFormat(style, partsOf(style, base === undefined ? undefined : table.get(base), parts), named))
   }
   for (const patch of patches) patchList.append(writePatch(patch, codeNumber))
+  for (const [code, number] of formatNumbers.added()) {
+    codes.add(`<numFmt numFmtId="${number}" formatCode="${attributeText(completeFormatCode(code))}"/>`)
+  }
 
   const lists = {
     numFmts: codes,

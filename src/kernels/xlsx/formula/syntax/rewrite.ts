@@ -43,6 +43,16 @@ export function translateFormula(
   })
 }
 
+/** The formula of a name: references without a sheet are meant as they stand on the given one, wherever it is used. */
+export function fixToSheet(text: string, sheet: string): string {
+  const fixed = (corner: Corner) => ({ ...corner, isRowFixed: true, isColumnFixed: true })
+  return replaceTokens(text, (token) =>
+    token.kind === 'reference' && !token.prefix
+      ? sheetPrefixText(sheet) + cornersText(fixed(token.first), token.last && fixed(token.last))
+      : undefined,
+  )
+}
+
 interface Place {
   readonly row: number
   readonly column: number

@@ -19,7 +19,8 @@ export function readExternalLinks(
       if (!part) return empty
       try {
         const book = childOf(parseXmlTree(file.load(part) ?? ''), 'externalBook')
-        const target = file.loadRelationships(part).find((one) => one.id === book?.attributes['r:id'])?.target ?? ''
+        const written = file.loadRelationships(part).find((one) => one.id === book?.attributes['r:id'])?.target ?? ''
+        const target = written.replaceAll('%20', ' ')
         const own = ownSettings.find((one) => one.target === target)
         const sheetNames = childrenOf(childOf(book, 'sheetNames'), 'sheetName').map((node) => node.attributes.val ?? '')
         const cachedValues: Record<string, Record<string, CellValue>> = {}

@@ -12,6 +12,7 @@ import {
   removedTexts,
 } from '../../store'
 import { digitWidthOf, toFileWidth } from '../../styles/digit-width'
+import { FormatNumbers } from '../../styles/format-numbers'
 import { appendStyles, renameThemeFonts } from '../../styles/style-writer'
 import { writePivots } from '../../pivots/write-pivots'
 import { withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../../pivots/write-slicers'
@@ -126,6 +127,7 @@ export class WorkbookWriter {
       const text = key === undefined && path && showsAnew ? sideText(editor, path) : undefined
       if (text && deselected(key, text) !== text) editor.write(path!, deselected(key, text))
     }
+    const formatNumbers = new FormatNumbers(source.styles)
     const pivots = writePivots({
       editor,
       workbook: this.workbook,
@@ -135,11 +137,11 @@ export class WorkbookWriter {
       mainText: source.text,
       parts: source.pivots,
       slicers: source.slicers,
-      numberFormats: source.styles.numberFormats,
+      formatNumbers,
       sheetPath: (key) => paths.get(key),
     })
     this.writeTexts(editor, content)
-    this.writeStyles(editor, content, patches)
+    this.writeStyles(editor, content, patches, formatNumbers)
     const links = this.writeSideParts(editor, content, options)
     const slicers = writeSlicerCaches(editor, source.path, content, source.content, source.slicers, pivots)
     const written = writeWorkbookPart({
@@ -359,15 +361,21 @@ export class WorkbookWriter {
     yield step.value
   }
 
-  private writeStyles(editor: PackageEditor, content: WorkbookContent, patches: readonly CellStyle[]): void {
+  private writeStyles(
+    editor: PackageEditor,
+    content: WorkbookContent,
+    patches: readonly CellStyle[],
+    formatNumbers: FormatNumbers,
+  ): void {
     const { styles, path, file } = this.source
     const part = file.relatedPart(path, 'styles')
     const { cellStyles, theme } = this.source.content
-    const isChanged = this.styles.added().length || patches.length || content.cellStyles !== cellStyles
+    const isChanged =
+      this.styles.added().length || patches.length || formatNumbers.added().length || content.cellStyles !== cellStyles
     const hasOtherFonts = content.theme.majorFont !== theme.majorFont || content.theme.minorFont !== theme.minorFont
     if (!isChanged && !hasOtherFonts) return
     const text = isChanged
-      ? appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches)
+      ? appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches, formatNumbers)
       : styles.source
     const written = hasOtherFonts ? renameThemeFonts(text, content.theme) : text
     if (part) return editor.write(part, written)
