@@ -120,7 +120,9 @@ function change(edit: DocumentEdit, drawingId: string, ...operations: readonly S
       ? withNodeLook(found.node.elements, next.data, first.nodeId, first.format)
       : undefined
   const node = elements ? { ...found.node, elements, advancedObject: next } : drawn(edit, found.node, next)
-  const isArranged = !elements && operations.every(({ type }) => ARRANGING.has(type))
+  const keepsLooks = (operation: SmartArtOperation) =>
+    ARRANGING.has(operation.type) || (operation.type === 'node.picture' && Boolean(operation.source))
+  const isArranged = !elements && operations.every(keepsLooks)
   const shown = isArranged
     ? withOldLooks(node.elements, found.node.elements, drawn(edit, found.node, diagram).elements)
     : node.elements
