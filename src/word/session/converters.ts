@@ -9,6 +9,7 @@ import { createLegacyImportConverter } from '@/core/kernels'
 import { DOCX_FORMAT } from './format'
 import { CompactWordSession } from './kernel/compact-session'
 import { compileCompactWordKernel } from './kernel/kernel-module'
+import { withShownPictures } from './media/picture-preview'
 import type { WordKernelRequest } from './model'
 
 const docxFiles: ConverterEndpoint = {
@@ -39,7 +40,8 @@ export function createDocxExportConverter(
         session.open(bytes, { documentName: input.fileName ?? '' })
         const answer = session.request<'export'>({ op: 'export', format: kernelFormat })
         throwIfEditorTaskAborted(signal)
-        return new Blob([Uint8Array.from(answer.bytes)], { type: target.mimeTypes?.[0] ?? '' })
+        const file = new Blob([Uint8Array.from(answer.bytes)], { type: target.mimeTypes?.[0] ?? '' })
+        return kernelFormat === 'text' ? file : await withShownPictures(file)
       } finally {
         session.close()
       }

@@ -4,6 +4,7 @@ import { throwIfAborted } from '@/word/model'
 import { isDirty, markSaved, markSavedAt, placeNow, type SavedPlace } from '../history/session-log'
 import type { SaveReceipt } from '../kernel/compact-session'
 import type { ProcessingOptions } from '../kernel/processing-progress'
+import { withShownPictures } from '../media/picture-preview'
 import type { SavedCommentIdentity, WordEditorEventType } from '../model'
 import { type EditingState, requireKernel } from '../state'
 
@@ -130,8 +131,11 @@ export class WordOutput {
     throwIfAborted(options.signal, operation)
     const { session } = requireKernel(this.state, 'exporting DOCX')
     const { bytes } = session.request<'export'>({ op: 'export', format })
+    const text = new Blob([Uint8Array.from(bytes)], { type: TEXT_TYPES[format] })
+    const file = format === 'html' ? await withShownPictures(text) : text
+    throwIfAborted(options.signal, operation)
     options.onProgress?.({ percent: 100 })
-    return new Blob([Uint8Array.from(bytes)], { type: TEXT_TYPES[format] })
+    return file
   }
 
   /**
