@@ -4,6 +4,8 @@ export interface BookItem {
   readonly href: string
   readonly mediaType: string
   readonly properties: readonly string[]
+  /** Id of what may be shown in its place. */
+  readonly fallback?: string
 }
 
 export interface SpineItem {

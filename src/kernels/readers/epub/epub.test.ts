@@ -70,6 +70,17 @@ describe('books', () => {
     expect(book.isIncomplete).toBe(true)
   })
 
+  it('shows the page that a picture in the reading order comes with, and chapters with a stray byte', () => {
+    const items = `<item id="gone" href="img/a.jpg" media-type="image/jpeg" fallback="b"/>
+      <item id="b" href="img/b.gif" media-type="image/gif" fallback="c"/><item id="c" href="c.html" media-type="text/html"/>`
+    const files = { 'OPS/img/a.jpg': '', 'OPS/c.html': '<p>Some words\0 and \u0001others' }
+    const { book, document } = open({ 'OPS/book.opf': packageDocument(items), ...files })
+    expect(book.spine[1]).toMatchObject({ href: 'OPS/c.html', mediaType: 'text/html' })
+    expect(document.requests.resourceText!({ path: 'OPS/c.html' })).toMatchObject({
+      text: expect.stringMatching(/^<p>Some words.*others$/s),
+    })
+  })
+
   it('finds the cover by the older mark', () => {
     const items = '<item id="front" href="img/a.jpg" media-type="image/jpeg"/>'
     const { book } = open({ 'OPS/book.opf': packageDocument(items, '<meta name="cover" content="front"/>') })

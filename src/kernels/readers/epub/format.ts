@@ -1,5 +1,5 @@
 import { readZip, ZipError, type ZipEntry } from '@/ooxml'
-import { decodeText } from '@/text/encodings'
+import { decodeLeniently, decodeText } from '@/text/encodings'
 import { KernelFailure } from '../../frame'
 import type { FormatDocument } from '../format'
 import { readHiding, revealFont, type Hiding } from './encryption'
@@ -112,5 +112,10 @@ function decodeMarkup(bytes: Uint8Array): string {
       // An encoding that nobody knows.
     }
   }
-  return decodeText(bytes).text
+  try {
+    return decodeText(bytes).text
+  } catch {
+    // A stray byte doesn't take the chapter with it.
+    return decodeLeniently(bytes, 'utf-8')
+  }
 }

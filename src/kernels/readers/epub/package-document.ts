@@ -91,20 +91,31 @@ function uniqueIdentifier(document: MarkupElement, metadata: MarkupElement): str
 function readManifest(document: MarkupElement, packagePath: string, files: BookFiles): BookItem[] {
   const element = findFirst(document, 'manifest')
   return (element ? findAll(element, 'item') : []).flatMap(({ attributes }) => {
-    const { id = '', href = '', 'media-type': mediaType = '', properties } = attributes
+    const { id = '', href = '', 'media-type': mediaType = '', properties, fallback } = attributes
     const path = resolveEntry(href, packagePath)?.path
     if (!id || !path) return []
-    return [
-      { id, href: files.resolve(path) ?? path, mediaType: mediaType.toLowerCase(), properties: words(properties) },
-    ]
+    const item = { id, href: files.resolve(path) ?? path, mediaType: mediaType.toLowerCase() }
+    return [{ ...item, properties: words(properties), ...(fallback && { fallback }) }]
   })
+}
+
+const isPage = ({ mediaType }: BookItem) => !mediaType || /html|xml|oeb1/.test(mediaType)
+
+/** Pictures and other files in the reading order may come with a page for readers that show only such. */
+function pageFor(item: BookItem | undefined, items: ReadonlyMap<string, BookItem>): BookItem | undefined {
+  const seen = new Set<BookItem>()
+  for (let next = item; next && !seen.has(next); next = items.get(next.fallback ?? '')) {
+    if (isPage(next)) return next
+    seen.add(next)
+  }
+  return item
 }
 
 function readSpine(element: MarkupElement | undefined, manifest: readonly BookItem[], files: BookFiles): SpineItem[] {
   const items = new Map(manifest.map((item) => [item.id, item]))
   const found = (element ? findAll(element, 'itemref') : []).flatMap(({ attributes }) => {
     const { idref = '', linear, properties } = attributes
-    const item = items.get(idref)
+    const item = pageFor(items.get(idref), items)
     const name = item && files.resolve(item.href)
     if (!item || !name) return []
     const { href, mediaType } = item

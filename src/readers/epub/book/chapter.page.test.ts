@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { decodePoint, encodePoint } from '../renderer/points'
-import { chooseCases, sanitizeChapterDocument } from './chapter'
+import { chooseCases, loadChapterDocument, sanitizeChapterDocument } from './chapter'
 import { parseEpubMarkup } from './markup'
 import type { EpubBook } from './book'
 import { resolveBookPath } from './paths'
@@ -43,6 +43,15 @@ test.each([
   )
   chooseCases(page)
   expect(page.body.textContent!.trim()).toBe(`${shown}é`)
+})
+
+test.each([
+  ['O/i.png', 'image/png', 'img[src^="blob:"]', ''],
+  ['O/b.css', 'text/plain', 'pre', files['O/b.css']],
+])('%s in the reading order is a page', (href, mediaType, query, text) => {
+  const item = { index: 0, href, mediaType, linear: true, size: 1 }
+  const shown = loadChapterDocument(book, item, new EpubResourceUrls(book)).querySelector(`body > ${query}`)
+  expect(shown?.textContent).toBe(text)
 })
 
 describe('pictures and styles', () => {

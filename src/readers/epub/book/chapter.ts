@@ -7,13 +7,32 @@ const emptyPage = `<html xmlns="${xhtmlNamespace}"><head></head><body></body></h
 
 /** A chapter that runs no code; with `resources` its pictures, styles and fonts come from the book. */
 export function loadChapterDocument(book: EpubBook, item: BookSpineItem, resources?: EpubResourceUrls): Document {
-  const text = book.readText(item.href) ?? ''
-  const document = item.mediaType.includes('svg') ? pageOfDrawing(text) : parsePage(text, item.mediaType)
+  const document = pageOf(book, item)
   if (!document.body) document.documentElement.append(document.createElementNS(xhtmlNamespace, 'body'))
   sanitizeChapterDocument(document)
   chooseCases(document)
   resources?.rewriteChapter(document, item.href)
   return document
+}
+
+/** Books of pictures may have these themselves in their reading order, and others plain text. */
+function pageOf(book: EpubBook, { href, mediaType }: BookSpineItem): Document {
+  if (/^image\/(?!svg)/.test(mediaType)) {
+    const page = parseEpubMarkup(emptyPage, 'application/xhtml+xml')
+    const picture = page.createElementNS(xhtmlNamespace, 'img')
+    picture.setAttribute('src', encodeURIComponent(href.split('/').at(-1)!))
+    page.body.append(picture)
+    return page
+  }
+  const text = book.readText(href) ?? ''
+  if (mediaType === 'text/plain') {
+    const page = parseEpubMarkup(emptyPage, 'application/xhtml+xml')
+    const lines = page.createElementNS(xhtmlNamespace, 'pre')
+    lines.textContent = text
+    page.body.append(lines)
+    return page
+  }
+  return mediaType.includes('svg') ? pageOfDrawing(text) : parsePage(text, mediaType)
 }
 
 function parsePage(text: string, mediaType: string): Document {
