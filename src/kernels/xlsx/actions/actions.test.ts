@@ -2579,3 +2579,16 @@ test('a pivot table keeps a number format that nothing in its file had', () => {
   const [pivot] = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.pivotTables
   expect(pivot!.valueFields).toMatchObject(valueFields)
 })
+
+test('a cropped picture stays so when it is made paler, and another one in its place is seen whole', () => {
+  const data = 'data:image/png;base64,iVBORw0KGgo='
+  const workbook = workbookOf({})
+  const style = { crop: { left: 0.5, bottom: 0.25 } }
+  change(workbook, { type: 'drawing.image.add', sheet, data, options: { name: 'Map', style } })
+  const saved = OpenWorkbook.open(workbook.save(), CLOCK)
+  const drawings = (one = saved) => one.introduce().model.worksheets[0]!.drawings.map((drawing) => drawing.style)
+  change(saved, { type: 'drawing.update', sheet, drawing: 'Map', patch: { style: { opacity: 0.5 } } })
+  expect(drawings(OpenWorkbook.open(saved.save(), CLOCK))).toEqual([{ ...style, opacity: 0.5 }])
+  change(saved, { type: 'drawing.update', sheet, drawing: 'Map', patch: { data: `${data.slice(0, -1)}AAAA` } })
+  expect(drawings(OpenWorkbook.open(saved.save(), CLOCK))).toEqual([{ opacity: 0.5 }])
+})

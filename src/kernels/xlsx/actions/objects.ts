@@ -135,7 +135,8 @@ export const objectHandlers: ActionHandlers = {
       id: drawing.id,
       type: drawing.type,
       anchor: { ...drawing.anchor, ...patch.anchor },
-      style: { ...drawing.style, ...withOwnFill(patch.style) },
+      // Another picture is seen whole.
+      style: { ...drawing.style, ...(contentType && { crop: undefined }), ...withOwnFill(patch.style) },
     }
     context.set(sheet, { drawings: sheet.settings.drawings.map((one) => (one === drawing ? changed : one)) })
     return 1

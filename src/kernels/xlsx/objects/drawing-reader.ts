@@ -193,7 +193,16 @@ function readPicture(context: Context, node: XmlNode, common: CommonFields): Dra
   const part = context.file.loadRelationships(context.part).find((one) => one.id === reference)?.partPath
   const style = readStyle(childOf(node, 'xdr:spPr'), context)
   const alpha = numberOf(childOf(blip, 'a:alphaModFix')?.attributes.amt)
-  const whole = alpha === undefined ? style : { ...style, opacity: alpha / 100_000 }
+  const cut = childOf(childOf(node, 'xdr:blipFill'), 'a:srcRect')?.attributes ?? {}
+  const crop = Object.entries({ left: cut.l, top: cut.t, right: cut.r, bottom: cut.b }).flatMap(([side, text]) => {
+    const share = numberOf(text)
+    return share ? [[side, share / 100_000] as const] : []
+  })
+  const whole = {
+    ...style,
+    ...(alpha === undefined ? {} : { opacity: alpha / 100_000 }),
+    ...(crop.length ? { crop: Object.fromEntries(crop) } : {}),
+  }
   return pictureFrom(context, part, common, whole)
 }
 

@@ -516,17 +516,27 @@ class DrawingWriter {
     )
   }
 
-  /** `source` is the picture's element when its bytes stay the same. */
+  /** `source` is the picture's element when its bytes stay the same: whatever else was done to them stays, too. */
   private pictureFill({ data = '', contentType, style }: DrawingRecord, source?: string): string {
-    const kept = source && /<a:blip\b[^>]*?\s[\w.-]+:embed="([^"]*)"/.exec(source)?.[1]
-    const reference = kept ?? this.embed(data, contentType)
     const alpha =
       style?.opacity !== undefined && style.opacity < 1
         ? `<a:alphaModFix amt="${Math.round(style.opacity * 100_000)}"/>`
         : ''
+    const own = source && /<xdr:blipFill\b[^]*<\/xdr:blipFill>/.exec(source)?.[0]
+    if (own) {
+      return own
+        .replace(/<a:alphaModFix\b[^>]*?(?:\/>|>[^]*?<\/a:alphaModFix>)/g, '')
+        .replace(/<a:blip\b([^>]*?)(\/?)>/, (_, attributes: string, end: string) =>
+          end ? `<a:blip${attributes}>${alpha}</a:blip>` : `<a:blip${attributes}>${alpha}`,
+        )
+    }
+    const { left, top, right, bottom } = style?.crop ?? {}
+    const cut = Object.entries({ l: left, t: top, r: right, b: bottom })
+      .map(([side, share]) => (share ? ` ${side}="${Math.round(share * 100_000)}"` : ''))
+      .join('')
     return (
-      `<xdr:blipFill><a:blip xmlns:r="${this.editor.relationshipBase}" r:embed="${reference}">${alpha}</a:blip>` +
-      '<a:stretch><a:fillRect/></a:stretch></xdr:blipFill>'
+      `<xdr:blipFill><a:blip xmlns:r="${this.editor.relationshipBase}" r:embed="${this.embed(data, contentType)}">` +
+      `${alpha}</a:blip>${cut && `<a:srcRect${cut}/>`}<a:stretch><a:fillRect/></a:stretch></xdr:blipFill>`
     )
   }
 

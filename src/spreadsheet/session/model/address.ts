@@ -46,8 +46,24 @@ export function formatCellAddress({ row, column }: CellPosition): string {
   return columnIndexToName(column) + (row + 1)
 }
 
-/** "B2", "A1:C3" or any two corners. */
+const LINES = /^\$?([A-Z]+|[1-9]\d*):\$?([A-Z]+|[1-9]\d*)$/i
+const WHOLE_SHEET = { lastRow: 1_048_575, lastColumn: 16_383 }
+
+/** Whole columns such as "J:J", or whole rows such as "2:5". */
+function parseLines(address: string): CellRange | undefined {
+  const [, from = '', to = ''] = LINES.exec(address.trim()) ?? []
+  const areRows = /\d/.test(from)
+  if (!from || areRows !== /\d/.test(to)) return undefined
+  const { lastRow, lastColumn } = WHOLE_SHEET
+  return areRows
+    ? rangeOf({ row: Number(from) - 1, column: 0 }, { row: Number(to) - 1, column: lastColumn })
+    : rangeOf({ row: 0, column: columnNameToIndex(from) }, { row: lastRow, column: columnNameToIndex(to) })
+}
+
+/** "B2", "A1:C3" or any two corners, whole columns or rows. */
 export function parseRangeAddress(address: string): CellRange {
+  const lines = parseLines(address)
+  if (lines) return lines
   const corners = address.trim().split(':')
   if (corners.length > 2) throw new Error(`Invalid range address: ${address}`)
   const one = parseCellAddress(corners[0]!)

@@ -252,6 +252,8 @@ export interface DrawingStyle {
   readonly opacity?: number
   /** Degrees. */
   readonly rotation?: number
+  /** Of a picture: what is cut off at each side, as fractions of all of it. Below 0 the frame reaches beyond it. */
+  readonly crop?: { readonly left?: number; readonly top?: number; readonly right?: number; readonly bottom?: number }
   /** Seen in a mirror: left and right, or top and bottom, change places. Text stays as it is. */
   readonly flipH?: boolean
   readonly flipV?: boolean

@@ -457,6 +457,7 @@ const drawingStyle = recordOf<DrawingStyle>()(
   {
     opacity: share('From 0, invisible, to 1.'),
     rotation: number('Degrees.'),
+    crop: internal(record('', {}, { left: number(), top: number(), right: number(), bottom: number() })),
     flipH: internal(flag()),
     flipV: internal(flag()),
     shadow: record('', { offsetX: number(), offsetY: number(), blur: number(), color: text() }),
