@@ -62,6 +62,8 @@ test('a lost picture doesn’t turn into the next one that is put in', () => {
   const { bytes } = mendPackage(packed({ 'word/document.xml': text, 'word/_rels/document.xml.rels': list }))!
   const editor = new PackageEditor(new OpenXmlPackage(bytes), undefined)
   expect(editor.relate('word/document.xml', 'image', 'word/media/a.png')).toBe('rId2')
+  editor.relate('word/document.xml', 'hyperlink', 'mailto:a@example.org?subject=Hi there', true)
+  expect(editor.text('word/_rels/document.xml.rels')).toContain('subject=Hi%20there')
 })
 
 test('a package without the list of its types gets one that says what each part is', async () => {

@@ -213,7 +213,10 @@ export class PackageEditor {
     const taken = new Set(Array.from(text.matchAll(/\sId\s*=\s*["']([^"']*)["']/g), ([, id]) => id!))
     const id = wanted === undefined || taken.has(wanted) ? this.freeId(source, taken) : wanted
     const type = kind.includes(':') ? kind : `${this.relationshipBase}/${kind}`
-    const written = isExternal ? target : relationshipTargetForPart(source, target)
+    // Signs that addresses can't have as they are make other programs doubt the whole file.
+    const written = isExternal
+      ? target.trim().replace(/[\s"<>^`{|}]/g, encodeURIComponent)
+      : relationshipTargetForPart(source, target)
     const relationship =
       `<Relationship Id="${attributeText(id)}" Type="${type}" Target="${attributeText(written)}"` +
       `${isExternal ? ' TargetMode="External"' : ''}/>`
