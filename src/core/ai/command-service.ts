@@ -305,8 +305,9 @@ export class AiCommandService<Context = unknown> {
     type,
     effect,
     unavailable,
+    sparesDocument,
   }: AiCommand<Context>): { readonly code: string; readonly message: string } | undefined {
-    if (effect !== 'read' && this.options.isReadOnly()) {
+    if (effect !== 'read' && this.options.isReadOnly() && !sparesDocument?.()) {
       const { refusedWrite, readOnly } = this.texts
       return { code: 'ReadOnly', message: refusedWrite?.(type) ?? readOnly }
     }

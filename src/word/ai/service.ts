@@ -118,7 +118,7 @@ export class DocxAiAdapter {
   /** What writes were made of, by their first commands. */
   private readonly transactions = new WeakMap<object, WordTransaction>()
   private readonly semanticTypes: ReadonlySet<string>
-  private requestedAccess: WordAiContext['access'] = 'readWrite'
+  private requestedAccess: WordAiContext['access']
   /** How many reads share an answer. */
   private readonly batchSizes = new WeakMap<object, number>()
 
@@ -126,6 +126,7 @@ export class DocxAiAdapter {
     const { controller, contentTransfer } = options
     const resourceOptions = (options.resourceOptions ?? {}) as WordAiHostOptions
     const { maxInsertedTextLength = USUAL_INSERTED_LENGTH, resolveResource, permission, tagCodec } = resourceOptions
+    this.requestedAccess = resourceOptions.access ?? 'readWrite'
     this.maxResponseBytes = resourceOptions.maxResponseBytes ?? USUAL_RESPONSE_BYTES
     assertAiDeliveryBudget(this.maxResponseBytes)
     const documentIds = () => documentNodeIndex(controller.getDocument())
@@ -142,6 +143,7 @@ export class DocxAiAdapter {
       ...hostPorts,
       zones: options.zones ?? (() => resourceOptions.zones),
       ...(resourceOptions.zoneReferences && { zoneReferences: resourceOptions.zoneReferences }),
+      mayWrite: () => this.requestedAccess !== 'read',
     }
     const zones = new ZoneCommandService(zonePorts)
     const tableSources = contentTransfer ?? createTableSourceStorage(resourceOptions.resourceHost)

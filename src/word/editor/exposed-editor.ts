@@ -61,15 +61,9 @@ export function createExposedEditor(
     ].some(({ value }) => value)
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
-    const {
-      aiOptions,
-      aiContentTransfer: contentTransfer,
-      permissions,
-      resolveAiResource,
-      limits,
-      resourceMemoryBudgetBytes,
-    } = props
+    const { aiOptions, aiContentTransfer, permissions, resolveAiResource, limits, resourceMemoryBudgetBytes } = props
     const { maxAiInsertedTextLength } = limits ?? {}
+    const contentTransfer = aiOptions?.contentTransfer ?? aiContentTransfer
     const resourceOptions: WordAiHostOptions = {
       ...(permissions?.aiAction && { permission: permissions.aiAction }),
       ...(resolveAiResource && { resolveResource: resolveAiResource }),
@@ -81,7 +75,7 @@ export function createExposedEditor(
       createWordAi({
         controller,
         isReadOnly: () => editor.readonlySurface.value,
-        reveal: unlessSomebodyTypes(createTargetRevealer(editor)),
+        reveal: aiOptions?.reveal ?? unlessSomebodyTypes(createTargetRevealer(editor)),
         personWrites: () =>
           isComposing || performance.now() - lastWritten < PERSON_WRITING_PAUSE
             ? controller.getSnapshot().selection?.focus

@@ -17,6 +17,8 @@ export interface AiCommand<Context = unknown> extends AiCommandDescriptor {
   readonly run?: (command: AiCommandInput, call: AiReadCall<Context>) => unknown
   /** Why this session can't offer the command; nothing when it can. */
   readonly unavailable?: () => string | undefined
+  /** Whether it leaves the document alone, so that it runs also where that can't be changed. */
+  readonly sparesDocument?: () => boolean
 }
 
 type Fields = Readonly<Record<string, AiSchema>>

@@ -48,7 +48,7 @@ const baseZoneVersion = whole('Version of the zones that was read before.')
 const SET = {
   document:
     'Atomically replace all zones. The document carries them as hidden zone bookmarks (saved with it, undoable); a zone id that is not a UUID is stored under a stable UUID derived from it, which zones.get then reports. Zones cannot overlap. Omitted zones are deleted; unassigned content defaults to read-only. Requires baseZoneVersion and baseRevision.',
-  host: 'Atomically replace all Host zones; the document is not changed. Omitted zones are deleted; unassigned content defaults to read-only. Requires baseZoneVersion and baseRevision.',
+  host: 'Atomically replace all Host zones; the document is not changed. Available in readonly document mode when AI access is readWrite. Omitted zones are deleted; unassigned content defaults to read-only. Requires baseZoneVersion and baseRevision.',
 }
 
 /** Offered where the host has zones. */
@@ -93,6 +93,7 @@ export function zoneCommandRows(service: ZoneCommandService, ports: ZonePorts): 
         { batchable: false },
       ),
       unavailable,
+      sparesDocument: () => ports.zones()?.storage === 'host' && ports.mayWrite(),
     },
     ...(zoneReferences
       ? [

@@ -23,6 +23,8 @@ export interface ZoneReferences {
 export interface ZonePorts extends CapturePorts {
   readonly zones: () => ZoneStore | undefined
   readonly zoneReferences?: ZoneReferences
+  /** Whether the host grants writing, apart from what the document allows. */
+  readonly mayWrite: () => boolean
 }
 
 interface ZoneCommand extends AiCommandInput {

@@ -119,3 +119,24 @@ test('zones of the last version are found again', async () => {
   const { candidates } = await read({ type: 'zones.match', zoneId: 'rent' })
   expect(candidates).toMatchObject([{ target: suggestion, source: 'alignment' }])
 })
+
+test.each([
+  ['host', 'readWrite', undefined],
+  ['host', 'read', /read-only/],
+  ['document', 'readWrite', /read-only/],
+] as const)(
+  'zones in storage of the %s, set in a document for reading by who may %s',
+  async (storage, access, refusal) => {
+    const store = storeOf(storage)
+    const resourceOptions = { zones: store, access } as never
+    const { write, read } = await openForAi(texts, { resourceOptions, isReadOnly: () => true })
+    const set = write({ type: 'zones.set', zones: [zone('a', { blockIds: ['p1'] })], baseZoneVersion: 1 })
+    if (refusal) await expect(set).rejects.toThrow(refusal)
+    else expect((await set).zoneConfiguration.version).toBe(2)
+    const offered = (await read({ type: 'manifest.get' })).commands.map(({ type }: any) => type)
+    expect(offered.includes('zones.set')).toBe(!refusal)
+    await expect(write({ type: 'text.insert', at: { blockId: 'p1', offset: 0 }, text: 'x' })).rejects.toThrow(
+      'read-only',
+    )
+  },
+)
