@@ -47,6 +47,14 @@ test.each([
   expect(session.getRevision()).toBe(0)
 })
 
+test('whole columns and rows are read and written by their names', async () => {
+  const { run, ai } = open({}, { B2: 4, B5: 6 })
+  const written = { type: 'range.setCells', sheet: 'Sheet1', range: '7:7', cells: [[{ formula: '=SUM(B1:B6)' }]] }
+  expect(await run(written)).toMatchObject({ success: true, revision: 1 })
+  const { values } = (await ai.executeCommands({ ...cells, range: 'B:B', limit: 7 })) as { readonly values: unknown }
+  expect(values).toMatchObject([{ cells: [[{}], [{ value: 4 }], [{}], [{}], [{ value: 6 }], [{}], [{ value: 10 }]] }])
+})
+
 test('says which numbers and days were written as texts, but not of codes and words', async () => {
   const { run } = open()
   const row = ['12', '£480.00', '2027-04-02', '007', 'May', '', '4 boats', '+44 1632 960001', 7].map((value) => ({

@@ -33,17 +33,10 @@ export function readRange(text: string): CellRange | undefined {
   }
 }
 
-/** Gives whole columns such as "J:J", and whole rows such as "2:5", their corners. */
-export function withCorners(text: string): string {
-  const [, from, to] = /^\$?([A-Z]{1,3}|[1-9]\d*):\$?([A-Z]{1,3}|[1-9]\d*)$/i.exec(text) ?? []
-  if (!from || !to || /\d/.test(from) !== /\d/.test(to)) return text
-  const lastColumn = columnIndexToName(WHOLE_SHEET.columnCount - 1)
-  return /\d/.test(from) ? `A${from}:${lastColumn}${to}` : `${from}1:${to}${WHOLE_SHEET.rowCount}`
-}
-
 /** The cells of a list as people write them: whole columns end with what stands in them. */
 export function readDataRange(sheet: WorksheetState, text: string): CellRange | undefined {
-  const range = readRange(/\d/.test(text) ? text : withCorners(text.trim()))
+  const areRows = /^\s*\$?\d/.test(text)
+  const range = areRows ? undefined : readRange(text)
   return range?.end.row === WHOLE_SHEET.rowCount - 1 ? findDataRegion(sheet, range) : range
 }
 

@@ -8,7 +8,7 @@ import {
 } from '../../../session'
 import { moveFormulaText } from '../../formula/move-references'
 import { type SheetExtent, WHOLE_SHEET } from '../../workbook-binding'
-import { readRange, withCorners } from './data-range'
+import { readRange } from './data-range'
 
 /**
  * Ranges of rules as people write them: whole columns as "J:J", whole rows as "2:5". `shown` is how far the sheet is
@@ -32,7 +32,7 @@ export function readRanges(text: string): readonly string[] | undefined {
   const ranges = text
     .split(/[,;\s]+/)
     .filter(Boolean)
-    .map((part) => readRange(withCorners(part)))
+    .map(readRange)
   return ranges.length && !ranges.includes(undefined) ? ranges.map((range) => formatRangeAddress(range!)) : undefined
 }
 
