@@ -63,6 +63,31 @@ test('the place in a book is kept when another opens right after a page was turn
   expect(JSON.parse(localStorage.getItem(kept)!).position.fraction).toBeGreaterThan(0)
 })
 
+test('one reads on beyond damaged pages, also where the book begins with one', async () => {
+  const names = ['a.svg', 'b.xhtml', 'c.svg', 'd.xhtml']
+  const items = names.map((name) => {
+    const type = name.endsWith('svg') ? 'image/svg+xml' : 'application/xhtml+xml'
+    return `<item id="${name}" href="${name}" media-type="${type}"/>`
+  })
+  const page = (text: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body><p>${text}</p></body></html>`
+  const { reader } = await opened(
+    packed({
+      'b.opf': `<package><metadata><title>Foxes</title></metadata><manifest>${items.join('')}</manifest>
+        <spine>${names.map((name) => `<itemref idref="${name}"/>`).join('')}</spine></package>`,
+      'a.svg': '<svg><g></svg>',
+      'b.xhtml': page('Red'),
+      'c.svg': '<svg><g></svg>',
+      'd.xhtml': page('Grey'),
+    }),
+  )
+  const words = () => reader.find('iframe').element.contentDocument!.body.textContent
+  expect(words()).toBe('Red')
+  await vi.waitFor(() => {
+    press('ArrowRight')
+    expect(words()).toBe('Grey')
+  })
+})
+
 test('a book that was opened in a narrow window in between shows the same page again', async () => {
   const { element, reader } = await opened(bookNamed('One'))
   const status = () => reader.get('.vornix-epub-status span').text()

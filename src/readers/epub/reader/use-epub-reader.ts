@@ -164,6 +164,8 @@ export function useEpubReader(options: ReaderOptions) {
       const isKnown = position && loaded.spine[position.index]
       const first = loaded.spine.find(({ linear }) => linear) ?? loaded.spine[0]!
       await renderer.value.display(isKnown ? position : { index: first.index })
+      // Instead of a damaged beginning, what can be read.
+      if (current === openings && !renderer.value.location) await renderer.value.next()
       if (current !== openings) return
       if (loaded.isIncomplete) say(text()('incomplete'))
       options.opened()

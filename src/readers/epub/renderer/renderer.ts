@@ -103,6 +103,8 @@ export class EpubRenderer {
   private generation = 0
   /** The chapter before or after this one is on its way. */
   private isLeaving = false
+  /** The damaged chapter that couldn't be shown last: one reads on beyond it. */
+  private unshown: number | undefined
   private isDestroyed = false
   private refreshTimer: ReturnType<typeof setTimeout> | undefined
   private selectionTimer: ReturnType<typeof setTimeout> | undefined
@@ -216,11 +218,14 @@ export class EpubRenderer {
         this.awaited = target
         return
       }
+      this.unshown = undefined
       if (!this.isFixed) this.goTo({ ...target, index })
       this.drawAnnotations()
       this.report(this.isVisible(index, target.point) ? target.point : undefined)
     } catch (error) {
-      if (isLatest()) this.events.error?.(error)
+      if (!isLatest()) return
+      this.unshown = index
+      this.events.error?.(error)
     } finally {
       if (isLatest()) this.events.loading?.(false)
     }
@@ -422,7 +427,7 @@ export class EpubRenderer {
 
   async next(): Promise<void> {
     this.refresh()
-    if (!this.first) return
+    if (!this.first) return this.step(1)
     const { scrollTop, clientHeight, scrollHeight } = this.viewport
     if (!this.isFixed && this.currentSettings.flow === 'scrolled') {
       if (scrollTop + clientHeight < scrollHeight - 2) return this.scrollBy(0.9 * clientHeight)
@@ -432,7 +437,7 @@ export class EpubRenderer {
 
   async prev(): Promise<void> {
     this.refresh()
-    if (!this.first) return
+    if (!this.first) return this.step(-1, !this.isFixed)
     const { scrollTop, clientHeight } = this.viewport
     if (!this.isFixed && this.currentSettings.flow === 'scrolled') {
       if (scrollTop > 1) return this.scrollBy(-0.9 * clientHeight)
@@ -454,8 +459,10 @@ export class EpubRenderer {
 
   private async step(direction: 1 | -1, atEnd = false): Promise<void> {
     const indexes = this.current.map(({ index }) => index)
-    if (indexes.length === 0) return
-    const from = direction > 0 ? Math.max(...indexes) : Math.min(...indexes)
+    const shown = direction > 0 ? Math.max(...indexes) : Math.min(...indexes)
+    const isBeyond = this.unshown !== undefined && !((this.unshown - shown) * direction < 0)
+    const from = isBeyond ? this.unshown! : shown
+    if (!Number.isFinite(from)) return
     const index = this.order.neighbour(from, direction)
     if (index === undefined) return this.bounce(direction)
     // A key that is held, or pressed once more, would only begin to open it again.
