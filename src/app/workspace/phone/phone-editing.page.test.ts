@@ -5,7 +5,7 @@ import { clearFind } from './phone-editing'
 
 test('a search that is left marks nothing any more', () => {
   const box = mount(UiSearchBox, { props: { modelValue: 'tin' }, attachTo: document.body })
-  clearFind(document.body)
+  clearFind(box.element.parentElement)
   expect(box.emitted('update:modelValue')).toEqual([['']])
   box.unmount()
 })
