@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   type BibliographySegment,
+  changedCitationInstruction,
   citationInstruction,
   citationOrder,
   type CitationCluster,
@@ -210,7 +211,8 @@ export const citationCommands = {
     const known = cluster === undefined ? parseCitationField(found.node.instruction) : clusterOf(edit, cluster)
     if (!known) throw new KernelFailure('InvalidArgument', `Field ${fieldId} holds no citation.`)
     const { target: _, ...rest } = found.node
-    const node: FieldNode = { ...rest, fieldType: 'ADDIN', instruction: citationInstruction(known) }
+    const instruction = changedCitationInstruction(found.node.instruction ?? '', known)
+    const node: FieldNode = { ...rest, fieldType: instruction.split(' ', 1)[0]!, instruction }
     replaceNode(edit, found, [node])
     if (isNumbered(edit) && renderedText === undefined) return updateCitations(edit)
     setText(edit, node, renderedText ?? textOf(edit, known, citationOrder(edit.document)))

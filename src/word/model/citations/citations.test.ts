@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { citationInstruction, formatBibliographyEntry, formatCitationCluster, parseCitationField } from './index'
+import {
+  changedCitationInstruction,
+  citationInstruction,
+  formatBibliographyEntry,
+  formatCitationCluster,
+  normalizeCitationCluster,
+  parseCitationField,
+} from './index'
 
 const names = (...list: string[]) =>
   list.map((name) => ({ family: name.split(' ')[0]!, given: name.split(' ').slice(1).join(' ') }))
@@ -81,4 +88,17 @@ test('citations come back from their fields', () => {
       { sourceId: 'Cho', suppressAuthor: true },
     ],
   })
+})
+
+test.each([
+  ['CITATION Lee21 \\l 1033', { locator: '4-5' }, 'CITATION Lee21 \\p 4-5 \\l 1033 \\m Cho'],
+  ['CITATION Lee21', { prefix: 'see also', suppressYear: true }, 'CITATION Lee21 \\f "see also" \\y \\m Cho'],
+  ['CITATION Lee21', { locator: '2', label: 'chapter' }, undefined],
+  ['ADDIN PEMLO_CSL_CITATION e30', {}, undefined],
+])('%s that is changed by %o stays one of Word while Word can say it', (before, change, after) => {
+  const items = [{ sourceId: 'Lee21', ...change }, { sourceId: 'Cho' }]
+  const cluster = normalizeCitationCluster({ items })!
+  const instruction = changedCitationInstruction(before, cluster)
+  expect(instruction).toBe(after ?? citationInstruction(cluster))
+  expect(parseCitationField(instruction)!.items).toMatchObject(cluster.items)
 })

@@ -67,6 +67,40 @@ export function citationInstruction(cluster: CitationCluster): string {
   return CITATION + token.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
 }
 
+const quoted = (text: string) => (/^[^\s"\\]+$/.test(text) ? text : `"${text.replaceAll('"', '”')}"`)
+
+/** What Word's own citations can't say: other places than pages, and names and words that their code would break up. */
+const isBeyondWord = ({ sourceId, locator, label = 'page', prefix = '', suffix = '' }: CitationItem) =>
+  (locator !== undefined && label !== 'page') ||
+  /[\s"'\\]/.test(sourceId) ||
+  /\\/.test(prefix + suffix + (locator ?? ''))
+
+/**
+ * The code of a changed citation. One of Word's own stays one, so that Word goes on giving it the look of its style, as long
+ * as Word can say what it says.
+ */
+export function changedCitationInstruction(instruction: string, cluster: CitationCluster): string {
+  const tokens = tokenizeFieldInstruction(instruction)
+  if (tokens[0]?.toUpperCase() !== 'CITATION' || cluster.items.some(isBeyondWord)) return citationInstruction(cluster)
+  const language = tokens[tokens.findIndex((token) => token.toLowerCase() === '\\l') + 1]
+  const items = cluster.items.map((item, index) =>
+    [
+      index > 0 && '\\m',
+      item.sourceId,
+      item.locator !== undefined && `\\p ${quoted(item.locator)}`,
+      item.prefix !== undefined && `\\f ${quoted(item.prefix)}`,
+      item.suffix !== undefined && `\\s ${quoted(item.suffix)}`,
+      item.suppressAuthor && '\\n',
+      item.suppressYear && '\\y',
+      item.suppressTitle && '\\t',
+      index === 0 && /^\d+$/.test(language ?? '') && `\\l ${language}`,
+    ]
+      .filter(Boolean)
+      .join(' '),
+  )
+  return `CITATION ${items.join(' ')}`
+}
+
 /** What a citation field names, whether this editor or Word's own citations made it. */
 export function parseCitationField(instruction: string | undefined): CitationCluster | undefined {
   const code = (instruction ?? '').trim()
