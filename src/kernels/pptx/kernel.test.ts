@@ -1320,6 +1320,24 @@ test('a node of a diagram gets another look, and what people gave the others sta
   expect(data).toContain(gradient)
 })
 
+test.each(['before', 'after'])('letters of a diagram stay of one size when texts are typed %s it is saved', (time) => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'orgChart1', width: 640, height: 400 })
+  const deck = time === 'after' ? made.saved() : made
+  const { id: elementId, diagram } = deck.element('diagram', 1)
+  const nodes = diagram!.nodes!.filter(({ text }) => text)
+  const texts = ['Harbour master', 'Pilots and tugs']
+  for (const [index, text] of texts.entries()) {
+    const operation = { type: 'node.update', nodeId: nodes[index]!.id!, text } as const
+    deck.run({ type: 'updateSmartArt', slideId: deck.model.slides[1]!.id, elementId, operation })
+  }
+  const runs = deck
+    .element('diagram', 1)
+    .diagramDrawingElements!.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs[0]!.runs : []))
+  expect(runs.map(({ text }) => text)).toEqual(expect.arrayContaining(texts))
+  expect(new Set(runs.map(({ fontSize }) => fontSize)).size).toBe(1)
+})
+
 test('texts of diagrams have the room in other programs that they have here, also turned ones in frames', () => {
   const made = Deck.create()
   made.run({ type: 'addSmartArt', slideId: '257', layout: 'default', width: 640, height: 400 })

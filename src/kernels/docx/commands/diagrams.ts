@@ -50,6 +50,12 @@ const standsAt = (one: WordDrawingElement, other: WordDrawingElement | undefined
   other !== undefined &&
   (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
 
+/** Whether nobody has moved the shapes of a diagram that was laid out here. */
+const isAsDrawn = (elements: readonly WordDrawingElement[], asDrawn: readonly WordDrawingElement[]) =>
+  asDrawn.length === elements.length && asDrawn.every((shape, index) => standsAt(shape, elements[index]))
+
+const letterSize = ({ text, textFormat }: WordDrawingElement) => (text ? (textFormat?.fontSizePt ?? 0) : 0)
+
 /**
  * A drawing that got another size. A diagram is laid out anew as long as nobody has moved its shapes; an arrangement by
  * hand, or one that came with the file, is stretched.
@@ -60,9 +66,7 @@ export function withDiagramInFrame(edit: DocumentEdit, node: DrawingNode, before
   const [across, down] = [(node.widthPx ?? widthPx) / widthPx, (node.heightPx ?? heightPx) / heightPx]
   if (!diagram || (across === 1 && down === 1)) return node
   const old = drawn(edit, before, diagram).elements
-  const isAsDrawn =
-    old.length === before.elements.length && old.every((shape, index) => standsAt(shape, before.elements[index]))
-  const elements = isAsDrawn
+  const elements = isAsDrawn(before.elements, old)
     ? withOldLooks(drawn(edit, node, diagram).elements, before.elements, old)
     : before.elements.map((shape) => ({
         ...shape,
@@ -95,6 +99,33 @@ const ARRANGING: ReadonlySet<string> = new Set<SmartArtOperation['type']>([
   'node.demote',
 ])
 
+/**
+ * The drawing that came with a diagram, with its new texts or the new look of one node: it is better than one made anew.
+ * Nothing when it has to be.
+ */
+function keptElements(
+  edit: DocumentEdit,
+  node: DrawingNode,
+  old: DiagramObject,
+  next: DiagramObject,
+  operations: readonly SmartArtOperation[],
+): readonly WordDrawingElement[] | undefined {
+  const { elements } = node
+  const [first] = operations
+  if (first?.type === 'node.format' && operations.length === 1) {
+    return withNodeLook(elements, next.data, first.nodeId, first.format)
+  }
+  if (operations.some(({ type }) => type !== 'node.update')) return undefined
+  const kept = withNewTexts(elements, old.data, next.data)
+  if (!kept || !isAsDrawn(elements, drawn(edit, node, old).elements)) return kept
+  // Letters of one level stay as large as one another where the diagram was laid out here.
+  const asDrawn = drawn(edit, node, next).elements
+  const isSame =
+    isAsDrawn(kept, asDrawn) &&
+    kept.every((shape, index) => Math.abs(letterSize(shape) - letterSize(asDrawn[index]!)) < 0.5)
+  return isSame ? kept : undefined
+}
+
 /** Changes a diagram. The format has no marks for that, so it is never tracked. */
 function change(edit: DocumentEdit, drawingId: string, ...operations: readonly SmartArtOperation[]): void {
   edit.isTracked = false
@@ -111,14 +142,7 @@ function change(edit: DocumentEdit, drawingId: string, ...operations: readonly S
     const { editable } = drawingmlDiagramEditability(data, layout)
     return { ...model, editable, data, layout, ...(appearanceChanged && { appearance }) }
   }, diagram)
-  // The drawing that came with a diagram is better than one made anew.
-  const isOnlyText = operations.every(({ type }) => type === 'node.update')
-  const [first] = operations
-  const elements = isOnlyText
-    ? withNewTexts(found.node.elements, diagram.data, next.data)
-    : first?.type === 'node.format' && operations.length === 1
-      ? withNodeLook(found.node.elements, next.data, first.nodeId, first.format)
-      : undefined
+  const elements = keptElements(edit, found.node, diagram, next, operations)
   const node = elements ? { ...found.node, elements, advancedObject: next } : drawn(edit, found.node, next)
   const keepsLooks = (operation: SmartArtOperation) =>
     ARRANGING.has(operation.type) || (operation.type === 'node.picture' && Boolean(operation.source))

@@ -83,6 +83,19 @@ test.each<[name: string, change: Change, expected: object]>([
   expect(diagramOf(saved!)?.data).toMatchObject(expected)
 })
 
+test.each([false, true])('letters stay of one size when texts are typed (in a saved diagram: %s)', (isSaved) => {
+  const made = withDiagram('default', ['Sail', 'Moor'])
+  const kernel = isSaved ? reopened(made) : made
+  const [node] = drawings(kernel)
+  const { id } = diagramOf(node!)!.data.nodes!.find(({ text }) => text === 'Sail')!
+  const text = 'Instructions for the harbour master'
+  run(kernel, { type: 'drawing.smartArt.node.update', drawingId: node!.id, nodeId: id!, text })
+  for (const one of [kernel, reopened(kernel)]) {
+    const letters = drawings(one)[0]!.elements.flatMap((shape) => (shape.text ? [shape.textFormat?.fontSizePt] : []))
+    expect([letters.length, new Set(letters).size]).toEqual([2, 1])
+  }
+})
+
 test('layout and colours change', () => {
   const kernel = reopened(withDiagram())
   const drawingId = drawings(kernel)[0]!.id

@@ -12,7 +12,7 @@ import type { DeckEdit } from '../edit/deck-edit'
 import { groundOf } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
 import { diagramColors } from '../read/diagram'
-import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
+import { isAsDrawn, isWrittenAsDrawn, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { drawnDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
@@ -154,7 +154,12 @@ export const objectActions: ActionTable = {
       const next = { ...element, diagram: data, diagramLayout: layout, appearance }
       const change = operation as SmartArtOperation
       const keptShapes = () => {
-        if (change.type === 'node.update') return withNewTexts(shapes, art.data, data)
+        if (change.type === 'node.update') {
+          const kept = withNewTexts(shapes, art.data, data)
+          // Letters of one level stay as large as one another where the diagram was laid out here.
+          const isOurs = kept && isAsDrawn(shapes, drawnDiagram(element, scope))
+          return isOurs && !isWrittenAsDrawn(kept, drawnDiagram(next, scope)) ? undefined : kept
+        }
         return change.type === 'node.format'
           ? withNodeLook(shapes, data, change.nodeId, change.format, edit.deck)
           : undefined

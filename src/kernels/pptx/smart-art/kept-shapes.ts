@@ -240,9 +240,21 @@ const withWritten = (shape: PptxTextElement, written: ReadonlyMap<string, PptxPa
 })
 
 /** Half a pixel: saved places are rounded. */
-export const standsAt = (one: PptxElement, other: PptxElement): boolean =>
+const standsAt = (one: PptxElement, other: PptxElement): boolean =>
   one.type === other.type &&
   (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) < 0.5)
+
+/** Whether shapes stand as they are laid out here: nobody has moved them, and they came with no file of another program. */
+export const isAsDrawn = (shapes: readonly PptxElement[], drawn: readonly PptxElement[]): boolean =>
+  drawn.length === shapes.length && drawn.every((shape, index) => standsAt(shape, shapes[index]!))
+
+const letterSize = (shape: PptxElement) =>
+  shape.type === 'text' ? Math.max(...writtenIn(shape).map(({ fontSize }) => fontSize)) : 0
+
+/** Whether their letters are as large as they are laid out here, too. */
+export const isWrittenAsDrawn = (shapes: readonly PptxElement[], drawn: readonly PptxElement[]): boolean =>
+  isAsDrawn(shapes, drawn) &&
+  drawn.every((shape, index) => Math.abs(letterSize(shape) - letterSize(shapes[index]!)) < 0.5)
 
 /**
  * Shapes that were laid out anew, in the colours and letters that they had before, with the links of their texts. New ones

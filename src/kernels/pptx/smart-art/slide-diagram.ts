@@ -7,7 +7,7 @@ import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
 import { withBlendedColours } from './blended-colours'
 import { diagramElements } from './diagram-elements'
-import { inNewColours, inNewFonts, standsAt, withLegibleTexts, withOldLooks } from './kept-shapes'
+import { inNewColours, inNewFonts, isAsDrawn, withLegibleTexts, withOldLooks } from './kept-shapes'
 
 /** Its shapes as the theme and the layout have them. */
 export const drawnDiagram = (element: PptxDiagramElement, scope: Scope) =>
@@ -51,8 +51,7 @@ export function resizedDiagram(
   if (fitted === diagram || !before.diagram) return fitted
   const scope = scopeOnGround(deck, groundOf(slide))
   const drawn = drawnDiagram(before, scope)
-  const isAsDrawn = drawn.length === shapes.length && drawn.every((shape, index) => standsAt(shape, shapes[index]!))
-  return isAsDrawn
+  return isAsDrawn(shapes, drawn)
     ? { ...diagram, diagramDrawingElements: withOldLooks(drawnDiagram(diagram, scope), shapes, drawn) }
     : fitted
 }
