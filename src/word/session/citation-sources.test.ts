@@ -12,6 +12,18 @@ test.each([
     { ...miller, id: 'mil01', type: 'article-journal', page: '3-9', 'container-title': 'Ports & Ships' },
   ],
   [
+    'bibtex',
+    String.raw`@book{s, author = {S{\o}rensen, Ji{\v r}{\'\i} and M{\"u}ller, \r{A}se}, title = {\emph{Quays} of {\L}{\'o}d\'{z}~-- a guide}, url = {https://a.org/~ann\_b}}`,
+    {
+      author: [
+        { family: 'Sørensen', given: 'Jiří' },
+        { family: 'Müller', given: 'Åse' },
+      ],
+      title: 'Quays of Łódź -- a guide',
+      URL: 'https://a.org/~ann_b',
+    },
+  ],
+  [
     'ris',
     'TY  - BOOK\nAU  - Miller, Ann B.\nTI  - Quays\nPY  - 2001//\nSP  - 3\nEP  - 9\nPB  - Press\nER  - \n',
     { ...miller, id: '', type: 'book', publisher: 'Press', page: '3-9' },

@@ -59,24 +59,62 @@ const BIBTEX_TYPES: Readonly<Record<string, string>> = {
   www: 'webpage',
 }
 
+/** Marks that a letter gets by a sign, and by a letter. */
 const ACCENTS: Readonly<Record<string, string>> = {
   '"': '\u0308',
   "'": '\u0301',
   '`': '\u0300',
   '^': '\u0302',
   '~': '\u0303',
+  '=': '\u0304',
+  '.': '\u0307',
+  c: '\u0327',
+  d: '\u0323',
+  H: '\u030b',
+  k: '\u0328',
+  r: '\u030a',
+  u: '\u0306',
+  v: '\u030c',
 }
+
+const SIGNS: Readonly<Record<string, string>> = {
+  aa: 'å',
+  AA: 'Å',
+  ae: 'æ',
+  AE: 'Æ',
+  oe: 'œ',
+  OE: 'Œ',
+  o: 'ø',
+  O: 'Ø',
+  l: 'ł',
+  L: 'Ł',
+  ss: 'ß',
+  i: 'i',
+  j: 'j',
+  textendash: '–',
+  textemdash: '—',
+  textquoteleft: '‘',
+  textquoteright: '’',
+  ldots: '…',
+  dots: '…',
+}
+
+const accented = (_: string, accent: string, letter: string) => letter + ACCENTS[accent]!
 
 const plainTex = (text: string) =>
   text
-    .replace(/\\(["'`^~])\s*\{?([A-Za-z])\}?/g, (_, accent: string, letter: string) => letter + ACCENTS[accent]!)
-    .replace(/\\c\s*\{?([A-Za-z])\}?/g, '$1\u0327')
-    .replace(/\\ss(?:\{\})?/g, 'ß')
+    .replace(/\\([A-Za-z]+)(?:\{\}|\s+(?!$))?/g, (whole, name: string) => SIGNS[name] ?? whole)
+    .replace(/\\(["'`^~=.])\s*\{?([A-Za-z])\}?/g, accented)
+    .replace(/\\([cdHkruv])(?:\s+|\s*\{)([A-Za-z])\}?/g, accented)
+    .replace(/\\[A-Za-z]+\s*(?=\{)/g, '')
     .replace(/\\([&%$#_])/g, '$1')
     .replace(/[{}]/g, '')
-    .replace(/\s+/g, ' ')
+    .replace(/(?:\s|~)+/g, ' ')
     .normalize('NFC')
     .trim()
+
+/** Addresses have signs of their own. */
+const plainAddress = (text: string) => text.replace(/\\([&%$#_~])/g, '$1').replace(/[{}\s]/g, '')
 
 /** The end of a value that begins at `start`: braces pair up, quotes end at the next one outside of braces. */
 function valueEnd(text: string, start: number): number {
@@ -132,8 +170,8 @@ function readBibtex(text: string): CitationSource[] {
         issue: fields['number'] || fields['issue'],
         page: fields['pages']?.replace(/--+/g, '-'),
         edition: fields['edition'],
-        DOI: fields['doi'],
-        URL: fields['url'],
+        DOI: plainAddress(raw['doi'] ?? ''),
+        URL: plainAddress(raw['url'] ?? ''),
         ISBN: fields['isbn'],
         issued: dateOf(year, month),
       }),
