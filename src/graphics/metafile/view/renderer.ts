@@ -443,11 +443,53 @@ export class MetafileCanvasRenderer {
     drawPatternBlt(this, command)
   }
 
+  /**
+   * The pixels that a shape can change; all of them where that isn't known before. Transparent colour runs are often
+   * written as hundreds of small shapes.
+   */
+  private reachOf(command: MetafileCommand): Rect {
+    const { state, surfaceRect } = this
+    const reach = (points: readonly Point[]): Rect => {
+      const [x, y] = [points.map((point) => point.x), points.map((point) => point.y)]
+      const scale = this.logicalScale()
+      const penWidth = Math.max(1, (state.pen.width * (scale.width + scale.height)) / 2)
+      // Corners of lines may be pointed.
+      const margin = 2 + (penWidth * Math.max(2, state.miterLimit)) / 2
+      const least = (values: readonly number[]) => values.reduce((a, b) => Math.min(a, b), Infinity)
+      const most = (values: readonly number[]) => values.reduce((a, b) => Math.max(a, b), -Infinity)
+      return {
+        left: Math.max(0, Math.floor(least(x) - margin)),
+        top: Math.max(0, Math.floor(least(y) - margin)),
+        right: Math.min(surfaceRect.right, Math.ceil(most(x) + margin)),
+        bottom: Math.min(surfaceRect.bottom, Math.ceil(most(y) + margin)),
+      }
+    }
+    switch (command.kind) {
+      case 'polygon':
+        return reach(command.points.map(this.map))
+      case 'poly-polygon':
+        return reach(command.polygons.flat().map(this.map))
+      case 'rectangle':
+      case 'ellipse':
+      case 'round-rectangle': {
+        const { left, top, right, bottom } = this.mapRect(command.rect)
+        return reach([
+          { x: left, y: top },
+          { x: right, y: bottom },
+        ])
+      }
+      default:
+        return surfaceRect
+    }
+  }
+
   /** Draws as usual, then combines the pixels that changed with what they were. */
   private drawWithRop2(code: number, command: MetafileCommand): void {
     if (code === NO_OPERATION) return
     const { state } = this
-    const area = this.surfaceRect
+    const area = this.reachOf(command)
+    // Beside the picture nothing can be seen.
+    if (!(area.left < area.right && area.top < area.bottom)) return this.dispatch(command)
     const before = exceedsBitmapLimits(this.width, this.height, this.limits)
       ? this.refuse('ROP2 surface exceeds configured pixel limit')
       : this.readPixels(area)
@@ -470,7 +512,7 @@ export class MetafileCanvasRenderer {
       }
       after.data[index + 3] = Math.max(after.data[index + 3]!, before.data[index + 3]!)
     }
-    this.context.putImageData(after, 0, 0)
+    this.context.putImageData(after, area.left, area.top)
   }
 
   /** Leaves a drawing out, or ends everything where the caller wants all or nothing. */

@@ -43,6 +43,9 @@ test('raster operations combine with what is there', () => {
   const inverted: EmfRecord[] = [[20, u32(6)], rectangle(0, 0, 50, 100)]
   const at = pixelsOf(emf(...redBrush, ...inverted))
   expect([at(20, 50), at(80, 50)]).toEqual([BLACK, WHITE])
+  const moved = pixelsOf(emf(...redBrush, [20, u32(7)], rectangle(40, 40, 60, 60), rectangle(50, 50, 80, 80)))
+  const cyan = [0, 255, 255]
+  expect([moved(45, 45), moved(55, 55), moved(70, 70), moved(30, 30)]).toEqual([cyan, WHITE, cyan, WHITE])
   const patBlt = (rop: number) => [0x61d, [...u32(rop), ...shorts(100, 50, 0, 0)]] as const
   const old = pixelsOf(wmf([patBlt(0x42), patBlt(0x550009)], [0, 0, 100, 100, 96]))
   expect([old(20, 50), old(80, 50)]).toEqual([WHITE, WHITE])
