@@ -2592,3 +2592,10 @@ test('a cropped picture stays so when it is made paler, and another one in its p
   change(saved, { type: 'drawing.update', sheet, drawing: 'Map', patch: { data: `${data.slice(0, -1)}AAAA` } })
   expect(drawings(OpenWorkbook.open(saved.save(), CLOCK))).toEqual([{ opacity: 0.5 }])
 })
+
+test('a pattern that is given no colour is still one when the workbook is opened again', () => {
+  const workbook = workbookOf({ A1: 'x' })
+  change(workbook, { type: 'range.format', sheet, range: 'A1', style: { fillPattern: { type: 'lightGray' } } })
+  const { cells } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!
+  expect(cells.A1?.style?.fillPattern?.type).toBe('lightGray')
+})

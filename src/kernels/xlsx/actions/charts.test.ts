@@ -56,6 +56,20 @@ test.each(['column', 'line', 'scatter', 'pie'])(
   },
 )
 
+test('a new combined chart has columns and a line, and so has one that a chart of a file becomes', () => {
+  const made = workbookOf({ A1: 'x', B1: 'a', C1: 'b', A2: 'p', B2: 1, C2: 2, A3: 'q', B3: 4, C3: 5 })
+  const create = (type: string) => change(made, { type: 'chart.create', sheet, range: 'A1:C3', options: { type } })
+  create('combo')
+  create('area')
+  const workbook = OpenWorkbook.open(made.save(), CLOCK)
+  const chartsOf = (one = workbook) => one.introduce().model.worksheets[0]!.charts
+  change(workbook, { type: 'chart.update', sheet, chart: chartsOf()[1]!.id, patch: { type: 'combo' } })
+  for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    const kinds = chartsOf(one).map(({ look }) => look!.series.map(({ chartType }) => chartType))
+    expect(kinds).toEqual(Array(2).fill(['barChart', 'lineChart']))
+  }
+})
+
 test('a bubble chart has its titles at the same axes when it is opened again', () => {
   const workbook = workbookOf({ A1: 'x', B1: 'y', C1: 'size', A2: 1, B2: 1, C2: 2, A3: 2, B3: 4, C3: 5 })
   const titles = { categoryAxisTitle: 'Price', valueAxisTitle: 'Sales' }

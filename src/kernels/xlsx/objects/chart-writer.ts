@@ -39,8 +39,9 @@ export function writeChart(
     })
   }
   const edit = new ChartEdit(source)
-  const isOther = differs('type') && chartKind(chart.type)?.settings !== undefined
-  if (isOther) edit.format({ chartType: chart.type })
+  const isMixed = differs('type') && chart.type === 'combo'
+  const isOther = isMixed || (differs('type') && chartKind(chart.type)?.settings !== undefined)
+  if (isOther) edit.format({ chartType: isMixed ? 'column' : chart.type })
   if (isOther || differs('stacked')) {
     const { family } = chartKind(chart.type) ?? {}
     if (/^(?:bar|line|area)$/.test(family ?? '')) {
@@ -48,6 +49,8 @@ export function writeChart(
     }
   }
   if (differs('series') || isOther) writeSeries(edit, chart, data, before, isOther)
+  const last = chart.series.length - 1
+  if (isMixed && last > 0) edit.formatSeries({ seriesIndex: last, chartType: 'lineChart' })
   if (differs('title')) edit.setTitle(chart.title || null)
   if (differs('legend')) edit.format({ legendPosition })
   if (differs('showDataLabels')) edit.format({ dataLabels: { showValue: chart.showDataLabels === true } })

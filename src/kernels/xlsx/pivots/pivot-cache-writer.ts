@@ -62,9 +62,12 @@ export class PivotCacheWriter {
       for (const slicer of settings.slicers)
         if (tables.some(({ id }) => id === slicer.pivotTable)) use(slicer.sourceColumn)
     }
+    // Settings may outlive the column that they group.
     this.groups = this.settings.filter(
       ({ sourceColumn, group }, at, all) =>
-        group?.base !== undefined && all.findIndex((one) => one.group && one.sourceColumn === sourceColumn) === at,
+        group?.base !== undefined &&
+        source.position(group.base) !== undefined &&
+        all.findIndex((one) => one.group && one.sourceColumn === sourceColumn) === at,
     )
     const taken = new Set<string>()
     const uniqueName = (wish: string, index: number) => {
@@ -92,9 +95,17 @@ export class PivotCacheWriter {
 
   /** The place of a field among those of the cache. */
   position(column: PivotFieldSettings['sourceColumn']): number {
+    return this.find(column) ?? 0
+  }
+
+  has(column: PivotFieldSettings['sourceColumn']): boolean {
+    return this.find(column) !== undefined
+  }
+
+  private find(column: PivotFieldSettings['sourceColumn']): number | undefined {
     const { source } = this.writing
     const group = this.groups.findIndex(({ sourceColumn }) => sourceColumn === column)
-    return group >= 0 ? source.headers.length + group : (source.position(column) ?? 0)
+    return group >= 0 ? source.headers.length + group : source.position(column)
   }
 
   /** The file's number of a format; undefined when it has none. */

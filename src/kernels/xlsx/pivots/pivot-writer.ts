@@ -125,9 +125,10 @@ export function writePivotTable(
     if (table.columnFields.some(isAt)) return 'axisCol'
     return pages.has(position) ? 'axisPage' : undefined
   }
+  const known = (table.fields ?? []).filter(({ sourceColumn }) => cache.has(sourceColumn))
   const fields = cache.fields.map((field, position) => {
     const settings: Partial<PivotFieldSettings> =
-      table.fields?.find(({ sourceColumn }) => cache.position(sourceColumn) === position) ?? {}
+      known.find(({ sourceColumn }) => cache.position(sourceColumn) === position) ?? {}
     const axis = axisOf(position)
     const isValue = table.valueFields.some(({ sourceColumn }) => cache.position(sourceColumn) === position)
     const listed = axis || settings.shownItems ? orderedItems(field.values, settings, cube.compareItems) : []
@@ -220,7 +221,7 @@ export function writePivotTable(
       ORDER,
     )
   }
-  element.setMarkup('filters', filtersXml(table, cache), ORDER)
+  element.setMarkup('filters', filtersXml(known, cache), ORDER)
   return text.slice(0, root.start) + String(element) + text.slice(root.end)
 }
 
@@ -324,7 +325,7 @@ function linesXml(
   })
 }
 
-function filtersXml({ fields = [] }: PivotTableRecord, cache: PivotCacheWriter): string {
+function filtersXml(fields: readonly PivotFieldSettings[], cache: PivotCacheWriter): string {
   const list = fields.flatMap(({ sourceColumn, top }, index) => {
     if (!top) return []
     const side = top.direction === 'bottom' ? ' top="0"' : ''

@@ -266,6 +266,36 @@ test.each([
   }
 })
 
+test('a workbook can be saved when a column is gone that a pivot table no longer shows but still groups', () => {
+  const workbook = workbookOf({
+    A1: 'Day',
+    B1: 'Kind',
+    C1: 'Sum',
+    A2: 46_030,
+    B2: 'a',
+    C2: 2,
+    A3: 46_470,
+    B3: 'b',
+    C3: 4,
+  })
+  const fields = [
+    { sourceColumn: 'Day', caption: 'Month', group: { by: 'months' } },
+    { sourceColumn: 'Years', group: { by: 'years', base: 'Day' } },
+  ] as const
+  const place = { sourceSheet: sheet, sourceRange: 'A1:C3', destinationSheet: sheet, destinationAddress: 'F1' }
+  change(workbook, {
+    type: 'pivot.create',
+    ...place,
+    options: { rowFields: ['Years', 'Day'], valueFields: ['Sum'], fields },
+  })
+  change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { rowFields: ['Kind'] } })
+  change(workbook, { type: 'column.delete', sheet, index: 0, count: 1 })
+  change(workbook, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  const [table] = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.pivotTables
+  expect(table).toMatchObject({ rowFields: [{ sourceColumn: 'Kind' }], valueFields: [{ sourceColumn: 'Sum' }] })
+  expect(table!.fields ?? []).toEqual([])
+})
+
 test('the looks of a pivot table stay with its totals, however many items it has', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))

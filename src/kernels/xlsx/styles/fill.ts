@@ -62,7 +62,7 @@ export function writeFill(style: CellStyle, isPatch = false): string {
   const { fill, fillSource, fillPattern: pattern, fillGradient: gradient } = style
   if (!fill) return ''
   if (gradient && gradient.stops[0]?.color === fill) return `<fill>${writeGradient(gradient)}</fill>`
-  if (pattern && pattern.foreground === fill) {
+  if (pattern && (pattern.foreground ?? '#000000') === fill) {
     return (
       `<fill><patternFill patternType="${attributeText(pattern.type)}">` +
       writeColor('fgColor', pattern.foreground, pattern.foregroundSource) +

@@ -53,11 +53,17 @@ export function sheetSeries(series: ChartSeries, data: ChartData['series'][numbe
   }
 }
 
-/** The kind and the value axis of each series of a combined chart, which only its look knows. */
-const partsOf = ({ type, look }: ChartRecord) =>
-  type === 'combo' && look
-    ? look.series.map(({ chartType = look.type, valueAxisId }) => ({ chartType, valueAxisId }))
-    : []
+/**
+ * The kind and the value axis of each series of a combined chart, which only its look knows. A new one has columns, and a
+ * line for its last series.
+ */
+function partsOf({ type, look, series }: ChartRecord) {
+  if (type !== 'combo') return []
+  if (look?.series.some(({ chartType }) => chartType !== undefined))
+    return look.series.map(({ chartType = look.type, valueAxisId }) => ({ chartType, valueAxisId }))
+  const isLine = (place: number) => place > 0 && place === series.length - 1
+  return series.map((_, place) => ({ chartType: isLine(place) ? 'lineChart' : 'barChart', valueAxisId: undefined }))
+}
 
 /** Whether charts of this kind can be made here. Waterfalls and their like only come along with documents. */
 export const isMadeChart = ({ type }: Pick<ChartRecord, 'type'>): boolean =>
