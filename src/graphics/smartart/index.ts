@@ -74,6 +74,7 @@ export { changeDrawingTexts } from './edit/stored-drawing'
 export {
   changedParagraphs,
   paragraphsOfNodes,
+  SharedSizes,
   showChanges,
   shrunkBy,
   shrunkSize,

@@ -2,7 +2,7 @@ import { type EditableElement, EditablePart, EMU_PER_PIXEL } from '@/ooxml'
 import { type DrawingmlDiagramData, textOfParagraph, textOf } from '../model/diagram-data'
 import { attributeOf, find, findAll, numberOf } from '../model/diagram-xml'
 import { createParagraph } from '../model/point-writer'
-import { changedParagraphs, shrunkBy, shrunkSize } from './stored-shapes'
+import { changedParagraphs, SharedSizes, shrunkBy, shrunkSize } from './stored-shapes'
 
 /** The stored drawing of a diagram with other texts. Nothing when a shape doesn't say what its nodes do. */
 export function changeDrawingTexts(
@@ -11,6 +11,8 @@ export function changeDrawingTexts(
   after: DrawingmlDiagramData,
 ): string | undefined {
   const part = new EditablePart(drawing)
+  const sizes = new SharedSizes()
+  const written: { readonly runs: readonly EditableElement[]; readonly size: number }[] = []
   for (const shape of findAll(part.root, 'dsp:sp')) {
     const body = shape.child('dsp:txBody')
     const old = body?.all('a:p') ?? []
@@ -18,24 +20,31 @@ export function changeDrawingTexts(
     const texts = old.map(textOfParagraph)
     const next = changedParagraphs(before, after, attributeOf(shape, 'modelId'), texts)
     if (!next) return undefined
-    if (next.map(({ text }) => text).join('\n') === texts.join('\n')) continue
-    const paragraphs = next.map(({ text, from }) =>
-      text === texts[from] ? old[from]!.copy() : createParagraph(text, old[from]),
-    )
-    body.setChildren([...body.children.filter((one) => !old.includes(one)), ...paragraphs])
-    shrink(shape, texts.join('\n'), textOf(body))
+    const size = Math.max(0, ...runsOf(shape).flatMap((run) => numberOf(run, 'sz') ?? []))
+    if (next.map(({ text }) => text).join('\n') !== texts.join('\n')) {
+      const paragraphs = next.map(({ text, from }) =>
+        text === texts[from] ? old[from]!.copy() : createParagraph(text, old[from]),
+      )
+      body.setChildren([...body.children.filter((one) => !old.includes(one)), ...paragraphs])
+      sizes.shrink(size, shareThatFits(shape, size, texts.join('\n'), textOf(body)))
+    }
+    written.push({ runs: runsOf(shape), size })
   }
+  for (const { runs, size } of written) shrink(runs, sizes.shareOf(size))
   return part.write()
 }
 
-function shrink(shape: EditableElement, old: string, text: string): void {
-  const runs = findAll(shape, 'a:rPr', 'a:endParaRPr')
-  const sizes = runs.flatMap((run) => numberOf(run, 'sz') ?? [])
+const runsOf = (shape: EditableElement) => findAll(shape, 'a:rPr', 'a:endParaRPr')
+
+function shareThatFits(shape: EditableElement, size: number, old: string, text: string): number {
   const extent = find(shape.child('dsp:txXfrm') ?? shape, 'a:ext')
   const [width, height] = ['cx', 'cy'].map((name) => (numberOf(extent, name) ?? 0) / EMU_PER_PIXEL) as [number, number]
-  if (sizes.length === 0 || !width || !height) return
-  const fontSize = Math.max(...sizes) / 75
-  const share = shrunkBy([{ text: old, fontSize }], [{ text, fontSize }], { width, height })
+  if (!size || !width || !height) return 1
+  const fontSize = size / 75
+  return shrunkBy([{ text: old, fontSize }], [{ text, fontSize }], { width, height })
+}
+
+function shrink(runs: readonly EditableElement[], share: number): void {
   if (share === 1) return
   for (const run of runs) {
     const size = numberOf(run, 'sz')

@@ -105,6 +105,20 @@ function shareThatFits(paragraphs: readonly WrittenText[], { width, height }: Te
 export const shrunkBy = (old: readonly WrittenText[], now: readonly WrittenText[], room: TextRoom): number =>
   Math.min(1, shareThatFits(now, room) / shareThatFits(old, room))
 
+/** How much smaller letters of each size become: those that were as large as one another stay so. */
+export class SharedSizes {
+  private readonly shares = new Map<number, number>()
+
+  /** Letters of that size need such a share. */
+  shrink(size: number, share: number): void {
+    this.shares.set(size, Math.min(this.shareOf(size), share))
+  }
+
+  shareOf(size: number): number {
+    return this.shares.get(size) ?? 1
+  }
+}
+
 /** Letters of that size with such a share, in whole points: rounded up, their words might break. */
 export const shrunkSize = (size: number, share: number): number =>
   share === 1 ? size : Math.max(1, Math.floor(size * share + 0.01))

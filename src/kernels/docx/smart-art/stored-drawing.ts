@@ -4,6 +4,7 @@ import {
   type DrawingmlDiagramData,
   drawingmlSmartArtNodeFormat,
   nodesOfShape,
+  SharedSizes,
   showChanges,
   shrunkBy,
   shrunkSize,
@@ -17,11 +18,12 @@ export function withNewTexts(
   before: DrawingmlDiagramData,
   after: DrawingmlDiagramData,
 ): WordDrawingElement[] | undefined {
-  const changed: WordDrawingElement[] = []
   const shapes = elements.filter(({ text }) => text).map(({ diagramShapeId }) => diagramShapeId)
   if (!showChanges(before, after, shapes)) return undefined
+  const sizes = new SharedSizes()
+  const changed: WordDrawingElement[] = []
   for (const element of elements) {
-    const { diagramShapeId, text: old, width, height, textFormat } = element
+    const { diagramShapeId, text: old, width, height } = element
     const next = diagramShapeId && old ? changedParagraphs(before, after, diagramShapeId, old.split('\n')) : []
     if (!next) return undefined
     const text = next.map((paragraph) => paragraph.text).join('\n')
@@ -29,13 +31,18 @@ export function withNewTexts(
       changed.push(element)
       continue
     }
-    const { fontSizePt = 18 } = textFormat ?? {}
-    const fontSize = fontSizePt / 0.75
-    const share = shrunkBy([{ text: old!, fontSize }], [{ text, fontSize }], { width, height })
-    changed.push({ ...element, text, textFormat: { ...textFormat, fontSizePt: shrunkSize(fontSizePt, share) } })
+    const fontSize = sizeIn(element) / 0.75
+    sizes.shrink(sizeIn(element), shrunkBy([{ text: old!, fontSize }], [{ text, fontSize }], { width, height }))
+    changed.push({ ...element, text })
   }
-  return changed
+  return changed.map((element) => {
+    const share = element.text ? sizes.shareOf(sizeIn(element)) : 1
+    if (share === 1) return element
+    return { ...element, textFormat: { ...element.textFormat, fontSizePt: shrunkSize(sizeIn(element), share) } }
+  })
 }
+
+const sizeIn = ({ textFormat }: WordDrawingElement) => textFormat?.fontSizePt ?? 18
 
 const colour = (digits: string) => (digits === 'transparent' ? 'none' : `#${digits}`)
 

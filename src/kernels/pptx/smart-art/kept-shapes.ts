@@ -3,6 +3,7 @@ import {
   changedParagraphs,
   changedPieces,
   type DrawingmlDiagramData,
+  SharedSizes,
   showChanges,
   shrunkBy,
   shrunkSize,
@@ -92,6 +93,7 @@ export function withNewTexts(
     )
   )
     return undefined
+  const sizes = new SharedSizes()
   const changed: PptxElement[] = []
   for (const shape of shapes) {
     if (shape.type !== 'text') {
@@ -102,9 +104,13 @@ export function withNewTexts(
     const next = changedParagraphs(before, after, diagramShapeId, paragraphs.map(textOf))
     if (!next) return undefined
     const now = { ...shape, paragraphs: next.map(({ text, from }) => withText(paragraphs[from]!, text)) }
-    changed.push(linesOf(now) === linesOf(shape) ? shape : shrunk(now, shrinking(now, shape)))
+    const isSame = linesOf(now) === linesOf(shape)
+    changed.push(isSame ? shape : now)
+    if (!isSame) sizes.shrink(letterSize(shape), shrinking(now, shape))
   }
-  return changed
+  return changed.map((shape, index) =>
+    shape.type === 'text' ? shrunk(shape, sizes.shareOf(letterSize(shapes[index]!))) : shape,
+  )
 }
 
 const sizeIn = ({ defaultRunStyle }: PptxTextElement, { fontSize }: PptxRunStyle) =>
@@ -140,15 +146,13 @@ function shrunk(shape: PptxTextElement, share: number): PptxTextElement {
 
 /** Shapes in the fonts of a new theme, with letters that still fit. Those that were of one size stay so. */
 export function inNewFonts(shapes: readonly PptxElement[], old: PptxTheme): readonly PptxElement[] {
-  const largest = (shape: PptxTextElement) => Math.max(...writtenIn(shape).map(({ fontSize }) => fontSize))
-  const shares = new Map<number, number>()
+  const sizes = new SharedSizes()
   for (const shape of shapes) {
     const before = retheme(shape, old)
     if (shape.type !== 'text' || before.type !== 'text' || before === shape) continue
-    const size = largest(shape)
-    shares.set(size, Math.min(shares.get(size) ?? 1, shrinking(shape, before)))
+    sizes.shrink(letterSize(shape), shrinking(shape, before))
   }
-  return shapes.map((shape) => (shape.type === 'text' ? shrunk(shape, shares.get(largest(shape)) ?? 1) : shape))
+  return shapes.map((shape) => (shape.type === 'text' ? shrunk(shape, sizes.shareOf(letterSize(shape))) : shape))
 }
 
 const LOOK = [
