@@ -46,6 +46,23 @@ test('a text is edited, saved and renamed in its frame', async () => {
   expect(await (await session.export()).text()).toBe('one\r\ntwo')
 })
 
+test('letters that the encoding of a file lacks can be saved in another one', async () => {
+  const delivered: FileDeliveryRequest[] = []
+  cleanups.push(registerFileDelivery(async (request) => void delivered.push(request)))
+  const { wrapper, session } = await open({
+    source: new Blob([Uint8Array.from('Käse für Öl\r\n', (sign) => sign.charCodeAt(0))]),
+  })
+  await userEvent.click(wrapper.element.querySelector('.cm-line')!)
+  await userEvent.keyboard('{End} → 5')
+  await expect(session.export()).rejects.toThrow("windows-1252 can't store")
+  await page.getByText('Save in UTF-8').click()
+  await vi.waitFor(() => expect(delivered).toHaveLength(1))
+  expect(await delivered[0]!.blob.text()).toBe('Käse für Öl → 5\r\n')
+  await vi.waitFor(() => expect(session.getState().dirty).toBe(false))
+  expect(wrapper.text()).toContain('UTF-8')
+  expect(wrapper.text()).not.toContain("can't store")
+})
+
 test('a viewer reads, and what can’t be opened says why', async () => {
   const { wrapper, session } = await open({ source: new Blob(['one']), role: 'viewer' })
   expect(wrapper.text()).toContain('Read only')

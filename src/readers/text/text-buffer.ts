@@ -191,6 +191,12 @@ export class TextBuffer {
     this.update(this.kernel.request({ op: 'readAs', encoding }))
   }
 
+  /** From the next save on, the file has another encoding. */
+  storeAs(encoding: string): void {
+    this.state = this.kernel.request({ op: 'storeAs', encoding })
+    this.notify()
+  }
+
   setReadonly(value: boolean): void {
     this.state = this.kernel.request({ op: 'readonly', value })
   }

@@ -42,6 +42,7 @@ export const textEditorTexts = /* @__PURE__ */ defineTexts({
   'text.readOnly': ['Read only', '只读'],
   'text.redo': ['Redo', '重做'],
   'text.ribbon': ['Text editor ribbon', '文本编辑器功能区'],
+  'text.saveInUnicode': ['Save in UTF-8', '以 UTF-8 编码保存'],
   'text.saved': ['Saved', '已保存'],
   'text.undo': ['Undo', '撤销'],
   'text.unfoldAll': ['Unfold all', '全部展开'],

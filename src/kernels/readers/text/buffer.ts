@@ -43,7 +43,7 @@ const chunkUnits = 1 << 18
 export class TextBuffer {
   private content: TextContent
   private saved: TextContent
-  private readonly file: Omit<DecodedText, 'text'>
+  private file: Omit<DecodedText, 'text'>
   private readonly breaks: LineBreaks
   /** The file's bytes, where it spells a character in another way than the encoder would. */
   private readonly original: { content: TextContent; bytes: Uint8Array } | undefined
@@ -100,6 +100,14 @@ export class TextBuffer {
     next.lastToken = this.lastToken
     next.isReadonly = this.isReadonly
     return next
+  }
+
+  /** From the next save on, the file has another encoding. */
+  storeAs(encoding: string): TextState {
+    this.assertWritable()
+    this.file = { encoding: normalizeEncodingName(encoding), hasByteOrderMark: false }
+    this.byteLength = this.size(this.content.slice())
+    return this.state()
   }
 
   private savedFile(): Uint8Array {

@@ -41,6 +41,7 @@ export function textFormat(configuration: TextConfiguration): FormatDocument {
         opened = buffer().readAs(encoding)
         return opened.state()
       },
+      storeAs: ({ encoding }: { encoding: string }) => buffer().storeAs(encoding),
       readonly: ({ value }: { value: boolean }) => buffer().setReadonly(value),
       snapshot: () => ({ token: buffer().snapshot() }),
       encodeChunk({ token, from }: { token: number; from: number }) {
