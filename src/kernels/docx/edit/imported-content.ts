@@ -70,6 +70,31 @@ export function withOwnText(note: WordNote): WordNote {
   return { ...note, ...(body && { body }) }
 }
 
+/**
+ * A style with all that it says by saying nothing. One without a base would otherwise take the other document's defaults as
+ * soon as somebody opens the file.
+ */
+function standingAlone(style: WordStyle): WordStyle {
+  if (style.basedOn !== undefined || style.type === 'character') return style
+  const { paragraphFormat = {}, textFormat = {} } = style
+  const hasLines = paragraphFormat.lineSpacing !== undefined || paragraphFormat.__docxStyleLineHeightRule !== undefined
+  return {
+    ...style,
+    paragraphFormat: { spaceBeforePt: 0, spaceAfterPt: 0, ...(!hasLines && { lineSpacing: 1 }), ...paragraphFormat },
+    textFormat: { ...(!textFormat.fontFamily && { fontFamily: 'Times New Roman' }), ...textFormat },
+  }
+}
+
+/** A style by its look alone, whatever it and its relatives are called here. */
+const withoutRelatives = (style: WordStyle): WordStyle => ({
+  ...style,
+  id: '',
+  name: style.name.replace(/ \(Imported\)$/, ''),
+  basedOn: undefined,
+  nextStyleId: undefined,
+  linkedStyleId: undefined,
+})
+
 /** Gives a new name to each old one that is asked for. */
 class Names {
   private readonly known = new Map<string, string>()
@@ -223,18 +248,41 @@ export class ImportedContent {
     return made
   }
 
+  /** Whether what a style is based on is the same there and here, in all that is seen. */
+  private hasSameBase(there: WordStyle, here: WordStyle): boolean {
+    const visited = new Set<WordStyle>()
+    let [one, other] = [there, here]
+    while (!visited.has(one)) {
+      visited.add(one)
+      const { basedOn } = one
+      const base = this.source.styles.find(({ id }) => id === basedOn)
+      const own = this.edit.get('styles').find(({ id }) => id === other.basedOn)
+      if (!base || !own) return base === own
+      if (!looksAlike(withoutRelatives(standingAlone(own)), withoutRelatives(standingAlone(base)))) return false
+      ;[one, other] = [base, own]
+    }
+    return true
+  }
+
   private takeStyle(id: string): string {
     const { edit, source } = this
-    const style = source.styles.find((one) => one.id === id)
-    if (!style) return id
+    const found = source.styles.find((one) => one.id === id)
+    if (!found) return id
+    const style = standingAlone(found)
     const known = edit.get('styles').find((one) => one.id === id)
     const isAlike = ({ name, type }: WordStyle) => name === style.name && type === style.type
     const own = this.rules.pasted && (known ?? edit.get('styles').find(isAlike))
     if (own) return own.id
-    if (known && looksAlike(known, style)) return id
-    const ids = new Set(edit.get('styles').map((one) => one.id))
+    if (known && looksAlike(standingAlone(known), style) && this.hasSameBase(found, known)) return id
+    const byId = new Map(edit.get('styles').map((one) => [one.id, one]))
     let free = id
-    for (let more = 1; ids.has(free); more++) free = more === 1 ? `${id}-imported` : `${id}-imported-${more}`
+    for (let more = 1; byId.has(free); more++) {
+      free = more === 1 ? `${id}-imported` : `${id}-imported-${more}`
+      // It came with another document like this one.
+      const copy = byId.get(free)
+      const isCopy = copy && looksAlike(withoutRelatives(copy), withoutRelatives(style))
+      if (isCopy && style.listId === undefined && this.hasSameBase(found, copy)) return free
+    }
     const { builtIn, ...rest } = style
     const added: WordStyle =
       free === id ? style : { ...rest, id: free, name: `${style.name} (Imported)`, ...(builtIn && { builtIn: false }) }

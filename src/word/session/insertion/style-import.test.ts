@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { paragraphsOf } from '@/word/model'
+import { paragraphsOf, resolveParagraphFormats } from '@/word/model'
 import { createWordEditorController } from '../index'
 import { openTexts } from '../session.fixture'
 
@@ -46,4 +46,34 @@ test('a saved document that is inserted into a new one brings no second "Heading
   await editor.importStyles(file)
   expect(names()).toEqual(before)
   expect(paragraphsOf(editor.getDocument())[1]!.styleId).toBe('Heading1')
+})
+
+test('text of an inserted document looks as it did there, also when the file is opened again', async () => {
+  const source = await openTexts(['One', 'Two'])
+  const look = { textFormat: { fontFamily: 'Arial', fontSizePt: 9 }, paragraphFormat: {} }
+  const normal = source.getDocument().styles.find(({ id }) => id === 'Normal')!
+  source.execute({ type: 'style.set', style: { ...normal, ...look } })
+  // The same in both documents, but for what it is based on.
+  const list = { type: 'style.set', style: { id: 'List', name: 'List', basedOn: 'Normal' } } as const
+  source.transact([list, { type: 'paragraph.format', blockIds: ['p2'], format: { styleId: 'List' } }])
+  const file = await source.save()
+  const target = await openTexts(['Here'])
+  target.execute(list)
+  const editor = createWordEditorController()
+  await editor.loadView(await target.save())
+  const end = { blockId: paragraphsOf(editor.getDocument())[0]!.id, offset: 4 }
+  await editor.insertDocument(file, { at: end })
+  const styles = editor.getDocument().styles.length
+  await editor.insertDocument(file, { at: end })
+  expect(editor.getDocument().styles).toHaveLength(styles)
+  const reopened = createWordEditorController()
+  await reopened.loadView(await editor.save())
+  for (const one of [editor, reopened]) {
+    const document = one.getDocument()
+    const looks = paragraphsOf(document).map((paragraph) => {
+      const { paragraphFormat, textFormat } = resolveParagraphFormats(document.styles, paragraph)
+      return [textFormat.fontFamily, paragraphFormat.spaceAfterPt]
+    })
+    expect(looks).toEqual([['Aptos', 8], ...Array.from({ length: 4 }, () => ['Arial', 8])])
+  }
 })
