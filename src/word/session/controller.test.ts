@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { OpenXmlPackage } from '@/ooxml'
 import {
   contentControlText,
   controlAt,
@@ -323,6 +324,23 @@ test('pictures, files and other documents reach the saved package', async () => 
   await reopened.loadView(await editor.save())
   expect(textsOf(reopened)).toEqual(['\ufffcOne', 'Drei', 'Zwei'])
   expect(reopened.getSnapshot()).toMatchObject({ dirty: false, revision: 0, history: { canUndo: false } })
+})
+
+test('a document that is inserted brings the pictures in the headers of its sections', async () => {
+  const source = await openTexts(['One', 'Two'])
+  const picture = await source.registerMediaAsset(
+    new Blob([Uint8Array.from(atob(DOT), (character) => character.charCodeAt(0))], { type: 'image/png' }),
+  )
+  source.execute({ type: 'section.insert', afterBlockId: 'p1' })
+  const logo = { id: 'logo', type: 'inlinePicture', assetId: picture.id, widthPx: 9, heightPx: 9 } as const
+  const sectionId = source.getDocument().sections[1]!.id
+  const content = [{ runs: [{ type: 'object', node: logo }] }] as const
+  source.execute({ type: 'headerFooter.set', sectionId, kind: 'header', content })
+  const target = await openTexts(['Here'])
+  await target.insertDocument(await source.save(), { at: at('p1', 4) })
+  const saved = new OpenXmlPackage(new Uint8Array(await (await target.save()).arrayBuffer()))
+  const header = saved.loadRelationships(saved.relatedPart(saved.mainPart!, 'header')!)
+  expect(header.map(({ kind, partPath }) => [kind, saved.get(partPath!) !== undefined])).toEqual([['image', true]])
 })
 
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='

@@ -91,7 +91,9 @@ export class CarriedMedia {
   }
 
   carry(document: WordDocument): { readonly document: WordDocument; readonly assets: readonly WordMediaAsset[] } {
-    const blocks = mapInlineNodes(document.blocks, (node) => this.node(node))
+    const blocks = mapInlineNodes(document.blocks, (node) => this.node(node)).map((block) =>
+      block.type === 'sectionBreak' ? { ...block, section: this.sections([block.section])[0]! } : block,
+    )
     const inNote = (node: RichTextObject['node']) => this.node(node, node.partPath) as typeof node
     const notes = {
       footnotes: mapNoteObjects(document.footnotes, inNote),
@@ -107,11 +109,16 @@ export class CarriedMedia {
   sections(all: readonly WordSection[]): readonly WordSection[] {
     const lines = (content: readonly HeaderFooterMarkup[]) =>
       content.map((line): HeaderFooterMarkup => {
-        const { runs, partPath } = line
-        const carried = runs.map((run): HeaderFooterRun => {
-          return run.type === 'object' ? { ...run, node: this.node(run.node, partPath) as typeof run.node } : run
-        })
-        return { ...line, runs: carried }
+        const { runs, markup, partPath, table } = line
+        const carried = (run: HeaderFooterRun): HeaderFooterRun =>
+          run.type === 'object' ? { ...run, node: this.node(run.node, partPath) as typeof run.node } : run
+        const [inTable] = table ? mapInlineNodes([table], (node) => this.node(node, partPath)) : []
+        return {
+          ...line,
+          runs: runs.map(carried),
+          ...(markup && { markup: markup.map(carried) }),
+          ...(inTable && { table: inTable as typeof table }),
+        }
       })
     const side = (record: HeaderFooter): HeaderFooter => {
       const { content, firstPageContent, evenPageContent } = record
