@@ -28,6 +28,12 @@ const OPAQUE = 2
 const CLIPPED = 4
 const PAIRED_ADVANCES = 0x2000
 const UPDATE_POSITION = 1
+/** The characters stand in the order in which they are seen. */
+const IN_VISUAL_ORDER = 0x1000
+const READ_FROM_RIGHT = 0x80
+const ALIGNED_FROM_RIGHT = 0x100
+/** Letters that are read from right to left; many of them are joined with those beside them. */
+const FROM_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 
 type Alignment = 'left' | 'center' | 'right'
 
@@ -90,7 +96,16 @@ export function drawText(renderer: MetafileCanvasRenderer, command: TextCommand)
     context.fillRect(-SHARE[alignment] * width, top, width, 1.2 * size)
   }
   context.fillStyle = state.textColor
-  if (placed) {
+  if (placed && FROM_RIGHT.test(text) && !(command.options & IN_VISUAL_ORDER)) {
+    const isFromRight = command.options & READ_FROM_RIGHT || state.textAlign & ALIGNED_FROM_RIGHT
+    context.save()
+    context.textAlign = 'left'
+    context.direction = isFromRight ? 'rtl' : 'ltr'
+    context.translate(-SHARE[alignment] * width, -SHARE[alignment] * placed.rise)
+    if (measured > 0 && width > 0) context.scale(width / measured, 1)
+    context.fillText(text, 0, 0)
+    context.restore()
+  } else if (placed) {
     context.textAlign = 'left'
     for (const { character, x, y } of placed.glyphs) {
       context.fillText(character, x - SHARE[alignment] * width, y - SHARE[alignment] * placed.rise)

@@ -133,3 +133,22 @@ test('old equations have dots above their letters', () => {
     )
   expect([isDrawn(0, 45), isDrawn(45, 100)]).toEqual([true, false])
 })
+
+test('a Hebrew text is read from the right, also where the file says how wide its letters are', () => {
+  // A broad letter comes first, and so stands on the right.
+  const text = [0x5e9, 0x5f3, 0x5f3, 0x5f3]
+  const dx = [40, 15, 15, 15]
+  const written = (options: number): EmfRecord => [
+    84,
+    [...u32(0, 0, 0, 0, 2, 0, 0, 5, 20, text.length, 76, options, 0, 0, 0, 0, 84), ...shorts(...text), ...u32(...dx)],
+  ]
+  const inkIn = (options: number, from: number, to: number) => {
+    const font = [...u32(1, -50, 0, 0, 0, 400), ...Array<number>(72).fill(0)]
+    const at = pixelsOf(emf([18, u32(1)], [82, font], [37, u32(1)], written(options)))
+    let ink = 0
+    for (let x = from; x < to; x++) for (let y = 0; y < 100; y++) if (at(x, y)[0]! < 128) ink++
+    return ink
+  }
+  expect(inkIn(0, 50, 95)).toBeGreaterThan(inkIn(0, 0, 50))
+  expect(inkIn(0x1000, 0, 50)).toBeGreaterThan(inkIn(0x1000, 50, 95))
+})
