@@ -97,7 +97,8 @@ export function createExposedEditor(
             objectIds: drawingIds,
             widthPx,
             scale,
-            pictureUrl: editor.pictureUrl.value,
+            // Asked again when a picture that was never shown has been read.
+            pictureUrl: (picture) => editor.pictureUrl.value(picture, picture.partPath),
             fontLineMetrics: editor.fontLineMetrics.value,
             extendedCharts: controller.extendedCharts,
           })

@@ -71,7 +71,7 @@ export async function figurePicture(
 async function picturesReady(root: HTMLElement): Promise<void> {
   const until = performance.now() + LONGEST_WAIT
   const isDone = () =>
-    Array.from(root.querySelectorAll('img')).every((image) => image.complete) &&
+    Array.from(root.querySelectorAll('img')).every((image) => image.complete && image.getAttribute('src')) &&
     !root.querySelector('[aria-busy="true"]')
   while (!isDone() && performance.now() < until) await new Promise((resolve) => setTimeout(resolve, 50))
 }
