@@ -1,4 +1,5 @@
 import type { CommandOf, GroupCommand, MetafileCommand, RegionCommand, StateCommand } from '../command'
+import { parseRgbColor } from '../color'
 import type { MetafileDocument } from '../document'
 import { type MetafileObject, metafileStockObject } from '../drawing-objects'
 import { type Matrix, normalizeRect, type Point, type Rect, type Size } from '../geometry'
@@ -52,6 +53,10 @@ const COMBINED = new Set<MetafileCommand['kind']>([
 ])
 const PATH_PAINTS = new Set<MetafileCommand['kind']>(['fill-path', 'stroke-path', 'stroke-fill-path'])
 const NO_OPERATION = 11
+const XOR = 7
+const LINES = new Set<MetafileCommand['kind']>(['line-to', 'polyline', 'bezier', 'poly-draw', 'stroke-path'])
+/** They need what is there already. */
+const BASED_ON_PIXELS = new Set<MetafileCommand['kind']>(['flood-fill', 'paint-region', 'paint-region-object'])
 const MAX_PALETTE = 65_536
 
 /**
@@ -68,6 +73,9 @@ export class MetafileCanvasRenderer {
   renderedRecords = 0
   readonly unsupportedRecords: number
 
+  private lastRop2 = COPY_PEN
+  /** Set while points lie on whole pixels: areas between them, and lines through their middles. */
+  private pixelOffset: number | undefined
   private readonly stack: MetafileGraphicsState[] = []
   private readonly emfPlusScope: EmfPlusScope
   private readonly deviceOrigin: Point
@@ -128,10 +136,21 @@ export class MetafileCanvasRenderer {
 
   execute(command: MetafileCommand): void {
     const { rop2 } = this.state
-    const isCombined =
-      rop2 !== COPY_PEN && (PATH_PAINTS.has(command.kind) || (!this.path.open && COMBINED.has(command.kind)))
-    if (isCombined) this.drawWithRop2(rop2, command)
+    const isShape = PATH_PAINTS.has(command.kind) || (!this.path.open && COMBINED.has(command.kind))
+    if (isShape && (rop2 !== COPY_PEN || this.isStencil(command))) this.drawWithRop2(rop2, command)
     else this.dispatch(command)
+    if (isShape) this.lastRop2 = rop2
+  }
+
+  /**
+   * Colour runs within an outline are often drawn by XOR, the outline in black, and the same run once more, which leaves it
+   * within the outline only. That one needs hard edges, too.
+   */
+  private isStencil({ kind }: MetafileCommand): boolean {
+    const { brush, pen } = this.state
+    const isBlack =
+      brush.kind === 'brush' && brush.style === 0 && parseRgbColor(brush.color).findIndex((one) => one > 0) === 3
+    return this.lastRop2 === XOR && !BASED_ON_PIXELS.has(kind) && isBlack && pen.width <= 1
   }
 
   private dispatch(command: MetafileCommand): void {
@@ -222,10 +241,13 @@ export class MetafileCanvasRenderer {
 
   private project({ x, y }: Point): Point {
     const mapped = (x - this.deviceOrigin.x) * this.deviceScale.width
-    return {
+    const place = {
       x: this.state.layoutMode & 1 ? this.width - mapped : mapped,
       y: (y - this.deviceOrigin.y) * this.deviceScale.height,
     }
+    const { pixelOffset: offset } = this
+    if (offset === undefined) return place
+    return { x: Math.round(place.x - offset) + offset, y: Math.round(place.y - offset) + offset }
   }
 
   /** The rectangle between the images of two opposite corners. */
@@ -483,21 +505,31 @@ export class MetafileCanvasRenderer {
     }
   }
 
-  /** Draws as usual, then combines the pixels that changed with what they were. */
+  /**
+   * Combines the pixels of a shape with what was there. They belong to it or don't: what is smoothed at its edges would turn
+   * into other colours.
+   */
   private drawWithRop2(code: number, command: MetafileCommand): void {
     if (code === NO_OPERATION) return
-    const { state } = this
+    const { state, context } = this
     const area = this.reachOf(command)
     // Beside the picture nothing can be seen.
     if (!(area.left < area.right && area.top < area.bottom)) return this.dispatch(command)
     const before = exceedsBitmapLimits(this.width, this.height, this.limits)
       ? this.refuse('ROP2 surface exceeds configured pixel limit')
       : this.readPixels(area)
+    const isAlone = before && !BASED_ON_PIXELS.has(command.kind)
+    if (isAlone) {
+      context.putImageData(new ImageData(before.width, before.height), area.left, area.top)
+      const isArea = !LINES.has(command.kind) && !(state.brush.kind === 'brush' && state.brush.style === 1)
+      this.pixelOffset = isArea ? 0 : 0.5
+    }
     state.rop2 = COPY_PEN
     try {
       this.dispatch(command)
     } finally {
       this.state.rop2 = code
+      this.pixelOffset = undefined
     }
     const after = before && this.readPixels(area)
     if (!after) return
@@ -505,14 +537,16 @@ export class MetafileCanvasRenderer {
     const was = new Uint32Array(before.data.buffer)
     const is = new Uint32Array(after.data.buffer)
     for (let pixel = 0; pixel < is.length; pixel++) {
-      if (was[pixel] === is[pixel]) continue
       const index = pixel * 4
+      if (isAlone ? after.data[index + 3]! <= 128 : was[pixel] === is[pixel]) continue
+      // Where nothing was drawn there is paper.
+      if (before.data[index + 3] === 0) before.data.fill(255, index, index + 3)
       for (let channel = index; channel < index + 3; channel++) {
-        after.data[channel] = combine(after.data[channel]!, before.data[channel]!) & 255
+        before.data[channel] = combine(after.data[channel]!, before.data[channel]!) & 255
       }
-      after.data[index + 3] = Math.max(after.data[index + 3]!, before.data[index + 3]!)
+      before.data[index + 3] = isAlone ? 255 : Math.max(after.data[index + 3]!, before.data[index + 3]!)
     }
-    this.context.putImageData(after, area.left, area.top)
+    context.putImageData(before, area.left, area.top)
   }
 
   /** Leaves a drawing out, or ends everything where the caller wants all or nothing. */

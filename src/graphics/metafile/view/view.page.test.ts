@@ -46,6 +46,28 @@ test('raster operations combine with what is there', () => {
   const moved = pixelsOf(emf(...redBrush, [20, u32(7)], rectangle(40, 40, 60, 60), rectangle(50, 50, 80, 80)))
   const cyan = [0, 255, 255]
   expect([moved(45, 45), moved(55, 55), moved(70, 70), moved(30, 30)]).toEqual([cyan, WHITE, cyan, WHITE])
+  // A colour within an outline, in two steps that meet between pixels.
+  const run = [rectangle(0, 0, 100, 45), rectangle(0, 45, 100, 100)]
+  const brush = (color: number): EmfRecord[] => [
+    [39, u32(1, 0, color, 0)],
+    [37, u32(1)],
+  ]
+  const within = pixelsOf(
+    emf(
+      [37, u32(0x80000008)],
+      [20, u32(7)],
+      ...brush(0xff),
+      ...run,
+      [20, u32(13)],
+      ...brush(0),
+      rectangle(20, 20, 80, 80),
+      [20, u32(7)],
+      ...brush(0xff),
+      ...run,
+    ),
+    { width: 77, height: 77 },
+  )
+  expect([within(5, 5), within(38, 34), within(38, 35), within(38, 50)]).toEqual([WHITE, RED, RED, RED])
   const patBlt = (rop: number) => [0x61d, [...u32(rop), ...shorts(100, 50, 0, 0)]] as const
   const old = pixelsOf(wmf([patBlt(0x42), patBlt(0x550009)], [0, 0, 100, 100, 96]))
   expect([old(20, 50), old(80, 50)]).toEqual([WHITE, WHITE])
