@@ -140,6 +140,23 @@ interface PlacedGlyphs {
   readonly advance: Point
 }
 
+/**
+ * Splits a text into what is set by itself, each with its place in the list of advances. What doesn't advance belongs to the
+ * character before it: accents, and letters that are joined with it in one sign.
+ */
+function setPieces(text: string, advances: readonly Point[]): { readonly piece: string; readonly start: number }[] {
+  const pieces: { piece: string; start: number }[] = []
+  let start = 0
+  for (const character of text) {
+    const { x, y } = advances[start] ?? { x: 1, y: 0 }
+    const last = pieces.at(-1)
+    if (last && x === 0 && y === 0) last.piece += character
+    else pieces.push({ piece: character, start })
+    start += character.length
+  }
+  return pieces
+}
+
 /** Sets each character by itself where the file says how far apart they are. */
 function placeGlyphs(
   renderer: MetafileCanvasRenderer,
@@ -148,7 +165,7 @@ function placeGlyphs(
   turn: number,
 ): PlacedGlyphs | undefined {
   const { state, context } = renderer
-  const characters = [...text]
+  let characters = [...text]
   const unit = renderer.logicalScale().width || Number.EPSILON
   const measure = (character: string): number => context.measureText(character).width
   const hasSpacing = state.textCharacterExtra !== 0 || (state.textBreakExtra !== 0 && state.textBreakCount > 0)
@@ -157,9 +174,13 @@ function placeGlyphs(
   if (dx?.length) {
     const isPaired = (options & PAIRED_ADVANCES) !== 0
     const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
-    steps = characters.map((character, index) => {
-      const x = dx[isPaired ? index * 2 : index] ?? measure(character) / unit
-      const y = (isPaired && dx[index * 2 + 1]) || 0
+    const advances = isPaired
+      ? Array.from({ length: dx.length >> 1 }, (_, index) => ({ x: dx[index * 2]!, y: dx[index * 2 + 1]! }))
+      : dx.map((x) => ({ x, y: 0 }))
+    const pieces = setPieces(text, advances)
+    characters = pieces.map(({ piece }) => piece)
+    steps = pieces.map(({ piece, start }) => {
+      const { x, y } = advances[start] ?? { x: measure(piece) / unit, y: 0 }
       advance.x += x
       advance.y += y
       const mapped = renderer.mappedVector(x, y)

@@ -156,6 +156,21 @@ test('old equations have dots above their letters', () => {
   expect([isDrawn(0, 45), isDrawn(45, 100)]).toEqual([true, false])
 })
 
+test('letters that share one width stand beside each other', () => {
+  const font = [...u32(1, -30, 0, 0, 0, 400), ...Array<number>(72).fill(0)]
+  const inkIn = (from: number, to: number) => {
+    const text = [0x49, 0x49, 0x49]
+    const written = [
+      ...u32(0, 0, 0, 0, 2, 0, 0, 5, 20, 3, 76, 0, 0, 0, 0, 0, 84),
+      ...shorts(...text, 0),
+      ...u32(60, 0, 0),
+    ]
+    const at = pixelsOf(emf([18, u32(1)], [82, font], [37, u32(1)], [84, written]))
+    return Array.from({ length: to - from }, (_, x) => at(from + x, 35)[0]!).filter((red) => red < 128).length
+  }
+  expect([inkIn(5, 60) > 0, inkIn(60, 99)]).toEqual([true, 0])
+})
+
 test('a Hebrew text is read from the right, also where the file says how wide its letters are', () => {
   // A broad letter comes first, and so stands on the right.
   const text = [0x5e9, 0x5f3, 0x5f3, 0x5f3]
