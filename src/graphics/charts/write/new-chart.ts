@@ -354,13 +354,16 @@ export const view3DMarkup = (kind: ChartKind): string =>
  * The whole part of a chart, with letters of that many points. A chart with a workbook of its own has relationship rId1
  * to it.
  */
-export function newChartMarkup(chart: NewChart, points = 10): string {
+export function newChartMarkup(
+  chart: NewChart,
+  points = 10,
+  hasOwnWorkbook = chart.series.every(({ sources }) => sources === undefined),
+): string {
   const kind = madeKind(chart.type, chart)
   const series = chart.series
     .map((one, index) => seriesMarkup(one, index, kind, index === chart.series.length - 1))
     .join('')
   const { title, legend, dataLabels, plotFill, chartFill, chartLine } = chart
-  const hasOwnWorkbook = chart.series.every(({ sources }) => sources === undefined)
   const legendMarkup =
     legend && legend.visible !== false
       ? `<c:legend>${val('legendPos', legend.position ?? 'b')}${val('overlay', legend.overlay ?? false)}</c:legend>`

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { OpenXmlPackage, PackageEditor } from '@/ooxml'
 import { fromBack, isChart, type WorksheetState } from '@/spreadsheet/session/model'
 import { OpenWorkbook } from '../open-workbook'
 import { query } from '../query'
@@ -417,4 +418,12 @@ test('a waterfall takes another title, legend and name into its file, and refuse
   )
   change(saved, { type: 'chart.update', sheet, chart, patch: { title: '' } })
   expect(chartOf(saved).look!.title).toBeUndefined()
+})
+
+test('a chart without series names no workbook of its own, which other programs would miss', () => {
+  const workbook = workbookOf({ A1: 'x', A2: 1 })
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:A2', options: { firstColumnAsCategories: true } })
+  expect(workbook.introduce().model.worksheets[0]!.charts[0]!.series).toEqual([])
+  const file = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
+  expect(file.text('xl/charts/chart1.xml')).not.toContain('r:id=')
 })

@@ -79,7 +79,7 @@ export const secondAxisOf = ({ type, series, look }: ChartRecord): readonly (boo
 
 /** The part of a sheet's chart that has none yet. */
 export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): ChartEdit {
-  const edit = new ChartEdit(newChartMarkup(sheetChart(chart, data)))
+  const edit = new ChartEdit(newChartMarkup(sheetChart(chart, data), undefined, false))
   const [main, ...others] = partsOf(chart).slice(0, chart.series.length)
   const isMain = (one: typeof main) => one?.chartType === main?.chartType && one?.valueAxisId === main?.valueAxisId
   const own = 1 + others.findIndex((one) => !isMain(one))
