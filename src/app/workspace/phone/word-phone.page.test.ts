@@ -11,6 +11,7 @@ import {
   toggleWordTextFormat,
   type WordMobileApi,
 } from './word-phone'
+import PhoneToolbar from './PhoneToolbar.vue'
 import WordFormatSheet from './WordFormatSheet.vue'
 import { createWorkspace, type Workspace, workspaceKey } from '../workspace'
 
@@ -120,4 +121,21 @@ test('the format panel shows and changes the selected text', async () => {
   expect(format).toMatchObject({ fontSizePt: 24, italic: true, alignment: 'center' })
   expect(button('center').attributes('aria-pressed')).toBe('true')
   sheet.unmount()
+})
+
+test.each([
+  ['a text its own panel', undefined, 'textFormat'],
+  ['a picture or diagram the commands for it', 'object', 'ribbon'],
+] as const)('the format button shows for %s', async (_, kind, panel) => {
+  document.body.innerHTML = '<section class="harmony-documents__surface" data-document-id="a"></section>'
+  Object.assign(workspace.state.tabs[0]!, { editor: {}, mobileMode: 'editing' })
+  selection = { ...at('p1', 3), ...(kind && { kind }) }
+  const toolbar = mount(PhoneToolbar, {
+    props: { tab: workspace.state.tabs[0]! },
+    global: { provide: { [workspaceKey as symbol]: workspace }, stubs: { WordFormatSheet: true } },
+  })
+  await toolbar.get('[aria-label="tool.format"]').trigger('click')
+  await flushPromises()
+  expect([...workspace.state.panels]).toEqual([panel])
+  toolbar.unmount()
 })
