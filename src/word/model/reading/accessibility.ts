@@ -1,8 +1,7 @@
 import { isControlInText } from './content-control-listing'
 import type { ContentControl } from '../records/annotation'
-import type { ParagraphBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
-import { outlineLevelOf } from '../looks/style-cascade'
+import { headingLevelOf } from '../structure'
 import { inlineText } from '../text/text'
 import { walkBlocks, walkInlineNodes } from '../text/walk'
 
@@ -50,8 +49,8 @@ export function checkAccessibility(document: WordDocument): AccessibilityIssue[]
   walkBlocks(blocks, (block) => {
     const { id: nodeId } = block
     if (block.type === 'paragraph') {
-      const level = headingLevel(block)
-      if (level === 0) return
+      const level = headingLevelOf(document, block)
+      if (level === undefined) return
       if (previous > 0 && level > previous + 1) {
         issues.push({
           id: `a11y-heading-${nodeId}`,
@@ -86,9 +85,3 @@ export function checkAccessibility(document: WordDocument): AccessibilityIssue[]
 /** Groups and building blocks hold content; all other controls ask a person for something. */
 const isFilledIn = ({ type }: ContentControl) =>
   !['group', 'docPartObj', 'docPartList', 'citation'].includes(type ?? '')
-
-function headingLevel(paragraph: ParagraphBlock): number {
-  const digit = /^heading\s*([1-9])$/i.exec(paragraph.styleId ?? '')?.[1]
-  const outline = outlineLevelOf(paragraph)
-  return digit ? Number(digit) : outline === undefined || outline > 8 ? 0 : outline + 1
-}
