@@ -2599,3 +2599,23 @@ test('a pattern that is given no colour is still one when the workbook is opened
   const { cells } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!
   expect(cells.A1?.style?.fillPattern?.type).toBe('lightGray')
 })
+
+test('months over a list stay months when it becomes a table, and when one is added', () => {
+  const month = (value: number) => ({ value, style: { numberFormat: 'mmm yy' } })
+  const workbook = workbookOf({ A1: 'Rent', A2: 'Ann', B2: 1, B1: month(46023) })
+  const first: SpreadsheetAction = { type: 'table.create', sheet, range: 'A1:B2', options: { name: 'Rents' } }
+  change(workbook, first, { type: 'cell.set', sheet, address: 'C1', cell: month(46054), validateInput: true })
+  const { tables, cells } = workbook.introduce().model.worksheets[0]!
+  expect(tables[0]!.columns.map(({ name }) => name)).toEqual(['Rent', 'Jan 26', 'Feb 26'])
+  expect([cells.B1!.value, cells.C1!.value]).toEqual(['Jan 26', 'Feb 26'])
+})
+
+test('the first row of a list without headers is shown again when its filter is cleared in the saved file', () => {
+  const made = workbookOf({ A1: 1, A2: 5, A3: 7 })
+  const criteria = { conditions: [{ operator: 'greaterThan', value: 4 }] } as const
+  change(made, { type: 'filter.apply', sheet, range: 'A1:A3', column: 0, criteria, hasHeader: false })
+  const workbook = OpenWorkbook.open(made.save(), CLOCK)
+  change(workbook, { type: 'filter.clear', sheet, range: 'A1:A3' })
+  const [state] = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets
+  expect(state).toMatchObject({ hiddenRows: [], autoFilter: { hasHeader: false } })
+})

@@ -4,19 +4,12 @@ import type { ReferenceChange } from '../calculation'
 import { columnIndex } from '../formula'
 import { areaName, parseArea } from '../package/references'
 import { filteredArea } from '../package/sheet-filters'
-import {
-  displayText,
-  intersection,
-  type Sheet,
-  type SheetTable,
-  type TableColumnRecord,
-  type WorkbookContent,
-} from '../store'
+import { intersection, type Sheet, type SheetTable, type TableColumnRecord, type WorkbookContent } from '../store'
 import { writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { filterRows, setFilters } from './filters'
 import { followChange, growWithTable } from './follow-change'
-import { withoutTotal } from './table-growth'
+import { headingText, withoutTotal } from './table-growth'
 
 /**
  * What holds for tables after every batch, whatever wrote into their cells: the headings name the columns, columns know
@@ -118,9 +111,8 @@ function* settleHeadings(
   const columns = table.columns.map((column, offset) => {
     if (!changed[offset]) return column
     const [row, at] = [table.area.top, table.area.left + offset]
-    // Formats for money put blanks around texts, too.
     const heading = headingOf(workbook.sheet(key)!, table, offset)
-    const wanted = typeof heading === 'string' ? heading : displayText(workbook, workbook.sheet(key)!, row, at).trim()
+    const wanted = headingText(context, workbook.sheet(key)!, row, at)
     let name = wanted || `Column${offset + 1}`
     for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
     taken.add(name.toLowerCase())

@@ -1,6 +1,7 @@
 import {
   type Area,
   contains,
+  displayText,
   hasContentIn,
   intersection,
   type Sheet,
@@ -156,6 +157,13 @@ export function takeInRows(context: ActionContext, sheet: Sheet, table: SheetTab
   })
 }
 
+/** Headings are texts: months, years and amounts become what is seen of them. */
+export function headingText({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): string {
+  const value = sheet.cells.value(row, column)
+  // Formats for money put blanks around texts, too.
+  return typeof value === 'string' ? value : displayText(workbook, sheet, row, column).trim()
+}
+
 function addColumn(context: ActionContext, sheet: Sheet, table: SheetTable, typed: number, column: number): void {
   const area = { ...table.area, right: column }
   for (let row = area.top; row <= area.bottom; row++) {
@@ -164,7 +172,7 @@ function addColumn(context: ActionContext, sheet: Sheet, table: SheetTable, type
   if (!mayGrow(sheet, table, area)) return
   const isHeader = table.headerRows > 0 && typed === area.top
   const taken = new Set(table.columns.map(({ name }) => name.toLowerCase()))
-  const wanted = isHeader ? String(sheet.cells.value(typed, column) ?? '') : ''
+  const wanted = isHeader ? headingText(context, sheet, typed, column) : ''
   let name = wanted || `Column${table.columns.length + 1}`
   for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
   if (table.headerRows && sheet.cells.value(area.top, column) !== name)

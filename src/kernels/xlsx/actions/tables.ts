@@ -8,7 +8,7 @@ import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { followChange } from './follow-change'
 import { changeCells } from './structure'
-import { formulaOfAll, takeInRows, withoutTotal } from './table-growth'
+import { formulaOfAll, headingText, takeInRows, withoutTotal } from './table-growth'
 
 const DEFAULT_STYLE = 'TableStyleMedium2'
 /** Leaves headings the colour of their letters, which the other one makes white. */
@@ -296,7 +296,7 @@ function readHeaders(
   const taken = new Set<string>()
   return Array.from({ length: area.right - area.left + 1 }, (_, offset) => {
     const value = headerRow ? sheet.cells.value(area.top, area.left + offset) : null
-    const wanted = value === null || value === '' ? (headerRow ? '' : (old[offset]?.name ?? '')) : String(value)
+    const wanted = headerRow ? headingText(context, sheet, area.top, area.left + offset) : (old[offset]?.name ?? '')
     let name = wanted || `Column${offset + 1}`
     for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
     taken.add(name.toLowerCase())
