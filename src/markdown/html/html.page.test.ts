@@ -67,6 +67,13 @@ it.each([
   ['<div>a<br></div><div>b</div>', 'a\\\nb'],
   ['<ol start=5><li>a</ol><ol><li>b<ul><li>c</ul></ol><ol><li>d</ol>', '5. a\n\n1) b\n   - c\n\n1. d'],
   ['<ul><li>a</ul><ul><li>b</ul>', '- a\n\n* b'],
+  [
+    '<ol><li>a<blockquote>b</blockquote><li><h3>c</h3>d<li><table><tr><td>e<td>f</table><li>g<table><tr><td>h</table></ol>',
+    '1. a\n\n   > b\n2. c d\n3. \n   | e | f |\n   | --- | --- |\n4. g\n\n   | h |\n   | --- |',
+  ],
+  ['<h2>Notes in C #</h2><p>#</p>', '## Notes in C \\#\n\n\\#'],
+  ['<p><s>https://a.b/c</s> <i>https://a.b/c</i>s</p>', '~~https://a.b/c~~ <em>https://a.b/c</em>s'],
+  ['<p><b>Note:</b>a <b>b <strong>c</strong></b> (<i>d</i>)</p>', '<strong>Note:</strong>a **b c** (*d*)'],
 ])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
 
 it('keeps merged cells, borders and colours as an HTML table', () => {

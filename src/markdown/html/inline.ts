@@ -2,7 +2,7 @@ import { escapeHtml } from '@/ooxml'
 import { serializeMathLinear } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
 import { equationOf, isDisplayedEquation } from '@/ui/canvas'
-import { aroundAddresses, codeSpan, escapeMarkdown, writeDestination, writeMath } from '../model'
+import { aroundAddresses, codeSpan, escapeMarkdown, writeDestination, writeMarked, writeMath } from '../model'
 
 export interface HtmlConversionOptions {
   /** A line break becomes an HTML one, which may stand alone. */
@@ -19,14 +19,17 @@ export interface HtmlConversionOptions {
   readonly references?: 'text'
 }
 
-const marks: Readonly<Record<string, string>> = {
-  strong: '**',
-  b: '**',
-  em: '*',
-  i: '*',
-  s: '~~',
-  del: '~~',
-  strike: '~~',
+const bold = { sign: '**', element: 'strong', names: 'b, strong' }
+const italic = { sign: '*', element: 'em', names: 'i, em' }
+const struck = { sign: '~~', element: 'del', names: 's, del, strike' }
+const marks: Readonly<Record<string, typeof bold>> = {
+  strong: bold,
+  b: bold,
+  em: italic,
+  i: italic,
+  s: struck,
+  del: struck,
+  strike: struck,
 }
 
 const inlineNames = new Set('sub sup kbd u ins mark samp'.split(' '))
@@ -67,9 +70,24 @@ function textColor(element: HTMLElement): string | undefined {
   return normalizeHexColor(element.style?.color || element.getAttribute('color') || '')
 }
 
-export function inlineChildren(element: Node, options: HtmlConversionOptions): string {
-  return Array.from(element.childNodes, (child) => htmlInlineToMarkdown(child, options)).join('')
+export const inlineChildren = (element: Node, options: HtmlConversionOptions): string =>
+  inlineNodesToMarkdown(element.childNodes, options)
+
+/** What stands side by side in a line: marks are read as such between the words beside them. */
+export function inlineNodesToMarkdown(nodes: ArrayLike<Node>, options: HtmlConversionOptions): string {
+  const parts = Array.from(nodes, (node) => htmlInlineToMarkdown(node, options))
+  return parts.reduce((before, part, index) => {
+    const node = nodes[index]!
+    const mark = isElement(node) ? marks[node.localName] : undefined
+    const [, start, inner, end] = /^(\s*)([^]*?)(\s*)$/.exec(part)!
+    const isMarked = mark && inner!.startsWith(mark.sign) && inner!.endsWith(mark.sign) && !isWithinMark(node, mark)
+    if (!isMarked || inner!.length <= 2 * mark.sign.length) return before + part
+    const words = inner!.slice(mark.sign.length, -mark.sign.length)
+    return before + start! + writeMarked(words, mark, start ? '' : before, end! || (parts[index + 1] ?? '')) + end!
+  }, '')
 }
+
+const isWithinMark = ({ parentElement }: Node, { names }: typeof bold): boolean => !!parentElement?.closest(names)
 
 /** The text of a block: a line break at its end only ends it. */
 export const inlineText = (element: Node, options: HtmlConversionOptions): string =>
@@ -147,7 +165,7 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   }
   if (!content.trim()) return content
   const mark = marks[name]
-  if (mark) return surround(content, mark)
+  if (mark) return isWithinMark(node, mark) ? content : surround(content, mark.sign)
   // Without them, 10² would be 102.
   const isRaised = name === 'sup' || name === 'sub'
   if (isRaised || (options.inlineHtml && inlineNames.has(name))) return `<${name}>${content}</${name}>`

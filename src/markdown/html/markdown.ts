@@ -3,6 +3,7 @@ import { escapeMarkdown, HeadingIds } from '../model'
 import {
   collapse,
   htmlInlineToMarkdown,
+  inlineNodesToMarkdown,
   inlineText,
   withoutEnd,
   isElement,
@@ -155,20 +156,20 @@ export function readHtmlTable(html: string) {
 /** Blocks apart, and text that stands between them together. */
 function blocksToMarkdown(parent: Node, options: HtmlConversionOptions): string {
   const blocks: string[] = []
-  let inline = ''
+  let inline: Node[] = []
   /** The list right above, and whether it has other marks than usual. */
   let above: { readonly name: string; readonly isOther: boolean } | undefined
   const closeInline = () => {
-    const text = withoutEnd(inline)
+    const text = withoutEnd(inlineNodesToMarkdown(inline, options))
     if (text) {
       blocks.push(text + sideAround(parent, options))
       above = undefined
     }
-    inline = ''
+    inline = []
   }
   for (const node of parent.childNodes) {
     if (!isBlock(node) && !(isElement(node) && [...node.childNodes].some(isBlock))) {
-      inline += htmlInlineToMarkdown(node, options)
+      inline.push(node)
       continue
     }
     closeInline()
@@ -198,8 +199,10 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
     case 'h4':
     case 'h5':
     case 'h6': {
-      // A heading has one line.
-      const text = inlineText(node, options).replaceAll(/\s*\\\n\s*/g, options.inlineHtml ? '<br>' : ' ')
+      // A heading has one line, and number signs at its end would only close it.
+      const text = inlineText(node, options)
+        .replaceAll(/\s*\\\n\s*/g, options.inlineHtml ? '<br>' : ' ')
+        .replace(/(^|\s)(#+)$/, String.raw`$1\$2`)
       return text && `${'#'.repeat(Number(name[1]))} ${text}${sideAround(node, options)}`
     }
     case 'hr':
@@ -233,9 +236,13 @@ function needsHtml(table: Element): boolean {
   )
 }
 
+/** What stands below the text of an item, not in it. */
+const isNested = (node: Node): node is HTMLElement =>
+  isElement(node) && ['ul', 'ol', 'pre', 'table', 'blockquote'].includes(node.localName)
+
 /** What stands in an item; paragraphs and the like count as text, a blank apart. */
 function itemContent(node: Node): Node[] {
-  if (!isElement(node) || !['p', 'div', 'section', 'article'].includes(node.localName)) return [node]
+  if (!isBlock(node) || isNested(node)) return [node]
   return [new Text(' '), ...[...node.childNodes].flatMap(itemContent), new Text(' ')]
 }
 
@@ -251,27 +258,31 @@ export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions
       if (item.localName === 'ul' || item.localName === 'ol') lines.push(htmlListToMarkdown(item, options, inside))
       continue
     }
-    const inner = [...item.childNodes].flatMap(itemContent)
-    const isNested = (node: Node) => isElement(node) && ['ul', 'ol', 'pre'].includes(node.localName)
-    const text = inner
-      .filter((node) => !isNested(node))
-      .map((node) => htmlInlineToMarkdown(node, options))
-      .join('')
+    const content = [...item.childNodes].flatMap(itemContent)
+    const words = content.filter((node) => !isNested(node))
+    const text = inlineNodesToMarkdown(words, options)
       .replaceAll(/ {2,}/g, ' ')
       .trim()
       .replace(/^[☐☑☒](?= )/, (box) => (box === '☐' ? '[ ]' : '[x]'))
     const mark = isOrdered ? `${++number}. ` : '- '
     inside = indent + ' '.repeat(mark.length)
     lines.push(indent + mark + text + placeOf(item as HTMLElement))
-    const nested = inner.filter(isNested) as HTMLElement[]
+    const nested = content.filter(isNested)
     for (const node of nested) {
-      if (node.localName === 'pre') continue
-      // Right below the text, only a list that begins with 1 is one.
-      if (text && node instanceof HTMLOListElement && node.start !== 1) lines.push('')
-      lines.push(htmlListToMarkdown(node, options, inside))
+      if (node.localName !== 'ul' && node.localName !== 'ol') continue
+      const inner = htmlListToMarkdown(node, options, inside)
+      // Right below the text, only a list that begins with 1, and with words, is one.
+      const isOther = (node instanceof HTMLOListElement && node.start !== 1) || /^\s*(?:-|\d+\.) *(?:\n|$)/.test(inner)
+      if (text && isOther) lines.push('')
+      lines.push(inner)
     }
     for (const node of nested) {
       if (node.localName === 'pre') lines.push(...writeCode(node).map((line) => inside + line))
+      const block = node.matches('table, blockquote') ? htmlBlockToMarkdown(node, options) : ''
+      if (!block) continue
+      // Nothing below a blank line belongs to an item without words.
+      if (lines.at(-1) !== indent + mark) lines.push('')
+      lines.push(...block.split('\n').map((line) => line && inside + line))
     }
   }
   return lines.join('\n')

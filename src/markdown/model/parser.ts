@@ -52,6 +52,7 @@ export function createMarkdownParser(options: MarkdownParserOptions = {}): Markd
   // A drawing runs nothing where it is shown as a picture, and as a link nobody can follow it.
   parser.validateLink = (address) => isAllowed(address) || /^data:image\/svg\+xml[;,]/i.test(address)
   if (linkify) linkAddressesWithoutProtocol(parser)
+  endAddressesAtMarks(parser)
   if (attrs) {
     parser.use(markdownItAttrs as never, { allowedAttributes })
     keepOtherBraces(parser)
@@ -163,6 +164,18 @@ function keepOtherBraces({ core }: MarkdownIt): void {
   core.ruler.after('curly_attributes', 'qrn_show_braces', ({ tokens }) =>
     changeTexts(tokens, (text) => text.replaceAll(hiddenBrace, '{')),
   )
+}
+
+/** The signs of marks around an address, as in `~~https://a.b~~`, are no part of it. */
+function endAddressesAtMarks({ linkify }: MarkdownIt): void {
+  const matchAtStart = linkify.matchAtStart.bind(linkify)
+  linkify.matchAtStart = (text) => {
+    const found = matchAtStart(text)
+    const { length } = /[*_~]*$/.exec(found?.raw ?? '')![0]
+    if (!found || !length) return found
+    const [raw, url, shown] = [found.raw, found.url, found.text].map((part) => part.slice(0, -length))
+    return Object.assign(found, { raw, url, text: shown, lastIndex: found.lastIndex - length })
+  }
 }
 
 /** `www.example.com` is meant as a link; `README.md`, which could be an address too, is not. */

@@ -16,6 +16,12 @@ describe('emphasis next to Chinese and Japanese text', () => {
   ])('%s', (source, html) => expect(inline(source)).toBe(html))
 })
 
+it('ends an address where the marks around it do', () => {
+  expect(render('~~*http://a.b/c*~~').replaceAll(/ (?:target|rel)="[^"]*"/g, '')).toBe(
+    '<p><s><em><a href="http://a.b/c">http://a.b/c</a></em></s></p>',
+  )
+})
+
 it.each([
   ['Dear {name}', '<p>Dear {name}</p>'],
   ['{{ user }} *a*{b}', '<p>{{ user }} <em>a</em>{b}</p>'],

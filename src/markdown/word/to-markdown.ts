@@ -6,46 +6,17 @@ import {
   type TextNode,
   type WordBlock,
 } from '@/word/model'
-import {
-  aroundAddresses,
-  attributesAtEnd,
-  codeSpan,
-  createMarkdownParser,
-  escapeMarkdown,
-  plainTextOf,
-  writeDestination,
-} from '../model'
+import { aroundAddresses, attributesAtEnd, codeSpan, escapeMarkdown, writeDestination, writeMarked } from '../model'
 import { tagAround, tagOf, withoutTag } from './html-tags'
 import { checkBoxes, htmlPictureType, type LinkReference, rawTextType, softBreakType } from './inline-nodes'
 import { isListText } from './list-items'
 import { codeFont, headingLevel, markdownStyleIds } from './styles'
 
 const marks = [
-  ['strikethrough', '~~', 'del'],
-  ['italic', '*', 'em'],
-  ['bold', '**', 'strong'],
+  ['strikethrough', { sign: '~~', element: 'del' }],
+  ['italic', { sign: '*', element: 'em' }],
+  ['bold', { sign: '**', element: 'strong' }],
 ] as const
-
-let parser: ReturnType<typeof createMarkdownParser> | undefined
-const readText = (source: string): string => {
-  parser ??= createMarkdownParser({ allowHtml: true, linkify: false, attrs: false })
-  return plainTextOf(parser.parseInline(source, {}))
-}
-
-/**
- * Text with a mark, between `before` and `after`. The signs can't stand next to a blank, which goes before or after them.
- * Where they would be read as letters, as between a bracket and a word, an element says the same.
- */
-function marked(text: string, [, sign, name]: (typeof marks)[number], before: string, after: string): string {
-  const [, start, inner, end] = /^(\s*)([^]*?)(\s*)$/.exec(text)!
-  if (!inner) return text
-  const signs = sign + inner + sign
-  const [beside, next] = [/(?:`[^`]*`|[^\s`])*$/.exec(before + start)![0], end || after]
-  if (!beside && !next.trim()) return start + signs + end
-  const element = `<${name}>${inner}</${name}>`
-  const isRead = readText(beside + signs + next) === readText(beside + element + next)
-  return start + (isRead ? signs : element) + end
-}
 
 const isCode = (node: InlineNode): boolean =>
   node.type === 'text' && (node.sourceType === 'markdown:inline-code' || node.format.fontFamily === codeFont)
@@ -163,7 +134,7 @@ export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: Link
     const words = inlineNodesToMarkdown(hasOwn ? inner : inner.with(-1, bare as InlineNode), names, inside)
     const next = nodes[markEnd]
     const [after = ''] = next ? (/^[*~]*[^]/u.exec(inlineNodesToMarkdown([next], names, withinLine)) ?? []) : []
-    text += marked(words, mark, before + text, after) + (hasOwn ? '' : attributesOf(last))
+    text += writeMarked(words, mark[1], before + text, after) + (hasOwn ? '' : attributesOf(last))
     index = markEnd
   }
   return text

@@ -1,0 +1,28 @@
+import { createMarkdownParser, plainTextOf } from './parser'
+
+let parser: ReturnType<typeof createMarkdownParser> | undefined
+const readText = (source: string): string => {
+  parser ??= createMarkdownParser({ allowHtml: true, attrs: false })
+  return plainTextOf(parser.parseInline(source, {}))
+}
+
+/** The signs on both sides of marked text, and the element that says the same. */
+export interface MarkSigns {
+  readonly sign: string
+  readonly element: string
+}
+
+/**
+ * Text with a mark, between `before` and `after`. The signs can't stand next to a blank, which goes before or after them.
+ * Where they would be read as letters, as between a bracket and a word, an element says the same.
+ */
+export function writeMarked(text: string, { sign, element: name }: MarkSigns, before: string, after: string): string {
+  const [, start, inner, end] = /^(\s*)([^]*?)(\s*)$/.exec(text)!
+  if (!inner) return text
+  const signs = sign + inner + sign
+  const [beside, next] = [/(?:`[^`]*`|[^\s`])*$/.exec(before + start)![0], end || after]
+  if (!beside && !next.trim()) return start + signs + end
+  const element = `<${name}>${inner}</${name}>`
+  const isRead = readText(beside + signs + next) === readText(beside + element + next)
+  return start + (isRead ? signs : element) + end
+}
