@@ -296,6 +296,16 @@ test('a workbook can be saved when a column is gone that a pivot table no longer
   expect(table!.fields ?? []).toEqual([])
 })
 
+test('a slicer of a file stays in it when it gets another name', () => {
+  const made = workbookOf(cellsFrom(rows))
+  change(made, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  change(made, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+  const opened = OpenWorkbook.open(made.save(), CLOCK)
+  change(opened, { type: 'slicer.update', slicer: 'Kind', patch: { name: 'Sorts' } })
+  const saved = OpenWorkbook.open(opened.save(), CLOCK)
+  expect(saved.introduce().model.worksheets[0]!.slicers).toMatchObject([{ name: 'Sorts', sourceColumn: 'Kind' }])
+})
+
 test('the looks of a pivot table stay with its totals, however many items it has', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))

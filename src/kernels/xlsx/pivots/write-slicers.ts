@@ -65,14 +65,14 @@ export function writeSheetSlicers(
   const target = known.find(([, part]) => own.has(part))
   const text = target && sideText(editor, target[1])
   const others = text ? parseXmlTree(text).children : []
-  const names = new Set(before.settings.slicers.map(({ name }) => name))
+  const names = new Map(before.settings.slicers.map(({ id, name }) => [id, name]))
   const kept = others
-    .filter(({ attributes }) => !names.has(attributes.name ?? ''))
+    .filter(({ attributes }) => ![...names.values()].includes(attributes.name ?? ''))
     .map((node) => text!.slice(node.start, node.end))
   const items = slicers.map((slicer) => {
-    const old = others.find(({ attributes }) => attributes.name === slicer.name)
-    const element = sourceElement(text ?? '', old, 'slicer')
-    if (!old) element.set('name', slicer.name).set('cache', slicerCacheName(slicer)).set('rowHeight', 241300)
+    const old = others.find(({ attributes }) => attributes.name === names.get(slicer.id))
+    const element = sourceElement(text ?? '', old, 'slicer').set('name', slicer.name)
+    if (!old) element.set('cache', slicerCacheName(slicer)).set('rowHeight', 241300)
     return String(element.set('caption', slicer.title ?? slicer.name).set('columnCount', slicer.columns ?? 1))
   })
   const content = [...kept, ...items].join('')
