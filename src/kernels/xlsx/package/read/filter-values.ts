@@ -8,22 +8,23 @@ import { parseArea } from '../references'
  * A file's filter as the application holds it: shown texts and groups of dates become the stored values that look like
  * them. The rows that it hides are marked as the filter's.
  */
-export function adoptFilter(workbook: Workbook, sheet: Sheet, filter: FileFilter): AutoFilter {
+export function adoptFilter(workbook: Workbook, sheet: Sheet, filter: FileFilter, hasHeader = true): AutoFilter {
   const area = parseArea(filter.range)
+  const body = area && { ...area, top: area.top + (hasHeader ? 1 : 0) }
   const columns: Record<string, FilterCriteria> = {}
-  const hiddenRows = area && filter.columns.size ? markFilteredRows(workbook, sheet, area) : []
+  const hiddenRows = body && filter.columns.size ? markFilteredRows(workbook, sheet, body) : []
   for (const [offset, column] of filter.columns) {
     const { foreign } = column.criteria
     if (foreign) columns[offset] = { foreign: { ...foreign, hiddenRows } }
-    else columns[offset] = area ? adoptCriteria(workbook, sheet, area, offset, column) : column.criteria
+    else columns[offset] = body ? adoptCriteria(workbook, sheet, body, offset, column) : column.criteria
   }
-  return { range: filter.range, columns }
+  return { range: filter.range, columns, ...(hasHeader ? {} : { hasHeader }) }
 }
 
 function adoptCriteria(
   workbook: Workbook,
   sheet: Sheet,
-  area: Area,
+  body: Area,
   offset: number,
   file: FileCriteria,
 ): FilterCriteria {
@@ -32,9 +33,9 @@ function adoptCriteria(
   const texts = new Set(Array.from(shown, (text) => text.toLowerCase()))
   const found = new Set<CellValue>()
   const met = new Set<string>()
-  const column = area.left + offset
-  const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
-  for (let row = area.top + 1; row <= last; row++) {
+  const column = body.left + offset
+  const last = Math.min(body.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
+  for (let row = body.top; row <= last; row++) {
     const value = sheet.cells.value(row, column)
     if (value === null || value === '') continue
     const plain = value instanceof CellError ? value.text : value
@@ -72,11 +73,11 @@ function isInGroup(workbook: Workbook, serial: number, group: Readonly<Record<st
 }
 
 /** Files write the rows that a filter hides as hidden ones. Gives these rows. */
-function markFilteredRows(workbook: Workbook, sheet: Sheet, area: Area): number[] {
+function markFilteredRows(workbook: Workbook, sheet: Sheet, body: Area): number[] {
   const { rowFormats } = workbook
   const rows: number[] = []
-  const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
-  for (let row = area.top + 1; row <= last; row++) {
+  const last = Math.min(body.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
+  for (let row = body.top; row <= last; row++) {
     const format = rowFormats.get(sheet.cells.rowFormat(row))
     // The filter of a table beside this one may hide it too.
     if (!format.hidden && !format.filtered) continue

@@ -194,14 +194,14 @@ export function* readWorkbookInSteps(
       visibility: visibilityOf(root, name),
     }
     const active = filters.filter(({ columns }) => columns.size > 0)
-    const [autoFilter, ...otherFilters] = [...(reading.filter ? [reading.filter] : []), ...active].map((filter) =>
-      adoptFilter(workbook, sheet, filter),
+    const hasHeader = !own.filtersWithoutHeader?.includes(key)
+    const [autoFilter, ...otherFilters] = [...(reading.filter ? [reading.filter] : []), ...active].map(
+      (filter, index) => adoptFilter(workbook, sheet, filter, hasHeader || index > 0),
     )
     if (autoFilter) {
-      const hasHeader = own.filtersWithoutHeader?.includes(key) ? { hasHeader: false } : {}
       sheet.settings = {
         ...sheet.settings,
-        autoFilter: { ...autoFilter, ...hasHeader },
+        autoFilter,
         ...(otherFilters.length ? { otherFilters } : {}),
       }
     }
