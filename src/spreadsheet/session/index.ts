@@ -36,7 +36,7 @@ export {
   WorkbookModel,
 } from './workbook-model'
 export { type Axis, type OutlineGroup, outlineGroupsOf } from './outline-groups'
-export { type PivotSuggestion, suggestPivotTable } from './pivot-suggestion'
+export { headingOf, type PivotSuggestion, suggestPivotTable } from './pivot-suggestion'
 export { drawingAssets, referencedDrawingAssets } from './drawing-assets'
 export { createXlsxExportConverter, CSV_TO_XLSX_CONVERTER, TSV_TO_XLSX_CONVERTER } from './converters'
 export { XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './file-kinds'

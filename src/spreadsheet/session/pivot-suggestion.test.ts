@@ -22,6 +22,12 @@ test('dates are not added up', () => {
   expect([valueFields, rowFields]).toEqual([[{ sourceColumn: 'Cost', aggregation: 'sum' }], ['Item']])
 })
 
+test('months over the columns are called as they are seen', () => {
+  const month = { value: 46_023, style: { numberFormat: 'mmm yy' } }
+  const { valueFields } = suggestPivotTable({ ...cellsOf(['Item', 0], ['a', 5], ['b', 6]), B1: month }, 'A1:B3')
+  expect(valueFields).toEqual([{ sourceColumn: 'Jan 26', aggregation: 'sum' }])
+})
+
 test('products are added up, not the prices that they are made of, nor quotients', () => {
   const cells = cellsOf(['Item', 'Pieces', 'Price', 'Amount', 'Per kilo'], ['a', 2, 5, 10, 2.5], ['b', 3, 6, 18, 4.5])
   const product = { cachedValue: 10, formula: '=B2*C2' }

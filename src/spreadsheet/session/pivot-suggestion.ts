@@ -1,6 +1,7 @@
-import { isDateFormat, isMoneyFormat } from '@/text/numbers'
+import { formatCellValue, isDateFormat, isMoneyFormat, type LocaleSettings } from '@/text/numbers'
 import {
   cellAt,
+  type CellRecord,
   type CellValue,
   formatCellAddress,
   formatRangeAddress,
@@ -60,8 +61,18 @@ function areCodes(numbers: readonly number[]): boolean {
   return digits >= 4 && numbers.every((number) => String(number).length === digits) && round <= numbers.length / 3
 }
 
+/** What names a column of a pivot table's source: months and years as they are seen. */
+export function headingOf(cell: CellRecord | undefined, locale?: Partial<LocaleSettings>): string {
+  const value = plainCellValue(cell)
+  return (typeof value === 'string' ? value : formatCellValue(value, cell?.style?.numberFormat, locale)).trim()
+}
+
 /** Proposes a pivot table from what stands in the cells. Nothing is changed. */
-export function suggestPivotTable(cells: SheetCells, rangeAddress: string): PivotSuggestion {
+export function suggestPivotTable(
+  cells: SheetCells,
+  rangeAddress: string,
+  locale?: Partial<LocaleSettings>,
+): PivotSuggestion {
   const given = parseRangeAddress(rangeAddress)
   const { start, end } = given
   const valueAt = (row: number, column: number) => plainCellValue(cellAt(cells, row, column))
@@ -79,7 +90,9 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
   const excludedTotalRow = end.row > top + 1 && rowAt(end.row).some(isTotal)
   const bottom = excludedTotalRow ? end.row - 1 : end.row
 
-  const headers = rowAt(top).map((value) => String(value ?? '').trim())
+  const headers = Array.from({ length: end.column - start.column + 1 }, (_, index) =>
+    headingOf(cellAt(cells, top, start.column + index), locale),
+  )
   const labels = headers.map((header, index) => header || `Column ${index + 1}`)
   const columns = labels.map((label, index): ColumnProfile => {
     const values = Array.from({ length: bottom - top }, (_, offset) => valueAt(top + 1 + offset, start.column + index))

@@ -3,12 +3,14 @@ import {
   cellAt,
   type CellRange,
   columnIndexToName,
+  headingOf,
   type PivotColumn,
   type PivotFieldSettings,
   type PivotGroup,
   type PivotTableRecord,
   type PivotValueField,
   plainCellValue,
+  type WorkbookState,
   type WorksheetState,
 } from '../../../session'
 
@@ -38,9 +40,13 @@ export type DateGroup = (typeof DATE_GROUPS)[number]
 /** So many rows may be empty before the first value of a column. */
 const MOST_EMPTY = 100
 
-export function sourceColumns(sheet: Pick<WorksheetState, 'cells'>, { start, end }: CellRange): SourceColumn[] {
+export function sourceColumns(
+  sheet: Pick<WorksheetState, 'cells'>,
+  { start, end }: CellRange,
+  locale?: WorkbookState['locale'],
+): SourceColumn[] {
   const headers = Array.from({ length: end.column - start.column + 1 }, (_, index) =>
-    String(plainCellValue(cellAt(sheet.cells, start.row, start.column + index)) ?? '').trim(),
+    headingOf(cellAt(sheet.cells, start.row, start.column + index), locale),
   )
   return headers.map((header, index) => {
     const isUnique = header && headers.filter((other) => other.toLowerCase() === header.toLowerCase()).length === 1
