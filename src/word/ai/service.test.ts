@@ -647,6 +647,22 @@ test.each([{}, { resourceOptions: { idAliases: false } as never }])(
   },
 )
 
+test('content controls take formatted text and are emptied again', async () => {
+  const { write, read, texts, controller } = await openForAi(['Terms', 'End'])
+  await write({ type: 'contentControl.insert', id: 'terms', blockIds: ['p1'], placeholder: 'Which terms?' })
+  const fill = (...values: object[]) => write({ type: 'contentControl.data.set', id: 'terms', values })
+  const line = (words: string) => ({
+    kind: 'richText',
+    paragraphs: [{ runs: [{ text: words, format: { bold: true } }] }],
+  })
+  await fill(line('Cash'), line('Now'))
+  expect(texts()).toEqual(['Cash', 'Now', 'End'])
+  const { blockIds } = controller.getDocument().contentControls[0]!
+  expect((await read({ type: 'format.get', blockId: blockIds![1] })).typography.bold).toBe(true)
+  await fill({ kind: 'empty' })
+  expect(texts()).toEqual(['Which terms?', 'End'])
+})
+
 test('a place that was found is shown by its locator, also in another session', async () => {
   const reveal = vi.fn(async () => ({ revealed: true, selected: true }))
   const { read, controller } = await openForAi(['One', 'Two'])

@@ -202,7 +202,9 @@ function contentOf(
     case 'text':
       return plain(value.text.split(/\r\n|\r|\n/).map((line) => edit.textNodes(line, withoutGray(format))))
     case 'richText':
-      return richBlocks(edit, value.paragraphs, withoutGray(format))
+      return richBlocks(edit, value.paragraphs, withoutGray(format)).map((block) =>
+        block.id === '' ? { ...block, id: edit.ids.paragraph() } : block,
+      )
     case 'image':
       return plain([[picture(edit, value)]])
   }

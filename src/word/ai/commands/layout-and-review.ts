@@ -330,7 +330,29 @@ export const layoutCommands = [
   }),
   write('controls', 'contentControl.data.set', 'Fill a content control. This is never marked as a tracked change.', {
     id: name('Content control.'),
-    values: listOf(record({ kind: { const: 'text' }, text: text('Text.') }, ['kind', 'text']), 'Its content.'),
+    values: listOf(
+      {
+        anyOf: [
+          record({ kind: { const: 'text' }, text: text('Text.') }, ['kind', 'text']),
+          record({ kind: { const: 'empty' } }, ['kind'], 'It asks again what it asked.'),
+          record({ kind: { const: 'richText' }, paragraphs: shared('richText', 'Paragraphs.') }, [
+            'kind',
+            'paragraphs',
+          ]),
+          record(
+            {
+              kind: { const: 'image' },
+              assetId: name('Registered picture.'),
+              altText: text('What it shows.'),
+              widthPx: number('Width in pixels.', 1),
+              heightPx: number('Height in pixels.', 1),
+            },
+            ['kind', 'assetId'],
+          ),
+        ],
+      },
+      'Its content.',
+    ),
   }),
   write(
     'controls',

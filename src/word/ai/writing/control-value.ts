@@ -36,7 +36,7 @@ export function fillControl(document: WordDocument, command: FillControl): FillC
   assertNoName(document, command.id, 'id')
   const control = contentControls.find(({ id }) => id === command.id)
   const [first] = command.values
-  if (!control || control.binding?.sensitive || first?.kind !== 'text') return command
+  if (!control || control.binding?.sensitive || !first) return command
   if (rowsHoldControls(document, control)) {
     const message =
       'The rows of this content control hold content controls of their own. Fill those; table.row.insert adds rows.'
@@ -49,6 +49,11 @@ export function fillControl(document: WordDocument, command: FillControl): FillC
   })
   if (checkBox) {
     throw invalid('This content control is a check box. Tick or clear it with checkBox.update.', { path: 'values' })
+  }
+  if (first.kind === 'empty') return command
+  if (first.kind !== 'text') {
+    if (!choices && !date) return command
+    throw invalid('This content control takes text.', { path: 'values[0].kind' })
   }
   if (choices && !isTypedIn(control)) {
     const chosen = choices.find(({ text }) => text === first.text) ?? choices.find(({ value }) => value === first.text)
