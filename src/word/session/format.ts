@@ -206,7 +206,7 @@ export function createDocxFormatPlugin(options: WordEditorOptions = {}, createAi
         })
       }
       const host = {
-        ...(aiResourceOptions && { resourceOptions: aiResourceOptions }),
+        resourceOptions: { ...aiResourceOptions, ...(access === 'read' && { access }) },
         ...(aiContentTransfer && { contentTransfer: aiContentTransfer }),
       }
       const kept = (sessionState ?? undefined) as Partial<DocxSessionState> | undefined
