@@ -247,8 +247,9 @@ export class PivotCacheWriter {
       return `<fieldGroup base="${base}"><discretePr count="${members.length}">${members.join('')}</discretePr>${items}</fieldGroup>`
     }
     const numbers = source.columns[base]!.filter((value) => typeof value === 'number')
-    const start = group.start ?? numbers.reduce((one, other) => Math.min(one, other), Infinity)
-    const end = group.end ?? numbers.reduce((one, other) => Math.max(one, other), -Infinity)
+    const [first = 0] = numbers
+    const start = group.start ?? numbers.reduce((one, other) => Math.min(one, other), first)
+    const end = group.end ?? numbers.reduce((one, other) => Math.max(one, other), first)
     const isNumber = group.by === 'range'
     const limits = isNumber
       ? ` startNum="${start}" endNum="${end}"`

@@ -296,6 +296,28 @@ test('a workbook can be saved when a column is gone that a pivot table no longer
   expect(table!.fields ?? []).toEqual([])
 })
 
+test('a pivot table of a file stands in it on the sheet that it was moved to', () => {
+  const made = workbookOf(cellsFrom(rows), { Other: {} })
+  change(made, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const opened = OpenWorkbook.open(made.save(), CLOCK)
+  const destination = { sheetId: 'sheet-2', address: 'B2' }
+  change(opened, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { destination } })
+  const saved = OpenWorkbook.open(opened.save(), CLOCK)
+  const tables = saved.introduce().model.worksheets.map(({ pivotTables }) => pivotTables)
+  expect(tables).toMatchObject([[], [{ name: 'PivotTable1', destination, outputRange: 'B2:C6' }]])
+})
+
+test('groups of dates are written for a column that has none any more', () => {
+  const workbook = workbookOf({ A1: 'Day', B1: 'Sum', A2: 46_030, B2: 2 })
+  const fields = [{ sourceColumn: 'Day', group: { by: 'months' } }] as const
+  const place = { sourceSheet: sheet, sourceRange: 'A1:B2', destinationSheet: sheet, destinationAddress: 'F1' }
+  change(workbook, { type: 'pivot.create', ...place, options: { rowFields: ['Day'], valueFields: ['Sum'], fields } })
+  change(workbook, { type: 'cell.set', sheet, address: 'A2', cell: { value: 'soon' } })
+  change(workbook, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  const file = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
+  expect(file.text('xl/pivotCache/pivotCacheDefinition1.xml')).not.toMatch(/NaN|Infinity/)
+})
+
 test('a slicer of a file stays in it when it gets another name', () => {
   const made = workbookOf(cellsFrom(rows))
   change(made, create({ rowFields: ['Region'], valueFields: ['Amount'] }))

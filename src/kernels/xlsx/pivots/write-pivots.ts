@@ -119,6 +119,10 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     const sheetPath = writing.sheetPath(key)
     if (!sheetPath || table.unsupported) continue
     const part = known?.part ?? editor.freePath('xl/pivotTables/pivotTable%.xml')
+    if (known && old.get(id)?.key !== key) {
+      for (const [relationship, owner] of ownersOf(editor, before, writing, part)) editor.unrelate(owner, relationship)
+      editor.relate(sheetPath, 'pivotTable', part)
+    }
     const present = [...sharing].flatMap((other) => written.get(other) ?? [])[0]
     if (known && present) {
       const pivot = buildPivot(writing.workbook, table, present.source)
