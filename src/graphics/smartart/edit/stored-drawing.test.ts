@@ -26,21 +26,24 @@ test('a changed text of a diagram changes its paragraph of the stored drawing, w
   )
 })
 
-test('letters that were as large as one another stay so when one text takes more room', () => {
+test('letters of shapes of one kind that were as large as one another stay so when one text takes more room', () => {
   const shape = (id: string, text: string, size: number) =>
     `<dsp:sp modelId="${id}"><dsp:txBody><a:p><a:r><a:rPr sz="${size}"/><a:t>${text}</a:t></a:r></a:p></dsp:txBody>` +
     '<dsp:txXfrm><a:ext cx="1428750" cy="476250"/></dsp:txXfrm></dsp:sp>'
-  const old = `<dsp:drawing${declaredPrefixes('dsp a')}>${shape('s0', 'One', 2000)}${shape('s1', 'Two', 2000)}${shape('s2', 'Top', 2400)}</dsp:drawing>`
+  const old = `<dsp:drawing${declaredPrefixes('dsp a')}>${shape('s0', 'One', 2000)}${shape('s1', 'Two', 2000)}${shape('s2', 'Top', 2000)}</dsp:drawing>`
   const saying = (...texts: string[]): DrawingmlDiagramData => ({
     points: texts,
-    nodes: texts.map((text, index) => ({ id: `n${index}`, text })),
+    nodes: texts.flatMap((text, index) => [
+      { id: `n${index}`, text },
+      { id: `s${index}`, type: 'pres', presentationName: index < 2 ? `node${index}` : 'heading' },
+    ]),
     connections: texts.map((_, index) => ({ type: 'presOf', sourceId: `n${index}`, targetId: `s${index}` })),
   })
   const text = 'Instructions for harbour masters'
   const drawn = changeDrawingTexts(old, saying('One', 'Two', 'Top'), saying(text, 'Two', 'Top'))!
   const [first, second, top] = Array.from(drawn.matchAll(/sz="(\d+)"/g), ([, size]) => Number(size))
   expect(first).toBeLessThan(2000)
-  expect([second, top]).toEqual([first, 2400])
+  expect([second, top]).toEqual([first, 2000])
 })
 
 test.each([

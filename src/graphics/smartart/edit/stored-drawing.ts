@@ -11,14 +11,19 @@ export function changeDrawingTexts(
   after: DrawingmlDiagramData,
 ): string | undefined {
   const part = new EditablePart(drawing)
-  const sizes = new SharedSizes()
-  const written: { readonly runs: readonly EditableElement[]; readonly size: number }[] = []
+  const sizes = new SharedSizes(before)
+  const written: {
+    readonly shapeId: string | undefined
+    readonly runs: readonly EditableElement[]
+    readonly size: number
+  }[] = []
   for (const shape of findAll(part.root, 'dsp:sp')) {
     const body = shape.child('dsp:txBody')
     const old = body?.all('a:p') ?? []
     if (!body || old.length === 0) continue
     const texts = old.map(textOfParagraph)
-    const next = changedParagraphs(before, after, attributeOf(shape, 'modelId'), texts)
+    const shapeId = attributeOf(shape, 'modelId')
+    const next = changedParagraphs(before, after, shapeId, texts)
     if (!next) return undefined
     const size = Math.max(0, ...runsOf(shape).flatMap((run) => numberOf(run, 'sz') ?? []))
     if (next.map(({ text }) => text).join('\n') !== texts.join('\n')) {
@@ -26,11 +31,11 @@ export function changeDrawingTexts(
         text === texts[from] ? old[from]!.copy() : createParagraph(text, old[from]),
       )
       body.setChildren([...body.children.filter((one) => !old.includes(one)), ...paragraphs])
-      sizes.shrink(size, shareThatFits(shape, size, texts.join('\n'), textOf(body)))
+      sizes.shrink(shapeId, size, shareThatFits(shape, size, texts.join('\n'), textOf(body)))
     }
-    written.push({ runs: runsOf(shape), size })
+    written.push({ shapeId, runs: runsOf(shape), size })
   }
-  for (const { runs, size } of written) shrink(runs, sizes.shareOf(size))
+  for (const { shapeId, runs, size } of written) shrink(runs, sizes.shareOf(shapeId, size))
   return part.write()
 }
 

@@ -105,17 +105,31 @@ function shareThatFits(paragraphs: readonly WrittenText[], { width, height }: Te
 export const shrunkBy = (old: readonly WrittenText[], now: readonly WrittenText[], room: TextRoom): number =>
   Math.min(1, shareThatFits(now, room) / shareThatFits(old, room))
 
-/** How much smaller letters of each size become: those that were as large as one another stay so. */
+/**
+ * How much smaller the letters of shapes become: those that were as large as one another in shapes of one kind, such as the
+ * headings of a list, stay so.
+ */
 export class SharedSizes {
-  private readonly shares = new Map<number, number>()
+  private readonly shares = new Map<string, number>()
+  private readonly kinds: ReadonlyMap<string | undefined, string>
 
-  /** Letters of that size need such a share. */
-  shrink(size: number, share: number): void {
-    this.shares.set(size, Math.min(this.shareOf(size), share))
+  constructor(data?: DrawingmlDiagramData) {
+    // Kinds are named by the layout, which may number them.
+    const kindOf = ({ presentationName = '' }: DrawingmlDiagramNode) => presentationName.replaceAll(/\d+/g, '')
+    this.kinds = new Map(data?.nodes?.map((node) => [node.id, kindOf(node)]))
   }
 
-  shareOf(size: number): number {
-    return this.shares.get(size) ?? 1
+  /** Letters of that size in that shape need such a share. */
+  shrink(shapeId: string | undefined, size: number, share: number): void {
+    this.shares.set(this.keyOf(shapeId, size), Math.min(this.shareOf(shapeId, size), share))
+  }
+
+  shareOf(shapeId: string | undefined, size: number): number {
+    return this.shares.get(this.keyOf(shapeId, size)) ?? 1
+  }
+
+  private keyOf(shapeId: string | undefined, size: number): string {
+    return `${size} ${this.kinds.get(shapeId)}`
   }
 }
 

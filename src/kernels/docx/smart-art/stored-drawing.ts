@@ -20,7 +20,7 @@ export function withNewTexts(
 ): WordDrawingElement[] | undefined {
   const shapes = elements.filter(({ text }) => text).map(({ diagramShapeId }) => diagramShapeId)
   if (!showChanges(before, after, shapes)) return undefined
-  const sizes = new SharedSizes()
+  const sizes = new SharedSizes(before)
   const changed: WordDrawingElement[] = []
   for (const element of elements) {
     const { diagramShapeId, text: old, width, height } = element
@@ -32,11 +32,12 @@ export function withNewTexts(
       continue
     }
     const fontSize = sizeIn(element) / 0.75
-    sizes.shrink(sizeIn(element), shrunkBy([{ text: old!, fontSize }], [{ text, fontSize }], { width, height }))
+    const share = shrunkBy([{ text: old!, fontSize }], [{ text, fontSize }], { width, height })
+    sizes.shrink(diagramShapeId, sizeIn(element), share)
     changed.push({ ...element, text })
   }
   return changed.map((element) => {
-    const share = element.text ? sizes.shareOf(sizeIn(element)) : 1
+    const share = element.text ? sizes.shareOf(element.diagramShapeId, sizeIn(element)) : 1
     if (share === 1) return element
     return { ...element, textFormat: { ...element.textFormat, fontSizePt: shrunkSize(sizeIn(element), share) } }
   })

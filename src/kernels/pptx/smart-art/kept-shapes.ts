@@ -93,7 +93,7 @@ export function withNewTexts(
     )
   )
     return undefined
-  const sizes = new SharedSizes()
+  const sizes = new SharedSizes(before)
   const changed: PptxElement[] = []
   for (const shape of shapes) {
     if (shape.type !== 'text') {
@@ -106,10 +106,10 @@ export function withNewTexts(
     const now = { ...shape, paragraphs: next.map(({ text, from }) => withText(paragraphs[from]!, text)) }
     const isSame = linesOf(now) === linesOf(shape)
     changed.push(isSame ? shape : now)
-    if (!isSame) sizes.shrink(letterSize(shape), shrinking(now, shape))
+    if (!isSame) sizes.shrink(diagramShapeId, letterSize(shape), shrinking(now, shape))
   }
   return changed.map((shape, index) =>
-    shape.type === 'text' ? shrunk(shape, sizes.shareOf(letterSize(shapes[index]!))) : shape,
+    shape.type === 'text' ? shrunk(shape, sizes.shareOf(shape.diagramShapeId, letterSize(shapes[index]!))) : shape,
   )
 }
 
@@ -150,9 +150,11 @@ export function inNewFonts(shapes: readonly PptxElement[], old: PptxTheme): read
   for (const shape of shapes) {
     const before = retheme(shape, old)
     if (shape.type !== 'text' || before.type !== 'text' || before === shape) continue
-    sizes.shrink(letterSize(shape), shrinking(shape, before))
+    sizes.shrink(undefined, letterSize(shape), shrinking(shape, before))
   }
-  return shapes.map((shape) => (shape.type === 'text' ? shrunk(shape, sizes.shareOf(letterSize(shape))) : shape))
+  return shapes.map((shape) =>
+    shape.type === 'text' ? shrunk(shape, sizes.shareOf(undefined, letterSize(shape))) : shape,
+  )
 }
 
 const LOOK = [
