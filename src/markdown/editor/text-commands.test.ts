@@ -56,6 +56,8 @@ it.each([
   ['> a[]', 'bullet-list', '> - a[]'],
   ['a\n\n[]', 'bullet-list', 'a\n\n- []'],
   ['a\n[]', 'bullet-list', 'a\n\n- []'],
+  ['a[]\n===\n\nb', 'bullet-list', '- a[]\n\nb'],
+  ['1. a[]\n\n   b\n2. c\n\nd', 'horizontal-rule', '1. a\n\n   b\n2. c\n\n---\n\n[]\n\nd'],
   ['a\n\n[]b', 'table', 'a\n\n| [Column 1] | Column 2 |\n| --- | --- |\n|  |  |\n\nb'],
   ['- a\n- b[] c\n- d\n\ne', 'code', '- a\n- b c\n- d\n\n```\n[]\n```\n\ne'],
   ['a [b] c\n\nd', 'code', '```\na b c\n```\n\n[]\n\nd'],
@@ -79,6 +81,10 @@ it.each([
   ['a\n\n[]', 'quote', 'a\n\n> []'],
   ['a[b\n\nc]d\n', 'quote', '[> ab\n\n> cd]\n'],
   ['[]---\na: b\n---\nc', 'heading-1', '[]---\na: b\n---\nc'],
+  ['> - a[]\n>\n> b', 'heading-2', '- ## a[]\n>\n> b'],
+  ['> 1. [a\n>\n> ## b]', 'quote', '[> 1. a\n>\n> b]'],
+  ['> [a\n>\n> b]', 'heading-3', '[### a\n\n### b]'],
+  ['a[]\n---\n\nb', 'heading-1', '# a[]\n\nb'],
 ] as const)('the caret stays at its letter, and several lines stay selected: %j as %s', (marked, style, expected) => {
   expect(run(marked, (text, range) => paragraphStyleCommand(text, range, style))).toBe(expected)
 })
@@ -175,6 +181,15 @@ describe('pasting', () => {
   ])('gives room in %j at %i to %j only where it stands for itself', (text, at, pasted, expected) => {
     expect(after(text, pasteCommand(text, { start: at, end: at }, pasted))).toBe(expected)
   })
+})
+
+it.each([
+  ['a\n===', 'heading-1'],
+  ['a\r\n--\r\n', 'heading-2'],
+  ['---\na\n---', 'normal'],
+  ['| a\n---', 'normal'],
+] as const)('the first words of %j are of the style %s', (text, style) => {
+  expect(paragraphStyleAt(text, text.indexOf('a'))).toBe(style)
 })
 
 it.each([

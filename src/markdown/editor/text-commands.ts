@@ -53,7 +53,26 @@ function placeForBlock(text: string, offset: number): number {
   const start = lineStart(text, offset)
   const isAtStart = !text.slice(start, offset).trim()
   const isFree = isAtStart && (!text.slice(offset, lineEnd(text, offset)).trim() || !lineAbove(text, start).trim())
-  return isFree ? offset : offset + text.slice(offset).search(blankLine)
+  if (isFree) return offset
+  let place = offset + text.slice(offset).search(blankLine)
+  // Further paragraphs of an item would be parted from it, and the next items read as more of their words.
+  for (let next = furtherText(text, place); next !== undefined; next = furtherText(text, place)) {
+    place = next + text.slice(next).search(blankLine)
+  }
+  return place
+}
+
+/** Where indented text begins right below the blank lines at a place. */
+function furtherText(text: string, place: number): number | undefined {
+  const [gap] = /^[ \t]*(?:\r?\n[ \t]*)+(?<=[ \t]{2}|\t)(?=\S)/.exec(text.slice(place)) ?? []
+  return gap === undefined ? undefined : place + gap.length
+}
+
+/** The line of signs that makes a heading of the one above it, with the line break between them. */
+function underlineAt(text: string, end: number): string {
+  const line = text.slice(lineStart(text, end), end)
+  const isWords = /\S/.test(line) && !/^\s*(?:#{1,6}\s|>|```|~~~|\||(?:[-+*]|\d+[.)])\s)/.test(line)
+  return (isWords && /^\r?\n {0,3}(?:=+|-+)[ \t]*(?=\r?\n|$)/.exec(text.slice(end))?.[0]) || ''
 }
 
 /** A block of a kind, made of the selected text or new. */
@@ -118,6 +137,7 @@ function listCommand(
   const range = linesOf(text, selection)
   const lines = text.slice(range.start, range.end).split(/\r\n|\n/)
   if (!lines.some((line) => line.trim())) return undefined
+  const underline = underlineAt(text, range.end)
   const isBullet = block === 'bullet-list'
   const markOf = (line: string) => {
     const mark = itemStart.exec(line)![2]
@@ -132,10 +152,11 @@ function listCommand(
   const lineBreak = lineBreakOf(text)
   // Side by side, paragraphs would be one, or belong to the item before.
   const lead = isList && above.trim() ? lineBreak : ''
-  const below = text.slice(range.end).replace(/^\r?\n/, '')
+  const below = text.slice(range.end + underline.length).replace(/^\r?\n/, '')
   const trail = isList && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
   const next = lead + written.join(isList ? lineBreak + lineBreak : lineBreak)
-  const action = { type: 'replaceText', range, text: next + trail } as const
+  const replaced = { start: range.start, end: range.end + underline.length }
+  const action = { type: 'replaceText', range: replaced, text: next + trail } as const
   const end = range.start + next.length
   // Selected lines stay so: somebody may want other marks before them.
   if (lines.length > 1) {
@@ -280,8 +301,9 @@ export function pasteBelowCommand(text: string, offset: number, pasted: string):
 
 export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 | 6}`
 
-/** A heading may stand in an item of a list. */
-const stylePrefix = /^( {0,3}(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:#{1,6}[ \t]+|>[ \t]?)?/
+/** A heading may stand in an item of a list, and both in a quote. */
+const stylePrefix =
+  /^( {0,3}(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:>[ \t]?((?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*))?(?:#{1,6}[ \t]+)?/
 
 /** Makes the lines of the selection headings, quotes or plain text. In tables and settings there are none. */
 export function paragraphStyleCommand(
@@ -294,23 +316,36 @@ export function paragraphStyleCommand(
   const end = lineEnd(text, selection.end)
   const prefix = style === 'normal' ? '' : style === 'quote' ? '> ' : `${'#'.repeat(Number(style.at(-1)))} `
   const old = text.slice(start, end)
-  const next = old.replaceAll(/[^\r\n]+/g, (line) => line.replace(stylePrefix, `$1${prefix}`)) || prefix
+  const withStyle = (line: string) =>
+    line.replace(stylePrefix, (whole, items: string, quoted = '') => {
+      // Between paragraphs of a quote stands its sign alone.
+      if (whole.length === line.length && line !== old) {
+        return whole.includes('>') ? (style === 'quote' ? '>' : '') : whole
+      }
+      return style === 'quote' ? items + prefix + quoted : items + quoted + prefix
+    })
+  const next = old.replaceAll(/[^\r\n]+/g, withStyle) || prefix
   const behind = selection.start === selection.end ? end - selection.end : 0
   const caret = caretAt(start + Math.max(prefix.length, next.length - behind))
   // Whoever changes their mind does so for all of the lines.
   const isSeveral = text.slice(selection.start, selection.end).includes('\n')
+  const replaced = { start, end: end + underlineAt(text, end).length }
   return {
-    action: { type: 'replaceText', range: { start, end }, text: next },
+    action: { type: 'replaceText', range: replaced, text: next },
     selection: isSeveral ? { start, end: start + next.length, direction: 'forward' } : caret,
   }
 }
 
 /** The style of the line at the caret. */
 export function paragraphStyleAt(text: string, offset: number): ParagraphStyle {
-  const line = text.slice(lineStart(text, offset), lineEnd(text, offset))
-  const mark = stylePrefix.exec(line)![0].trimEnd().replace(/^.*\s/, '')
-  if (/^#+$/.test(mark)) return `heading-${mark.length as 1}`
-  return mark === '>' ? 'quote' : 'normal'
+  const end = lineEnd(text, offset)
+  const underline = underlineAt(text, end).trim()
+  if (underline && !isInFrontMatter(text, offset)) return underline.startsWith('=') ? 'heading-1' : 'heading-2'
+  const line = text.slice(lineStart(text, offset), end)
+  const [mark] = stylePrefix.exec(line)!
+  const [signs] = /#+(?=\s+$)/.exec(mark) ?? []
+  if (signs) return `heading-${signs.length as 1}`
+  return mark.includes('>') ? 'quote' : 'normal'
 }
 
 function lineStart(text: string, offset: number): number {
