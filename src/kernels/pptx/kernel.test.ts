@@ -362,6 +362,24 @@ test("comments of today's form keep what other programs know of them, and new on
   const [old, made] = lists.map(([, entry]) => new TextDecoder().decode(entry.bytes()))
   expect(old).toMatch(/unknownAnchor\/><p188:pos .*<p188:txBody>.*57CB4572.*sldId="256"\/><\/pc:sldMkLst><p188:pos /)
   expect(made).toMatch(/<p188:cm [^>]*><pc:sldMkLst .*sldId="257"/)
+  // Slides name their lists, and none that is gone.
+  const namesOf = (bytes: Uint8Array) =>
+    [1, 2, 3].map((number) => {
+      const text = (path: string) => new TextDecoder().decode(readZip(bytes).get(path)?.bytes())
+      const [, id] = /<p188:commentRel [^>]*r:id="([^"]*)"/.exec(text(`ppt/slides/slide${number}.xml`)) ?? []
+      return (
+        id &&
+        new RegExp(`Id="${id}"[^>]*relationships/comments"`).test(text(`ppt/slides/_rels/slide${number}.xml.rels`))
+      )
+    })
+  const again = deck.saved()
+  expect(namesOf(again.kernel.save())).toEqual([true, true, undefined])
+  again.run({ type: 'duplicateSlide', slideId: again.model.slides[0]!.id })
+  for (const slide of again.model.slides.slice(0, 2)) {
+    for (const { id } of slide.comments!) again.run({ type: 'removeSlideComment', slideId: slide.id, commentId: id })
+  }
+  expect(namesOf(again.kernel.save()).filter(Boolean)).toEqual([true])
+  expect(namesOf(again.kernel.save())).not.toContain(false)
 })
 
 test('copies of slides have comments of their own, by the same people', () => {

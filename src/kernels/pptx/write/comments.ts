@@ -3,6 +3,7 @@ import { declaredPrefixes, EMU_PER_PIXEL, escapeXml10Text, tag } from '@/ooxml'
 import type { PptxComment, PptxDocument, PptxSlide } from '@/presentation/model'
 import { COMMENT_UNITS, DONE_EXTENSION, readComments } from '../read/comments'
 import { EditablePart, type EditableElement, fragment, newElement } from '../xml/editable'
+import { extensionFor, removeExtension } from './extensions'
 import { nextPath } from './media'
 import type { SaveContext } from './part-writer'
 import { slideNumbers } from './presentation'
@@ -176,6 +177,24 @@ export function writeComments(
   const path = nextPath(editor, 'ppt/comments/comment', 'xml')
   editor.add({ path, contentType: `${TYPES}.comments+xml`, content })
   editor.relate(slidePath, 'comments', path)
+}
+
+/** The extension in which a slide names its list of comments of the newer form. */
+const COMMENTS_EXTENSION = '{6950BFC3-D8DA-4A85-94F7-54DA5524770B}'
+
+/** Makes a slide name the list that it has now, or none. Other programs don't open a file where that leads nowhere. */
+export function nameComments({ editor }: SaveContext, slidePath: string): void {
+  const text = editor.text(slidePath)
+  const list = editor.relationships(slidePath).find(({ kind, type }) => kind === 'comments' && type.includes('/2018/'))
+  if (text === undefined || (!list && !text.includes(COMMENTS_EXTENSION))) return
+  const part = new EditablePart(text)
+  const { root } = part
+  const extensions = root.child('p:extLst')?.children ?? []
+  const known = extensions.find(({ attributes }) => attributes.uri === COMMENTS_EXTENSION)
+  if (known?.child('p188:commentRel')?.attributes['r:id'] === list?.id) return
+  if (list) extensionFor(root, COMMENTS_EXTENSION).setChildren([newElement('p188:commentRel', { 'r:id': list.id })])
+  else removeExtension(root, COMMENTS_EXTENSION)
+  editor.write(slidePath, part.write())
 }
 
 /** Adds the authors that the package doesn't know yet. */

@@ -6,7 +6,7 @@ import { LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { DeckReader } from '../read/deck'
 import { builtInTableStyle } from '../read/table-style'
 import { EditablePart, fragment } from '../xml/editable'
-import { writeAuthors, writeComments } from './comments'
+import { nameComments, writeAuthors, writeComments } from './comments'
 import { writeDocumentProperties } from './document-properties'
 import { Media, mediaBytes, nextPath } from './media'
 import { writeNotes } from './notes'
@@ -145,6 +145,7 @@ function* writeSlides(
     if (isUnchanged && !hasOthers) settled.set(slide, templates)
     if (!isEqual(old?.notes, slide.notes)) writeNotes(save, reader, slide, path)
     if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck, reader.presentation.path)
+    nameComments(save, path)
     yield
   }
   return saved
