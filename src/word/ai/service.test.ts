@@ -647,6 +647,22 @@ test.each([{}, { resourceOptions: { idAliases: false } as never }])(
   },
 )
 
+test('a new heading below a centred line looks like headings, a new line of text like the text around it', async () => {
+  const { write, controller } = await openForAi(['One'])
+  await write({ type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Normal', alignment: 'center' } })
+  await write(
+    { type: 'paragraph.insert', id: 'text', after: 'p1', text: 'Two' },
+    { type: 'paragraph.format', blockIds: ['text'], format: { styleId: 'Normal' } },
+    { type: 'paragraph.insert', id: 'heading', after: 'text', text: 'Three' },
+    { type: 'paragraph.format', blockIds: ['heading'], format: { styleId: 'Heading1' } },
+  )
+  expect(controller.getDocument().blocks.map((block: any) => block.format?.alignment)).toEqual([
+    'center',
+    'center',
+    undefined,
+  ])
+})
+
 test('content controls take formatted text and are emptied again', async () => {
   const { write, read, texts, controller } = await openForAi(['Terms', 'End'])
   await write({ type: 'contentControl.insert', id: 'terms', blockIds: ['p1'], placeholder: 'Which terms?' })

@@ -29,6 +29,7 @@ import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooter, expandHeaderFooterReplacement } from './header-footer-text'
 import { assertNoName, fillControl } from './control-value'
 import { setsAny, withoutNullFormats } from './new-formats'
+import { withLookOfItsStyle } from './new-paragraph'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
 import { writeCustomXml } from './custom-xml'
@@ -670,7 +671,8 @@ export function expandSemanticWrites(
   const origins: number[] = []
   const touched = new TouchedNodes()
   let current = { document, count: 0 }
-  for (const [index, command] of commands.entries()) {
+  for (const [index, given] of commands.entries()) {
+    const command = withLookOfItsStyle(document, given, commands)
     let made: readonly DocxCommand[]
     if (expanded.length > current.count && touched.concern(command)) {
       current = { document: plan(expanded, origins), count: expanded.length }
