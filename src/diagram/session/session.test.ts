@@ -164,6 +164,8 @@ test.each([
   ['InvalidArgument', {}, { type: 'elements.move', pageId: 0, elementIds: ['none'], dx: 1, dy: 1 }],
   ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { opacity: 0.5 } }],
   ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { shadow: { blurPx: -4 } } }],
+  // Such a shape could be changed no more together with others, and its page not laid out.
+  ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { endArrow: 'triangle' } }],
   ['PermissionDenied', {}, { type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }],
   ['NotSupported', {}, { type: 'image.insertFromPath', ...at, path: 'a.png' }],
   ['ClipOutsidePage', {}, { type: 'page.render', pageId: 0, clip: { x: 2000, y: 0, width: 5, height: 5 } }],

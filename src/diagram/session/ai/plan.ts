@@ -1,5 +1,13 @@
 import type { AiCommandInput } from '@/core/ai'
-import type { VsdxAction, VsdxComment, VsdxElement, VsdxElementChanges, VsdxPage, VsdxPageChanges } from '../../model'
+import {
+  VSDX_FIELDS_OF_KIND,
+  type VsdxAction,
+  type VsdxComment,
+  type VsdxElement,
+  type VsdxElementChanges,
+  type VsdxPage,
+  type VsdxPageChanges,
+} from '../../model'
 import { inFlowOrder } from '../flow-layout'
 import { laidOutIds, withWhatTheyHold } from '../laid-out'
 import { proposeVsdxLayout } from '../layout'
@@ -164,6 +172,17 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
     }
     next.strokeOpacity = next.opacity
     delete next.opacity
+  }
+  const foreign = Object.keys(next).find(
+    (name) => next[name] !== undefined && !VSDX_FIELDS_OF_KIND[element.kind].has(name),
+  )
+  if (foreign) {
+    const kind = { shape: 'a shape', connector: 'a line', image: 'a picture' }[element.kind]
+    const path = `commands[${commandIndex}].changes.${foreign}`
+    throw vsdxAiError('InvalidArgument', `Element ${elementId} is ${kind} and has no ${foreign}.`, {
+      commandIndex,
+      path,
+    })
   }
   // Rounded corners belong to the plain outline, and a new outline comes in the place of the file's own.
   const isReshaped = typeof changes.shapeType === 'string' && element.kind === 'shape'
