@@ -105,6 +105,8 @@ function sharedWorkbook(
           // After others of the same step, words may stand elsewhere.
           return index === 0 ? withFoundCells(replacing, session) : replacing
         }
+        // Others may look at another sheet.
+        if (action.type === 'name.define') return { seenOn: workbook().activeSheetId, ...action }
         if (action.type === 'comment.add') return { commentId: newCommentNumber(), ...action }
         return action
       }),

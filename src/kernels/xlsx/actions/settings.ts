@@ -12,7 +12,7 @@ import { followChange } from './follow-change'
 import { checkName, isValidName } from './tables'
 
 export const settingHandlers: ActionHandlers = {
-  'name.define'({ name, formula, scopeSheetId, previousName = name }, context) {
+  'name.define'({ name, formula, scopeSheetId, previousName = name, seenOn }, context) {
     if (!isValidName(name)) checkName(context, name)
     const sheet = scopeSheetId === undefined ? undefined : context.sheet(scopeSheetId).key
     if (previousName.toLowerCase() !== name.toLowerCase()) renameName(context, previousName, name, sheet)
@@ -21,7 +21,8 @@ export const settingHandlers: ActionHandlers = {
     if (!names.some(isSame) && sheet === undefined) checkName(context, name)
     const place = { sheet: sheet ?? sheets[0]!.key, row: 0, column: 0 }
     const { activeSheet } = context.workbook.content
-    const seen = context.workbook.sheet(sheet ?? activeSheet)?.name ?? sheets[0]!.name
+    const isSeen = ({ key }: { readonly key: number }) => (seenOn ? `sheet-${key}` === seenOn : key === activeSheet)
+    const seen = (sheet === undefined ? sheets.find(isSeen) : context.workbook.sheet(sheet))?.name ?? sheets[0]!.name
     const source = fixToSheet(context.engine.read(formula, place).source, seen)
     const { attributes } = names.find(isSame) ?? {}
     const next = { name, source, ...(sheet === undefined ? {} : { sheet }), ...(attributes && { attributes }) }

@@ -1,4 +1,4 @@
-import { choice, flag, record, text, whole } from '@/schema'
+import { choice, flag, internal, record, text, whole } from '@/schema'
 import { TOTALS_FUNCTIONS, type TotalsFunction } from '../table-totals'
 import { address, range, sheet } from './cells'
 import { define } from './definition'
@@ -118,7 +118,12 @@ export const nameActions = [
     'Define name',
     'Define a name for a range, value or formula, or redefine it.',
     { name: definedName, formula: text('What the name stands for, such as =Sheet1!$A$1:$A$9.') },
-    { scopeSheetId, previousName: text('The name that it had until now: formulas take the new one.') },
+    {
+      scopeSheetId,
+      previousName: text('The name that it had until now: formulas take the new one.'),
+      // Whose cells are meant where the formula names no sheet; the active one, unless told otherwise.
+      seenOn: internal(text()),
+    },
   ),
   define('name.delete', 'Delete name', 'Delete a defined name.', { name: definedName }, { scopeSheetId }),
 ] as const
