@@ -83,6 +83,12 @@ export class ChangeMarks {
     return { ...own, ...(move && { move }) }
   }
 
+  /** Takes back a mark that nothing bears any more. */
+  withdraw(id: string): void {
+    const index = this.records.findIndex((one) => one.id === id)
+    if (index >= 0) this.records.splice(index, 1)
+  }
+
   /** Puts a mark round inline content. */
   node(mark: ReturnType<ChangeMarks['mark']>, children: readonly InlineNode[], previous?: readonly InlineNode[]) {
     const { id: revisionId, type: changeType, ...rest } = mark

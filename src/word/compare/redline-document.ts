@@ -11,6 +11,7 @@ import { BlockRedline } from './block-redline'
 import { withComments } from './carry-comments'
 import { redlineNotes, redlineSections } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
+import { withSectionEnds } from './section-ends'
 import { SeenLooks } from './seen-looks'
 
 export interface RedlineDocument {
@@ -35,7 +36,7 @@ export function buildRedlineDocument(
   const scope = { ...wholeScope, ...options.comparisonScope }
   const { comparison, marks, originals, tokenizer } = beginComparison(original, revised, scope, options, nextId)
   const redline = new BlockRedline({ ...comparison, looks: [new SeenLooks(original), new SeenLooks(revised)] })
-  const blocks = redline.run(original.blocks, revised.blocks)
+  const blocks = withSectionEnds(redline.run(original.blocks, revised.blocks), original.blocks, marks)
 
   let document = originals.controls.addTo(redline.neighbours.fill({ ...originals.document, blocks }))
   const first = blocks.find((block) => block.type === 'paragraph')?.id

@@ -79,6 +79,42 @@ test('accepting all differences gives the revised document, refusing them the ol
   expect(none).toBeUndefined()
 })
 
+test('a section keeps its pages whatever becomes of its last paragraph', async () => {
+  const sides = { pageSize: { width: 1056, height: 816, orientation: 'landscape' } } as const
+  const turns = async (older: string[], newer: string[]) => {
+    const controllers = await Promise.all(
+      [older, newer].map(async (texts) => {
+        const controller = await openTexts([...texts, 'The rest'])
+        controller.execute({ type: 'section.insert', afterBlockId: `p${texts.length}` })
+        const [first] = controller.getDocument().sections
+        controller.execute({ type: 'section.format', sectionId: first!.id, format: sides })
+        return controller
+      }),
+    )
+    await controllers[1]!.compareWith(await controllers[0]!.save())
+    const marked = await controllers[1]!.save()
+    return Promise.all(
+      (['revision.accept', 'revision.reject'] as const).map(async (type) => {
+        const copy = createWordEditorController()
+        await copy.loadView(marked)
+        copy.execute({ type })
+        const { blocks, sections } = copy.getDocument()
+        return [
+          blocks.flatMap((block) =>
+            block.type === 'paragraph' && block.sectionBreakCarrier ? [] : [blockText(block)],
+          ),
+          sections.map(({ pageSize }) => pageSize?.orientation),
+        ]
+      }),
+    )
+  }
+  const pages = ['landscape', 'portrait']
+  const short = [['A wide table', '', 'The rest'], pages]
+  const long = [['A wide table', 'Where it comes from', '', 'The rest'], pages]
+  expect(await turns(['A wide table', 'Where it comes from'], ['A wide table'])).toEqual([short, long])
+  expect(await turns(['A wide table'], ['A wide table', 'Where it comes from'])).toEqual([long, short])
+})
+
 test('another copy is merged as one step, and its header and notes come along', async () => {
   const controller = await openTexts(['Title', 'The first clause is short.', 'The second clause is long.', 'The end'])
   controller.execute({ type: 'footnote.add', at: at('p4', 7), text: 'See the old plan' })
