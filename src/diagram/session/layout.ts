@@ -94,7 +94,7 @@ function ring(elements: readonly VsdxElement[], hasMiddle: boolean) {
     const isMiddle = hasMiddle && index === 0
     const place = hasMiddle ? index - 1 : index
     // A single one around the middle stands below it.
-    const degrees = hasMiddle && around === 1 ? 90 : -90 + (place / around) * 360
+    const degrees = hasMiddle && around <= 1 ? 90 : -90 + (place / around) * 360
     const angle = (degrees * Math.PI) / 180
     const reach = isMiddle ? 0 : radius
     return { x: middleX + Math.cos(angle) * reach - width / 2, y: middleY + Math.sin(angle) * reach - height / 2 }
