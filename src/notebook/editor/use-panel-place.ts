@@ -6,10 +6,12 @@ interface PlaceOptions {
   readonly panel: Readonly<Ref<HTMLElement | null>>
   /** The tray, and the button in it that opened the panel; nothing for panels of the top bar. */
   tray(): { readonly bounds: DOMRect; readonly anchor: DOMRect } | undefined
+  /** Where a panel stands that doesn't belong to the tray. */
+  elsewhere(frame: DOMRect): Readonly<Record<string, string>>
 }
 
 /** Panels of the tray stand above or below it, where there is more room, and by their button. */
-export function usePanelPlace({ editor, panel, tray }: PlaceOptions) {
+export function usePanelPlace({ editor, panel, tray, elsewhere }: PlaceOptions) {
   const style = ref<Readonly<Record<string, string>>>({})
   async function place() {
     await nextTick()
@@ -17,7 +19,7 @@ export function usePanelPlace({ editor, panel, tray }: PlaceOptions) {
     if (!panel.value || !frame) return
     const found = tray()
     if (!found) {
-      style.value = {}
+      style.value = elsewhere(frame)
       return
     }
     const { bounds, anchor } = found
