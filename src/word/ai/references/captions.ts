@@ -123,12 +123,14 @@ function captionOf(
   const { fields, bookmarks } = inlineSegmentMap(paragraph)
   for (const { node, start, end } of fields) {
     const identifier = parseSeqInstruction(node.instruction)?.identifier
-    if (identifier === undefined || !labels.includes(identifier)) continue
+    const shown = text.slice(0, start).trim()
+    // Some tables are counted with the figures.
+    if (identifier === undefined || !(labels.includes(identifier) || labels.includes(shown))) continue
     const number = inlineText(node.children)
     const bookmark = bookmarks.find((one) => one.start <= start && one.end >= end)?.name
     return {
       ...own,
-      label: text.slice(0, start).trim() || identifier,
+      label: shown || identifier,
       kind: 'sequence',
       authoredNumber: number,
       currentNumber: number,

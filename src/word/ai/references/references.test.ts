@@ -202,3 +202,12 @@ test('a section whose number is typed is not taken for the entry of a list with 
   await write({ type: 'reference.link', headingLabels: ['Section'] })
   expect(now().slice(0, 2)).toEqual(lines.slice(0, 2))
 })
+
+test('a table that is counted with the figures is referred to as a table', async () => {
+  const { write, read, texts: now } = await openForAi(['As Table 1 shows.', 'Table : Prices'])
+  await write({ type: 'field.insert', at: at('p2', 6), field: 'sequence', identifier: 'Figure' })
+  const { items } = await read({ type: 'captions.get', labels: ['Table'] })
+  expect(items).toMatchObject([{ label: 'Table', kind: 'sequence', currentNumber: '1' }])
+  expect(await write({ type: 'reference.link', labels: ['Table'] })).toMatchObject({ semantic: { linked: 1 } })
+  expect(now()[0]).toBe('As Table 1 shows.')
+})
