@@ -43,3 +43,12 @@ test.each<[what: string, shapes: PptxElement[], ids: string[], room: number]>([
   expect(last.paragraphs[0]!.runs[0]!.text).toBe('Sow')
   for (const side of Object.values(last.padding!)) expect(side).toBeCloseTo(room, 1)
 })
+
+test.each([
+  ['Sow', 'none'],
+  ['Sow it', undefined],
+])('%s, which had more room than a circle leaves to words, stays on its line', (text, wrap) => {
+  const paragraphs = [{ runs: [{ text }] }]
+  const made = slideShapes([words({ ...circle, type: 'text', paragraphs, padding: { left: 50, top: 20, right: 5 } })])
+  expect((made[0] as PptxTextElement).wrap).toBe(wrap)
+})

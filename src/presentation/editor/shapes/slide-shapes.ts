@@ -29,14 +29,18 @@ export function slideShapes(shapes: readonly PptxElement[]): readonly PptxElemen
     const frame = isOnShape ? behind : shape
     const { left = 0, top = 0, right = 0, bottom = 0 } = shape.padding
     const room = { left: 0, top: 0, right: 0, bottom: 0, ...outlineOf(frame).textInsets }
-    const padding = {
-      left: Math.max(0, left + shape.x - frame.x - room.left),
-      top: Math.max(0, top + shape.y - frame.y - room.top),
-      right: Math.max(0, right + frame.x + frame.width - shape.x - shape.width - room.right),
-      bottom: Math.max(0, bottom + frame.y + frame.height - shape.y - shape.height - room.bottom),
+    const wanted = {
+      left: left + shape.x - frame.x - room.left,
+      top: top + shape.y - frame.y - room.top,
+      right: right + frame.x + frame.width - shape.x - shape.width - room.right,
+      bottom: bottom + frame.y + frame.height - shape.y - shape.height - room.bottom,
     }
+    const padding = Object.fromEntries(Object.entries(wanted).map(([side, length]) => [side, Math.max(0, length)]))
+    // Where they had more room than the outline gives, single words would break.
+    const isTight = Math.min(wanted.left, wanted.right) < 0
+    const isWord = shape.paragraphs.every(({ runs }) => !/\s/.test(runs.map(({ text }) => text).join('')))
     if (isOnShape) all.pop()
-    all.push({ ...shape, ...frame, type: 'text', padding } as PptxElement)
+    all.push({ ...shape, ...frame, type: 'text', padding, ...(isTight && isWord && { wrap: 'none' }) } as PptxElement)
   }
   return all
 }
