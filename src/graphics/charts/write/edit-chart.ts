@@ -115,6 +115,12 @@ export function withExtendedLetters(markup: string, color: string | undefined): 
   return part.write()
 }
 
+/** Other words in the look that a title has; its first ones in the usual one. */
+function putTitle(owner: EditableElement, title: string): void {
+  const letters = owner.child('c:title')?.child('c:tx')?.child('c:rich')
+  if (!rewriteLetters(letters, title)) owner.put(fragment(titleMarkup(title)))
+}
+
 /** Puts a text in the place of another one, in its letters; false when it needs new ones. */
 function rewriteLetters(body: EditableElement | undefined, text: string): boolean {
   const paragraphs = body?.all('a:p') ?? []
@@ -230,10 +236,7 @@ export class ChartEdit {
 
   setTitle(title: string | null): void {
     if (title === null) this.chart.remove('c:title')
-    else {
-      const letters = this.chart.child('c:title')?.child('c:tx')?.child('c:rich')
-      if (!rewriteLetters(letters, title)) this.chart.put(fragment(titleMarkup(title)))
-    }
+    else putTitle(this.chart, title)
     this.chart.put(newElement('c:autoTitleDeleted', { val: title === null ? '1' : '0' }))
   }
 
@@ -489,7 +492,7 @@ export class ChartEdit {
     if (!axis) throw new ChartRefusal('InvalidAction', `The chart has no such axis: ${patch.which}.`)
     const { title, min, max, majorUnit, minorUnit, logBase, visible, numberFormat } = patch
     if (title === null || title === '') axis.remove('c:title')
-    else if (title !== undefined) axis.put(fragment(titleMarkup(title)))
+    else if (title !== undefined) putTitle(axis, title)
     const set = (parent: EditableElement, name: string, one: number | null | undefined) => {
       if (one === null) parent.remove(name)
       else if (one !== undefined) parent.put(newElement(name, { val: String(one) }))

@@ -135,6 +135,16 @@ test('a chart of another kind keeps what that kind has too', () => {
   expect(read(edit.markup).axes?.value).toMatchObject({ title: 'Tins', position: 'b' })
 })
 
+test('an axis keeps the letters of its title when it gets other words', () => {
+  const first = new ChartEdit(made('column'))
+  first.format({ axis: { which: 'value', title: 'Tins' } })
+  const edit = new ChartEdit(
+    first.markup.replace(/<a:rPr[^>]*\/>(?=<a:t>Tins)/, '<a:rPr lang="en-US" sz="2000" b="0"/>'),
+  )
+  edit.format({ axis: { which: 'value', title: 'Boxes' } })
+  expect(read(edit.markup).axes?.value).toMatchObject({ title: 'Boxes', titleStyle: { fontSize: 20, bold: false } })
+})
+
 test('the values of a line say that they stand above it', () => {
   const edit = new ChartEdit(made('line'))
   edit.format({ dataLabels: { showValue: true } })
