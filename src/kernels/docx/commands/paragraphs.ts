@@ -177,6 +177,7 @@ export const paragraphCommands = {
     edit.checkBlocks(blockIds)
     const [first] = blockIds
     const position = first === undefined ? undefined : edit.blocks.positionOf(first)
+    if (edit.isTracked) for (const id of blockIds) edit.keepSectionEnd(id)
     edit.deleteBlocks(blockIds)
     if (position === undefined) return
     const near = paragraphOf(edit.blocks.at(position - 1)) ?? paragraphOf(edit.blocks.at(position))
@@ -199,6 +200,7 @@ export const paragraphCommands = {
     edit.checkBlocks(blockIds)
     if (typeof afterBlockId === 'string') edit.block(afterBlockId)
     if (edit.isTracked) {
+      for (const id of blockIds) edit.keepSectionEnd(id)
       const copies = moveTracked(edit, blockIds)
       edit.isTracked = false
       placeAfter(edit, afterBlockId, copies)

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
-import { headerFootersAsText, pageBreaksOf, type ParagraphBlock, resolveHeaderFooterVariant } from '@/word/model'
+import {
+  type DocxCommand,
+  headerFootersAsText,
+  pageBreaksOf,
+  type ParagraphBlock,
+  resolveHeaderFooterVariant,
+} from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -280,4 +286,25 @@ test.each([
   const section = `<w:sectPr><w:type w:val="${type}"/></w:sectPr>`
   const kernel = openDocument({ body: `${page}<w:p><w:pPr><w:sectPr/></w:pPr></w:p><w:p/>`, section })
   expect('sectionBreakCarrier' in kernel.document.blocks[1]!).toBe(isUnseen)
+})
+
+test('to accept or refuse what became of its last paragraph leaves a section as it is', () => {
+  const decide = (command: (ids: readonly string[]) => DocxCommand, type: 'revision.accept' | 'revision.reject') => {
+    const last = '<w:p><w:pPr><w:sectPr/></w:pPr><w:r><w:t>Two</w:t></w:r></w:p>'
+    const kernel = openDocument(body('One', last, 'Three'))
+    run(kernel, command(ids(kernel)), { intents: [{ tracked: true }] })
+    const reopened = new WordKernel()
+    reopened.open(kernel.save())
+    run(reopened, { type })
+    expect(reopened.document.sections).toHaveLength(2)
+    return texts(reopened)
+  }
+  const taken = ([, two]: readonly string[]) => ({ type: 'paragraph.delete', blockIds: [two!] }) as const
+  expect(decide(taken, 'revision.accept')).toEqual(['One', '', 'Three'])
+  expect(decide(taken, 'revision.reject')).toEqual(['One', 'Two', '', 'Three'])
+  const moved = ([, two, three]: readonly string[]) =>
+    ({ type: 'document.blocks.move', blockIds: [two!], afterBlockId: three! }) as const
+  expect(decide(moved, 'revision.accept')).toEqual(['One', '', 'Three', 'Two'])
+  const added = ([, two]: readonly string[]) => ({ type: 'paragraph.insert', after: two!, text: 'New' }) as const
+  expect(decide(added, 'revision.reject')).toEqual(['One', 'Two', '', 'Three'])
 })

@@ -713,8 +713,21 @@ export class DocumentEdit {
     const beyond = isOutside && this.hasControlsRound(near) ? this.neighbour(near, side)?.id : undefined
     this.blocks.splice(near, side === 'after' ? 1 : 0, 0, blocks)
     for (const block of blocks) this.affected.add(block.id)
+    const last = blocks.at(-1)
+    if (last?.type === 'paragraph' && last.markRevision) this.keepSectionEnd(last.id)
     if (!isOutside) this.joinControls(near, side, blocks)
     else if (beyond !== undefined) this.joinControls(near, side, blocks, beyond)
+  }
+
+  /**
+   * A section ends with the paragraph before its break. Where that one may go alone, the end gets a line of its own, which
+   * isn't seen: otherwise the section would go with it.
+   */
+  keepSectionEnd(id: string): void {
+    if (this.block(id).type !== 'paragraph' || this.neighbour(id, 'after')?.type !== 'sectionBreak') return
+    const line: ParagraphBlock = { ...createParagraph(this.ids.paragraph()), sectionBreakCarrier: true }
+    this.blocks.splice(id, 1, 0, [line])
+    this.affected.add(line.id)
   }
 
   /** Puts blocks at the end of the body. */
