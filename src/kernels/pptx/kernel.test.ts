@@ -10,6 +10,7 @@ import {
   editorActionFields,
   opacityOf,
   type PptxElement,
+  type PptxRun,
   type PptxTableCell,
   type PptxTextElement,
 } from '@/presentation/model'
@@ -1354,6 +1355,32 @@ test.each(['before', 'after'])('letters of a diagram stay of one size when texts
     .diagramDrawingElements!.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs[0]!.runs : []))
   expect(runs.map(({ text }) => text)).toEqual(expect.arrayContaining(texts))
   expect(new Set(runs.map(({ fontSize }) => fontSize)).size).toBe(1)
+})
+
+test.each<SmartArtOperation>([
+  { type: 'appearance.patch', appearance: { colorDefinitionId: 'colorful1' } },
+  { type: 'layout.change', layout: 'cycle2' },
+])('links and raised letters in a diagram stay after $type', (operation) => {
+  const made = Deck.create()
+  made.run({ type: 'addSmartArt', slideId: '257', layout: 'process1', items: [{ text: 'Load' }, { text: 'Sail' }] })
+  const deck = made.rewritten({
+    'ppt/diagrams/drawing1.xml': (text) =>
+      text.replace(
+        '<a:rPr/><a:t>Load',
+        '<a:rPr baseline="30000"><a:hlinkClick r:id="" action="ppaction://hlinkshowjump?jump=firstslide"/></a:rPr><a:t>Load',
+      ),
+  })
+  const runs = (one: Deck) =>
+    one
+      .element('diagram', 1)
+      .diagramDrawingElements!.flatMap((shape) =>
+        shape.type === 'text' ? shape.paragraphs.flatMap((p) => p.runs) : [],
+      )
+  const [{ hyperlinkAction, baseline }] = runs(deck).filter(({ text }) => text === 'Load') as [PptxRun]
+  expect([hyperlinkAction, baseline]).not.toContain(undefined)
+  const slideId = deck.model.slides[1]!.id
+  deck.run({ type: 'updateSmartArt', slideId, elementId: deck.element('diagram', 1).id, operation })
+  expect(runs(deck.saved())).toContainEqual(expect.objectContaining({ text: 'Load', hyperlinkAction, baseline }))
 })
 
 test('texts of diagrams have the room in other programs that they have here, also turned ones in frames', () => {

@@ -12,7 +12,7 @@ import type { DeckEdit } from '../edit/deck-edit'
 import { groundOf } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
 import { diagramColors } from '../read/diagram'
-import { isAsDrawn, isWrittenAsDrawn, withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
+import { isAsDrawn, isWrittenAsDrawn, withNewTexts, withOldContent, withOldLooks } from '../smart-art/kept-shapes'
 import { drawnDiagram, scopeOnGround } from '../smart-art/slide-diagram'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
@@ -168,7 +168,7 @@ export const objectActions: ActionTable = {
         const drawn = drawnDiagram(next, scope)
         const hasNewContent = change.type === 'node.update' || (change.type === 'node.picture' && change.source)
         const isPaintedAnew = !structureChanged && !hasNewContent
-        if (isPaintedAnew || layout !== art.layout) return drawn
+        if (isPaintedAnew || layout !== art.layout) return withOldContent(drawn, shapes)
         return withOldLooks(drawn, shapes, drawnDiagram(element, scope))
       }
       edit.updateElement(slideId, element, { ...next, diagramDrawingElements: keptShapes() ?? redraw() })

@@ -240,6 +240,20 @@ export function withWrittenTexts(shapes: readonly PptxElement[], texts: readonly
   return shapes.map((shape) => (shape.type === 'text' ? withWritten(shape, written) : shape))
 }
 
+/** What letters say beyond their looks: where they lead, and that they stand above or below the line. */
+const CONTENT = ['text', 'hyperlink', 'hyperlinkAction', 'hyperlinkTooltip', 'baseline', 'language'] as const
+
+/** Shapes in another style, with the links of their texts. */
+export function withOldContent(shapes: readonly PptxElement[], before: readonly PptxElement[]): PptxElement[] {
+  const contentOf = (run: PptxRun) =>
+    ({ ...only(run, CONTENT), ...(run.hyperlink && run.underline && { underline: true }) }) as unknown as PptxRun
+  const texts = before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : []))
+  return withWrittenTexts(
+    shapes,
+    texts.map(({ rtl, runs }) => ({ ...(rtl && { rtl }), runs: runs.map(contentOf) })),
+  )
+}
+
 const withWritten = (shape: PptxTextElement, written: ReadonlyMap<string, PptxParagraph>): PptxTextElement => ({
   ...shape,
   paragraphs: shape.paragraphs.map((paragraph) => asWritten(paragraph, written)),
