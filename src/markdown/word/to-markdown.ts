@@ -300,7 +300,7 @@ export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath }: 
       .join('<br>')
       .replaceAll(/ {2}\n/g, '<br>')
       .replaceAll(/\s*\n\s*/g, ' ')
-      .replaceAll(/(?<!\\)\|/g, '\\|')
+      .replaceAll(/(?<!\\)((?:\\\\)*)\|/g, String.raw`$1\|`)
       .trim()
   if (sourceType === 'markdown:frontmatter') {
     const lines = rows.map(({ cells }) => cells.slice(0, 2).map(({ blocks }) => plainBlocks(blocks)))

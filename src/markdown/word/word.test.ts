@@ -59,6 +59,7 @@ it.each([
   ['> quoted', 'quoted'],
   ['```js\nlet a\n\nlet b\n```', undefined],
   ['| a | b |\n| :--- | ---: |\n| 1 | x\\|y |', undefined],
+  ['| a |\n| --- |\n| x\\\\\\|y |', undefined],
   ['press <kbd>F1</kbd>', undefined],
   ['one  \ntwo\nthree', undefined],
   ['## 1. One - **two** - three', undefined],
@@ -910,6 +911,20 @@ it.each<[string, string, (document: MarkdownWordDocument) => void, string]>([
   document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
   change(document)
   expect(source()).toBe(after)
+  while (document.step('undo'));
+  expect(source()).toBe(before)
+  document.close()
+})
+
+it('an item that is emptied and written anew leaves the source around it as it was', async () => {
+  const before = '1. a\n2. b\n\n   c\n3. d\n'
+  const { document, blocks, source, type } = await openToType(before)
+  const { id: blockId } = blocks()[1]!
+  const range = { anchor: { blockId, offset: 0 }, focus: { blockId, offset: 1 } }
+  document.write([{ type: 'text.delete', range }])
+  expect(source()).toBe('1. a\n2. \n\n   c\n\n3. d\n')
+  type('e', blockId)
+  expect(source()).toBe(before.replace('b', 'e'))
   while (document.step('undo'));
   expect(source()).toBe(before)
   document.close()

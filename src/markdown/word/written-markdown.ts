@@ -119,6 +119,8 @@ export class WrittenMarkdown {
   private readonly step: string | undefined
   /** The lines that give addresses their names. */
   private readonly definitions: readonly string[]
+  /** What stood before items until the words above them belonged to no item any more. */
+  private readonly parted = new Map<string, string>()
   /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
   private readonly before = new Map<string, string>()
   /** How paragraphs were written that had to be written anew. What is typed next may bring it back. */
@@ -222,11 +224,16 @@ export class WrittenMarkdown {
       rest[0] = { ...next, gap: isLine ? next.gap : this.gapBetween(previous, next.block, lost, !next.text) }
     }
     for (let at = 0; at < written.length; at++) written[at] = this.kept(written[at]!, written.slice(0, at), first)
-    if (rest[0]) rest[0] = this.kept(rest[0], written, first)
+    /** How many blocks behind the changed ones may be read as others now: those of an item, and the next one. */
+    let reach = 0
+    for (let isItems = true; isItems && reach < rest.length; reach++) {
+      isItems = isListText(rest[reach]!.block)
+      rest[reach] = this.kept(rest[reach]!, [...written, ...rest.slice(0, reach)], first)
+    }
     const kept = old.slice(0, first)
     const start = this.head.length + lengthOf(kept)
-    let replaced = textOf(old.slice(first, end + 1))
-    let text = textOf([...written, ...rest.slice(0, 1)])
+    let replaced = textOf(old.slice(first, end + reach))
+    let text = textOf([...written, ...rest.slice(0, reach)])
     if (!next && !isWhole && !this.isBegun) {
       // What stood before a last block that is gone, such as the addresses of links.
       const ids = new Set(written.map(({ block }) => block.id))
@@ -253,29 +260,42 @@ export class WrittenMarkdown {
     const isCode = block.type === 'paragraph' && isLines(block)
     if (isCode && /^(?: {4}|\t)/.test(text.slice(prefix.length))) {
       // An item would take in what is only indented, and the blanks of one that is gone would be a part of it.
-      const isOwn = level === undefined ? !isListItem(above.block) : this.isWithinList(written, first, level)
-      return isOwn ? entry : { ...entry, text: this.withPrefix(blockToMarkdown(block), prefix) }
+      const isWithin = level !== undefined && this.isWithinList(block, level, written, first)
+      const item = isWithin ? this.itemBefore(written, first, level) : undefined
+      const inner = item ? continued(item.indent + item.mark + item.room) : prefix
+      const isOwn = level === undefined ? !isListItem(above.block) : isWithin && widthOf(inner) === widthOf(prefix)
+      return isOwn ? entry : { ...entry, prefix: inner, text: this.withPrefix(blockToMarkdown(block), inner) }
     }
     const mark = isListItem(block) ? markOf(prefix) : undefined
-    if (!mark) return entry
+    if (!mark || !isListItem(block)) return entry
     const hasWords = (one: Entry) => one.text.length > one.prefix.length
     if (isListItem(above.block)) {
-      const isInside = !hasWords(above) && levelOf(above.block) < levelOf(block as ParagraphBlock)
+      const isInside = !hasWords(above) && levelOf(above.block) < levelOf(block)
       // Nothing below a blank line belongs to an item without words.
       return isInside && isBlankLine(gap) ? { ...entry, gap: this.lineBreak } : entry
     }
-    if (/\n[ \t>]*\r?\n/.test(gap) || isLines(above.block)) return entry
+    if (isLines(above.block)) return entry
     // Below words that belong to no item of its list, only a 1 begins one: other numbers would be more of them.
     const isBegun = hasWords(entry) && (mark.type === 'bullet' || Number.parseInt(mark.mark, 10) === 1)
-    if (isBegun || this.isWithinList(written, first, levelOf(block as ParagraphBlock))) return entry
-    return { ...entry, gap: gap + (prefix.includes('>') ? '>' : '') + this.lineBreak }
+    const added = (prefix.includes('>') ? '>' : '') + this.lineBreak
+    if (isBegun || this.isWithinList(block, levelOf(block), written, first)) {
+      const before = this.parted.get(block.id)
+      this.parted.delete(block.id)
+      return before !== undefined && gap === before + added ? { ...entry, gap: before } : entry
+    }
+    if (/\n[ \t>]*\r?\n/.test(gap)) return entry
+    this.parted.set(block.id, gap)
+    return { ...entry, gap: gap + added }
   }
 
-  /** Whether the last block is a further one of an item on a level, or of one within that. */
-  private isWithinList(written: readonly Entry[], first: number, level: number): boolean {
+  /** Whether a block stands below words of an item on a level, or of one within that. */
+  private isWithinList(own: WordBlock, level: number, written: readonly Entry[], first: number): boolean {
     for (let index = first + written.length - 1; index >= 0; index--) {
       const { block, text, prefix } = index >= first ? written[index - first]! : this.entries[index]!
-      if (isListItem(block)) return levelOf(block) >= level && text.length > prefix.length
+      if (isListItem(block)) {
+        const isBeside = isQuote(block) === isQuote(own) || !isListItem(own)
+        return isBeside && levelOf(block) >= level && text.length > prefix.length
+      }
       if (!isListText(block)) return markOf(prefix.replace(/[ \t>]+$/, ' ')) !== undefined
     }
     return false
