@@ -1,27 +1,64 @@
 import { drawingmlDiagramModelId } from '@/graphics/smartart'
-import { declaredPrefixes, escapeXml10Text } from '@/ooxml'
+import { declaredPrefixes, editableFragment, EditablePart, escapeXml10Text } from '@/ooxml'
 import type { DrawingNode, WordDrawingElement } from '@/word/model'
 import type { PartWriter } from '../write/part-writer'
 import { hex, tag, writeAttributes } from '../write/property-table'
 import { emu, isConnector, writeLook } from '../write/shape'
+import { saysTheSame } from '../write/source'
 
 const ANCHORS = { top: 't', middle: 'ctr', bottom: 'b' } as const
 const ALIGNMENTS: Readonly<Record<string, string>> = { left: 'l', center: 'ctr', right: 'r', justify: 'just' }
 
-/** What a diagram looks like, for programs that don't lay it out themselves. */
-export function writeDiagramDrawing(part: PartWriter, path: string, { elements }: DrawingNode): string {
-  const shapes = elements
-    .toSorted((a, b) => (a.zIndex ?? 0) - (b.zIndex ?? 0))
-    .map((element) => writeElement(part, path, element))
+/** A drawing as it was read: its text, and what was made of it. */
+export interface StoredDrawing {
+  readonly text: string
+  readonly elements: readonly WordDrawingElement[]
+}
+
+/**
+ * What a diagram looks like, for programs that don't lay it out themselves. Shapes that look as they did in the stored drawing
+ * stay as they are there, with the theme's colours and the letters of single words.
+ */
+export function writeDiagramDrawing(
+  part: PartWriter,
+  path: string,
+  { elements }: DrawingNode,
+  stored?: StoredDrawing,
+): string {
+  const sorted = elements.toSorted((a, b) => (a.zIndex ?? 0) - (b.zIndex ?? 0))
+  const names = sorted.map(({ diagramShapeId }) => diagramShapeId)
+  // A text and the shape behind it may have the same name.
+  const isOwnName = (name: string | undefined) => name !== undefined && names.indexOf(name) === names.lastIndexOf(name)
+  const write = (element: WordDrawingElement) =>
+    writeElement(
+      part,
+      path,
+      element,
+      isOwnName(element.diagramShapeId) ? element.diagramShapeId! : drawingmlDiagramModelId(element.id),
+    )
+  const drawing = stored && new EditablePart(stored.text)
+  const tree = drawing?.root.child('dsp:spTree')
+  if (drawing && tree && stored && !tree.child('dsp:grpSp')) {
+    const keptShape = (element: WordDrawingElement) => {
+      const { diagramShapeId: name } = element
+      const before = isOwnName(name) && stored.elements.filter(({ diagramShapeId }) => diagramShapeId === name)
+      return before && before.length === 1 && saysTheSame(before[0], element)
+        ? tree.child('dsp:sp', 'modelId', name)
+        : undefined
+    }
+    const shapes = sorted.map((element) => keptShape(element) ?? editableFragment(write(element)))
+    tree.setChildren([...tree.children.filter(({ name }) => name !== 'dsp:sp'), ...shapes])
+    return drawing.write()
+  }
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
     `<dsp:drawing${declaredPrefixes('dgm dsp a r')}><dsp:spTree>` +
     '<dsp:nvGrpSpPr><dsp:cNvPr id="0" name=""/><dsp:cNvGrpSpPr/></dsp:nvGrpSpPr><dsp:grpSpPr/>' +
-    `${shapes.join('')}</dsp:spTree></dsp:drawing>`
+    `${sorted.map(write).join('')}</dsp:spTree></dsp:drawing>`
   )
 }
 
-function writeElement(part: PartWriter, path: string, element: WordDrawingElement): string {
+function writeElement(part: PartWriter, path: string, element: WordDrawingElement, modelId: string): string {
   const picture = element.kind === 'image' ? pictureOf(part, path, element) : undefined
   const shown: WordDrawingElement =
     element.kind === 'image' ? { ...element, kind: 'shape', fill: 'none', stroke: 'none', strokeWidth: 0 } : element
@@ -35,10 +72,7 @@ function writeElement(part: PartWriter, path: string, element: WordDrawingElemen
     : plain
   const names = tag('dsp:cNvPr', { id: 0, name: '', descr: element.altText })
   const text = element.text && !isConnector(element) ? writeText(element) : ''
-  return (
-    `<dsp:sp modelId="${drawingmlDiagramModelId(element.id)}"><dsp:nvSpPr>${names}<dsp:cNvSpPr/></dsp:nvSpPr>` +
-    `${look}${text}</dsp:sp>`
-  )
+  return `<dsp:sp modelId="${modelId}"><dsp:nvSpPr>${names}<dsp:cNvSpPr/></dsp:nvSpPr>` + `${look}${text}</dsp:sp>`
 }
 
 /** The relationship of the drawing's part to a picture. */

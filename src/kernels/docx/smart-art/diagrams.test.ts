@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { type DocxCommand, type DrawingNode, officeDrawingToFragment } from '@/word/model'
 import { ids, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -94,6 +95,40 @@ test.each([false, true])('letters stay of one size when texts are typed (in a sa
     const letters = drawings(one)[0]!.elements.flatMap((shape) => (shape.text ? [shape.textFormat?.fontSizePt] : []))
     expect([letters.length, new Set(letters).size]).toEqual([2, 1])
   }
+})
+
+test('one node gets another look; the shapes of the others stay as their program wrote them', () => {
+  const parts = readZip(withDiagram('process1', ['Load', 'Sail']).save())
+  const change = (name: string, to: (markup: string) => string) =>
+    parts.set(
+      name,
+      createZipEntry(name, new TextEncoder().encode(to(new TextDecoder().decode(parts.get(name)!.bytes())))),
+    )
+  const shape = (id: string, text: string) =>
+    `<dsp:sp modelId="${id}"><dsp:spPr><a:xfrm><a:off x="9525" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm><a:prstGeom prst="rect"/>` +
+    `<a:solidFill><a:schemeClr val="accent2"/></a:solidFill></dsp:spPr><dsp:txBody><a:bodyPr/><a:p><a:r><a:t>${text}</a:t></a:r></a:p></dsp:txBody></dsp:sp>`
+  change('word/diagrams/data1.xml', (data) => {
+    const points = ['{A}', '{B}'].map((id) => `<dgm:pt modelId="${id}" type="pres"/>`).join('')
+    const nodeOf = (text: string) => /.*modelId="([^"]*)"/s.exec(data.slice(0, data.indexOf(`<a:t>${text}`)))![1]
+    const joined = `<dgm:cxn type="presOf" srcId="${nodeOf('Load')}" destId="{A}"/><dgm:cxn type="presOf" srcId="${nodeOf('Sail')}" destId="{B}"/>`
+    return data.replace('</dgm:ptLst>', `${points}</dgm:ptLst>`).replace('</dgm:cxnLst>', `${joined}</dgm:cxnLst>`)
+  })
+  const others = shape('{B}', 'Sail')
+  change('word/diagrams/drawing1.xml', (text) => text.replace(/<dsp:sp .*<\/dsp:sp>/s, shape('{A}', 'Load') + others))
+  const kernel = new WordKernel()
+  kernel.open(writeZip(parts.values()))
+  const [node] = drawings(kernel)
+  const { id } = diagramOf(node!)!.data.nodes!.find(({ text }) => text === 'Load')!
+  const format = { fillColor: 'AA0000', bold: true }
+  run(kernel, { type: 'drawing.smartArt.node.format', drawingId: node!.id, nodeId: id!, format })
+  const saved = kernel.save()
+  expect(new TextDecoder().decode(readZip(saved).get('word/diagrams/drawing1.xml')!.bytes())).toContain(others)
+  const again = new WordKernel()
+  again.open(saved)
+  expect(drawings(again)[0]!.elements).toMatchObject([
+    { text: 'Load', fill: '#AA0000', diagramShapeId: '{A}', textFormat: { bold: true } },
+    { text: 'Sail', diagramShapeId: '{B}' },
+  ])
 })
 
 test('layout and colours change', () => {

@@ -42,9 +42,11 @@ export function saveDiagram(
           : /^\w+:/.test(picture)
             ? editor.relate(path, 'image', picture, true)
             : editor.relate(path, 'image', media.partOf(picture)),
-      writeDrawing: (path) =>
-        (old && storedDrawing(file.load(path), node, own!, diagram.data, old.data)) ??
-        writeDiagramDrawing(part, path, node),
+      writeDrawing(path) {
+        const text = file.load(path)
+        const kept = old && storedDrawing(text, node, own!, diagram.data, old.data)
+        return kept ?? writeDiagramDrawing(part, path, node, own && text ? { text, elements: own.elements } : undefined)
+      },
       load: (path) => file.load(path),
       inDialect: (text) => (isStrict ? inStrictDialect(text) : text),
     },
