@@ -97,7 +97,8 @@ export function drawText(renderer: MetafileCanvasRenderer, command: TextCommand)
   }
   context.fillStyle = state.textColor
   if (placed && FROM_RIGHT.test(text) && !(command.options & IN_VISUAL_ORDER)) {
-    const isFromRight = command.options & READ_FROM_RIGHT || state.textAlign & ALIGNED_FROM_RIGHT
+    const isSaid = (command.options & READ_FROM_RIGHT) !== 0 || (state.textAlign & ALIGNED_FROM_RIGHT) !== 0
+    const isFromRight = isSaid || FROM_RIGHT.test(/\p{L}/u.exec(text)?.[0] ?? '')
     context.save()
     context.textAlign = 'left'
     context.direction = isFromRight ? 'rtl' : 'ltr'
