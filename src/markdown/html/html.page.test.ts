@@ -71,6 +71,7 @@ it.each([
     '<ol><li>a<blockquote>b</blockquote><li><h3>c</h3>d<li><table><tr><td>e<td>f</table><li>g<table><tr><td>h</table></ol>',
     '1. a\n\n   > b\n2. c d\n3. \n   | e | f |\n   | --- | --- |\n4. g\n\n   | h |\n   | --- |',
   ],
+  ['<p>Look!<a href="x">*</a> Oh!<img src="y"></p>', 'Look\\![\\*](x) Oh!![](y)'],
   ['<h2>Notes in C #</h2><p>#</p>', '## Notes in C \\#\n\n\\#'],
   ['<p><s>https://a.b/c</s> <i>https://a.b/c</i>s</p>', '~~https://a.b/c~~ <em>https://a.b/c</em>s'],
   ['<p><b>Note:</b>a <b>b <strong>c</strong></b> (<i>d</i>)</p>', '<strong>Note:</strong>a **b c** (*d*)'],

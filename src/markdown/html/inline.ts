@@ -2,7 +2,15 @@ import { escapeHtml } from '@/ooxml'
 import { serializeMathLinear } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
 import { equationOf, isDisplayedEquation } from '@/ui/canvas'
-import { aroundAddresses, codeSpan, escapeMarkdown, writeDestination, writeMarked, writeMath } from '../model'
+import {
+  aroundAddresses,
+  codeSpan,
+  escapeMarkdown,
+  joinInline,
+  writeDestination,
+  writeMarked,
+  writeMath,
+} from '../model'
 
 export interface HtmlConversionOptions {
   /** A line break becomes an HTML one, which may stand alone. */
@@ -81,7 +89,7 @@ export function inlineNodesToMarkdown(nodes: ArrayLike<Node>, options: HtmlConve
     const mark = isElement(node) ? marks[node.localName] : undefined
     const [, start, inner, end] = /^(\s*)([^]*?)(\s*)$/.exec(part)!
     const isMarked = mark && inner!.startsWith(mark.sign) && inner!.endsWith(mark.sign) && !isWithinMark(node, mark)
-    if (!isMarked || inner!.length <= 2 * mark.sign.length) return before + part
+    if (!isMarked || inner!.length <= 2 * mark.sign.length) return joinInline(before, part)
     const words = inner!.slice(mark.sign.length, -mark.sign.length)
     return before + start! + writeMarked(words, mark, start ? '' : before, end! || (parts[index + 1] ?? '')) + end!
   }, '')

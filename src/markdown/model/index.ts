@@ -23,7 +23,7 @@ export {
   type Replacement,
 } from './edits'
 export { aroundAddresses, codeSpan, escapeMarkdown } from './escape'
-export { writeMarked } from './marked-text'
+export { joinInline, writeMarked } from './marked-text'
 export { writeMath } from './math-scan'
 export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'
 export { countLineBreaks, lineBreakOf, lineOffset, splitLines, type LineBreak } from './line-breaks'

@@ -26,3 +26,7 @@ export function writeMarked(text: string, { sign, element: name }: MarkSigns, be
   const isRead = readText(beside + signs + next) === readText(beside + element + next)
   return start + (isRead ? signs : element) + end
 }
+
+/** What comes next in a line: an exclamation mark right before a link would make a picture of it. */
+export const joinInline = (before: string, next: string): string =>
+  (next.startsWith('[') ? before.replace(/(?<!\\)!$/, String.raw`\!`) : before) + next

@@ -6,7 +6,15 @@ import {
   type TextNode,
   type WordBlock,
 } from '@/word/model'
-import { aroundAddresses, attributesAtEnd, codeSpan, escapeMarkdown, writeDestination, writeMarked } from '../model'
+import {
+  aroundAddresses,
+  attributesAtEnd,
+  codeSpan,
+  escapeMarkdown,
+  writeDestination,
+  writeMarked,
+  joinInline,
+} from '../model'
 import { tagAround, tagOf, withoutTag } from './html-tags'
 import { checkBoxes, htmlPictureType, type LinkReference, rawTextType, softBreakType } from './inline-nodes'
 import { isListText } from './list-items'
@@ -123,7 +131,8 @@ export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: Link
     if (!mark) {
       // After a break the source may go on in a new line, which says nothing more.
       const isSaid = text.endsWith('\n') && isSoftBreak(node) && node.text === ' '
-      if (!isSaid) text += nodeToMarkdown(node, before + text, nodes[index + 1], names)
+      const own = isSaid ? '' : nodeToMarkdown(node, before + text, nodes[index + 1], names)
+      text = node.type === 'hyperlink' ? joinInline(text, own) : text + own
       index++
       continue
     }

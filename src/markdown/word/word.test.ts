@@ -52,6 +52,7 @@ const plain = (id: string, text: string): ParagraphBlock => ({ ...item(id, text,
 
 it.each([
   ['plain *marks* and `code`', undefined],
+  ['look\\![there](https://a.b), !\\[a\\]', undefined],
   ['a **bold *both* word**', undefined],
   ['[text](https://a.b "title") and <https://a.b>', undefined],
   ['$a^2$ costs \\$5', undefined],
