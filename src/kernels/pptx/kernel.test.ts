@@ -319,7 +319,11 @@ test('comments keep their time by the clock of any author, and what other progra
     '2026-03-01T10:00:00.000Z',
     '2026-07-01T10:00:00.000Z',
   ])
-  expect(new TextDecoder().decode(readZip(away.kernel.save()).get(path)!.bytes())).toContain('own="1"')
+  const parts = readZip(away.kernel.save())
+  const textOf = (name: string) => new TextDecoder().decode(parts.get(name)!.bytes())
+  expect(textOf(path)).toContain('own="1"')
+  // Where other programs go on counting.
+  expect(textOf('ppt/commentAuthors.xml')).toContain('lastIdx="2"')
 })
 
 test("comments of today's form keep what other programs know of them, and new ones have a place there", () => {

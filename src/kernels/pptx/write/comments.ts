@@ -209,23 +209,24 @@ export function writeAuthors(
       `${HEAD}<p:cmAuthorLst${declaredPrefixes('p')}></p:cmAuthorLst>`,
   )
   const isNewer = known?.kind === 'authors'
+  const highestOf = (authorId: string | undefined) => {
+    const own = slides.flatMap(({ comments = [] }) => comments.filter((one) => one.authorId === authorId))
+    return Math.max(0, ...own.map(({ index = 0 }) => index))
+  }
+  // Other programs go on counting from here: with a number that is taken, answers would belong to another comment.
+  const behind = isNewer
+    ? []
+    : part.root.children.filter(({ attributes }) => highestOf(attributes.id) > Number(attributes.lastIdx ?? 0))
+  for (const author of behind) author.set('lastIdx', highestOf(author.attributes.id))
   const present = new Set(part.root.children.map(({ attributes }) => attributes.id))
   const added = Object.values(commentAuthors).filter(({ id }) => !present.has(isNewer ? newerAuthorId(id) : id))
-  if (added.length === 0) return
+  if (added.length === 0 && behind.length === 0) return
   const nodes = added.map(({ id, name = 'Author', initials = '' }, index) => {
     if (isNewer) {
       return newElement('p188:author', { id: newerAuthorId(id), name, initials, userId: name, providerId: 'None' })
     }
-    const numbers = slides.flatMap(({ comments = [] }) =>
-      comments.filter((one) => one.authorId === id).map((one) => one.index ?? 0),
-    )
-    return newElement('p:cmAuthor', {
-      id,
-      name,
-      initials,
-      lastIdx: String(Math.max(0, ...numbers)),
-      clrIdx: String(present.size + index),
-    })
+    const lastIdx = String(highestOf(id))
+    return newElement('p:cmAuthor', { id, name, initials, lastIdx, clrIdx: String(present.size + index) })
   })
   part.root.setChildren([...part.root.children, ...nodes])
   const content = part.write()
