@@ -1,3 +1,5 @@
+import { readTableDirectory, viewOf } from './sfnt'
+
 /** True when a face draws the code point with a glyph of its own. */
 export type GlyphCoverage = (codePoint: number) => boolean
 
@@ -98,4 +100,39 @@ function findRange(count: number, end: (index: number) => number, codePoint: num
     else high = middle
   }
   return low
+}
+
+/** Where subtables of a character map name a language, by their format, and how many bytes that takes. */
+const LANGUAGE_AT: Readonly<Record<number, readonly [offset: number, length: number]>> = {
+  0: [4, 2],
+  4: [4, 2],
+  6: [4, 2],
+  10: [8, 4],
+  12: [8, 4],
+  13: [8, 4],
+}
+
+/**
+ * The font without languages in its character map. Only old Macintosh maps have any; browsers refuse a font with others,
+ * and subsets that office programs embed have chance numbers there. The same bytes when there is nothing to change.
+ */
+export function withoutMapLanguages(bytes: Uint8Array): Uint8Array {
+  const view = viewOf(bytes)
+  if (bytes.length < 12 || !SFNT_VERSIONS.has(view.getUint32(0))) return bytes
+  const map = readTableDirectory(bytes)?.find(({ tag }) => tag === 'cmap')
+  if (!map || map.length < 4) return bytes
+  const end = map.offset + map.length
+  const count = view.getUint16(map.offset + 2)
+  const named: { readonly at: number; readonly length: number }[] = []
+  for (let entry = map.offset + 4; entry < Math.min(end - 7, map.offset + 4 + 8 * count); entry += 8) {
+    const subtable = map.offset + view.getUint32(entry + 4)
+    if (view.getUint16(entry) === 1 || subtable + 12 > end) continue
+    const [offset, length] = LANGUAGE_AT[view.getUint16(subtable)] ?? [0, 0]
+    const place = bytes.subarray(subtable + offset, subtable + offset + length)
+    if (place.some((byte) => byte !== 0)) named.push({ at: subtable + offset, length })
+  }
+  if (named.length === 0) return bytes
+  const changed = bytes.slice()
+  for (const { at, length } of named) changed.fill(0, at, at + length)
+  return changed
 }

@@ -39,7 +39,7 @@ export {
 export { usualFonts } from './usual-fonts'
 export { widthEstimate } from './width-estimate'
 export { resolveThemeFontSlot, type ThemeFonts, type ThemeFontScheme } from './theme-slots'
-export { type GlyphCoverage, readSfntCmapCoverage } from './coverage'
+export { type GlyphCoverage, readSfntCmapCoverage, withoutMapLanguages } from './coverage'
 export {
   createLocalFontResolver,
   fontWeightFromStyleName,

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { woffToSfnt } from '@/text/fonts'
 import { BrowserFontRegistration, lendDocumentFonts } from './registration'
 
 /** A font set that only counts, so that the tests need no others than the fonts they name. */
@@ -78,4 +79,19 @@ it('finds no device font where there is none', async () => {
   const registration = new BrowserFontRegistration({ fontSet: fontSet().set })
   expect(await registration.resolveLocal({ ...request, family: 'No Such Font' })).toMatchObject({ missing: true })
   expect(await registration.resolveLocal({ ...request, weight: 600 })).toMatchObject({ missing: true })
+})
+
+it('takes fonts whose character map names a language by chance, as subsets that documents embed do', async () => {
+  const source = woffToSfnt(await fontBytes())
+  const view = new DataView(source.buffer, source.byteOffset)
+  const text = new TextDecoder('latin1').decode(source)
+  const map = view.getUint32(text.indexOf('cmap') + 8)
+  for (let index = 0; index < view.getUint16(map + 2); index++) {
+    const subtable = map + view.getUint32(map + 8 + 8 * index)
+    if (view.getUint16(subtable) === 4) view.setUint16(subtable + 4, 0x34a2)
+  }
+  await expect(new FontFace('Test', source as BufferSource).load()).rejects.toThrow('Invalid font data')
+  const { faces, set } = fontSet()
+  await new BrowserFontRegistration({ fontSet: set }).register(request, { requestedFamily: 'Test', source })
+  expect(faces.size).toBe(1)
 })

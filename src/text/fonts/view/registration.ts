@@ -6,6 +6,7 @@ import {
   type FontResolveRequest,
   type FontSource,
   throwIfFontResolutionAborted,
+  withoutMapLanguages,
 } from '@/text/fonts'
 
 interface FaceEntry {
@@ -174,7 +175,9 @@ export class BrowserFontRegistration implements FontRegistry {
 
 async function loadFace(family: string, source: FontSource, descriptors: FontFaceDescriptors): Promise<FontFace> {
   const data = source instanceof Blob ? await source.arrayBuffer() : source
-  return new FontFace(family, data as string | BufferSource, descriptors).load()
+  if (typeof data === 'string') return new FontFace(family, data, descriptors).load()
+  const bytes = withoutMapLanguages(data instanceof Uint8Array ? data : new Uint8Array(data))
+  return new FontFace(family, bytes as BufferSource, descriptors).load()
 }
 
 async function canLoad(source: string): Promise<boolean> {
