@@ -282,6 +282,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     'The data table needs an input cell and values for it.',
     '模拟运算表需要一个输入单元格及其对应的值。',
   ],
+  [
+    'A scenario changes at most {count} cells',
+    'A scenario changes at most {count} cells. Choose fewer, or make several scenarios.',
+    '一个方案最多可更改 {count} 个单元格。请减少单元格，或创建多个方案。',
+  ],
   ['A scenario needs at least one cell', 'Choose at least one cell that changes.', '请至少选择一个可变单元格。'],
   [
     'A sheet name can’t contain \\ / ? * : [ or ]',

@@ -44,6 +44,8 @@ export const analysisHandlers: ActionHandlers = {
       return [cellName(row, column), value] as const
     })
     if (!entries.length) throw new Error('A scenario needs at least one cell')
+    // Other programs refuse workbooks with more.
+    if (entries.length > 32) throw new Error('A scenario changes at most 32 cells')
     const scenarios = sheet.settings.scenarios ?? []
     const old = scenarios.find((one) => one.name.toLowerCase() === name.toLowerCase())
     const scenario = { ...old, id: old?.id ?? context.newId('scenario'), name, values: Object.fromEntries(entries) }
