@@ -278,7 +278,7 @@ const withoutBlankLines = (text: string) =>
   text
     .replace(/(?:[ \t]*\n)+$/, '')
     .split('\n')
-    .map((line, index, lines) => (line.trim() || lines.length === 1 ? line : '<br>'))
+    .map((line, index, lines) => (/[^ \t]/.test(line) || lines.length === 1 ? line : '<br>'))
     .join('\n')
     // Alone on the first line, the sign would make HTML of the paragraph, which nobody can write in.
     .replace(/^(?:<br>\n)+/, (breaks) => breaks.replaceAll('\n', ''))

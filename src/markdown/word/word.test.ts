@@ -63,6 +63,7 @@ it.each([
   ['| a |\n| --- |\n| x\\\\\\|y |', undefined],
   ['press <kbd>F1</kbd>', undefined],
   ['one  \ntwo\nthree', undefined],
+  ['one\n\u00a0\ntwo', undefined],
   ['## 1. One - **two** - three', undefined],
   ['**a** + b, *1. c* and [- d](https://a.b)', undefined],
   ['| 1. | - |\n| --- | --- |\n| + | # a |', undefined],
