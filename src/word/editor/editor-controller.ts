@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { failureText, personInitials, provideEditorTexts, type TextKey } from '@/ui/base'
+import { failureText, fetchedAhead, personInitials, provideEditorTexts, type TextKey } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
 import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
@@ -82,6 +82,8 @@ import { asError, useDocxWriteDispatch, type WriteDispatch } from './writing/wri
 const makesReference = ({ type }: DocxCommand) => type === 'reference.insert' || type === 'reference.edit'
 
 const DEFAULT_NAME = 'Document.docx'
+
+const loadDrawnFigures = fetchedAhead(() => import('./output/drawn-figures'))
 
 /**
  * Builds the state and the actions of one editor, within the set-up of its root component. Each part is a function over
@@ -430,6 +432,10 @@ export function createDocxEditorController(
     fileName: () => editorFileName.value,
     emit,
     exportPdf: async (options) => (await editor.exportPdf(options)).blob,
+    async drawFigures(page) {
+      const { withDrawnFigures } = await loadDrawnFigures()
+      return withDrawnFigures(page, editor)
+    },
     commitPendingInput: () => editor.handOverText(),
     renumberBeforeSaving: () => editor.renumberBeforeSaving(),
     confirm: confirmOutput,

@@ -89,19 +89,9 @@ export function createExposedEditor(
             new Promise((done) => setTimeout(done, LONGEST_WAIT)),
           ]),
         fontLineMetrics: () => editor.fontLineMetrics.value,
-        async renderFigurePng({ blockIds, drawingIds }, { scale, widthPx }) {
-          const { figurePicture } = await import('./output/figure-picture')
-          const document = controller.getDocument()
-          return figurePicture(document, {
-            blocks: blockIds.flatMap((id) => findBlock(document, id) ?? []),
-            objectIds: drawingIds,
-            widthPx,
-            scale,
-            // Asked again when a picture that was never shown has been read.
-            pictureUrl: (picture) => editor.pictureUrl.value(picture, picture.partPath),
-            fontLineMetrics: editor.fontLineMetrics.value,
-            extendedCharts: controller.extendedCharts,
-          })
+        async renderFigurePng(figure, size) {
+          const { drawFigure } = await import('./output/drawn-figures')
+          return drawFigure(editor, figure, size)
         },
         resourceOptions,
         zones() {

@@ -252,7 +252,10 @@ class PageWriter {
         return picture(node)
       case 'inlineDrawing': {
         const content = node.elements.map((one) => this.element(one)).join('')
-        return `<span role="figure"${node.altText ? ` aria-label="${escapeHtml(node.altText)}"` : ''}>${content}</span>`
+        // For whoever can draw it.
+        const isDrawn = node.advancedObject !== undefined || node.elements.length > 1
+        const id = isDrawn ? ` data-figure="${escapeHtml(node.id)}"` : ''
+        return `<span role="figure"${id}${node.altText ? ` aria-label="${escapeHtml(node.altText)}"` : ''}>${content}</span>`
       }
       case 'inlineShape':
         return escapeHtml(node.text ?? '')
@@ -320,6 +323,10 @@ function picture(node: PictureNode): string {
   const { altText = '' } = node
   const { src, widthPx, heightPx } = seenPicture(node)
   if (!src) return altText ? escapeHtml(`[${altText}]`) : ''
+  // Charts of the newer kinds stand as pictures that are none.
+  if (/^data:(?!image\/)/i.test(src)) {
+    return `<span role="figure" data-figure="${escapeHtml(node.id)}">${escapeHtml(altText)}</span>`
+  }
   const style = declare({ width: widthPx && `${widthPx}px`, height: heightPx && `${heightPx}px` })
   return `<img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}"${style ? ` style="${style}"` : ''}>`
 }

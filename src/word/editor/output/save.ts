@@ -27,6 +27,8 @@ export interface OutputPorts {
   readonly fileName: () => string
   readonly emit: DocxEditorEmit
   readonly exportPdf: (options: OutputOptions) => Promise<Blob>
+  /** Puts charts and diagrams into a web page, which only the screen can draw. */
+  readonly drawFigures: (page: Blob) => Promise<Blob>
   /** Asks about issues of the document where the host wants that. */
   readonly confirm: (action: 'save' | 'export') => Promise<boolean>
   /** Asks whether a file is wanted that lacks some comments or tracked changes. */
@@ -115,7 +117,9 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
       finishTyping: ports.commitPendingInput,
       async write(format, options) {
         await ask('export')
-        return format === 'pdf' ? ports.exportPdf(options) : controller.export(format, options)
+        if (format === 'pdf') return ports.exportPdf(options)
+        const file = await controller.export(format, options)
+        return format === 'html' ? ports.drawFigures(file) : file
       },
       onDownload: ports.onDownload,
       onFailure: (error) => ports.onFailure(error, reported.has(error)),
