@@ -122,7 +122,8 @@ function writeHyperlinks(
         `<${tag}hyperlink ref="${ref}"` +
           (id ? ` xmlns:r="${editor.relationshipBase}" r:id="${id}"` : '') +
           attribute('location', link.location?.replace(/^#/, '')) +
-          attribute('tooltip', link.tooltip) +
+          // Other programs refuse longer ones.
+          attribute('tooltip', link.tooltip?.slice(0, 255)) +
           attribute('display', link.display) +
           '/>',
       )
