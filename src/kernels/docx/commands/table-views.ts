@@ -222,8 +222,7 @@ function applyView(edit: DocumentEdit, { tableId, viewState, result }: DocxComma
   const rows = new ViewWriter(edit, { ...table }, state, data).write()
   if (rows.length === 0) throw new KernelFailure('InvalidArgument', 'A table view must leave at least one row.')
   if (isTracked && textsOf(rows) !== textsOf(table.rows)) {
-    const message =
-      'Changes are tracked in this document, which a new view of a table can’t be. Turn tracking off first.'
+    const message = 'This document tracks changes, and a new view of a table can’t be tracked. Turn tracking off first.'
     throw new KernelFailure('UnsafeReplacement', message)
   }
   const left = anchorsIn(rows)

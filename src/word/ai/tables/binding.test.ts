@@ -101,7 +101,7 @@ test('formats and comments in a bound table outlast other views of it, also afte
   const show = () => write({ type: 'table.view.set', key: 'sales', steps: [filter] })
   await expect(show()).rejects.toThrow('carries a comment')
   await write({ type: 'comment.deleteAll' }, { type: 'tracking.set', enabled: true })
-  await expect(show()).rejects.toThrow('Changes are tracked')
+  await expect(show()).rejects.toThrow('tracks changes')
   await write({ type: 'tracking.set', enabled: false })
   await show()
   expect((await cells()).map((cell: any) => cell.text)).toEqual(['Name', 'Sum', 'Bo', '10'])
