@@ -146,6 +146,10 @@ it.each([
   expect(command.action?.type === 'replaceText' ? after(text, command) : undefined).toBe(expected)
 })
 
+it('a link right behind an exclamation mark is no picture', () => {
+  expect(run('Oh![this] is', (text, range) => markCommand(text, range, 'link', 'b'))).toBe('Oh\\![this](b)[] is')
+})
+
 it.each([
   ['www.a.b', 'https://www.a.b'],
   ['example.com?a', 'https://example.com?a'],

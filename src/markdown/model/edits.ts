@@ -44,6 +44,13 @@ export function planMarkdownEdit(
     case 'formatText': {
       const before = start > 0 ? text.slice(start - 1, start) : ''
       const { text: marked, innerStart, innerEnd } = markText(text.slice(start, end), before, action.mark, action.href)
+      // A link right behind this sign would be a picture.
+      if (action.mark === 'link' && before === '!' && text.slice(Math.max(0, start - 2), start - 1) !== '\\') {
+        const place = start + 1 + (end > start ? marked.length : innerStart)
+        const isSelected = selection.start === start && selection.end === end
+        const selects = isSelected && { selects: { start: place, end: place } }
+        return { start: start - 1, end, text: String.raw`\!` + marked, ...selects }
+      }
       // Behind linked words one writes on; others may get a second mark.
       if (action.mark === 'link' && end > start)
         return wrapped({ start, end }, marked, marked.length, selection, marked.length)
