@@ -13,7 +13,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { findNode, replaceNode } from '../edit/inline-nodes'
 import { type DiagramObject, diagramOf, themeOptions } from '../smart-art/diagram'
 import { diagramElements } from '../smart-art/diagram-elements'
-import { withNewTexts, withNodeLook, withOldLooks } from '../smart-art/stored-drawing'
+import { withNewTexts, withNodeLook, withOldLooks, withOneNewLook } from '../smart-art/stored-drawing'
 import type { CommandFamily } from './family'
 
 const MOST_ITEMS = 64
@@ -146,10 +146,15 @@ function change(edit: DocumentEdit, drawingId: string, ...operations: readonly S
   const node = elements ? { ...found.node, elements, advancedObject: next } : drawn(edit, found.node, next)
   const keepsLooks = (operation: SmartArtOperation) =>
     ARRANGING.has(operation.type) || (operation.type === 'node.picture' && Boolean(operation.source))
-  const isArranged = !elements && operations.every(keepsLooks)
-  const shown = isArranged
-    ? withOldLooks(node.elements, found.node.elements, drawn(edit, found.node, diagram).elements)
-    : node.elements
+  const withLooks = operations.every(keepsLooks)
+    ? withOldLooks
+    : operations.every(({ type }) => type === 'node.format')
+      ? withOneNewLook
+      : undefined
+  const shown =
+    !elements && withLooks
+      ? withLooks(node.elements, found.node.elements, drawn(edit, found.node, diagram).elements)
+      : node.elements
   replaceNode(edit, found, [{ ...node, elements: shown }])
 }
 

@@ -175,6 +175,30 @@ export function withOldLooks(
   })
 }
 
+/** Shapes that were laid out anew because one node got another look: nothing else about their looks changes. */
+export function withOneNewLook(
+  elements: readonly WordDrawingElement[],
+  before: readonly WordDrawingElement[],
+  drawn: readonly WordDrawingElement[],
+): WordDrawingElement[] {
+  const painted = withOldLooks(elements, before, drawn)
+  if (elements.length !== drawn.length) return painted
+  return painted.map((element, index) => {
+    const [old, now] = [drawn[index]!, elements[index]!]
+    const paint = LOOK.filter((name) => !saysTheSame(old[name], now[name])).map((name) => [name, now[name]])
+    const [oldLetters, letters] = [old, now].map(({ textFormat }) => Object.entries(textFormat ?? {}))
+    const had = new Map(oldLetters)
+    const changed = letters!.filter(([name, value]) => had.get(name) !== value)
+    const isPlain = old.textFormat?.bold && !now.textFormat?.bold
+    const textFormat = { ...element.textFormat, ...Object.fromEntries(changed), ...(isPlain && { bold: false }) }
+    return {
+      ...element,
+      ...Object.fromEntries(paint),
+      ...((changed.length > 0 || isPlain) && { textFormat }),
+    }
+  })
+}
+
 const lookOf = ({ widthPx, heightPx, elements }: DrawingNode) => [
   widthPx,
   heightPx,
