@@ -1,3 +1,4 @@
+import { FURTHER_LETTERS } from '@/text/fonts'
 import {
   LABEL_FIELDS,
   type LabelField,
@@ -182,13 +183,19 @@ export function applyChartSvgTextStyle(element: Element, style: RenderTextStyle 
   setAttributes(element, {
     'font-size': fontSize === undefined ? undefined : drawnFontSize(element, fontSize),
     fill: color,
-    'font-family': fontFamily && [fontFamily, ...chartFontFallbacks(fontFamily)].map(quoted).join(', '),
+    'font-family': fontFamily && chartFontStack(fontFamily),
     'font-weight': bold === undefined ? undefined : bold ? 700 : 400,
     'font-style': italic === undefined ? undefined : italic ? 'italic' : 'normal',
   })
 }
 
-const quoted = (family: string): string => (/^[\w-]+$/.test(family) ? family : JSON.stringify(family))
+const quoted = (family: string): string => (/^[a-z][\w-]*$/i.test(family) ? family : JSON.stringify(family))
+
+/** A font and what stands in for it, for emoji and the letters of further scripts, too. */
+export function chartFontStack(family: string): string {
+  const fallbacks = chartFontFallbacks(family)
+  return [family, ...fallbacks.slice(0, -1), FURTHER_LETTERS, ...fallbacks.slice(-1)].map(quoted).join(', ')
+}
 
 const MONOSPACE = /^(?:courier(?: new)?|consolas|menlo|monaco|lucida console|andale mono|fira code)$/
 const SERIF =

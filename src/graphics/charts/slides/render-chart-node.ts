@@ -1,3 +1,4 @@
+import { FURTHER_LETTERS } from '@/text/fonts'
 import type { ChartElementRecord } from '../model/render-chart'
 import { appendChartAnalysisMetadata } from './analysis'
 import { withDateGaps } from './date-gaps'
@@ -14,7 +15,7 @@ import {
   roomUnderAxis,
   titleBand,
 } from './frame'
-import { chartFontFallbacks, textStyleFacts } from './label-texts'
+import { chartFontStack, textStyleFacts } from './label-texts'
 import { renderDrawingmlChartSvg } from './render-chart-svg'
 import { type ChartContext, classes, numberFact, rounded, setAttributes, setFacts } from './svg'
 
@@ -50,8 +51,7 @@ export function renderChartNode(
     preserveAspectRatio: 'xMidYMid meet',
     role: 'img',
     'aria-label': chart?.title || name || undefined,
-    style:
-      'display: block; width: 100%; height: 100%; font-family: Calibri, Carlito, Arial, "Liberation Sans", sans-serif',
+    style: `display: block; width: 100%; height: 100%; font-family: Calibri, Carlito, Arial, "Liberation Sans", "${FURTHER_LETTERS}", sans-serif`,
   })
   if (chart) {
     const { legend, axes = {}, dataLabels } = chart
@@ -112,10 +112,9 @@ export function renderChartNode(
     const title = document.createElement('div')
     title.setAttribute('class', classes(className, 'chart-title'))
     const { color = '#404040', bold, fontFamily = 'Calibri' } = chart.titleStyle ?? {}
-    const font = [JSON.stringify(fontFamily), ...chartFontFallbacks(fontFamily)].join(', ')
     const { fontSize, line, height } = titleBand(chart, element.width)
     const wraps = height > line ? 'pre-line' : 'nowrap'
-    const look = `font: ${rounded(fontSize)}px/${line}px ${font}; text-align: center; white-space: ${wraps}; overflow-wrap: anywhere; overflow: hidden; text-overflow: ellipsis; unicode-bidi: plaintext`
+    const look = `font: ${rounded(fontSize)}px/${line}px ${chartFontStack(fontFamily)}; text-align: center; white-space: ${wraps}; overflow-wrap: anywhere; overflow: hidden; text-overflow: ellipsis; unicode-bidi: plaintext`
     title.setAttribute(
       'style',
       `flex: none; height: ${height}px; color: ${color}; ${look}${bold ? '; font-weight: 700' : ''}`,

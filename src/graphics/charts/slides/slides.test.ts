@@ -208,6 +208,13 @@ test('percentages in broad slices are as large as somebody wants them, also larg
   expect(sizeAt(40) / sizeAt(20)).toBeCloseTo(2, 1)
 })
 
+test('letters that the font of a chart lacks come from the further letters that the page knows', () => {
+  const dataLabels = { showValue: true, textStyle: { fontFamily: 'Aptos Narrow' } }
+  const node = draw({ type: 'pieChart', dataLabels, series: [series([1, 2])] })
+  const [label] = withClass(node, 'chart-data-label')
+  expect(label!.getAttribute('font-family')).toBe('"Aptos Narrow", "Further Letters", sans-serif')
+})
+
 test('a number that is wider than its slice where it would stand is beside the pie', () => {
   const boats = series([312, 1045, 1210, 1580, 1655, 1020])
   const dataLabels = { showValue: true, textStyle: { fontFamily: 'Verdana', fontSize: 12 } }
