@@ -72,6 +72,10 @@ it.each([
     '1. a\n\n   > b\n2. c d\n3. \n   | e | f |\n   | --- | --- |\n4. g\n\n   | h |\n   | --- |',
   ],
   ['<p>Look!<a href="x">*</a> Oh!<img src="y"></p>', 'Look\\![\\*](x) Oh!![](y)'],
+  [
+    '<ul><li>a<ul><li>b</li></ul>c <a href="javascript:x()">d</a><pre>e</pre>f</li><li>g</li></ul>',
+    '- a\n  - b\n\n  c d\n  ```\n  e\n  ```\n\n  f\n- g',
+  ],
   ['<h2>Notes in C #</h2><p>#</p>', '## Notes in C \\#\n\n\\#'],
   ['<p><s>https://a.b/c</s> <i>https://a.b/c</i>s</p>', '~~https://a.b/c~~ <em>https://a.b/c</em>s'],
   ['<p><b>Note:</b>a <b>b <strong>c</strong></b> (<i>d</i>)</p>', '<strong>Note:</strong>a **b c** (*d*)'],

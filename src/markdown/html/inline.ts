@@ -167,6 +167,8 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
     const target = node.getAttribute('href')
     // Some headings have a link to themselves that shows only a sign.
     if (target === null || !content.trim()) return content
+    // Markdown has no links that run something, or lead to a file of the device.
+    if (/^\s*(?:javascript|vbscript|file|data):/i.test(target)) return content
     // An address with blanks is none without brackets around it.
     const address = /[\s<>]/.test(target) ? writeDestination(target) : target.replaceAll(/[()]/g, String.raw`\$&`)
     return `[${content}](${address})`

@@ -259,31 +259,40 @@ export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions
       continue
     }
     const content = [...item.childNodes].flatMap(itemContent)
-    const words = content.filter((node) => !isNested(node))
-    const text = inlineNodesToMarkdown(words, options)
-      .replaceAll(/ {2,}/g, ' ')
-      .trim()
-      .replace(/^[☐☑☒](?= )/, (box) => (box === '☐' ? '[ ]' : '[x]'))
+    const first = content.findIndex(isNested)
+    const textOf = (nodes: readonly Node[]) => inlineNodesToMarkdown(nodes, options).replaceAll(/ {2,}/g, ' ').trim()
+    const text = textOf(first < 0 ? content : content.slice(0, first)).replace(/^[☐☑☒](?= )/, (box) =>
+      box === '☐' ? '[ ]' : '[x]',
+    )
     const mark = isOrdered ? `${++number}. ` : '- '
     inside = indent + ' '.repeat(mark.length)
     lines.push(indent + mark + text + placeOf(item as HTMLElement))
-    const nested = content.filter(isNested)
-    for (const node of nested) {
-      if (node.localName !== 'ul' && node.localName !== 'ol') continue
-      const inner = htmlListToMarkdown(node, options, inside)
-      // Right below the text, only a list that begins with 1, and with words, is one.
-      const isOther = (node instanceof HTMLOListElement && node.start !== 1) || /^\s*(?:-|\d+\.) *(?:\n|$)/.test(inner)
-      if (text && isOther) lines.push('')
-      lines.push(inner)
-    }
-    for (const node of nested) {
-      if (node.localName === 'pre') lines.push(...writeCode(node).map((line) => inside + line))
-      const block = node.matches('table, blockquote') ? htmlBlockToMarkdown(node, options) : ''
-      if (!block) continue
-      // Nothing below a blank line belongs to an item without words.
-      if (lines.at(-1) !== indent + mark) lines.push('')
+    // Nothing below a blank line belongs to an item without words.
+    const part = () => lines.at(-1) !== indent + mark && lines.push('')
+    const addApart = (block: string) => {
+      if (!block) return
+      part()
       lines.push(...block.split('\n').map((line) => line && inside + line))
     }
+    let further: Node[] = []
+    for (const node of first < 0 ? [] : content.slice(first)) {
+      if (!isNested(node)) {
+        further.push(node)
+        continue
+      }
+      addApart(textOf(further))
+      further = []
+      if (node.localName === 'pre') lines.push(...writeCode(node).map((line) => inside + line))
+      else if (node.matches('ul, ol')) {
+        const inner = htmlListToMarkdown(node, options, inside)
+        // Right below words, only a list that begins with 1, and with words, is one.
+        const isOther =
+          (node instanceof HTMLOListElement && node.start !== 1) || /^\s*(?:-|\d+\.) *(?:\n|$)/.test(inner)
+        if (isOther) part()
+        lines.push(inner)
+      } else addApart(htmlBlockToMarkdown(node, options))
+    }
+    addApart(textOf(further))
   }
   return lines.join('\n')
 }
