@@ -318,6 +318,17 @@ test('groups of dates are written for a column that has none any more', () => {
   expect(file.text('xl/pivotCache/pivotCacheDefinition1.xml')).not.toMatch(/NaN|Infinity/)
 })
 
+test('slicers whose names differ in a sign alone keep their columns in the file', () => {
+  const workbook = workbookOf({ A1: 'Cost €', B1: 'Cost $', A2: 1, B2: 2 })
+  const place = { sourceSheet: sheet, sourceRange: 'A1:B2', destinationSheet: sheet, destinationAddress: 'F1' }
+  change(workbook, { type: 'pivot.create', ...place, options: { valueFields: ['Cost €'] } })
+  const columns = ['Cost €', 'Cost $']
+  for (const sourceColumn of columns)
+    change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn })
+  const { slicers } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!
+  expect(slicers.map(({ sourceColumn }) => sourceColumn)).toEqual(columns)
+})
+
 test('a slicer of a file stays in it when it gets another name', () => {
   const made = workbookOf(cellsFrom(rows))
   change(made, create({ rowFields: ['Region'], valueFields: ['Amount'] }))

@@ -17,8 +17,26 @@ const RELATIONSHIPS = 'http://schemas.microsoft.com/office/2007/relationships'
 const SHEET_LIST = '{A8765BA9-456A-4dab-B4F3-ACF838C121DE}'
 const WORKBOOK_LIST = '{BBE1A952-AA13-448e-AADC-164F8A28A991}'
 
-/** The name under which a slicer's filter is shared. */
-export const slicerCacheName = ({ name }: SlicerRecord): string => `Slicer_${name.replace(/[^\p{L}\p{N}_.]/gu, '_')}`
+/** The names under which the filters of new slicers are shared, by the ids of these. No two are alike in a workbook. */
+export function newCacheNames(
+  editor: PackageEditor,
+  mainPath: string,
+  { sheets }: WorkbookContent,
+  parts: ReadonlyMap<string, SlicerParts>,
+): ReadonlyMap<string, string> {
+  const inFile = editor.relationshipsOf(mainPath, 'slicerCache').map(([, part]) => nameOf(sideText(editor, part)))
+  const taken = new Set(inFile.map((name) => name?.toLowerCase()))
+  const names = new Map<string, string>()
+  for (const { id, name } of sheets.flatMap(({ settings }) => settings.slicers)) {
+    if (parts.has(id)) continue
+    const plain = `Slicer_${name.replace(/[^\p{L}\p{N}_.]/gu, '_')}`
+    let own = plain
+    for (let number = 1; taken.has(own.toLowerCase()); number++) own = `${plain}${number}`
+    taken.add(own.toLowerCase())
+    names.set(id, own)
+  }
+  return names
+}
 
 /** Puts an entry into a list of extensions, in place of its own kind; empty takes it away. */
 function withExtension(text: string, name: string, uri: string, content: string, prefix: string): string {
@@ -54,6 +72,7 @@ export function writeSheetSlicers(
   parts: ReadonlyMap<string, SlicerParts>,
   extensions: string,
   prefix: string,
+  newNames: ReadonlyMap<string, string>,
 ): string | undefined {
   const { slicers } = sheet.settings
   const plain = (list: readonly SlicerRecord[]) =>
@@ -72,7 +91,7 @@ export function writeSheetSlicers(
   const items = slicers.map((slicer) => {
     const old = others.find(({ attributes }) => attributes.name === names.get(slicer.id))
     const element = sourceElement(text ?? '', old, 'slicer').set('name', slicer.name)
-    if (!old) element.set('cache', slicerCacheName(slicer)).set('rowHeight', 241300)
+    if (!old) element.set('cache', newNames.get(slicer.id)).set('rowHeight', 241300)
     return String(element.set('caption', slicer.title ?? slicer.name).set('columnCount', slicer.columns ?? 1))
   })
   const content = [...kept, ...items].join('')
@@ -111,6 +130,7 @@ export function writeSlicerCaches(
   before: WorkbookContent,
   parts: ReadonlyMap<string, SlicerParts>,
   { written }: WrittenPivots,
+  newNames: ReadonlyMap<string, string>,
 ): WrittenSlicers | undefined {
   const slicersOf = ({ sheets }: WorkbookContent) => sheets.flatMap(({ settings }) => settings.slicers)
   const compareItems = itemOrder(content.locale.locale)
@@ -146,7 +166,7 @@ export function writeSlicerCaches(
       const isLet = !selected.size || selected.has(itemKey(item))
       return `<i x="${items!.get(itemKey(item))}"${isLet ? ' s="1"' : ''}/>`
     })
-    const cacheName = (known && nameOf(sideText(editor, known.cachePart))) ?? slicerCacheName(slicer)
+    const cacheName = (known && nameOf(sideText(editor, known.cachePart))) ?? newNames.get(slicer.id) ?? ''
     const text =
       `${HEAD}<slicerCacheDefinition xmlns="${X14}" name="${attributeText(cacheName)}" sourceName="${attributeText(name)}">` +
       `<pivotTables>${tables.join('')}</pivotTables>` +

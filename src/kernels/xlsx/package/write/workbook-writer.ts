@@ -15,7 +15,7 @@ import { digitWidthOf, toFileWidth } from '../../styles/digit-width'
 import { FormatNumbers } from '../../styles/format-numbers'
 import { appendStyles, renameThemeFonts } from '../../styles/style-writer'
 import { writePivots } from '../../pivots/write-pivots'
-import { withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../../pivots/write-slicers'
+import { newCacheNames, withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../../pivots/write-slicers'
 import { readChartData } from '../../objects/chart-data'
 import { pivotSourceOf } from '../../pivots/pivot-charts'
 import { moveControls } from '../../objects/control-anchors'
@@ -89,6 +89,7 @@ export class WorkbookWriter {
   save(content: WorkbookContent, options: SaveOptions): Uint8Array {
     const { source } = this
     const editor = new PackageEditor(source.file, options.now)
+    const slicerNames = newCacheNames(editor, source.path, content, source.slicers)
     const relationships = new Map(
       source.sheets.flatMap(({ key, relationship }) => (key === undefined ? [] : [[key, relationship] as const])),
     )
@@ -112,7 +113,7 @@ export class WorkbookWriter {
       const sheetSource = { ...made, text }
       paths.set(sheet.key, sheetSource.path)
       const { rows, styles, digitWidth } = this
-      const elements = this.writeObjects(editor, sheet, sheetSource, patches)
+      const elements = this.writeObjects(editor, sheet, sheetSource, patches, slicerNames)
       const writing = { editor, source: sheetSource, sheet, rowFormats, rows, styles, digitWidth, elements }
       editor.write(sheetSource.path, writeSheetPart(writing))
     }
@@ -143,7 +144,7 @@ export class WorkbookWriter {
     this.writeTexts(editor, content)
     this.writeStyles(editor, content, patches, formatNumbers)
     const links = this.writeSideParts(editor, content, options)
-    const slicers = writeSlicerCaches(editor, source.path, content, source.content, source.slicers, pivots)
+    const slicers = writeSlicerCaches(editor, source.path, content, source.content, source.slicers, pivots, slicerNames)
     const written = writeWorkbookPart({
       text: source.text,
       before: source.content,
@@ -207,6 +208,7 @@ export class WorkbookWriter {
     sheet: Sheet,
     { path, text, prefix, sheet: before }: SheetSource,
     patches: CellStyle[],
+    slicerNames: ReadonlyMap<string, string>,
   ): Map<string, string> {
     const { source, workbook } = this
     const own = source.styles.patches.length
@@ -262,7 +264,7 @@ export class WorkbookWriter {
     if (drawing) put('drawing', `<${tag}drawing xmlns:r="${editor.relationshipBase}" r:id="${drawing}"/>`)
     const list = childOf(context.root, 'extLst')
     const extensions = elements.get('extLst') ?? (list ? text.slice(list.start, list.end) : '')
-    put('extLst', writeSheetSlicers(editor, path, sheet, before, source.slicers, extensions, prefix))
+    put('extLst', writeSheetSlicers(editor, path, sheet, before, source.slicers, extensions, prefix, slicerNames))
     const boxes = writeComments(editor, source.path, path, sheet, before)
     if (boxes) put('legacyDrawing', `<${tag}legacyDrawing xmlns:r="${editor.relationshipBase}" r:id="${boxes}"/>`)
     return elements
