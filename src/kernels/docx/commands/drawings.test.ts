@@ -32,11 +32,11 @@ const drawingsOf = ({ document }: WordKernel) =>
     .filter((node): node is DrawingNode => node.type === 'inlineDrawing')
 
 /** A document with a drawing of two shapes and a connector between them. */
-function drawn(): WordKernel {
+function drawn(more: Partial<DrawingNode> = {}): WordKernel {
   const kernel = openDocument(body('x'))
   const elements = [shape('a', 0, 0, { text: 'Hello\nyou' }), shape('b', 100, 50), link]
   const at = { blockId: ids(kernel)[0]!, offset: 1 }
-  run(kernel, { type: 'drawing.insert', id: 'd', at, drawing: { elements, widthPx: 200, heightPx: 100 } })
+  run(kernel, { type: 'drawing.insert', id: 'd', at, drawing: { elements, widthPx: 200, heightPx: 100, ...more } })
   return kernel
 }
 
@@ -208,3 +208,21 @@ test('a line from one side round to the same side of the shape below goes there 
     ['curvedConnector3', expect.closeTo(-68, 0)],
   ])
 })
+
+test.each([{}, { container: 'group' } as const])(
+  'shapes of a drawing %o are no group after saving but those that were',
+  (more) => {
+    const again = (kernel: WordKernel) => {
+      const saved = new WordKernel()
+      saved.open(kernel.save())
+      const [drawing] = drawingsOf(saved)
+      return drawing!.elements.map(({ groupId }) => groupId)
+    }
+    const kernel = drawn(more)
+    expect(new Set(again(kernel))).toEqual(new Set([undefined]))
+    const [{ id: drawingId, elements }] = drawingsOf(kernel) as [DrawingNode]
+    run(kernel, { type: 'drawing.elements.group', drawingId, elementIds: elements.slice(0, 2).map(({ id }) => id) })
+    const [one, two, rest] = again(kernel)
+    expect([one === two, one === undefined, rest]).toEqual([true, false, undefined])
+  },
+)

@@ -61,7 +61,7 @@ export function readDrawing(
   } else if (content?.name === 'c:chart') advancedObject = readChart(context, part, content)
   else if (content?.name === 'wps:wsp' || content?.name === 'wp:wsp') {
     shapes.read(content, at, WHOLE, undefined, { ...turnOf(content), ...wholeBox(width, height) })
-  } else if (content?.name === 'wpg:wgp') shapes.read(content, at, WHOLE)
+  } else if (content?.name === 'wpg:wgp') shapes.readMembers(content, at, WHOLE)
   else if (content) shapes.readAll(content, at, WHOLE)
   return {
     id: nodeId('drawing', path),

@@ -322,6 +322,12 @@ export class ShapeReader {
     }
   }
 
+  /** The members of a drawing that is a group as a whole: each can be taken by itself, as in a canvas. */
+  readMembers(group: XmlElement, path: string, frame: Frame): void {
+    const transform = findIn(childNamed(group, 'grpSpPr'), 'a:xfrm')
+    this.readAll(group, path, innerFrame(transform, frame))
+  }
+
   read(element: XmlElement, path: string, frame: Frame, groupId?: string, box?: Box): void {
     const local = element.name.slice(element.name.indexOf(':') + 1)
     if (local === 'wgp' || local === 'grpSp') {

@@ -338,7 +338,8 @@ function writeElements(part: PartWriter, node: DrawingNode, names: Names, source
     .map((element) => {
       const { groupId } = element
       const members = elements.filter((one) => one.groupId === groupId)
-      if (groupId === undefined || container === 'group' || members.length < 2) return write(element)
+      const isWhole = container === 'group' && members.length === elements.length
+      if (groupId === undefined || isWhole || members.length < 2) return write(element)
       if (done.has(groupId)) return ''
       done.add(groupId)
       const { x, y, width, height } = selectionBounds(members)!
