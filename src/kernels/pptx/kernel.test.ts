@@ -685,6 +685,11 @@ test('a package loses no part that others refer to', () => {
   }
   const path = 'ppt/media/image1.png'
   expect(() => change({ kind: 'delete', path })).toThrow('ppt/slides/slide2.xml refers to it')
+  // Without it the presentation couldn't be saved any more.
+  for (const referencePolicy of ['require-unreferenced', 'orphan-cleanup'] as const) {
+    const relationships = 'ppt/slides/_rels/slide2.xml.rels'
+    expect(() => change({ kind: 'delete', path: relationships, referencePolicy })).toThrow('slide2.xml needs it')
+  }
   expect(readZip(change({ kind: 'delete', path, referencePolicy: 'orphan-cleanup' })).has(path)).toBe(false)
   expect(() => change({ kind: 'upsert', path: '../x', bytes: [1] })).toThrow()
 })

@@ -121,11 +121,21 @@ export function changeFiles(file: OpenXmlPackage, mutations: readonly PptxFileMu
   return editor.finish()
 }
 
+/** The part whose relationships a file lists; empty for those of the package. */
+function ownerOfRelationships(path: string): string | undefined {
+  const [, folder, name] = /^(.*?)_rels\/([^/]*)\.rels$/i.exec(path) ?? []
+  return name === undefined ? undefined : `${folder}${name}`
+}
+
 function deleteFile(editor: PackageEditor, path: string, policy: string): void {
   if (path === '[Content_Types].xml') {
     throw new KernelFailure('InvalidRequest', 'The list of content types cannot be deleted.')
   }
   if (!editor.has(path)) throw missing(path)
+  const owner = ownerOfRelationships(path)
+  if (policy !== 'none' && owner !== undefined && (owner === '' || editor.has(owner))) {
+    throw new KernelFailure('InvalidRequest', `"${path}" cannot be deleted: ${owner || 'the package'} needs it.`)
+  }
   if (policy === 'orphan-cleanup') return editor.removeWhole(path)
   const references = policy === 'none' ? [] : editor.referencesTo(path)
   if (references.length > 0) {
