@@ -1,6 +1,8 @@
 import {
   blockPlainText,
+  childrenOf,
   createParagraph,
+  type InlineNode,
   type ParagraphBlock,
   paragraphText,
   type TableBlock,
@@ -25,6 +27,7 @@ import {
   withSurroundings,
 } from './merge-surroundings'
 import { wholeScope } from './scope'
+import { objectsOf } from './seen-objects'
 import { goesOn } from './section-order'
 
 /** A block that both have changed, or lines beside the text. */
@@ -70,7 +73,11 @@ export interface ThreeWayMerge extends MergedList {
 }
 
 /** The blocks of the body of which something differs, by the names that they have in the base. */
-function changedBlocks(base: WordDocument, { differences, currentOf }: DocumentDiff): ReadonlySet<string> {
+function changedBlocks(
+  base: WordDocument,
+  { differences, currentOf }: DocumentDiff,
+  current: WordDocument,
+): ReadonlySet<string> {
   const top = new Map<string, string>()
   for (const block of base.blocks) walkBlocks([block], ({ id }) => top.set(id, block.id))
   const changed = new Set<string>()
@@ -81,6 +88,11 @@ function changedBlocks(base: WordDocument, { differences, currentOf }: DocumentD
     const id = originalBlockId ?? baseOf.get(currentBlockId)
     const owner = id === undefined ? undefined : top.get(id)
     if (owner !== undefined) changed.add(owner)
+  }
+  const after = byId(current.blocks)
+  for (const block of base.blocks) {
+    const now = after.get(currentOf.get(block.id) ?? '')
+    if (now && objectsOf(now) !== objectsOf(block)) changed.add(block.id)
   }
   return changed
 }
@@ -133,8 +145,8 @@ export function detectMergeConflicts(
   heldIds: ReadonlySet<string> = new Set(),
 ): ThreeWayMerge {
   const [toLocal, toRemote] = [diffDocuments(base, local), diffDocuments(base, remote)]
-  const changedLocally = withNewContent(changedBlocks(base, toLocal), toLocal, local)
-  const changedRemotely = withNewContent(changedBlocks(base, toRemote), toRemote, remote)
+  const changedLocally = withNewContent(changedBlocks(base, toLocal, local), toLocal, local)
+  const changedRemotely = withNewContent(changedBlocks(base, toRemote, remote), toRemote, remote)
   const [bases, locals, remotes] = [base, local, remote].map(({ blocks }) => byId(blocks)) as [
     Map<string, WordBlock>,
     Map<string, WordBlock>,
@@ -203,7 +215,11 @@ export function detectMergeConflicts(
           takenCount++
         }
       } else if (changedRemotely.has(baseId)) {
-        const isSame = isMine && textOf(block) === textOf(theirs) && !diffBlocks(local, block, remote, theirs)
+        const isSame =
+          isMine &&
+          textOf(block) === textOf(theirs) &&
+          objectsOf(block) === objectsOf(theirs) &&
+          !diffBlocks(local, block, remote, theirs)
         const table = isSame ? undefined : mergeTable(bases.get(baseId), block, theirs)
         if (table) piece = table
         else if (isMine && !isSame) piece = conflict(baseId, block, theirs)
@@ -297,9 +313,13 @@ export function applyMergeResolution(
       const isJoined = paragraphText(pending) !== paragraphText(mine)
       const merged = isJoined ? undefined : overwrite(comparison, block, pending)
       // Words that are still pending here would stay beside those that the other copy has in their place.
-      if (merged && paragraphText(merged) === paragraphText(block)) return merged
+      if (merged && paragraphText(merged) === paragraphText(block) && objectsOf(merged) === objectsOf(block))
+        return merged
       if (isJoined) joined.add(mine.id)
-      return overwrite(comparison, block, mine)
+      const whole = overwrite(comparison, block, mine)
+      if (objectsOf(whole) === objectsOf(block) || ![pending, block].every((one) => isPlain(one.children))) return whole
+      // Between the same words, other links, breaks and pictures can't be told from those that stood there.
+      return { ...theirs.block(block), id: mine.id }
     }
     const copy = theirs.block(block)
     const ids: string[] = []
@@ -358,6 +378,15 @@ export function applyMergeResolution(
   const merged = theirs.controls.addTo({ ...around, blocks: blocks.length > 0 || !last ? blocks : [last] })
   return withReferredBookmarks(remote, mergeComments(base, local, remote, merged, places), places)
 }
+
+/** Whether a paragraph holds nothing that only its own document knows. */
+const isPlain = (nodes: readonly InlineNode[]): boolean =>
+  nodes.every(
+    (node) =>
+      /^(?:text|tab|break|hyperlink|inlinePicture|inlineDrawing)$/.test(node.type) &&
+      !('extendedChart' in node || 'advancedObject' in node) &&
+      isPlain(childrenOf(node) ?? []),
+  )
 
 /** What stands in the open document where a piece comes. */
 function localOf(piece: MergePiece): WordBlock | undefined {

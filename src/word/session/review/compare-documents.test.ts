@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { blockText, type DocxCommand, numberingPresets, type TableBlock, type WordDocument } from '@/word/model'
+import {
+  blockText,
+  type DocxCommand,
+  numberingPresets,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '../index'
 import { at, insert, openTexts } from '../session.fixture'
 
@@ -525,4 +533,34 @@ test('a copy can be merged or combined in which somebody has commented on locked
   theirs.execute({ type: 'contentControl.update', id, lock: 'contentLocked' })
   const refused = await (await open(base)).prepareMerge(await theirs.preview(), base)
   expect(() => refused.apply(new Map())).toThrow('locked')
+})
+
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+test('a merge brings new links and page breaks of the copy, and what became of its pictures', async () => {
+  const base = await openTexts(['See the map and the plan.', 'Next chapter', 'x'])
+  const bytes = Uint8Array.from(atob(DOT), (character) => character.charCodeAt(0))
+  const asset = await base.registerMediaAsset(new Blob([bytes], { type: 'image/png' }))
+  for (const altText of ['three', 'two', 'one']) {
+    base.execute({ type: 'picture.insert', at: at('p3', 0), assetId: asset.id, format: { altText } })
+  }
+  const opened = await base.preview()
+  const copy = createWordEditorController()
+  const { document } = await copy.loadView(opened)
+  const [first, second, third] = document.blocks as readonly [WordBlock, WordBlock, ParagraphBlock]
+  copy.transact([
+    { type: 'link.add', range: { anchor: at(first.id, 8), focus: at(first.id, 11) }, url: 'https://example.org/map' },
+    { type: 'break.insert', at: at(second.id, 0), breakType: 'page' },
+    { type: 'picture.delete', pictureId: third.children[1]!.id },
+  ])
+  const mine = createWordEditorController()
+  await mine.loadView(opened)
+  const { conflicts, apply } = await mine.prepareMerge(await copy.preview(), opened)
+  expect(conflicts).toEqual([])
+  apply(new Map())
+  const merged = mine.getDocument()
+  expect(contentsOf(merged).links).toEqual(['https://example.org/map'])
+  const nodes = merged.blocks.flatMap((block) => (block.type === 'paragraph' ? block.children : []))
+  expect(nodes.filter(({ type }) => type === 'break')).toHaveLength(1)
+  expect(nodes.flatMap((node) => (node.type === 'inlinePicture' ? [node.altText] : []))).toEqual(['one', 'three'])
 })
