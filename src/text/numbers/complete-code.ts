@@ -10,6 +10,9 @@ const IN_DATES = new RegExp(`(${SIGNS.source})|${LETTERS}`, 'gi')
 /** Units such as "km/h" are one word. */
 const IN_NUMBERS = new RegExp(`(${SIGNS.source})|${LETTERS}(?:/${LETTERS})*`, 'gi')
 
+/** Other programs refuse more than three digits behind seconds. */
+const FINER_THAN_THOUSANDTHS = /(?<=s[.,]000)0+/gi
+
 const known = new Map<string, string>()
 
 /**
@@ -33,7 +36,7 @@ function completeSection(section: string): string {
   const quoted = (text: string) =>
     isNumber
       ? text.replace(IN_NUMBERS, (part, sign) => (sign ? part : `"${part}"`))
-      : text.replace(IN_DATES, (part, sign) => (sign ? part : inDate(part)))
+      : text.replace(IN_DATES, (part, sign) => (sign ? part : inDate(part))).replace(FINER_THAN_THOUSANDTHS, '')
   let [text, from] = ['', 0]
   for (const { 0: fixed, index } of section.matchAll(FIXED)) {
     const isOpen = fixed.length === 1 || (fixed[0] === '"' && !fixed.endsWith('"'))

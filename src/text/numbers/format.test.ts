@@ -153,6 +153,7 @@ it.each<readonly [typed: string, code: string, text: string]>([
   ['h Uhr', 'h "Uhr"', '0 Uhr'],
   ['d de mmmm', 'd "de" mmmm', '5 de January'],
   ['yyyy-mm-ddThh:mm', 'yyyy-mm-dd"T"hh:mm', '1900-01-05T00:00'],
+  ['h:mm:ss.000000', 'h:mm:ss.000', '0:00:00.000'],
   ['0;0;0;@;0', '0;0;0;@', '5'],
   ...[
     ['0.0E+00', '5.0E+00'],
