@@ -373,6 +373,31 @@ test('a new clause that is pending in both copies comes once, also beside one th
   ])
 })
 
+test.each<[name: string, a: readonly string[], b: readonly string[], combined: readonly string[]]>([
+  [
+    'whose words the other one has changed',
+    ['A Green¶+', 'new table', 'house stands'],
+    ['A {-Gr-}eenh{-ou-}se {+still +}stands'],
+    ['A {-B:Gr}een¶+A', 'table', 'h{-B:ou}se {+B:still }stands'],
+  ],
+  [
+    'that is open, where the other one has cut it elsewhere',
+    ['A Greenhouse¶+', 'new table', ' stands'],
+    ['A Green¶+', 'new table', 'house stands'],
+    ['A Green¶+B', 'table', 'house¶+A', 'table', ' stands'],
+  ],
+])('a table in the middle of a paragraph leaves it one: %s', (_, a, b, combined) => {
+  const withTable = (lines: readonly string[], author: string): WordDocument => {
+    const document = documentOf(lines, author)
+    const [table] = tableDocument([['x']], undefined).blocks as [TableBlock]
+    const revision: MarkRevision = { id: `t${author}`, type: 'insert', author, date: '2026-01-01T00:00:00Z' }
+    const added = { ...table, rows: table.rows.map((row) => ({ ...row, revision })) }
+    return { ...document, blocks: document.blocks.map((block, at) => (lines[at] === 'new table' ? added : block)) }
+  }
+  const { blocks } = combineDocuments(withTable(a, 'A'), withTable(b, 'B')).document
+  expect(blocks.map(showBlock)).toEqual(combined)
+})
+
 test('a new clause before new text that both copies have is a change of its author', () => {
   const [longer, copy] = [['{+A fee+}¶+', '{+Soon +}one'], ['{+Soon +}one']].map((lines) => documentOf(lines, 'A'))
   const { document } = combineDocuments(longer!, copy!)

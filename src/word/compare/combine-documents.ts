@@ -92,7 +92,7 @@ class BlockCombination {
     const { common, settled } = this
     const [before, after] = settled.units(originals, reviseds)
     const copies = new Set<WordBlock>()
-    const news = [after.first, ...after.units.map(({ added }) => added)].flat()
+    const news = [after.first, ...after.units.flatMap(({ inside, added }) => [...inside.values(), added])].flat()
     const known = new Map(news.map((block) => [identityOf(block), block]))
     const missing = (blocks: readonly WordBlock[]) =>
       blocks.filter((block) => {
@@ -112,19 +112,39 @@ class BlockCombination {
       if (step.kind === 'inserted') {
         // The other copy has accepted already that it goes.
         if (step.revised.blocks.every(isStruck)) return [...step.revised.blocks, ...step.revised.added]
-        const own = step.revised.blocks.map((block) => this.redline.markBlock(withoutNewMarks(block), 'insert'))
+        const own = step.revised.blocks.flatMap((block) => [
+          this.redline.markBlock(withoutNewMarks(block), 'insert'),
+          ...(step.revised.inside.get(block) ?? []),
+        ])
         return [...own, ...step.revised.added]
       }
       if (step.kind === 'removed') {
-        const gone = step.original.blocks.every(isStruck)
-          ? []
-          : step.original.blocks.flatMap((block) => this.removed(block))
+        const isGone = step.original.blocks.every(isStruck)
+        const gone = step.original.blocks.flatMap((block) => [
+          ...(isGone ? [] : this.removed(block)),
+          ...this.addedCopies(missing(step.original.inside.get(block) ?? [])),
+        ])
         return copied([...gone, ...this.addedCopies(missing(step.original.added))])
       }
       const { original, revised } = step
       const pair = this.pair(original.blocks, revised.blocks)
       for (const block of pair) if (!revised.blocks.some(({ id }) => id === block.id)) copies.add(block)
-      return [...pair, ...copied(this.addedCopies(missing(original.added))), ...revised.added]
+      const between = new Map<WordBlock, readonly WordBlock[]>()
+      const put = (after: WordBlock | undefined, added: readonly WordBlock[]) => {
+        const place = after ?? pair.at(-1)!
+        between.set(place, [...(between.get(place) ?? []), ...added])
+      }
+      for (const [before, added] of original.inside) {
+        const id = this.redline.places.get(before.id)
+        const after = pair.find((block) => block.id === id)
+        put(after, copied(this.addedCopies(missing(added))))
+      }
+      for (const [before, added] of revised.inside) {
+        const after = pair.findLast((block) => hasEndOf(block, before)) ?? pair.find(({ id }) => id === before.id)
+        put(after, added)
+      }
+      const all = pair.flatMap((block) => [block, ...(between.get(block) ?? [])])
+      return [...all, ...copied(this.addedCopies(missing(original.added))), ...revised.added]
     })
     const all = [...copied(this.addedCopies(missing(before.first))), ...after.first, ...blocks]
     const ids = new Set([...copies].map(({ id }) => id))
@@ -281,6 +301,12 @@ class BlockCombination {
       return this.comparison.marks.by(by || {}, () => this.redline.markBlock(copy, 'insert'))
     })
   }
+}
+
+/** Whether a paragraph has the new end of another one, which may have been cut into several since. */
+function hasEndOf(block: WordBlock, other: WordBlock): boolean {
+  const end = other.type === 'paragraph' ? other.markRevision?.id : undefined
+  return end !== undefined && block.type === 'paragraph' && block.markRevision?.id === end
 }
 
 /** Equal for a new block that is in both copies because one was made of the other. */

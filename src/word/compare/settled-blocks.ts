@@ -19,6 +19,8 @@ import { similarity, textOf, type Token } from './tokens'
 /** Paragraphs that were one before their changes, or another block. */
 export interface Unit {
   readonly blocks: readonly WordBlock[]
+  /** Blocks that are new as a whole and cut it in two, by the paragraph that each follows. */
+  readonly inside: ReadonlyMap<WordBlock, readonly WordBlock[]>
   /** Blocks that are new as a whole and follow it. */
   readonly added: WordBlock[]
 }
@@ -397,11 +399,18 @@ function unitsOf(
   const first: WordBlock[] = []
   const units: Unit[] = []
   let open: ParagraphBlock[] = []
+  let inside = new Map<WordBlock, readonly WordBlock[]>()
   const addNew = (...added: readonly WordBlock[]) => (units.at(-1)?.added ?? first).push(...added)
   const close = () => {
+    const last = open.at(-1)!
     if (open.every(isNew) && !open.some(hasOldText)) addNew(...open)
-    else units.push({ blocks: open, added: [] })
+    else {
+      const added = [...(inside.get(last) ?? [])]
+      inside.delete(last)
+      units.push({ blocks: open, inside, added })
+    }
     open = []
+    inside = new Map()
   }
   for (const block of blocks) {
     if (block.type === 'paragraph') {
@@ -409,9 +418,14 @@ function unitsOf(
       if (!isNew(block)) close()
       continue
     }
+    if (isNew(block) && open.some(hasOldText)) {
+      const before = open.at(-1)!
+      inside.set(before, [...(inside.get(before) ?? []), block])
+      continue
+    }
     if (open.length > 0) close()
     if (isNew(block)) addNew(block)
-    else units.push({ blocks: [block], added: [] })
+    else units.push({ blocks: [block], inside, added: [] })
   }
   if (open.length > 0) close()
   return { first, units }
