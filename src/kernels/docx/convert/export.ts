@@ -1,9 +1,11 @@
 import { escapeHtml } from '@/ooxml'
 import { renderMathAstMathMl } from '@/text/equations'
 import {
-  type CellBorder,
+  cellLines,
+  cellStyled,
   childrenOf,
   colorCss,
+  colorsOn,
   contrastingTextColor,
   countNotes,
   formSignText,
@@ -23,6 +25,7 @@ import {
   safeLinkTarget,
   seenPicture,
   type TableBlock,
+  tableCellGrid,
   type TextFormat,
   textGround,
   walkInlineNodes,
@@ -287,20 +290,20 @@ class PageWriter {
     }
   }
 
-  private hasLines({ borders, borderPreset, styleId, rows }: TableBlock): boolean {
-    if (rows.some((row) => row.cells.some((cell) => Object.values(cell.borders ?? {}).some(shows)))) return true
-    if (borderPreset) return borderPreset !== 'none'
-    if (borders) return Object.values(borders as Readonly<Record<string, CellBorder>>).some(shows)
-    const style = resolveTableStyle(this.document.tableStyles, styleId)
-    return JSON.stringify([style?.tableCss, style?.cellCss]).includes('border')
-  }
-
   private table(table: TableBlock): string {
+    const { tableStyles = [] } = this.document
+    const tableStyle = resolveTableStyle(tableStyles, table.styleId)
+    const places = new Map(tableCellGrid(table).map((place) => [place.cell, place]))
     const rows = table.rows.map((row) => {
       const cells = row.cells.map((cell) => {
         const { columnSpan = 1, rowSpan = 1, shading, verticalAlign, width } = cell
+        const place = places.get(cell)!
+        const { ground, format } = cellStyled(table, place, tableStyles)
         const style = declare({
-          'background-color': colorCss(shading),
+          ...Object.fromEntries(cellLines(table, place, tableStyle)),
+          ...Object.fromEntries(colorsOn(colorCss(shading) ?? ground, format.color)),
+          'font-weight': format.bold && 700,
+          'font-style': format.italic && 'italic',
           'vertical-align': verticalAlign === 'center' ? 'middle' : (verticalAlign ?? 'top'),
           width: typeof width === 'number' ? `${width}px` : width,
         })
@@ -310,13 +313,9 @@ class PageWriter {
       })
       return `<tr>${cells.join('')}</tr>`
     })
-    const look = `${this.hasLines(table) ? '' : ' class="plain"'}${table.style?.direction === 'rtl' ? ' dir="rtl"' : ''}`
+    const look = table.style?.direction === 'rtl' ? ' dir="rtl"' : ''
     return `<table${look}><tbody>${rows.join('')}</tbody></table>`
   }
-}
-
-function shows({ style }: CellBorder): boolean {
-  return style !== 'none' && style !== 'nil'
 }
 
 function picture(node: PictureNode): string {
@@ -334,7 +333,7 @@ function picture(node: PictureNode): string {
 const RULES =
   'body{max-width:50em;margin:2em auto;padding:0 1em}table{border-collapse:collapse;margin:.5em 0}' +
   'table[dir=rtl]{margin-left:auto}' +
-  'td,th{border:1px solid #999;padding:0 5.4pt}table.plain td,table.plain th{border:0}img{max-width:100%}' +
+  'td,th{padding:0 5.4pt;text-align:start}th,h1,h2,h3,h4,h5,h6{font-weight:normal}img{max-width:100%}' +
   'ul,ol{margin:0}aside{border-top:1px solid #999;margin-top:2em;font-size:.85em}'
 
 /** One page that needs nothing else. */

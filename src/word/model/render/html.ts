@@ -59,7 +59,7 @@ export function linkTargetOf(node: InlineNode): string | undefined {
 }
 
 /** A ground and the letters on it: those without a colour of their own are white on dark ones. */
-function colorsOn(ground: string | undefined, color?: string): Declaration[] {
+export function colorsOn(ground: string | undefined, color?: string): Declaration[] {
   const readable = contrastingTextColor(ground)
   return [
     ['color', colorCss(color) ?? (readable === '#ffffff' ? readable : undefined)],
