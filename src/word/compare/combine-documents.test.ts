@@ -398,6 +398,16 @@ test.each<[name: string, a: readonly string[], b: readonly string[], combined: r
   expect(blocks.map(showBlock)).toEqual(combined)
 })
 
+test('a clause that was moved to the end is new there, although the marks of its move stand in it', () => {
+  const { blocks, ...document } = documentOf(['{-one-}¶-', 'two', '{+one+}¶+'], 'A')
+  const edge = (id: string): InlineNode => ({ id, type: 'inlineGroup', sourceType: 'moveRange', children: [] })
+  const moved = (blocks as readonly ParagraphBlock[]).map((block) => {
+    return block.markRevision ? { ...block, children: [edge('from'), ...block.children, edge('to')] } : block
+  })
+  const combined = combineDocuments({ ...document, blocks: moved }, documentOf(['one', 'two{+!+}'], 'B')).document
+  expect(combined.blocks.map(showBlock)).toEqual(['{-A:one}¶-A', 'two{+B:!}', '{+A:one}¶+A'])
+})
+
 test('a new clause before new text that both copies have is a change of its author', () => {
   const [longer, copy] = [['{+A fee+}¶+', '{+Soon +}one'], ['{+Soon +}one']].map((lines) => documentOf(lines, 'A'))
   const { document } = combineDocuments(longer!, copy!)

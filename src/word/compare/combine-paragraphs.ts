@@ -1,5 +1,6 @@
 import {
   formatRuns,
+  hasVisibleContent,
   inlineLength,
   type InlineNode,
   inlineText,
@@ -52,7 +53,7 @@ export function combineParagraphs(
  * text would run on into the next paragraph.
  */
 function withStruckEnd(paragraphs: readonly ParagraphBlock[]): readonly ParagraphBlock[] {
-  const from = paragraphs.findLastIndex(({ children }) => contentBefore(children).length > 0)
+  const from = paragraphs.findLastIndex(({ children }) => hasVisibleContent(contentBefore(children)))
   const [struck, last] = [paragraphs[from], paragraphs.at(-1)!]
   const [end, deletion] = [struck?.markRevision, last.markRevision]
   const isBehind = end?.type === 'insert' && deletion?.type === 'delete'
@@ -127,7 +128,9 @@ function weaveParagraphs(
   places.set(originals.at(-1)!.id, result[last]!.id)
   for (const { id } of originals) if (!places.has(id)) places.set(id, result[0]!.id)
   // Where both wrote on behind the text, the last paragraph is this person's own: only its end is that of both.
-  const isOwn = [originals, reviseds].every((all) => all.length > 1 && contentBefore(all.at(-1)!.children).length === 0)
+  const isOwn = [originals, reviseds].every(
+    (all) => all.length > 1 && !hasVisibleContent(contentBefore(all.at(-1)!.children)),
+  )
   const { markRevision } = originals.at(-1)!
   const { propertyRevision: _, markRevision: __, ...plain } = result[last]!
   const original = isOwn ? { ...plain, ...(markRevision && { markRevision }) } : originals.at(-1)!

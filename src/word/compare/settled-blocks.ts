@@ -1,4 +1,5 @@
 import {
+  hasVisibleContent,
   inlineLength,
   type InlineNode,
   type MarkRevision,
@@ -271,7 +272,7 @@ export class SettledBlocks {
         block.type === 'paragraph'
           ? common.isMissing(block.markRevision)
           : block.type === 'table' && block.rows.every(({ revision }) => common.isMissing(revision))
-      return unitsOf(blocks, isMissing, (block) => common.textOf(block).length > 0)
+      return unitsOf(blocks, isMissing, (block) => hasVisibleContent(common.textOf(block)))
     }
     return unitsOf(blocks, (block) => isNewBlock(block) && !this.settled.has(block))
   }
@@ -353,7 +354,7 @@ const isNewBlock = (block: WordBlock): boolean =>
     ? block.markRevision?.type === 'insert'
     : block.type === 'table' && block.rows.every(isNewRow)
 
-const hadText = (block: WordBlock): boolean => block.type === 'paragraph' && textBefore([block]).length > 0
+const hadText = (block: WordBlock): boolean => block.type === 'paragraph' && hasVisibleContent(textBefore([block]))
 
 /** Paragraphs, each with those that somebody wrote behind it: the last of them has the end that it had. */
 function writtenBehind(
