@@ -1,4 +1,6 @@
 import type { AiCommand, AiCommandInput, AiSchema, AiSchemaRecord } from '@/core/ai'
+import { picturePixels } from '@/graphics/pictures/view'
+import { parseDataUrl, toDataUrl } from '@/ooxml'
 import { visibleSchema } from '@/schema'
 import { SpreadsheetAiError } from '../errors'
 import {
@@ -232,6 +234,15 @@ export function assertTableStyles(actions: readonly SpreadsheetAction[], tables:
   }
 }
 
+/** A drawing as pixels, as when people insert one: other programs show an empty frame for a drawing alone. */
+async function shownPicture(data: unknown): Promise<unknown> {
+  const found = typeof data === 'string' && /^data:image\/svg/i.test(data) ? parseDataUrl(data) : undefined
+  if (!found) return data
+  const drawing = new Blob([found.bytes], { type: found.mediaType })
+  const picture = await picturePixels(drawing)
+  return picture === drawing ? data : toDataUrl(new Uint8Array(await picture.arrayBuffer()), picture.type)
+}
+
 /** Turns a caller's command into the action that is applied. */
 export async function prepareAiWriteAction(
   command: AiCommandInput,
@@ -248,6 +259,7 @@ export async function prepareAiWriteAction(
     }
     return resolveResource(path, { kind, action: command })
   }
+  const resolvePicture = async (path: unknown) => shownPicture(await resolve(path, 'image'))
   const { patch, hyperlink, options } = command as Readonly<
     Record<string, Readonly<Record<string, unknown>> | undefined>
   >
@@ -259,11 +271,11 @@ export async function prepareAiWriteAction(
       return action({ author: actor })
     case 'drawing.image.add': {
       const { path, ...image } = command
-      return { ...image, data: await resolve(path, 'image') } as unknown as SpreadsheetAction
+      return { ...image, data: await resolvePicture(path) } as unknown as SpreadsheetAction
     }
     case 'drawing.update': {
       const { path, ...fields } = patch!
-      return action({ patch: path === undefined ? fields : { ...fields, data: await resolve(path, 'image') } })
+      return action({ patch: path === undefined ? fields : { ...fields, data: await resolvePicture(path) } })
     }
     case 'externalLink.create':
       return action({ target: await resolve(command.target, 'externalLink') })
