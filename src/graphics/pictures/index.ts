@@ -1,6 +1,6 @@
 export { withoutInkProfile } from './ink-profile'
 export { keepPhotoNotes, photoTurn } from './photo-notes'
 export { encodePng } from './png'
-export { type PictureFrame, seenPart, turnedPicture } from './seen-part'
+export { croppedPlace, type PictureFrame, seenPart, turnedPicture } from './seen-part'
 export { type PictureTones, pictureTones } from './tones'
 export { isHeic, pictureTypeOf, type PictureType } from './type'

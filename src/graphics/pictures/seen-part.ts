@@ -27,6 +27,25 @@ interface SizedPicture {
   readonly height: number
 }
 
+/** What is cut off at each side, as shares of the whole picture. */
+export interface PictureCrop {
+  readonly left?: number | undefined
+  readonly top?: number | undefined
+  readonly right?: number | undefined
+  readonly bottom?: number | undefined
+}
+
+/** Where the whole picture lies when a frame of this size shows what is left of it; nothing for one that is whole. */
+export function croppedPlace(
+  { left = 0, top = 0, right = 0, bottom = 0 }: PictureCrop,
+  size: { readonly width: number; readonly height: number },
+): PictureFrame['picture'] {
+  if (!left && !top && !right && !bottom) return undefined
+  const width = size.width / Math.max(0.02, 1 - left - right)
+  const height = size.height / Math.max(0.02, 1 - top - bottom)
+  return { x: -left * width, y: -top * height, width, height }
+}
+
 /** Browsers don't draw these. */
 const UNKNOWN = /^data:image\/(?:emf|wmf|tiff|x-)/i
 

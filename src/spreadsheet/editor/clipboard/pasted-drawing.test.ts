@@ -5,7 +5,7 @@ import { type ChartRecord, type DrawingRecord, type SpreadsheetActionOf, XlsxKer
 import { newKernel, sessionOf } from '../../session/session.fixture'
 import { sheetChartDrawing } from '../grid/objects/sheet-chart-drawing'
 import { pastedDrawingActions } from './pasted-drawing'
-import { portableObject } from './portable-object'
+import { objectHtml, portableObject } from './portable-object'
 
 test('lines keep their heads, and their box has room for them', () => {
   const line = {
@@ -249,4 +249,15 @@ test('small labels leave all their room to their words, also in the next editor'
   }
   const { elements } = portableObject([shape(24, 14), shape(100, 50)])!
   expect(elements.map(({ textMargins }) => textMargins)).toEqual([{ left: 0, right: 0, top: 0, bottom: 0 }, undefined])
+})
+
+test('of a cropped picture other editors get what is seen', () => {
+  const data = 'data:image/png;base64,AA=='
+  const anchor = { row: 0, column: 0, width: 100, height: 50 }
+  const style = { crop: { left: 0.25, right: 0.25, top: 0.5 } }
+  const members = [{ record: { id: 'a', type: 'image', name: 'a', data, anchor, style } as DrawingRecord, x: 0, y: 0 }]
+  const [element] = portableObject(members)!.elements
+  const part = atob(element!.src!.split(',')[1]!)
+  expect(part).toContain(`<image href="${data}" x="-50" y="-50" width="200" height="100"`)
+  expect(objectHtml(members)).toContain(element!.src!)
 })

@@ -1,5 +1,5 @@
 import { OFFICE_DRAWING_VERSION, type OfficeDrawingPayload } from '@/graphics/payloads'
-import { turnedPicture } from '@/graphics/pictures'
+import { croppedPlace, seenPart, turnedPicture } from '@/graphics/pictures'
 import {
   canvasGeometryOf,
   type DrawingElement,
@@ -16,6 +16,15 @@ import { presetShapeName } from '../grid/objects/preset-shape-name'
 const present = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 
+/** What is seen of a picture, as others know no crop; nothing where its bytes are held elsewhere. */
+function pictureOf({ type, data = '', anchor, style }: DrawingRecord): string | undefined {
+  const src = type === 'image' ? drawingAssets.displaySrc(data) : ''
+  if (!src.startsWith('data:')) return undefined
+  const { width, height } = anchor
+  const picture = croppedPlace(style?.crop ?? {}, anchor)
+  return (picture && seenPart(src, { width, height, picture })) ?? src
+}
+
 /** A picture or shape of a sheet as other editors take it; nothing for a picture whose bytes are held elsewhere. */
 function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
   const { id, type, name, altText, anchor, text, shapeType = 'rectangle', customGeometry, style = {} } = drawing
@@ -24,8 +33,8 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
   const { width, height } = anchor
   const common = present({ id, name, opacity, rotation, x: 0, y: 0, width, height })
   if (type === 'image') {
-    const src = drawingAssets.displaySrc(drawing.data ?? '')
-    return src.startsWith('data:')
+    const src = pictureOf(drawing)
+    return src
       ? (present({ ...common, kind: 'image', src, altText: altText ?? '', flipH, flipV }) as DrawingElement)
       : undefined
   }
@@ -91,11 +100,6 @@ export function portableObject(members: readonly PlacedDrawing[]): OfficeDrawing
   return elements.length > 0
     ? { kind: 'office-drawing', version: OFFICE_DRAWING_VERSION, source: 'xlsx', elements }
     : undefined
-}
-
-const pictureOf = ({ type, data = '' }: DrawingRecord): string => {
-  const source = type === 'image' ? drawingAssets.displaySrc(data) : ''
-  return source.startsWith('data:') ? source : ''
 }
 
 /** The shapes of a group in the order of their words. */
