@@ -226,3 +226,20 @@ test.each([{}, { container: 'group' } as const])(
     expect([one === two, one === undefined, rest]).toEqual([true, false, undefined])
   },
 )
+
+test('shapes that moved away from the edges keep their size in programs that stretch a group to its drawing', () => {
+  const kernel = drawn()
+  run(kernel, { type: 'drawing.element.update', drawingId: 'd', elementId: 'a', changes: { x: 60, y: 30 } })
+  const file = kernel.save()
+  const text = new OpenXmlPackage(file).load('word/document.xml')!
+  const boxes = Array.from(
+    text.matchAll(/<wps:spPr><a:xfrm[^>]*><a:off x="(\d+)" y="(\d+)"\/><a:ext cx="(\d+)" cy="(\d+)"/g),
+    ([, ...box]) => box.map((length) => Number(length) / 9525).join(' '),
+  )
+  expect(boxes).toEqual(['0 0 200 100', '60 30 20 10', '100 50 20 10', '80 35 20 20'])
+  const again = new WordKernel()
+  again.open(file)
+  const [drawing] = drawingsOf(again)
+  expect(drawing).toMatchObject({ widthPx: 200, heightPx: 100 })
+  expect(places(drawing!.elements)).toEqual(['60 30 20 10', '100 50 20 10', '80 35 20 20'])
+})

@@ -28,6 +28,12 @@ export interface Frame {
 
 export const WHOLE: Frame = { x: 0, y: 0, scaleX: 1 / EMU_PER_PIXEL, scaleY: 1 / EMU_PER_PIXEL }
 
+/**
+ * The name of a hidden shape as large as the drawing, which is none of its elements. Some programs take a group to be as
+ * large as its shapes and stretch these to the drawing's size.
+ */
+export const GROUND = 'Drawing area'
+
 interface Box {
   readonly x: number
   readonly y: number
@@ -340,6 +346,8 @@ export class ShapeReader {
 
   private shape(element: XmlElement, path: string, frame: Frame, groupId?: string, whole?: Box): void {
     const { theme } = this.context
+    const names = this.names(element)
+    if (names.hidden && names.name === GROUND) return
     const properties = childNamed(element, 'spPr')
     const style = childNamed(element, 'style')
     const box = whole ?? readBox(childOf(properties, 'a:xfrm'), frame)
@@ -350,7 +358,7 @@ export class ShapeReader {
     const common = {
       id: nodeId('element', path),
       sourcePath: path,
-      ...this.names(element),
+      ...names,
       zIndex: this.elements.length,
       ...(groupId && { groupId }),
       ...readLine(theme, childOf(properties, 'a:ln'), style),

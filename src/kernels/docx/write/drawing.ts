@@ -1,5 +1,5 @@
 import { declaredPrefixes, escapeXml10Text, officeNamespace } from '@/ooxml'
-import { elementBounds, selectionBounds } from '@/graphics/shapes'
+import { selectionBounds } from '@/graphics/shapes'
 import type {
   DrawingNode,
   ObjectPlacement,
@@ -9,6 +9,7 @@ import type {
   WordDrawingElement,
 } from '@/word/model'
 import { saveChart } from '../charts/save-chart'
+import { GROUND } from '../read/shape'
 import { type DiagramObject, diagramOf } from '../smart-art/diagram'
 import { saveDiagram } from '../smart-art/save-diagram'
 import { descendants } from '../xml/element'
@@ -239,21 +240,23 @@ function writeGraphic(part: PartWriter, node: ObjectLike, names: Names, source: 
   const data = (uri: string, xml: string) => `<a:graphic><a:graphicData uri="${uri}">${xml}</a:graphicData></a:graphic>`
   const frame = { id: node.id, kind: 'shape', x: 0, y: 0, width, height, fill: 'none', stroke: 'none' } as const
   if (elements.length === 0) return data(names.shape, writeShape(part, frame, names.shape))
-  if (isWhole(node)) return data(names.shape, writeElements(part, node, names, source))
+  const isFilled = fillsDrawing(node)
+  if (isFilled && elements.length === 1 && elements[0]!.kind !== 'image') {
+    return data(names.shape, writeElements(part, node, names, source))
+  }
+  const ground = isFilled ? '' : writeShape(part, { ...frame, name: GROUND, hidden: true }, names.shape)
   const size = `cx="${emu(width)}" cy="${emu(height)}"`
   const place = `<a:xfrm><a:off x="0" y="0"/><a:ext ${size}/><a:chOff x="0" y="0"/><a:chExt ${size}/></a:xfrm>`
   return data(
     names.group,
     `<wpg:wgp xmlns:wpg="${names.group}"><wpg:cNvGrpSpPr/><wpg:grpSpPr>${place}</wpg:grpSpPr>` +
-      `${writeElements(part, node, names, source)}</wpg:wgp>`,
+      `${ground}${writeElements(part, node, names, source)}</wpg:wgp>`,
   )
 }
 
-/** Whether one shape fills the drawing, so that it needs no group round it. */
-function isWhole({ elements, widthPx = 160, heightPx = 80 }: DrawingNode): boolean {
-  const [only, ...others] = elements
-  if (!only || others.length > 0 || only.kind === 'image') return false
-  const { x, y, width, height } = elementBounds(only)
+/** Whether the elements reach from edge to edge, so that one alone needs no group round it. */
+function fillsDrawing({ elements, widthPx = 160, heightPx = 80 }: DrawingNode): boolean {
+  const { x, y, width, height } = selectionBounds(elements)!
   return [x, y, width - widthPx, height - heightPx].every((distance) => Math.abs(distance) < 1)
 }
 
