@@ -1,4 +1,12 @@
-import { type InlineNode, isEmptyInlines, type ParagraphBlock, type RevisionMove, type WordBlock } from '@/word/model'
+import {
+  type InlineNode,
+  isEmptyInlines,
+  type MarkRevision,
+  type ParagraphBlock,
+  type RevisionMove,
+  withDeletion,
+  type WordBlock,
+} from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { ImportedContent } from '../edit/imported-content'
 import type { MarkerNode } from '../read/inline'
@@ -12,7 +20,8 @@ function asMoved(edit: DocumentEdit, block: ParagraphBlock, half: Half, move: Re
   const id = edit.revisionId(half, { blockId: block.id, move })
   const { children } = block
   const moved = isEmptyInlines(children) ? children : [{ ...revisionNode(edit.changeAuthor, half, children), move }]
-  return { ...block, children: moved, markRevision: { id, type: half, author, date, move } }
+  const mark: MarkRevision = { id, type: half, author, date, move }
+  return { ...block, children: moved, markRevision: half === 'delete' ? withDeletion(block.markRevision, mark) : mark }
 }
 
 /** Marks round the moved text, which the format asks for. */

@@ -281,6 +281,20 @@ test.each([
   expect(selectionText(kernel.document, place!.range)).toBe(about)
 })
 
+test.each([
+  ['accept', [' two', 'One', 'three', 'four']],
+  ['reject', ['One two', 'three', 'four']],
+] as const)('words that were cut off and then moved are one with the rest where they came from: %s', (way, left) => {
+  const tracked = openDocument(start)
+  run(tracked, { type: 'tracking.set', enabled: true })
+  run(tracked, { type: 'paragraph.split', at: at(tracked, 0, 3) })
+  const [cut, rest] = ids(tracked)
+  run(tracked, { type: 'document.blocks.move', blockIds: [cut!], afterBlockId: rest! })
+  const kernel = saved(tracked)
+  run(kernel, { type: `revision.${way}` })
+  expect(texts(kernel)).toEqual(left)
+})
+
 test('what was moved away is saved as ordinary text, which other programs read in a move', () => {
   const kernel = openDocument(body('One', 'Two'))
   const move: DocxCommand = { type: 'document.blocks.move', blockIds: [ids(kernel)[0]!], afterBlockId: ids(kernel)[1]! }
