@@ -12,6 +12,7 @@ import type {
   SlicerRecord,
 } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
+import { isEqual } from '@/schema'
 import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import { attempt } from '../package/damaged-part'
 import { areaName, cellName, parseArea } from '../package/references'
@@ -77,6 +78,7 @@ export const pivotHandlers: ActionHandlers = {
     refuseUnsupported(table)
     if (patch.name && patch.name.toLowerCase() !== table.name.toLowerCase()) checkFree(context, patch.name)
     const next = withInput(context, table, patch)
+    if (next.name !== table.name && isEqual({ ...next, name: table.name }, table)) return rename(context, next)
     const count = build(context, next, table, true)
     fitOutput(context, table.id)
     return count
@@ -208,6 +210,22 @@ export const pivotHandlers: ActionHandlers = {
     context.set(context.edit(`sheet-${sheet.key}`), { slicers })
     return 1
   },
+}
+
+/** Another name alone leaves the cells as they are. Charts say in the file to which table they belong. */
+function rename(context: ActionContext, table: PivotTableRecord): number {
+  for (const { key, settings } of context.workbook.content.sheets) {
+    const { pivotTables, charts } = settings
+    if (pivotTables.some(({ id }) => id === table.id)) {
+      const renamed = pivotTables.map((one) => (one.id === table.id ? table : one))
+      context.set(context.edit(`sheet-${key}`), { pivotTables: renamed })
+    }
+    if (charts.some(({ pivotTable }) => pivotTable === table.id)) {
+      const touched = charts.map((chart) => (chart.pivotTable === table.id ? { ...chart } : chart))
+      context.set(context.edit(`sheet-${key}`), { charts: touched })
+    }
+  }
+  return 1
 }
 
 function refuseUnsupported({ name, unsupported }: PivotTableRecord): void {

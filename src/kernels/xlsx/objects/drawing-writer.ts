@@ -51,6 +51,8 @@ export interface DrawingSources {
   chartData(chart: ChartRecord): ChartData | undefined
   /** The name by which a chart's part knows its pivot table. */
   pivotSource(chart: ChartRecord): string | undefined
+  /** By the names that the file has. */
+  pivotSourceBefore(chart: ChartRecord): string | undefined
   /** The chart of the file that a copied one began as: its part, and what was read from it. */
   origin(chart: ChartRecord): { readonly text: string; readonly record: ChartRecord } | undefined
   /** Bytes of pictures that are held elsewhere, by asset id. */
@@ -324,9 +326,10 @@ class DrawingWriter {
       .find(([id]) => id === reference)?.[1]
     const { anchor: _, ...content } = chart
     const { anchor: __, ...old } = before
-    if (target && JSON.stringify(content) !== JSON.stringify(old)) {
+    const pivotSource = this.sources.pivotSource(chart)
+    const isOther = pivotSource !== this.sources.pivotSourceBefore(before)
+    if (target && (isOther || JSON.stringify(content) !== JSON.stringify(old))) {
       const data = this.sources.chartData(chart)
-      const pivotSource = this.sources.pivotSource(chart)
       this.editor.write(target, writeChart(chart, data, this.editor.text(target), before, pivotSource))
     }
     return renamed(this.source.slice(node.start, node.end), chart.name, before.name)

@@ -8,11 +8,22 @@ export interface PivotPlaces {
   /** Keys of the items of each field. */
   readonly items: ReadonlyMap<number, readonly string[]>
   readonly valueNames: readonly string[]
+  /** The fields that the values are of. */
+  readonly valueFields: readonly number[]
   /** Fields of rows, columns and filters. */
   readonly axes: readonly (readonly number[])[]
 }
 
 const VALUES = 4_294_967_294
+
+/** Where the field now stands that a file knows by its old place; one with another name is at the same place. */
+export function fieldPlace(fields: PivotCache['fields'], old: number, names: readonly string[]): number | undefined {
+  const place = names.indexOf(fields[old]?.name ?? '')
+  if (place >= 0) return place
+  const name = names[old]
+  const isRenamed = old < fields.length && names.length === fields.length && fields.every((one) => one.name !== name)
+  return isRenamed ? old : undefined
+}
 
 /**
  * Looks that people gave parts of a pivot table or of its charts, as a new list: other programs draw them anew after each
@@ -25,11 +36,11 @@ export function keptFormats(
   { fields }: PivotCache,
   places: PivotPlaces,
 ): string {
-  const placeIn = (all: readonly string[], one: string | undefined) => {
-    const place = one === undefined ? -1 : all.indexOf(one)
+  const placeIn = (all: readonly string[], one: string) => {
+    const place = all.indexOf(one)
     return place < 0 ? undefined : place
   }
-  const fieldAt = (old: number) => (old < 0 ? old : placeIn(places.fieldNames, fields[old]?.name))
+  const fieldAt = (old: number) => (old < 0 ? old : fieldPlace(fields, old, places.fieldNames))
   const axes = [
     ['rowFields', 'x'],
     ['colFields', 'x'],
@@ -43,9 +54,18 @@ export function keptFormats(
   const listed = childrenOf(childOf(root, 'pivotFields'), 'pivotField').map((field) =>
     childrenOf(childOf(field, 'items'), 'item'),
   )
-  const valueNames = childrenOf(childOf(root, 'dataFields'), 'dataField').map(({ attributes }) => attributes.name)
+  const values = childrenOf(childOf(root, 'dataFields'), 'dataField').map(({ attributes }) => attributes)
+  const valueAt = (old: number) => {
+    const { name = '', fld } = values[old] ?? {}
+    const place = placeIn(places.valueNames, name)
+    const isRenamed =
+      values.length === places.valueNames.length &&
+      fieldAt(Number(fld)) === places.valueFields[old] &&
+      values.every((one) => one.name !== places.valueNames[old])
+    return place ?? (isRenamed ? old : undefined)
+  }
   const itemAt = (old: number, item: number) => {
-    if (old === VALUES) return placeIn(places.valueNames, valueNames[item])
+    if (old === VALUES) return valueAt(item)
     const value = fields[old]?.items[Number(listed[old]?.[item]?.attributes.x ?? -1)]
     return value === undefined
       ? undefined

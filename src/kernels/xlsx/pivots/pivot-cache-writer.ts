@@ -1,4 +1,4 @@
-import { attributeText, officeNamespace } from '@/ooxml'
+import { attributesMarkup, attributeText, officeNamespace } from '@/ooxml'
 import type { CellValue, PivotFieldSettings, PivotGroup, PivotTableRecord } from '@/spreadsheet/session/model'
 import { dateFromSerial, type DateSystem, isDateFormat } from '@/text/numbers'
 import { encodeCellText, encodeColumnName } from '../package/cell-text'
@@ -29,7 +29,10 @@ export interface CacheWriting {
   readonly content: WorkbookContent
   /** By which slicers name the cache. */
   readonly number: number
-  readonly records: string
+  /** What the file says of how the data is kept and read anew, as attributes. */
+  readonly settings: Readonly<Record<string, string>>
+  /** The relationship to the records, unless the file leaves them out. */
+  readonly records: string | undefined
   readonly relationshipBase: string
   /** The file's numbers of its own number formats. */
   readonly formatNumber: (code: string) => number
@@ -130,7 +133,7 @@ export class PivotCacheWriter {
   }
 
   definition(): string {
-    const { table, source, content, number, records, relationshipBase } = this.writing
+    const { table, source, content, number, settings, records, relationshipBase } = this.writing
     const { source: origin } = table
     const area = sourceArea(content, origin)
     const sheet = content.sheets.find(({ key }) => key === area?.sheet)
@@ -139,7 +142,8 @@ export class PivotCacheWriter {
       : ` ref="${area ? areaName(area) : (origin.range ?? 'A1')}" sheet="${attributeText(sheet?.name ?? '')}"`
     const fields = this.fields.map((field, index) => this.fieldXml(field, index))
     return (
-      `${HEAD}<pivotCacheDefinition xmlns="${MAIN_NAMESPACE}" xmlns:r="${relationshipBase}" r:id="${records}" ` +
+      `${HEAD}<pivotCacheDefinition xmlns="${MAIN_NAMESPACE}" xmlns:r="${relationshipBase}"` +
+      `${attributesMarkup({ 'r:id': records, ...settings })} ` +
       `refreshedVersion="6" minRefreshableVersion="3" createdVersion="6" recordCount="${source.recordCount}">` +
       `<cacheSource type="worksheet"><worksheetSource${place}/></cacheSource>` +
       `<cacheFields count="${fields.length}">${fields.join('')}</cacheFields>` +

@@ -1,4 +1,4 @@
-import { attributeText, officeNamespace } from '@/ooxml'
+import { attributeText, editableFragment, type EditableElement, officeNamespace } from '@/ooxml'
 import type {
   CellValue,
   PivotAggregation,
@@ -8,9 +8,9 @@ import type {
 } from '@/spreadsheet/session/model'
 
 import { sourceElement } from '../package/write/source-element'
-import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
+import { childOf, childrenOf, descendantsOf, isOn, MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
 import type { BuiltPivot } from './built-pivot'
-import { keptFormats, type PivotPlaces } from './kept-formats'
+import { fieldPlace, keptFormats, type PivotPlaces } from './kept-formats'
 import type { PivotCache } from './pivot-cache-reader'
 import type { PivotCacheWriter } from './pivot-cache-writer'
 import { calendarOrder } from './calendar-order'
@@ -76,6 +76,9 @@ const ORDER = [
   'extLst',
 ]
 
+const FIELD_ORDER = ['items', 'autoSortScope', 'extLst']
+const REPEATS = '{2946ED86-A175-432A-8AC1-64E0C546D7DE}'
+
 /** Writes the part of a pivot table. `before` is what the file has of it, and `oldCache` what that was built from. */
 export function writePivotTable(
   { cube, layout }: BuiltPivot,
@@ -125,6 +128,13 @@ export function writePivotTable(
     if (table.columnFields.some(isAt)) return 'axisCol'
     return pages.has(position) ? 'axisPage' : undefined
   }
+  const names = cache.fields.map(({ name }) => name)
+  const oldFields = new Map(
+    (isPlain && oldCache ? childrenOf(childOf(root, 'pivotFields'), 'pivotField') : []).map((node, old) => [
+      fieldPlace(oldCache!.fields, old, names),
+      node,
+    ]),
+  )
   const known = (table.fields ?? []).filter(({ sourceColumn }) => cache.has(sourceColumn))
   const fields = cache.fields.map((field, position) => {
     const settings: Partial<PivotFieldSettings> =
@@ -136,7 +146,8 @@ export function writePivotTable(
     const page = pages.get(position)
     const shown = settings.shownItems ?? (page && page.items.length > 1 ? page.items : undefined)
     const format = cache.formatNumber(settings.numberFormat)
-    return fieldXml({ axis, isValue, settings, table, cacheItems: field.items, listed, shown, page, format })
+    const element = sourceElement(text, oldFields.get(position), 'pivotField')
+    return fieldXml({ element, axis, isValue, settings, table, cacheItems: field.items, listed, shown, page, format })
   })
   element.setMarkup('pivotFields', `<pivotFields count="${fields.length}">${fields.join('')}</pivotFields>`, ORDER)
 
@@ -201,9 +212,10 @@ export function writePivotTable(
   const positions = (columns: readonly { readonly sourceColumn: PivotColumn }[]) =>
     columns.map(({ sourceColumn }) => cache.position(sourceColumn))
   const places: PivotPlaces = {
-    fieldNames: cache.fields.map(({ name }) => name),
+    fieldNames: names,
     items: new Map(Array.from(items, ([field, list]) => [field, list.map(itemKey)])),
     valueNames: cube.values.map(({ name }) => name),
+    valueFields: cube.values.map(({ column }) => cache.position(column)),
     axes: [
       positions(table.rowFields),
       [...positions(table.columnFields), ...(several ? [-2] : [])],
@@ -213,7 +225,9 @@ export function writePivotTable(
   for (const name of ['formats', 'conditionalFormats', 'chartFormats']) {
     element.setMarkup(name, oldCache && isPlain ? keptFormats(name, text, root, oldCache, places) : '', ORDER)
   }
-  if (table.style && !isPlain) {
+  const look = element.child('pivotTableStyleInfo')
+  if (look) look.set('name', table.style)
+  else if (table.style) {
     element.setMarkup(
       'pivotTableStyleInfo',
       `<pivotTableStyleInfo name="${attributeText(table.style)}" showRowHeaders="1" showColHeaders="1" ` +
@@ -243,6 +257,8 @@ function orderedItems(
 }
 
 interface FieldWriting {
+  /** What the file has of the field. */
+  readonly element: EditableElement
   readonly axis: string | undefined
   readonly isValue: boolean
   readonly settings: Partial<PivotFieldSettings>
@@ -254,7 +270,13 @@ interface FieldWriting {
   readonly format: number | undefined
 }
 
-function fieldXml({ axis, isValue, settings, table, cacheItems, listed, shown, page, format }: FieldWriting): string {
+function fieldXml(field: FieldWriting): string {
+  const { element, axis, isValue, settings, table, cacheItems, listed, shown, page, format } = field
+  element.set('axis', axis).set('dataField', isValue ? true : undefined)
+  // The file alone knows how a field looks that stands nowhere.
+  if (!axis && Object.keys(settings).length === 0 && element.attributes.showAll !== undefined) {
+    return String(element.setMarkup('items', '').setMarkup('autoSortScope', ''))
+  }
   const form = settings.layout ?? table.layout
   const { subtotals, sort, sortBy, caption } = settings
   const isShown = shown && new Set(shown.map(itemKey))
@@ -269,35 +291,44 @@ function fieldXml({ axis, isValue, settings, table, cacheItems, listed, shown, p
     )
   })
   const all = list.length ? [...list, ...totals] : []
-  const functions = Object.entries(SUBTOTALS).flatMap(([name, own]) =>
-    subtotals?.includes(own) ? [` ${name}="1"`] : [],
-  )
-  const direction =
-    sort === 'descending' || (sortBy !== undefined && sort !== 'manual') ? (sort ?? 'ascending') : undefined
+  for (const [name, own] of Object.entries(SUBTOTALS)) element.set(name, subtotals?.includes(own) ? true : undefined)
+  const isSorted = sort === 'descending' || (sortBy !== undefined && sort !== 'manual')
+  const isAscending = sort !== 'manual' && element.attributes.sortType === 'ascending'
   const scope =
     sortBy === undefined
       ? ''
       : '<autoSortScope><pivotArea dataOnly="0" outline="0" fieldPosition="0"><references count="1">' +
         `<reference field="4294967294" count="1" selected="0"><x v="${sortBy}"/></reference></references></pivotArea></autoSortScope>`
-  const repeats = settings.repeatsLabels
-    ? `<extLst><ext uri="{2946ED86-A175-432a-8AC1-64E0C546D7DE}" xmlns:x14="${X14}"><x14:pivotField fillDownLabels="1"/></ext></extLst>`
-    : ''
-  const attributes =
-    (caption ? ` name="${attributeText(caption)}"` : '') +
-    (axis ? ` axis="${axis}"` : '') +
-    (isValue ? ' dataField="1"' : '') +
-    (format === undefined ? '' : ` numFmtId="${format}"`) +
-    (form === 'compact' ? '' : ' compact="0"') +
-    (form === 'tabular' ? ' outline="0"' : '') +
-    (page && (page.allowsSeveral || page.items.length > 1) ? ' multipleItemSelectionAllowed="1"' : '') +
-    ' showAll="0"' +
-    (settings.subtotalsBelow ? ' subtotalTop="0"' : '') +
-    (settings.hasBlankLines ? ' insertBlankRow="1"' : '') +
-    (direction ? ` sortType="${direction}"` : '') +
-    (subtotals ? ' defaultSubtotal="0"' : '') +
-    functions.join('')
-  const content = (all.length ? `<items count="${all.length}">${all.join('')}</items>` : '') + scope + repeats
-  return content ? `<pivotField${attributes}>${content}</pivotField>` : `<pivotField${attributes}/>`
+  const isSeveral = page && (page.allowsSeveral || page.items.length > 1)
+  element
+    .set('name', caption || undefined)
+    .set('numFmtId', format)
+    .set('compact', form === 'compact' ? undefined : false)
+    .set('outline', form === 'tabular' ? false : undefined)
+    .set('multipleItemSelectionAllowed', isSeveral ? true : undefined)
+    .set('showAll', false)
+    .set('subtotalTop', settings.subtotalsBelow ? false : undefined)
+    .set('insertBlankRow', settings.hasBlankLines ? true : undefined)
+    .set('sortType', isSorted ? (sort ?? 'ascending') : isAscending ? 'ascending' : undefined)
+    .set('defaultSubtotal', subtotals ? false : undefined)
+    .setMarkup('items', all.length ? `<items count="${all.length}">${all.join('')}</items>` : '', FIELD_ORDER)
+    .setMarkup('autoSortScope', scope, FIELD_ORDER)
+  setRepeats(element, settings.repeatsLabels === true)
+  return String(element)
+}
+
+/** Whether a field repeats its labels. What else programs know of it stays. */
+function setRepeats(element: EditableElement, isWished: boolean): void {
+  const list = element.child('extLst')
+  const isRepeating = [...descendantsOf(list, 'x14:pivotField')].some(({ attributes }) =>
+    isOn(attributes.fillDownLabels),
+  )
+  if (isRepeating === isWished) return
+  const others = (list?.children ?? []).filter(({ attributes }) => attributes.uri?.toUpperCase() !== REPEATS)
+  const repeats = `<ext uri="${REPEATS}" xmlns:x14="${X14}"><x14:pivotField fillDownLabels="1"/></ext>`
+  const next = isWished ? [...others, editableFragment(repeats)] : others
+  if (next.length) element.ensure('extLst').setChildren(next)
+  else element.setMarkup('extLst', '')
 }
 
 /** Rows or columns: each names the items that differ from the one before. */

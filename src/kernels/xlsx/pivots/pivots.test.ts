@@ -525,7 +525,7 @@ test('looks that other programs gave the items of a pivot table stay with these 
   )
 })
 
-test('what two pivot tables were both built from leaves the file once each has its own', () => {
+test('two pivot tables are built from one copy of the data in the file as long as that is the same for both', () => {
   const workbook = workbookOf(cellsFrom(rows))
   const options = { rowFields: ['Region'], valueFields: ['Amount'] }
   change(workbook, create(options), create(options, 'K1'))
@@ -540,8 +540,97 @@ test('what two pivot tables were both built from leaves the file once each has i
   const shared = OpenWorkbook.open(editor.finish(), CLOCK)
   const tables = shared.introduce().model.worksheets[0]!.pivotTables
   expect(tables).toHaveLength(2)
-  for (const { id } of tables) change(shared, { type: 'pivot.refresh', pivotTable: id })
-  expect(caches(new PackageEditor(new OpenXmlPackage(shared.save()), undefined))).toHaveLength(2)
+  const count = () => caches(new PackageEditor(new OpenXmlPackage(shared.save()), undefined)).length
+  const refreshAfter = (value: number, ...ids: string[]) => {
+    change(shared, { type: 'cell.set', sheet, address: 'C2', cell: { value } })
+    for (const id of ids) change(shared, { type: 'pivot.refresh', pivotTable: id })
+  }
+  const [one, other] = [tables[0]!.id, tables[1]!.id]
+  refreshAfter(11, one)
+  expect(count()).toBe(2)
+  refreshAfter(12, other)
+  expect(count()).toBe(2)
+  refreshAfter(13, one, other)
+  expect(count()).toBe(1)
+  const again = OpenWorkbook.open(shared.save(), CLOCK)
+  expect([valuesOf(again).G2, valuesOf(again).L2]).toEqual([43, 43])
+})
+
+describe('a pivot table of another program', () => {
+  const parts = (file: OpenWorkbook) => new PackageEditor(new OpenXmlPackage(file.save()), undefined)
+  const table = 'xl/pivotTables/pivotTable1.xml'
+  const cache = 'xl/pivotCache/pivotCacheDefinition1.xml'
+  const idle =
+    '<pivotField numFmtId="4" showAll="0" defaultSubtotal="0"><extLst><ext uri="{2946ED86-A175-432a-8AC1-64E0C546D7DE}" ' +
+    'xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main"><x14:pivotField fillDownLabels="1"/></ext></extLst></pivotField>'
+  const format =
+    '<formats count="1"><format dxfId="0"><pivotArea fieldPosition="0"><references count="1">' +
+    '<reference field="4294967294" count="1"><x v="0"/></reference></references></pivotArea></format></formats>'
+  const opened = () => {
+    const workbook = workbookOf(cellsFrom(rows))
+    change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+    const editor = parts(workbook)
+    const text = editor.text(table)!
+    const fields = text
+      .replace('axis="axisRow"', 'axis="axisRow" dragToPage="0" sortType="ascending"')
+      .replace('<pivotField showAll="0"/>', idle)
+      .replace('</dataFields>', `</dataFields>${format}`)
+    editor.write(table, fields)
+    editor.write(cache, editor.text(cache)!.replace(' refreshedVersion', ' refreshOnLoad="1" refreshedVersion'))
+    return OpenWorkbook.open(editor.finish(), CLOCK)
+  }
+
+  test('keeps all but its name when it is renamed, and its cells their looks', () => {
+    const workbook = opened()
+    const before = parts(workbook)
+    change(workbook, { type: 'range.format', sheet, range: 'G2', style: { fill: '#ffff00' } })
+    change(workbook, { type: 'cell.set', sheet, address: 'C2', cell: { value: 11 } })
+    change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { name: 'Sales' } })
+    const after = parts(workbook)
+    expect(after.text(table)).toBe(before.text(table)!.replace('name="PivotTable1"', 'name="Sales"'))
+    expect(after.text(cache)).toBe(before.text(cache))
+    const { cells } = workbook.introduce().model.worksheets[0]!
+    expect(cells.G2).toMatchObject({ value: 40, style: { fill: '#ffff00' } })
+  })
+
+  test.each([
+    ['is refreshed', { type: 'pivot.refresh', pivotTable: 'PivotTable1' }],
+    [
+      'gets other names for its values',
+      {
+        type: 'pivot.update',
+        pivotTable: 'PivotTable1',
+        patch: { valueFields: [{ sourceColumn: 'Amount', aggregation: 'sum', name: 'Total' }] },
+      },
+    ],
+  ] as const)('keeps what only its file knows of fields, looks and data when it %s', (_, action) => {
+    const workbook = opened()
+    change(workbook, action)
+    const after = parts(workbook)
+    for (const kept of [idle, format, 'dragToPage="0"', 'sortType="ascending"'])
+      expect(after.text(table)).toContain(kept)
+    expect(after.text(cache)).toContain('refreshOnLoad="1"')
+  })
+
+  test('takes its chart and slicer along to another name', () => {
+    const workbook = opened()
+    change(
+      workbook,
+      { type: 'pivot.chart.create', pivotTable: 'PivotTable1' },
+      { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Region' },
+    )
+    const filed = OpenWorkbook.open(workbook.save(), CLOCK)
+    change(filed, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { name: 'Sales' } })
+    const { charts, slicers, pivotTables } = OpenWorkbook.open(filed.save(), CLOCK).introduce().model.worksheets[0]!
+    expect([charts[0]!.pivotTable, slicers[0]!.pivotTable]).toEqual([pivotTables[0]!.id, pivotTables[0]!.id])
+  })
+
+  test('has another style in the file, too', () => {
+    const workbook = opened()
+    change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { style: 'PivotStyleMedium9' } })
+    const again = OpenWorkbook.open(workbook.save(), CLOCK)
+    expect(again.introduce().model.worksheets[0]!.pivotTables[0]!.style).toBe('PivotStyleMedium9')
+  })
 })
 
 test.each([

@@ -1,9 +1,10 @@
 import { type PackageEditor } from '@/ooxml'
+import { isEqual } from '@/schema'
 import type { PivotTableRecord } from '@/spreadsheet/session/model'
 import { sideText } from '../package/damaged-part'
 import { areaName } from '../package/references'
 import { sourceElement } from '../package/write/source-element'
-import { childOf, childrenOf, descendantsOf, numberOf, parseXmlTree } from '../package/xml-tree'
+import { childOf, childrenOf, descendantsOf, isOn, numberOf, parseXmlTree } from '../package/xml-tree'
 import type { Workbook, WorkbookContent } from '../store'
 import type { FormatNumbers } from '../styles/format-numbers'
 import { buildPivot, builtSource } from './built-pivot'
@@ -78,7 +79,31 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     editor.remove(part)
   }
 
-  const tablesWith = (id: string) => [id, ...sharingSlicers(content, id)].map((one) => tables.get(one)!.table)
+  /** Tables that were built from one cache, and anew from the same data, go on sharing it. */
+  const isSameCache = (one: string, other: string) => {
+    const [source, otherSource] = [content.pivotSources.get(one), content.pivotSources.get(other)]
+    const [{ table }, { table: otherTable }] = [tables.get(one)!, tables.get(other)!]
+    return (
+      parts.has(one) &&
+      parts.get(one)!.cachePart === parts.get(other)?.cachePart &&
+      source !== undefined &&
+      source.mark === otherSource?.mark &&
+      !table.unsupported &&
+      !otherTable.unsupported &&
+      isEqual(table.source, otherTable.source) &&
+      isEqual(groupsOf(table), groupsOf(otherTable))
+    )
+  }
+  const sharingCache = (id: string): ReadonlySet<string> => {
+    const found = new Set([id])
+    for (const one of found) {
+      for (const other of sharingSlicers(content, one)) found.add(other)
+      for (const other of tables.keys()) if (isSameCache(one, other)) found.add(other)
+    }
+    found.delete(id)
+    return found
+  }
+  const tablesWith = (id: string) => [id, ...sharingCache(id)].map((one) => tables.get(one)!.table)
   /** Whether columns came to the source or left it, and the table can be written over their new places. */
   const hasOtherPlaces = (id: string, last: PivotTableRecord) => {
     if (columnCount(before, last) === columnCount(content, tables.get(id)!.table)) return false
@@ -93,6 +118,10 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       return false
     }
   }
+  const hasSlicers = (id: string) =>
+    content.sheets.some(({ settings }) =>
+      settings.slicers.some(({ pivotTable, otherPivotTables }) => pivotTable === id || otherPivotTables?.includes(id)),
+    )
   const isAsInFile = (id: string) => {
     const last = old.get(id)?.table
     // A new slicer needs the numbers of the items.
@@ -103,14 +132,14 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       last &&
       !content.pivotSources.has(id) &&
       !hasNewSlicer &&
-      isSameTable(last, tables.get(id)!.table) &&
+      isSameTable(last, tables.get(id)!.table, hasSlicers(id)) &&
       !hasOtherPlaces(id, last)
     return parts.has(id) && isSame === true
   }
   for (const [id, { key, table }] of tables) {
     const known = parts.get(id)
     const source = content.pivotSources.get(id)
-    const sharing = sharingSlicers(content, id)
+    const sharing = sharingCache(id)
     if (known && isAsInFile(id) && [...sharing].every(isAsInFile)) {
       if (old.get(id)?.table !== table) movePart(editor, known, table)
       moveSource(editor, known, table, content)
@@ -137,14 +166,8 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       ![...parts].some(([other, one]) => other !== id && !sharing.has(other) && one.cachePart === known.cachePart)
     const cachePart = isAlone ? known.cachePart : editor.freePath('xl/pivotCache/pivotCacheDefinition%.xml')
     if (!isAlone) editor.add({ path: cachePart, contentType: `${TYPES}.pivotCacheDefinition+xml`, content: '' })
-    const recordsPart =
-      editor.relatedPart(cachePart, 'pivotCacheRecords') ?? editor.freePath('xl/pivotCache/pivotCacheRecords%.xml')
-    if (!editor.has(recordsPart)) {
-      editor.add({ path: recordsPart, contentType: `${TYPES}.pivotCacheRecords+xml`, content: '' })
-    }
-    const records =
-      editor.relationshipsOf(cachePart, 'pivotCacheRecords')[0]?.[0] ??
-      editor.relate(cachePart, 'pivotCacheRecords', recordsPart)
+    const settings = known ? cacheSettings(editor, known.cachePart) : {}
+    const records = settings.saveData === undefined ? recordsOf(editor, cachePart) : undefined
     let relationship = editor
       .relationshipsOf(mainPath, 'pivotCacheDefinition')
       .find(([, one]) => one === cachePart)?.[0]
@@ -161,12 +184,13 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       source: values,
       content,
       number: cacheNumber,
-      records,
+      settings,
+      records: records?.relationship,
       relationshipBase: editor.relationshipBase,
       formatNumber: (code) => writing.formatNumbers.of(code),
     })
     editor.write(cachePart, cache.definition())
-    editor.write(recordsPart, cache.records())
+    if (records) editor.write(records.part, cache.records())
     const pivot = buildPivot(writing.workbook, table, values)
     const cacheId = caches.get(relationship)!
     const text = writePivotTable(pivot, table, cache, cacheId, known && sideText(editor, part), known?.cache)
@@ -194,6 +218,27 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
   if (!isOther && caches.size === count) return { written }
   const items = [...caches].map(([id, number]) => `<pivotCache cacheId="${number}" ${relation}:id="${id}"/>`)
   return { written, caches: items.length ? `<pivotCaches>${items.join('')}</pivotCaches>` : '' }
+}
+
+/** Where the records of a cache stand, made when it has none. */
+function recordsOf(editor: PackageEditor, cachePart: string): { readonly relationship: string; readonly part: string } {
+  const [known] = editor.relationshipsOf(cachePart, 'pivotCacheRecords')
+  if (known && editor.has(known[1])) return { relationship: known[0], part: known[1] }
+  const part = editor.freePath('xl/pivotCache/pivotCacheRecords%.xml')
+  editor.add({ path: part, contentType: `${TYPES}.pivotCacheRecords+xml`, content: '' })
+  return { relationship: editor.relate(cachePart, 'pivotCacheRecords', part), part }
+}
+
+/** What people chose for the data of a pivot table, such as reading it anew whenever the file is opened. */
+function cacheSettings(editor: PackageEditor, cachePart: string): Readonly<Record<string, string>> {
+  const text = sideText(editor, cachePart)
+  const { saveData, ...attributes } = text ? parseXmlTree(text).attributes : {}
+  const kept = ['refreshOnLoad', 'enableRefresh', 'missingItemsLimit'].flatMap((name) =>
+    attributes[name] === undefined ? [] : [[name, attributes[name]] as const],
+  )
+  // Data that shouldn't be in the file stays out of it.
+  const isLeftOut = !isOn(saveData, true) && !editor.relatedPart(cachePart, 'pivotCacheRecords')
+  return { ...Object.fromEntries(kept), ...(isLeftOut ? { saveData: '0' } : {}) }
 }
 
 function columnCount(content: WorkbookContent, { source }: PivotTableRecord): number {
@@ -232,18 +277,33 @@ function ownersOf(
   })
 }
 
-/** Whether two versions differ in nothing but where their cells stand. */
-function isSameTable(one: PivotTableRecord, other: PivotTableRecord): boolean {
+const groupsOf = ({ fields = [] }: PivotTableRecord) =>
+  fields.flatMap(({ sourceColumn, group }) => (group ? [{ sourceColumn, group }] : []))
+
+/** Whether two versions differ in nothing but where their cells stand and, unless others know it, their name. */
+function isSameTable(one: PivotTableRecord, other: PivotTableRecord, isNameKnown: boolean): boolean {
   if (one === other) return true
-  const plain = ({ destination, source, ...rest }: PivotTableRecord) =>
-    JSON.stringify([{ ...rest, outputRange: '' }, destination.sheetId, source.sheetId, source.name])
+  const plain = ({ destination, source, name, ...rest }: PivotTableRecord) =>
+    JSON.stringify([
+      { ...rest, outputRange: '' },
+      isNameKnown && name,
+      destination.sheetId,
+      source.sheetId,
+      source.name,
+    ])
   return plain(one) === plain(other)
 }
 
-function movePart(editor: PackageEditor, { part }: PivotParts, { outputRange }: PivotTableRecord): void {
+/** Its place and name as they are now. */
+function movePart(editor: PackageEditor, { part }: PivotParts, { outputRange, name }: PivotTableRecord): void {
   const text = sideText(editor, part)
   const moved = text?.replace(/(<(?:[\w.-]+:)?location\b[^>]*?\sref=")[^"]*/, (_, start) => start + outputRange)
-  if (moved && moved !== text) editor.write(part, moved)
+  if (!moved) return
+  const root = parseXmlTree(moved)
+  const element = sourceElement(moved, root, 'pivotTableDefinition').set('name', name)
+  const named =
+    root.attributes.name === name ? moved : moved.slice(0, root.start) + String(element) + moved.slice(root.end)
+  if (named !== text) editor.write(part, named)
 }
 
 /** The source's range and sheet name as they are now. */

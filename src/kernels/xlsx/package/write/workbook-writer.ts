@@ -258,6 +258,7 @@ export class WorkbookWriter {
       before: writtenGeometry(workbook, before, text),
       chartData: (chart) => readChartData(workbook, this.engine, sheet, chart),
       pivotSource: (chart) => pivotSourceOf(workbook.content.sheets, chart),
+      pivotSourceBefore: (chart) => pivotSourceOf(this.opened?.sheets ?? [], chart),
       origin: ({ id }) => this.originOf(id),
       asset: (id) => this.assets.get(id),
     })
