@@ -31,6 +31,16 @@ test('a comment stands at its text, is answered, resolved and goes without a tra
   expect(kernel.document.blocks).toEqual(before)
 })
 
+test('a comment from the end of a paragraph into the next ones begins there in the file, too', () => {
+  const kernel = openDocument(body('One', 'two', 'three'))
+  add(kernel, 0, 3, 1, 2)
+  add(kernel, 0, 3, 2, 0)
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(anchored(again)).toEqual(['\ntw', '\ntwo\n'])
+  expect(anchored(again)).toEqual(anchored(kernel))
+})
+
 test.each([
   ['reject', ['One', 'two', 'three'], ['two']],
   ['accept', ['One', 'three'], []],

@@ -16,17 +16,34 @@ const holdsMark = (node: InlineNode): boolean => isMark(node) || (childrenOf(nod
  * paragraphs or containers becomes several anchors.
  */
 export function anchorComments(context: ReadContext, nodes: readonly InlineNode[]): readonly InlineNode[] {
+  const anchored = anchorWithin(context, nodes)
+  // A range that begins at the paragraph's end takes that in.
+  const begun = [...context.openComments].flatMap(([id, state]) => {
+    if (state.hasBegun) return []
+    state.hasBegun = true
+    return anchorOf(context, id, 'start', [])
+  })
+  return begun.length > 0 ? [...anchored, ...begun] : anchored
+}
+
+const anchorOf = (
+  context: ReadContext,
+  commentId: string,
+  rangeRole: RangeRole,
+  children: readonly InlineNode[],
+): CommentAnchorNode => ({
+  id: `${commentId}-anchor-${context.nextAnchor(commentId)}`,
+  type: 'commentAnchor',
+  commentId,
+  rangeRole,
+  children,
+})
+
+function anchorWithin(context: ReadContext, nodes: readonly InlineNode[]): readonly InlineNode[] {
   if (context.openComments.size === 0 && !nodes.some(holdsMark)) return nodes
   const open = context.openComments
   const out: InlineNode[] = []
   let stretch: InlineNode[] = []
-  const anchor = (commentId: string, rangeRole: RangeRole, children: readonly InlineNode[]): CommentAnchorNode => ({
-    id: `${commentId}-anchor-${context.nextAnchor(commentId)}`,
-    type: 'commentAnchor',
-    commentId,
-    rangeRole,
-    children,
-  })
   const flush = (closing?: string) => {
     if (stretch.length === 0 && closing === undefined) return
     let pieces: InlineNode[] = stretch
@@ -35,7 +52,7 @@ export function anchorComments(context: ReadContext, nodes: readonly InlineNode[
       if (pieces.length === 0 && id !== closing) continue
       const isEnd = id === closing
       const role = state.hasBegun ? (isEnd ? 'end' : 'middle') : isEnd ? 'single' : 'start'
-      pieces = [anchor(id, role, pieces)]
+      pieces = [anchorOf(context, id, role, pieces)]
       state.hasBegun = true
     }
     out.push(...pieces)
@@ -54,10 +71,10 @@ export function anchorComments(context: ReadContext, nodes: readonly InlineNode[
       // Most references stand behind their range; one without a range is a place of its own.
       if (context.rangedComments.has(node.sourceId!)) continue
       flush()
-      out.push(anchor(id, 'single', []))
+      out.push(anchorOf(context, id, 'single', []))
     } else if (holdsMark(node)) {
       flush()
-      out.push({ ...node, children: anchorComments(context, childrenOf(node)!) } as InlineNode)
+      out.push({ ...node, children: anchorWithin(context, childrenOf(node)!) } as InlineNode)
     } else stretch.push(node)
   }
   flush()
