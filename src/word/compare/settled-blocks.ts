@@ -351,8 +351,12 @@ const markOf = (block: WordBlock) => (block.type === 'paragraph' ? block.markRev
 /** New as a whole, or a paragraph with a new end. */
 const isNewBlock = (block: WordBlock): boolean =>
   block.type === 'paragraph'
-    ? block.markRevision?.type === 'insert'
+    ? block.markRevision?.type === 'insert' || isOwnMoved(block.markRevision)
     : block.type === 'table' && block.rows.every(isNewRow)
+
+/** Whether somebody has moved what they had written themselves: it wasn't there before. */
+const isOwnMoved = (mark: MarkRevision | undefined): boolean =>
+  mark?.move !== undefined && mark.insertion?.author === mark.author
 
 const hadText = (block: WordBlock): boolean => block.type === 'paragraph' && hasVisibleContent(textBefore([block]))
 

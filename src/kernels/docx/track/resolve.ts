@@ -272,9 +272,11 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
     if (block.type === 'table') {
       const table = decideTable(block, decision)
       if (table !== block) isChanged = true
-      const before = blocks[index - 1]
-      // A table that stood amid a paragraph leaves it whole. An empty paragraph above it says that the text had ended.
-      if (table || (before?.type === 'paragraph' && isEmptyInlines(before.children))) close()
+      const [above, before] = [blocks[index - 2], blocks[index - 1]]
+      const isApart = before?.type === 'paragraph' && isEmptyInlines(before.children) && above?.type !== 'table'
+      // A table that stood amid a paragraph leaves it whole, and so do two. An empty paragraph above the first one says that
+      // the text had ended.
+      if (table || isApart) close()
       if (table) out.push(table)
       continue
     }

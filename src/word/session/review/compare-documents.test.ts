@@ -250,6 +250,40 @@ test('tracked changes of two copies come together, each by its author', async ()
   expect(await controller.combineWith(copy)).toBeUndefined()
 })
 
+test.each<[name: string, ann: readonly DocxCommand[], bo: DocxCommand]>([
+  [
+    'a clause copied to the end and moved on',
+    [
+      { type: 'document.blocks.copy', blockIds: ['p1'], afterBlockId: 'p3' },
+      { type: 'document.blocks.move', blockIds: ['copy'], afterBlockId: 'p3' },
+    ],
+    { type: 'paragraph.delete', blockIds: ['p2'] },
+  ],
+  [
+    'tables that both put into one place of a clause',
+    [{ type: 'table.insert', at: at('p2', 6), rows: 1, columns: 1, values: [['Ann']] }],
+    { type: 'table.insert', at: at('p2', 6), rows: 1, columns: 1, values: [['Bo']] },
+  ],
+])('refusing what two people did leaves the text that both began with: %s', async (_, ann, bo) => {
+  const opened = ['The garden', 'A greenhouse', 'The end']
+  let time = Date.UTC(2026, 0, 2)
+  const controller = await openTexts(opened)
+  const track = (name: string, command: DocxCommand) => {
+    controller.setDefaultActor({ id: name, name })
+    controller.execute({ type: 'tracking.set', enabled: true })
+    const copy = controller.getDocument().blocks.at(-1)!.id
+    const own = command.type === 'document.blocks.move' ? { ...command, blockIds: [copy] } : command
+    controller.transact([own], { timestamp: (time += 60_000) })
+  }
+  for (const command of ann) track('Ann', command)
+  const copy = await controller.preview()
+  while (controller.getSnapshot().history.canUndo) controller.undo()
+  track('Bo', bo)
+  await controller.combineWith(copy)
+  controller.execute({ type: 'revision.reject' })
+  expect(contentsOf(controller.getDocument()).texts).toEqual(opened)
+})
+
 test('references that two people made lead where each of them meant, in combined and merged documents, too', async () => {
   const base = await (await openTexts(['See: ', 'The well', 'The map'])).preview()
   const referTo = async (clause: number) => {
