@@ -642,6 +642,26 @@ test('a chart sheet is shown with the values that the file remembers, and kept',
   expect(saved.chartSheets).toMatchObject([shown])
 })
 
+test('names of a chart sheet stay its own, follow their cells and aren’t listed', () => {
+  const scoped = (name: string, source: string) =>
+    `<definedName name="${name}" localSheetId="0">${source}</definedName>`
+  const names = scoped('Span', 'Notes!$A$1') + scoped('_xlnm.Print_Area', 'Notes!$A$1')
+  const bytes = fileOf(workbookOf({}, { Notes: { A1: 1 } }), {
+    'xl/_rels/workbook.xml.rels': (text) => text.replace('/worksheet"', '/chartsheet"'),
+    'xl/workbook.xml': (text) => text.replace('</sheets>', `</sheets><definedNames>${names}</definedNames>`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const notes = workbook.introduce().model.worksheets[0]!.id
+  change(
+    workbook,
+    { type: 'row.insert', sheet: notes, index: 0, count: 1 },
+    { type: 'name.define', name: 'Span', formula: '=Notes!$B$1' },
+  )
+  expect(workbook.introduce().model.definedNames).toEqual([{ name: 'Span', formula: '=Notes!$B$1' }])
+  const text = partOf(readZip(workbook.save()), 'xl/workbook.xml')
+  expect(text).toContain(scoped('Span', 'Notes!$A$2') + scoped('_xlnm.Print_Area', 'Notes!$A$2'))
+})
+
 test('a chart follows its cells although those of another series are gone', () => {
   const own = workbookOf({ A1: 'Tea', B1: 'Milk', A2: 4, B2: 9 })
   change(own, {

@@ -137,10 +137,11 @@ export class WorkbookRecords {
     return makers
   }
 
-  /** Without those that stand for settings or are hidden. */
-  private names({ names }: WorkbookContent): WorkbookState['definedNames'] {
+  /** Without those that stand for settings, are hidden or belong to a sheet that is no worksheet. */
+  private names({ names, sheets }: WorkbookContent): WorkbookState['definedNames'] {
     return names
-      .filter(({ name, source, hidden }) => {
+      .filter(({ name, source, sheet, hidden }) => {
+        if (sheet !== undefined && !sheets.some(({ key }) => key === sheet)) return false
         const isOfSlicer = source === '#N/A' && name.startsWith('Slicer_')
         return !hidden && !isOfSlicer && !name.startsWith('_xlnm.')
       })

@@ -5,11 +5,11 @@ import { childOf, childrenOf, isOn, type XmlNode } from '../xml-tree'
 
 const BUILT_IN = '_xlnm.'
 
-/** Names of the workbook part. `keys` are the sheets' keys in the file's order, undefined for those that aren't held. */
-export function readDefinedNames(root: XmlNode, keys: readonly (number | undefined)[]): NameRecord[] {
+/** Names of the workbook part. `numbers` are those of all its sheets, also of those that are no worksheets. */
+export function readDefinedNames(root: XmlNode, numbers: readonly number[]): NameRecord[] {
   return childrenOf(childOf(root, 'definedNames'), 'definedName').flatMap(({ attributes, text }): NameRecord[] => {
     const { name, localSheetId, hidden, ...rest } = attributes
-    const sheet = localSheetId === undefined ? undefined : keys[Number(localSheetId)]
+    const sheet = localSheetId === undefined ? undefined : numbers[Number(localSheetId)]
     if (!name || (localSheetId !== undefined && sheet === undefined)) return []
     // Those of other namespaces would need their declarations.
     const others = Object.fromEntries(Object.entries(rest).filter(([key]) => !/[:]|^xmlns/.test(key)))

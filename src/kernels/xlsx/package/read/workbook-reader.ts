@@ -79,6 +79,8 @@ export interface SourcePackage {
 
 export interface FileSheet {
   readonly name: string
+  /** The key of a worksheet, and what names of other sheets, such as one chart alone, are held by. */
+  readonly number: number
   readonly key: number | undefined
   readonly relationship: string
   readonly path: string | undefined
@@ -152,7 +154,7 @@ export function* readWorkbookInSteps(
   const fileSheets = readSheetList(file, path, root)
   const names = readDefinedNames(
     root,
-    fileSheets.map(({ key }) => key),
+    fileSheets.map(({ number }) => number),
   )
   const tables = new Map<SheetTable, string>()
   const sources = new Map<number, SheetSource>()
@@ -332,6 +334,7 @@ function readSheetList(file: OpenXmlPackage, path: string, root: XmlNode): FileS
     if (isWorksheet && !part.partPath) requirePart(file, part.target)
     return {
       name: attributes.name ?? `Sheet${index + 1}`,
+      number: key,
       key: isWorksheet ? key : undefined,
       relationship,
       path: part?.partPath,

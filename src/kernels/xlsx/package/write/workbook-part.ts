@@ -120,7 +120,8 @@ export function writeWorkbookPart({
     put('bookViews', String(sourceElement(text, views, 'bookViews', prefix).setMarkup('workbookView', String(view))))
   }
 
-  const positions = new Map(order.map((one, index) => [typeof one === 'string' ? one : one.key, index]))
+  const numbers = new Map(fileSheets.map(({ relationship, number }) => [relationship, number]))
+  const positions = new Map(order.map((one, index) => [typeof one === 'string' ? numbers.get(one)! : one.key, index]))
   if (!isSameList || content.names !== before.names || hasChangedPrintNames(before, content)) {
     put('definedNames', writeNames(content, positions, tag))
   }
@@ -194,9 +195,12 @@ function hasChangedPrintNames(before: WorkbookContent, content: WorkbookContent)
 }
 
 /** All names: those of people, and the built-in ones that the sheets' settings ask for. */
-function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | string, number>, tag: string): string {
-  const names: NameRecord[] = content.names.filter(
-    ({ name }) => !/^_xlnm\.(Print_Area|Print_Titles|_FilterDatabase)$/.test(name),
+function writeNames(content: WorkbookContent, positions: ReadonlyMap<number, number>, tag: string): string {
+  const isOfSettings = ({ name, sheet }: NameRecord) =>
+    /^_xlnm\.(Print_Area|Print_Titles|_FilterDatabase)$/.test(name) &&
+    (sheet === undefined || content.sheets.some(({ key }) => key === sheet))
+  const names = content.names.filter(
+    (one) => !isOfSettings(one) && (one.sheet === undefined || positions.has(one.sheet)),
   )
   for (const one of content.sheets) {
     const { key, name, settings } = one
