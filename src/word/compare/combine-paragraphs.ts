@@ -347,11 +347,11 @@ function withParagraphChanges(
   // Somebody has accepted it already.
   if (change && paragraphFormatKey(original) === paragraphFormatKey(look)) return paragraph
   if (change) {
-    const { format, styleId, listId, listLevel, numbering } = originals.block({
+    const { format, styleId, listId, listLevel, numbering, outlineLevel } = originals.block({
       ...original,
       children: [],
     }) as ParagraphBlock
-    const { styleId: _, listId: __, listLevel: ___, numbering: ____, ...rest } = paragraph
+    const { styleId: _, listId: __, listLevel: ___, numbering: ____, outlineLevel: _____, ...rest } = paragraph
     const next: ParagraphBlock = {
       ...rest,
       format,
@@ -359,8 +359,9 @@ function withParagraphChanges(
       ...(listId !== undefined && { listId }),
       ...(listLevel !== undefined && { listLevel }),
       ...(numbering && { numbering }),
+      ...(outlineLevel !== undefined && { outlineLevel }),
     }
-    const { type: _____, ...mark } = marks.by(change, () =>
+    const { type: ______, ...mark } = marks.by(change, () =>
       marks.mark('format', { blockId: revised.id, paragraphFormat: true }),
     )
     const previous = {
@@ -369,6 +370,7 @@ function withParagraphChanges(
       ...(revised.listId !== undefined && { previousListId: revised.listId }),
       ...(revised.listLevel !== undefined && { previousListLevel: revised.listLevel }),
       ...(revised.numbering && { previousNumbering: revised.numbering }),
+      ...(revised.outlineLevel !== undefined && { previousOutlineLevel: revised.outlineLevel }),
     }
     return { ...next, propertyRevision: { ...mark, ...previous } }
   }

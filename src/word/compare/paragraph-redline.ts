@@ -91,6 +91,7 @@ export function propertyRevision(marks: ChangeMarks, original: ParagraphBlock, r
     ...(original.styleId !== undefined && { previousStyleId: original.styleId }),
     ...(revised.listId !== undefined && !hadStyleList && { previousListId: revised.listId }),
     ...(listLevel !== undefined && { previousListLevel: listLevel }),
+    ...(original.outlineLevel !== undefined && { previousOutlineLevel: original.outlineLevel }),
     ...(numbering && { previousNumbering: { ...numbering, id: revised.numbering?.id ?? numbering.id } }),
   }
 }

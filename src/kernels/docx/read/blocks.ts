@@ -229,13 +229,13 @@ export function readParagraphProperties(
   const { format, lineHeightRule, borders } = readParagraphFormat(context.theme, properties)
   const mark = childOf(properties, 'w:rPr')
   const styleId = valueOf(properties, 'w:pStyle')
-  const outlineLevel = numberOf(valueOf(properties, 'w:outlineLvl'))
+  const outlineLevel = readOutlineLevel(properties)
   const markFormat = mark && context.textFormat(part, properties)
   const frame = childOf(properties, 'w:framePr')
   return {
     ...defaultStyle,
     ...(styleId !== undefined && { styleId }),
-    ...(outlineLevel !== undefined && outlineLevel < 9 && { outlineLevel }),
+    ...(outlineLevel !== undefined && { outlineLevel }),
     ...withList(context.lists, format, readListBinding(properties), styleId),
     ...(lineHeightRule && { lineHeightRule }),
     ...(borders && { __paragraphBorders: borders }),
@@ -244,6 +244,12 @@ export function readParagraphProperties(
     ...readMarkRevision(context, blockId, mark),
     ...readPropertyRevision(context, blockId, properties),
   }
+}
+
+/** Level 9 is that of ordinary text. */
+function readOutlineLevel(properties: XmlElement | undefined): number | undefined {
+  const level = numberOf(valueOf(properties, 'w:outlineLvl'))
+  return level !== undefined && level < 9 ? level : undefined
 }
 
 /** Without those of other programs, whose prefixes another document doesn't know. */
@@ -365,6 +371,7 @@ function readPropertyRevision(context: ReadContext, blockId: string, properties:
     previousStyleId: styleId,
     previousListId: listId,
     previousListLevel: listLevel,
+    previousOutlineLevel: readOutlineLevel(before),
   })
   return { propertyRevision }
 }

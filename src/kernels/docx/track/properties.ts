@@ -20,13 +20,14 @@ import type { SameLook } from './changes'
 
 /** The state that a tracked change of a paragraph's properties keeps. */
 export function previousProperties(paragraph: ParagraphBlock): Omit<ParagraphPropertyRevision, 'id'> {
-  const { format, styleId, listId, listLevel, numbering } = paragraph
+  const { format, styleId, listId, listLevel, numbering, outlineLevel } = paragraph
   return {
     previousFormat: format,
     ...(styleId !== undefined && { previousStyleId: styleId }),
     ...(listId !== undefined && { previousListId: listId }),
     ...(listLevel !== undefined && { previousListLevel: listLevel }),
     ...(numbering && { previousNumbering: numbering }),
+    ...(outlineLevel !== undefined && { previousOutlineLevel: outlineLevel }),
   }
 }
 

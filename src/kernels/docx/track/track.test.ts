@@ -721,6 +721,18 @@ test('looks that were changed several times come back as they were, in lists and
   }
 })
 
+test.each([undefined, 3])('an outline level is as it was once its change is rejected, be it %s', (level) => {
+  const properties = level === undefined ? '' : `<w:pPr><w:outlineLvl w:val="${level}"/></w:pPr>`
+  const kernel = openDocument(`<w:p>${properties}<w:r><w:t>One</w:t></w:r></w:p>`)
+  const format = { outlineLevel: 1 }
+  run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format }, { intents: [{ tracked: true }] })
+  for (const one of [saved(kernel), kernel]) {
+    expect(one.document).toMatchObject({ blocks: [format], revisions: [{ type: 'format' }] })
+    run(one, { type: 'revision.reject' })
+    expect((one.document.blocks[0] as ParagraphBlock).outlineLevel).toBe(level)
+  }
+})
+
 test('what follows a deleted paragraph keeps its looks, whatever was anchored in what went', () => {
   const kernel = openDocument(body('gone', 'heading'))
   const [first, second] = ids(kernel) as [string, string]

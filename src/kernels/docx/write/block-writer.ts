@@ -182,6 +182,7 @@ export class BlockWriter {
       ...(change.previousStyleId !== undefined && { styleId: change.previousStyleId }),
       ...(change.previousListId !== undefined && { listId: change.previousListId }),
       ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
+      ...(change.previousOutlineLevel !== undefined && { outlineLevel: change.previousOutlineLevel }),
     }
     const inner = writeProperties(this.part.save.paragraphRules, before, undefined)
     return `${this.part.change('w:pPrChange', change)}><w:pPr>${inner}</w:pPr></w:pPrChange>`

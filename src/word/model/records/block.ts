@@ -52,6 +52,7 @@ export interface ParagraphPropertyRevision extends PropertyRevision {
   readonly previousStyleId?: string
   readonly previousListId?: string
   readonly previousListLevel?: number
+  readonly previousOutlineLevel?: number
   readonly previousNumbering?: ParagraphNumbering
 }
 

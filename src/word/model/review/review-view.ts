@@ -13,7 +13,7 @@ export function revisionChildrenForView(node: RevisionNode, view: string): reado
 export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBlock {
   const { propertyRevision: change, ...settled } = paragraph
   if (!change) return paragraph
-  const { styleId: _, listId: __, listLevel: ___, numbering: ____, ...plain } = settled
+  const { styleId: _, listId: __, listLevel: ___, numbering: ____, outlineLevel: _____, ...plain } = settled
   return {
     ...plain,
     format: change.previousFormat ?? {},
@@ -21,6 +21,7 @@ export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBloc
     ...(change.previousListId !== undefined && { listId: change.previousListId }),
     ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
     ...(change.previousNumbering && { numbering: change.previousNumbering }),
+    ...(change.previousOutlineLevel !== undefined && { outlineLevel: change.previousOutlineLevel }),
   }
 }
 
