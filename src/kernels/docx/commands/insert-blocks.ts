@@ -8,6 +8,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { changeProperties } from '../track/properties'
 
 /**
  * Puts blocks into the text: the first paragraph joins the text before the place, the last one takes what stands behind
@@ -136,7 +137,7 @@ export function adoptProperties(
   const { styleId: ______, ...plain } = rest
   const own = [styleId, listId, outlineLevel, lineHeightRule, __paragraphBorders, mark]
   if (!becomesAlike && Object.keys(format).length === 0 && own.every((one) => one === undefined)) return
-  edit.replace({
+  changeProperties(edit, {
     ...(becomesAlike ? plain : rest),
     format,
     ...(styleId !== undefined && { styleId }),

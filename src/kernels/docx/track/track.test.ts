@@ -733,6 +733,29 @@ test.each([undefined, 3])('an outline level is as it was once its change is reje
   }
 })
 
+test.each([1, 2, 3])(
+  'an empty paragraph has its own look again once what was pasted there is rejected: %s',
+  (count) => {
+    const kernel = openDocument(`${body('One')}<w:p/>${body('Two')}`)
+    const { blocks } = kernel.document
+    const pasted = Array.from({ length: count }, (_, index) => ({
+      ...createParagraph(`pasted ${index}`, 'new'),
+      format: { alignment: 'center' as const },
+    }))
+    const at = { blockId: ids(kernel)[1]!, offset: 0 }
+    run(
+      kernel,
+      { type: 'fragment.insert', at, fragment: { version: 1, blocks: pasted } },
+      { intents: [{ tracked: true }] },
+    )
+    for (const one of [saved(kernel), kernel]) {
+      run(one, { type: 'revision.reject' })
+      expect(one.document).toMatchObject({ blocks: blocks.map(() => ({})), revisions: [] })
+      expect((one.document.blocks as readonly ParagraphBlock[]).map(({ format }) => format)).toEqual([{}, {}, {}])
+    }
+  },
+)
+
 test('what follows a deleted paragraph keeps its looks, whatever was anchored in what went', () => {
   const kernel = openDocument(body('gone', 'heading'))
   const [first, second] = ids(kernel) as [string, string]
