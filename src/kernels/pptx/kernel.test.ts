@@ -409,6 +409,53 @@ test('copies of slides have comments of their own, by the same people', () => {
   }
 })
 
+test('copies of a slide have its whole notes page, with the pictures and boxes on it', () => {
+  const made = Deck.create()
+  made.run({ type: 'addImage', slideId: '257', src: PNG }, { type: 'updateSpeakerNotes', slideId: '256', text: 'Said' })
+  const image = [...readZip(made.kernel.save()).keys()].find((name) => name.startsWith('ppt/media/'))!
+  const box =
+    '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9525" cy="9525"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr>'
+  const named = (name: string) => `<p:cNvPr id="9" name="${name}"/>`
+  const others =
+    `<p:pic><p:nvPicPr>${named('Photo')}<p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill><a:blip r:embed="rId77"/></p:blipFill>${box}</p:pic>` +
+    `<p:sp><p:nvSpPr>${named('Box')}<p:cNvSpPr/><p:nvPr/></p:nvSpPr>${box}</p:sp>`
+  const link = `<Relationship Id="rId77" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/image" Target="/${image}"/>`
+  const deck = made.rewritten({
+    'ppt/notesSlides/notesSlide1.xml': (text) => text.replace('</p:spTree>', `${others}</p:spTree>`),
+    'ppt/notesSlides/_rels/notesSlide1.xml.rels': (text) => text.replace('</Relationships>', `${link}</Relationships>`),
+  })
+  const pages = () =>
+    deck
+      .saved()
+      .model.slides.map(({ notes, notesSlide }) => [
+        notes?.[0]?.runs[0]?.text,
+        ...(notesSlide?.elements ?? []).map((one) => [one.name, 'mediaPath' in one && one.mediaPath]),
+      ])
+  const [page, none] = pages()
+  expect(page).toEqual(['Said', expect.anything(), expect.anything(), ['Photo', image], ['Box', false]])
+  const slideId = deck.model.slides[0]!.id
+  deck.run({ type: 'duplicateSlide', slideId, id: '300' })
+  deck.run({ type: 'duplicateSlide', slideId: '300', id: '301' })
+  deck.run({ type: 'pasteSlides', slides: [deck.model.slides[1]!], fromThisDeck: true })
+  expect(pages()).toEqual([page, page, page, none, page])
+  // Each page leads back to its own slide.
+  const parts = readZip(deck.kernel.save())
+  const slides = [...parts].flatMap(([path, entry]) =>
+    /notesSlides\/_rels/.test(path) ? /slides\/slide\d+/.exec(new TextDecoder().decode(entry.bytes())) : [],
+  )
+  expect(new Set(slides).size).toBe(4)
+  // Without a word on it, too, and when the first one is gone.
+  deck.run({ type: 'updateSpeakerNotes', slideId: '301', text: '' })
+  deck.run({ type: 'duplicateSlide', slideId: '301' }, { type: 'deleteSlide', slideId })
+  const silent = [undefined, ...page!.slice(1)]
+  expect(pages()).toEqual([page, silent, silent, none, page])
+  deck.undo()
+  deck.undo()
+  deck.undo()
+  deck.undo()
+  expect(pages()).toEqual([page, page, none])
+})
+
 test('an answer belongs to its comment after saving, whatever numbers they were given', () => {
   const deck = Deck.create()
   const add = { type: 'addSlideComment', slideId: '256', authorId: '7', authorName: 'Ann' } as const

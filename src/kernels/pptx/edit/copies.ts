@@ -80,7 +80,9 @@ export function copiedSlide(slide: PptxSlide, id: string, ids: CopyIds): PptxSli
   const renaming = { elements, groups }
   const { sourceId: _, path: __, creationId: ___, notes: words, notesSlide, ...rest } = slide
   // An empty page of notes is made when there is something to write.
-  const hasNotes = words?.some(({ runs }) => runs.length > 0) === true
+  const hasNotes =
+    words?.some(({ runs }) => runs.length > 0) === true ||
+    notesSlide?.elements.some(({ placeholder }) => !placeholder) === true
   const notes = hasNotes ? notesSlide : undefined
   const copyOf = slide.path ?? slide.copyOf
   return {
@@ -88,7 +90,7 @@ export function copiedSlide(slide: PptxSlide, id: string, ids: CopyIds): PptxSli
     id,
     ...(copyOf !== undefined && { copyOf }),
     elements: slide.elements.map((element) => renamedElement(element, renaming)),
-    ...(hasNotes && { notes: words }),
+    ...(hasNotes && words && { notes: words }),
     ...(notes && {
       notesSlide: { ...notes, elements: notes.elements.map((one) => ({ ...one, id: moved(one.id) ?? one.id })) },
     }),

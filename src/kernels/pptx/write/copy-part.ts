@@ -3,6 +3,13 @@ import { nextPath } from './media'
 
 /** Parts that belong to one owner; everything else can be shared. */
 const OWNED: ReadonlySet<string> = new Set([
+  'chart',
+  'chartEx',
+  'diagramData',
+  'diagramLayout',
+  'diagramQuickStyle',
+  'diagramColors',
+  'diagramDrawing',
   'package',
   'chartUserShapes',
   'themeOverride',
@@ -10,8 +17,8 @@ const OWNED: ReadonlySet<string> = new Set([
   'chartColorStyle',
 ])
 
-/** A second part like the first, with copies of what only the first may have. */
-export function copyPart(editor: PackageEditor, source: string): string {
+/** A second part like the first, with copies of what only the first may have. `moved` are parts that it has others for. */
+export function copyPart(editor: PackageEditor, source: string, moved?: ReadonlyMap<string, string>): string {
   const [, prefix, extension] = /^(.*?)\d*\.([^.]+)$/.exec(source)!
   const path = nextPath(editor, prefix!, extension!)
   const bytes = editor.bytes(source)!
@@ -21,8 +28,10 @@ export function copyPart(editor: PackageEditor, source: string): string {
   else editor.write(path, text ?? bytes)
   const ids = new Map<string, string>()
   for (const { id, type, kind, target, isExternal, partPath } of editor.relationships(source)) {
-    const linked = partPath !== undefined && OWNED.has(kind) ? copyPart(editor, partPath) : (partPath ?? target)
-    ids.set(id, editor.relate(path, type, linked, isExternal))
+    const isOwned = partPath !== undefined && OWNED.has(kind)
+    const linked = isOwned ? copyPart(editor, partPath) : (moved?.get(partPath ?? '') ?? partPath ?? target)
+    // Diagrams name their drawing by its id, too.
+    ids.set(id, editor.relate(path, type, linked, isExternal, id))
   }
   if (text !== undefined) editor.write(path, withIds(text, ids))
   return path

@@ -6,6 +6,7 @@ import { shapeCascade } from '../read/shape'
 import { shapeTreeOf } from '../read/slide'
 import { readParagraphs } from '../text/paragraphs'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
+import { copyPart } from './copy-part'
 import { nextPath } from './media'
 import { writeParagraphs } from './paragraphs'
 import { PartWriter, type SaveContext } from './part-writer'
@@ -86,10 +87,21 @@ function newNotes(save: SaveContext, reader: DeckReader, slidePath: string): str
   return path
 }
 
+/** The page of notes that a copied slide brings along, with all that stands on it. */
+function copiedNotes({ editor, deck }: SaveContext, slide: PptxSlide, slidePath: string): string | undefined {
+  const { copyOf, notesSlide } = slide
+  if (copyOf === undefined || !notesSlide) return undefined
+  const source = deck.file.loadRelationships(copyOf).find(({ kind }) => kind === 'notesSlide')?.partPath
+  if (source === undefined || !editor.has(source)) return undefined
+  const path = copyPart(editor, source, new Map([[copyOf, slidePath]]))
+  editor.relate(slidePath, 'notesSlide', path)
+  return path
+}
+
 /** Writes the speaker's notes of a slide; a page for them is made on first use. */
 export function writeNotes(save: SaveContext, reader: DeckReader, slide: PptxSlide, slidePath: string): void {
   const notes = slide.notes ?? []
-  const known = save.editor.relatedPart(slidePath, 'notesSlide')
+  const known = save.editor.relatedPart(slidePath, 'notesSlide') ?? copiedNotes(save, slide, slidePath)
   if (known === undefined && notes.every(({ runs }) => runs.length === 0)) return
   const path = known ?? newNotes(save, reader, slidePath)
   const masterPath = save.editor.relatedPart(path, 'notesMaster')
@@ -97,7 +109,12 @@ export function writeNotes(save: SaveContext, reader: DeckReader, slide: PptxSli
   const shapes = (shapeTreeOf(part.root) as EditableElement | undefined)?.children ?? []
   const bodies = shapes.filter((one) => placeholderOf(one)?.type === 'body')
   const [shape] = bodies
-  if (!shape || bodies.length > 1) {
+  const cascade =
+    shape && shapeCascade(shape, inheritedShapes(part.scope.inheritance, placeholderOf(shape)), 'body', part.scope)
+  const text = shape?.child('p:txBody')
+  // A copied page can say the right thing already.
+  if (cascade && text ? isEqual(readParagraphs(text, cascade, part.scope), notes) : notes.length === 0) return
+  if (!cascade || bodies.length > 1) {
     save.diagnostics.push({
       code: 'speakerNotesNotWritten',
       message: 'The speaker notes of a slide could not be saved: its notes page has no single place for them.',
@@ -107,9 +124,7 @@ export function writeNotes(save: SaveContext, reader: DeckReader, slide: PptxSli
     })
     return
   }
-  const body = shape.child('p:txBody') ?? shape.insert(fragment(BODY))
-  const cascade = shapeCascade(shape, inheritedShapes(part.scope.inheritance, placeholderOf(shape)), 'body', part.scope)
-  if (isEqual(readParagraphs(body, cascade, part.scope), notes)) return
+  const body = text ?? shape.insert(fragment(BODY))
   writeParagraphs(body, notes.length > 0 ? notes : [{ runs: [] }], cascade, part)
   if (!body.child('a:p')) body.insert(newElement('a:p'))
   part.finish()
