@@ -4,7 +4,7 @@ import type { FormulaEngine } from '../calculation'
 import { parseArea } from '../package/references'
 import type { Steps } from '@/kernels/frame'
 import type { StyleRecords } from '../records/style-records'
-import { type Area, type Clock, type Sheet, type Workbook } from '../store'
+import { type Area, type Clock, type NameRecord, type Sheet, type Workbook } from '../store'
 
 /** What an action did. */
 export interface ActionEffect {
@@ -32,6 +32,8 @@ export class ActionContext {
   readonly created = new Set<string>()
   readonly affected = new Set<string>()
   readonly deleted = new Set<string>()
+  /** Names that the batch deleted, by their lower case: one that is defined again elsewhere keeps its comment. */
+  readonly deletedNames = new Map<string, NameRecord>()
 
   constructor(
     readonly workbook: Workbook,

@@ -24,7 +24,8 @@ export const settingHandlers: ActionHandlers = {
     const isSeen = ({ key }: { readonly key: number }) => (seenOn ? `sheet-${key}` === seenOn : key === activeSheet)
     const seen = (sheet === undefined ? sheets.find(isSeen) : context.workbook.sheet(sheet))?.name ?? sheets[0]!.name
     const source = fixToSheet(context.engine.read(formula, place).source, seen)
-    const { attributes } = names.find(isSame) ?? {}
+    const { attributes } = names.find(isSame) ?? context.deletedNames.get(name.toLowerCase()) ?? {}
+    context.deletedNames.delete(name.toLowerCase())
     const next = { name, source, ...(sheet === undefined ? {} : { sheet }), ...(attributes && { attributes }) }
     context.workbook.change({
       names: names.some(isSame) ? names.map((one) => (isSame(one) ? next : one)) : [...names, next],
@@ -35,9 +36,12 @@ export const settingHandlers: ActionHandlers = {
   'name.delete'({ name, scopeSheetId }, context) {
     const { names } = context.workbook.content
     const sheet = scopeSheetId === undefined ? undefined : context.sheet(scopeSheetId).key
-    const kept = names.filter((one) => one.sheet !== sheet || one.name.toLowerCase() !== name.toLowerCase())
-    if (kept.length === names.length) throw new Error(`Name not found: ${name}`)
-    context.workbook.change({ names: kept })
+    const isMeant = (one: (typeof names)[number]) =>
+      one.sheet === sheet && one.name.toLowerCase() === name.toLowerCase()
+    const deleted = names.find(isMeant)
+    if (!deleted) throw new Error(`Name not found: ${name}`)
+    context.deletedNames.set(name.toLowerCase(), deleted)
+    context.workbook.change({ names: names.filter((one) => !isMeant(one)) })
     return 1
   },
 

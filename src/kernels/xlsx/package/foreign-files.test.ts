@@ -589,7 +589,7 @@ test('icons that were chosen one by one are those of their cells, also in a copi
     expect(partOf(readZip(workbook.save()), path)).toMatch(/<x14:cfRule [^>]*id="\{[-\dA-F]{36}\}"/)
 })
 
-test('names keep their comments when another one is added or they name other cells', () => {
+test('names keep their comments when another one is added, they name other cells or another sheet knows them', () => {
   const names =
     '<definedNames><definedName name="Rate" comment="Of the &quot;old&quot; bank">Sheet1!$A$1</definedName>' +
     '<definedName name="Run" function="1" vbProcedure="1">Run</definedName></definedNames>'
@@ -602,6 +602,11 @@ test('names keep their comments when another one is added or they name other cel
   const text = partOf(readZip(workbook.save()), 'xl/workbook.xml')
   expect(text).toContain('<definedName name="Rate" comment="Of the &quot;old&quot; bank">Sheet1!$C$1<')
   expect(text).toContain('<definedName name="Run" function="1" vbProcedure="1">')
+
+  change(workbook, { type: 'name.delete', name: 'Rate' }, { ...define('Rate', '=Sheet1!$C$1'), scopeSheetId: sheet })
+  expect(partOf(readZip(workbook.save()), 'xl/workbook.xml')).toContain(
+    '<definedName name="Rate" localSheetId="0" comment="Of the &quot;old&quot; bank">Sheet1!$C$1<',
+  )
 })
 
 test('a copied sheet declares the namespaces of what its rows keep', () => {
