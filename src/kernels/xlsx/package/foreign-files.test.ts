@@ -589,6 +589,32 @@ test('icons that were chosen one by one are those of their cells, also in a copi
     expect(partOf(readZip(workbook.save()), path)).toMatch(/<x14:cfRule [^>]*id="\{[-\dA-F]{36}\}"/)
 })
 
+test('a copied sheet has the rules that read other sheets, too', () => {
+  const x14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+  const rule = (type: string, priority: number, ...formulas: string[]) =>
+    '<x14:conditionalFormatting xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main">' +
+    `<x14:cfRule type="${type}" priority="${priority}" id="{A0000000-0000-0000-0000-00000000000${priority}}">` +
+    formulas.map((formula) => `<xm:f>${formula}</xm:f>`).join('') +
+    '<x14:dxf><font><b/></font></x14:dxf></x14:cfRule><xm:sqref>A1:A3</xm:sqref></x14:conditionalFormatting>'
+  const extension =
+    `<extLst><ext xmlns:x14="${x14}" uri="{78C0D931-6437-407d-A8EE-F0AAD7539E65}"><x14:conditionalFormattings>` +
+    rule('expression', 1, 'A1=Other!$A$1') +
+    rule('beginsWith', 2, 'LEFT(A1,LEN(Other!$A$2))=Other!$A$2', 'Other!$A$2') +
+    '</x14:conditionalFormattings></ext></extLst>'
+  const bytes = fileOf(workbookOf({ A1: 1, A2: 'Tea pot', A3: 'Pot' }, { Other: { A1: 1, A2: 'Tea' } }), {
+    [SHEET]: (text) => text.replace('</worksheet>', `${extension}</worksheet>`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK)
+  const [own, copy] = saved.introduce().model.worksheets
+  for (const { id } of [own!, copy!]) {
+    const isBold = (address: string) => saved.conditionalVisual(id, address).style?.font?.bold
+    expect(['A1', 'A2', 'A3'].map(isBold)).toEqual([true, true, undefined])
+  }
+  expect(partOf(readZip(workbook.save()), 'xl/worksheets/sheet3.xml')).not.toContain('x14:cfRule')
+})
+
 test('names keep their comments when another one is added, they name other cells or another sheet knows them', () => {
   const names =
     '<definedNames><definedName name="Rate" comment="Of the &quot;old&quot; bank">Sheet1!$A$1</definedName>' +

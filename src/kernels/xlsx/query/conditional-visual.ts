@@ -133,13 +133,15 @@ function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: 
     (value, row, column) =>
       test(value, row, column) ? matched : undefined
   const numbers = () => numbersIn(sheet, areas)
+  const whenTrue = (formula: string) =>
+    when((_, row, column) => {
+      const result = evaluate(formula, row, column)
+      return result === true || (typeof result === 'number' && result !== 0)
+    })
 
   switch (rule.type) {
     case 'expression':
-      return when((_, row, column) => {
-        const result = evaluate(rule.formula ?? '', row, column)
-        return result === true || (typeof result === 'number' && result !== 0)
-      })
+      return whenTrue(rule.formula ?? '')
     case 'cellIs': {
       const { formula1 = '0', formula2 = formula1, operator = 'equal' } = rule
       const [fixedLow, fixedHigh] = [numberIn(formula1), numberIn(formula2)]
@@ -158,6 +160,8 @@ function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: 
     case 'notContainsText':
     case 'beginsWith':
     case 'endsWith': {
+      // The text may stand in a cell, which only the formula names.
+      if (rule.text === undefined && rule.formulas?.[0]) return whenTrue(rule.formulas[0])
       const wanted = (rule.text ?? '').toLowerCase()
       return when((value) => {
         const text = plainText(value).toLowerCase()

@@ -18,6 +18,12 @@ const VALIDATIONS_EXTENSION = '{CCE6A557-97BC-4b89-ADB6-D9C93CAAB3DF}'
 const formulasOf = ({ formula, formula1, formula2, formulas }: ConditionalFormat): readonly string[] =>
   formulas ?? [formula ?? formula1, formula2].filter((one) => one !== undefined)
 
+/** Whether a rule stands in the extension: those of the file do, while copies of them, save icons, are rules like others. */
+const isInExtension =
+  ({ before }: SheetElementContext) =>
+  ({ id, x14, type }: ConditionalFormat): boolean =>
+    !!x14 && (type === 'iconSet' || before.settings.conditionalFormatting.some((one) => one.x14 && one.id === id))
+
 /** The `conditionalFormatting` elements, one for each rule. Rules of the file keep what we don't know of them. */
 export function writeConditionalFormats(context: SheetElementContext, patchIndex: PatchIndex): string | undefined {
   const { sheet, before, root, text, prefix } = context
@@ -26,8 +32,9 @@ export function writeConditionalFormats(context: SheetElementContext, patchIndex
   const tag = prefix && `${prefix}:`
   const sources = sourceRules(root)
   const completions = newCompletions(context)
+  const isElsewhere = isInExtension(context)
   return rules
-    .filter(({ x14 }) => !x14)
+    .filter((rule) => !isElsewhere(rule))
     .map((rule) => {
       const source = sources.get(rule.id)
       const content =
@@ -47,13 +54,15 @@ const hasCompletion = ({ type, min, max, negativeColor }: ConditionalFormat) =>
   type === 'dataBar' && (min?.type === 'autoMin' || max?.type === 'autoMax' || !!negativeColor)
 
 /** New data bars with automatic ends or a colour for negative numbers, which only the extension can say, and their ids there. */
-function newCompletions({ sheet, before, root }: SheetElementContext): Map<ConditionalFormat, string> {
+function newCompletions(context: SheetElementContext): Map<ConditionalFormat, string> {
+  const { sheet, before, root } = context
+  const isElsewhere = isInExtension(context)
   const sources = sourceRules(root)
   const taken = new Set([...descendantsOf(root, 'x14:id')].map(({ text }) => text.toUpperCase()))
   const completions = new Map<ConditionalFormat, string>()
   let number = 0
   for (const rule of sheet.settings.conditionalFormatting) {
-    if (rule.x14 || !hasCompletion(rule) || isKept(rule, sources.get(rule.id), before)) continue
+    if (isElsewhere(rule) || !hasCompletion(rule) || isKept(rule, sources.get(rule.id), before)) continue
     let id: string
     do id = `{00000000-0000-0000-0003-${(++number).toString(16).toUpperCase().padStart(12, '0')}}`
     while (taken.has(id))
@@ -110,7 +119,10 @@ function patchPoints(element: EditableElement, { stops, thresholds, min, max }: 
   }
 }
 
-function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex, completion?: string): string {
+function writeRule(given: ConditionalFormat, tag: string, patchIndex: PatchIndex, completion?: string): string {
+  // Only the extension has rules whose text stands in a cell. Their first formula says all.
+  const isByCell = given.type in TEXT_OPERATORS && given.text === undefined && given.formulas !== undefined
+  const rule = isByCell ? { ...given, type: 'expression', formulas: given.formulas.slice(0, 1) } : given
   const attribute = (name: string, value: string | number | boolean | undefined) => {
     if (value === undefined || value === false) return ''
     return ` ${name}="${value === true ? 1 : attributeText(String(value))}"`
@@ -180,7 +192,7 @@ export function writeDataValidations(context: SheetElementContext): string | und
 /** The `extLst` element when one of the rules in it changed; other entries stay as they are. */
 export function writeExtensionRules(context: SheetElementContext): string | undefined {
   const { sheet, before, root, text, prefix } = context
-  const formats = (one: typeof sheet) => one.settings.conditionalFormatting.filter(({ x14 }) => x14)
+  const formats = (one: typeof sheet) => one.settings.conditionalFormatting.filter(isInExtension(context))
   const validations = (one: typeof sheet) => one.settings.dataValidations.filter(isExtensionValidation)
   const differs = (one: readonly unknown[], other: readonly unknown[]) =>
     one.length !== other.length || one.some((item, index) => item !== other[index])
