@@ -11,6 +11,7 @@ import {
   opacityOf,
   type PptxElement,
   type PptxRun,
+  type PptxSlide,
   type PptxTableCell,
   type PptxTextElement,
 } from '@/presentation/model'
@@ -424,13 +425,11 @@ test('copies of a slide have its whole notes page, with the pictures and boxes o
     'ppt/notesSlides/notesSlide1.xml': (text) => text.replace('</p:spTree>', `${others}</p:spTree>`),
     'ppt/notesSlides/_rels/notesSlide1.xml.rels': (text) => text.replace('</Relationships>', `${link}</Relationships>`),
   })
-  const pages = () =>
-    deck
-      .saved()
-      .model.slides.map(({ notes, notesSlide }) => [
-        notes?.[0]?.runs[0]?.text,
-        ...(notesSlide?.elements ?? []).map((one) => [one.name, 'mediaPath' in one && one.mediaPath]),
-      ])
+  const pages = (one = deck.saved()) =>
+    one.model.slides.map(({ notes, notesSlide }) => [
+      notes?.[0]?.runs[0]?.text,
+      ...(notesSlide?.elements ?? []).map((each) => [each.name, 'mediaPath' in each && each.mediaPath]),
+    ])
   const [page, none] = pages()
   expect(page).toEqual(['Said', expect.anything(), expect.anything(), ['Photo', image], ['Box', false]])
   const slideId = deck.model.slides[0]!.id
@@ -438,6 +437,14 @@ test('copies of a slide have its whole notes page, with the pictures and boxes o
   deck.run({ type: 'duplicateSlide', slideId: '300', id: '301' })
   deck.run({ type: 'pasteSlides', slides: [deck.model.slides[1]!], fromThisDeck: true })
   expect(pages()).toEqual([page, page, page, none, page])
+  // In another presentation, too; pictures come along with their bytes.
+  const [{ notesSlide, ...slide }] = deck.model.slides as [PptxSlide]
+  const elements = notesSlide!.elements.map((one) => (one.type === 'image' ? { ...one, src: PNG } : one))
+  for (const other of [Deck.create(), Deck.create().saved()]) {
+    other.run({ type: 'pasteSlides', slides: [{ ...slide, notesSlide: { ...notesSlide, elements } }], index: 0 })
+    other.run({ type: 'duplicateSlide', slideId: other.model.slides[0]!.id })
+    expect(pages(other.saved()).slice(0, 3)).toEqual([page, page, none])
+  }
   // Each page leads back to its own slide.
   const parts = readZip(deck.kernel.save())
   const slides = [...parts].flatMap(([path, entry]) =>

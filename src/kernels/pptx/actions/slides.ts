@@ -9,6 +9,7 @@ import {
   type PptxLayout,
   type PptxForeignSlide,
   type PptxMaster,
+  type PptxNotesSlide,
   type PptxParagraph,
   type PptxPlaceholder,
   type PptxSlide,
@@ -75,6 +76,12 @@ function typedItems(text = ''): { readonly paragraphs: readonly PptxParagraph[] 
     return [{ level: Math.min(indents.length, 9) - 1, runs: [{ text: item[2]! }] }]
   })
   return items.length > 0 && paragraphs.length === items.length ? { paragraphs } : undefined
+}
+
+/** A notes page from another presentation: its links to slides there would lead nowhere. */
+function foreignNotes(notes: PptxNotesSlide, deck: PptxDocument): PptxNotesSlide {
+  const { path: _, masterPath: __, ...page } = notes
+  return { ...page, elements: relinked(page.elements, new Map()).map((element) => foreign(element, deck)) }
 }
 
 /** Puts a slide into the deck, and into the section of the one before it. */
@@ -513,7 +520,12 @@ export const slideActions: ActionTable = {
         ...(fromThisDeck ? rest.elements : rest.elements.map((element) => foreign(element, edit.deck))),
       ]
       const source = fromThisDeck && copyOf !== undefined && { copyOf }
-      insertSlide(edit, withFields({ ...rest, ...source, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
+      const notesPage = !fromThisDeck && rest.notesSlide && { notesSlide: foreignNotes(rest.notesSlide, edit.deck) }
+      insertSlide(
+        edit,
+        withFields({ ...rest, ...source, ...notesPage, elements } as PptxSlide, bound?.fields ?? {}, undefined),
+        at++,
+      )
       if (keepLegible)
         keepReadable(edit, edit.slide(id), { isNew: true, isMeant: ({ type }) => /^(?:text|shape|table)$/.test(type) })
     }

@@ -32,8 +32,12 @@ function withPlaceholders(
 }
 
 function detached(slide: PptxSlide): PptxSlide {
-  const { path: _, copyOf: __, notesSlide: ___, ...rest } = slide
-  return { ...rest, elements: slide.elements.map(withoutPlace) }
+  const { path: _, copyOf: __, notesSlide, ...rest } = slide
+  return {
+    ...rest,
+    elements: slide.elements.map(withoutPlace),
+    ...(notesSlide && { notesSlide: { ...notesSlide, elements: notesSlide.elements.map(withoutPlace) } }),
+  }
 }
 
 /** Writes a deck that has no package of its own: into a new one, with the same result for the same deck. */

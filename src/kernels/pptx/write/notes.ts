@@ -1,16 +1,18 @@
 import { isEqual } from '@/schema'
-import type { PptxSlide } from '@/presentation/model'
+import type { Steps } from '@/kernels/frame'
+import type { PptxElement, PptxSlide } from '@/presentation/model'
 import type { DeckReader } from '../read/deck'
 import { inheritedShapes, placeholderOf } from '../read/placeholders'
 import { shapeCascade } from '../read/shape'
-import { shapeTreeOf } from '../read/slide'
+import { readNotesPart, shapeTreeOf } from '../read/slide'
 import { readParagraphs } from '../text/paragraphs'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { copyPart } from './copy-part'
 import { nextPath } from './media'
 import { writeParagraphs } from './paragraphs'
 import { PartWriter, type SaveContext } from './part-writer'
-import { emptyPart } from './slide'
+import { emptyPart, modelFinder } from './slide'
+import { TreeWriter } from './slide-tree'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.presentationml'
 
@@ -98,14 +100,25 @@ function copiedNotes({ editor, deck }: SaveContext, slide: PptxSlide, slidePath:
   return path
 }
 
+/** Puts what else stood on the notes page of a slide from elsewhere onto its new one. */
+function* writeOthers(others: readonly PptxElement[], { id }: PptxSlide, part: PartWriter): Steps<void> {
+  const tree = shapeTreeOf(part.root) as EditableElement | undefined
+  if (!tree || others.length === 0) return
+  const own = readNotesPart(part.scope, id).elements
+  const writer = new TreeWriter(tree, `${id}.notes`, part, modelFinder(part), part.path)
+  yield* writer.write([...own, ...others], (element) => own.includes(element))
+}
+
 /** Writes the speaker's notes of a slide; a page for them is made on first use. */
-export function writeNotes(save: SaveContext, reader: DeckReader, slide: PptxSlide, slidePath: string): void {
+export function* writeNotes(save: SaveContext, reader: DeckReader, slide: PptxSlide, slidePath: string): Steps<void> {
   const notes = slide.notes ?? []
   const known = save.editor.relatedPart(slidePath, 'notesSlide') ?? copiedNotes(save, slide, slidePath)
-  if (known === undefined && notes.every(({ runs }) => runs.length === 0)) return
+  const others = known === undefined ? (slide.notesSlide?.elements ?? []).filter((one) => !one.placeholder) : []
+  if (known === undefined && others.length === 0 && notes.every(({ runs }) => runs.length === 0)) return
   const path = known ?? newNotes(save, reader, slidePath)
   const masterPath = save.editor.relatedPart(path, 'notesMaster')
   const part = new PartWriter(save, path, save.editor.text(path)!, reader.masterInheritance(masterPath))
+  yield* writeOthers(others, slide, part)
   const shapes = (shapeTreeOf(part.root) as EditableElement | undefined)?.children ?? []
   const bodies = shapes.filter((one) => placeholderOf(one)?.type === 'body')
   const [shape] = bodies
@@ -113,7 +126,10 @@ export function writeNotes(save: SaveContext, reader: DeckReader, slide: PptxSli
     shape && shapeCascade(shape, inheritedShapes(part.scope.inheritance, placeholderOf(shape)), 'body', part.scope)
   const text = shape?.child('p:txBody')
   // A copied page can say the right thing already.
-  if (cascade && text ? isEqual(readParagraphs(text, cascade, part.scope), notes) : notes.length === 0) return
+  if (cascade && text ? isEqual(readParagraphs(text, cascade, part.scope), notes) : notes.length === 0) {
+    part.finish()
+    return
+  }
   if (!cascade || bodies.length > 1) {
     save.diagnostics.push({
       code: 'speakerNotesNotWritten',

@@ -143,7 +143,7 @@ function* writeSlides(
     const hasOthers = !isEqual(old?.notes, slide.notes) || !isEqual(old?.comments, slide.comments)
     const isUnchanged = before && stateOf(editor, path).every((one, index) => one === before[index])
     if (isUnchanged && !hasOthers) settled.set(slide, templates)
-    if (known.path === undefined || !isEqual(old?.notes, slide.notes)) writeNotes(save, reader, slide, path)
+    if (known.path === undefined || !isEqual(old?.notes, slide.notes)) yield* writeNotes(save, reader, slide, path)
     if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck, reader.presentation.path)
     nameComments(save, path)
     yield
