@@ -1308,6 +1308,21 @@ test('what comes into the pages right before an input method begins is seen afte
   await expect.poll(shown).toEqual(['one!', 'two漢'])
 })
 
+test.each([
+  ['a phone keyboard', () => cdp().send('Input.insertText', { text: 'Tide' })],
+  ['an input method', () => compose('Ti').then(() => cdp().send('Input.insertText', { text: 'Tide' }))],
+  ['keys', () => userEvent.keyboard('Tide')],
+])('what %s writes into shown HTML begins on a line below', async (_, write) => {
+  const html: WordBlock = { id: 'html', type: 'opaque', textFallback: 'shown', altChunk: { html: '<p>shown</p>' } }
+  const [one, two] = paragraphs('one', 'two')
+  const { caret, texts, shown } = await mountCanvas([one!, html, two!])
+  await caret('html', 0)
+  await write()
+  await expect.poll(texts).toEqual(['one', 'Tide', 'two'])
+  await cdp().send('Input.insertText', { text: 's' })
+  await expect.poll(shown).toEqual(['one', 'Tides', 'two'])
+})
+
 test('letters typed right after text that came without keys stand behind it', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Not available'))
   await caret('p0', 9)

@@ -133,8 +133,21 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     isAll: navigation.isAll,
     write: (commands) => write(withDirection(props.document, commands)),
   })
+
+  /**
+   * What is shown of another format takes nothing in: what one writes there begins on a line below. Answers whether the caret
+   * was there.
+   */
+  function writeBelow(text = ''): boolean {
+    const { document, selection } = props
+    const block = document && selection && findTopLevelBlock(document, selection.focus.blockId)
+    if (block?.type !== 'opaque') return false
+    write([{ type: 'paragraph.insert', after: block.id, text, inheritTypography: false }])
+    return true
+  }
+
   function insertBreak(isLineBreak: boolean) {
-    if (isLocked()) return
+    if (isLocked() || writeBelow()) return
     const { document, selection } = props
     const isField =
       document !== undefined && (isFormOnly(document) || (selection && isWithinField(document, selection)))
@@ -234,7 +247,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   }
 
   function insert(text: string, isTyped: boolean) {
-    if (isLocked() || writeIntoObject(text)) return
+    if (isLocked() || writeIntoObject(text) || writeBelow(text)) return
     const isSpace = text === ' ' || text === '\u3000'
     if (isSpace && (ports.toggleSelectedCheckBox() || typing.convertTypedMarkerToList(text))) return
     typing.replaceSelection(text, isTyped)
@@ -346,17 +359,11 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return true
   }
 
-  /**
-   * What is shown of another format takes nothing in: what one writes there begins on a line below, with its first letter.
-   * Answers whether that was all.
-   */
-  function writesBelow({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-    const { document, selection } = props
-    const block = document && selection && findTopLevelBlock(document, selection.focus.blockId)
+  /** Makes the line below for a key that writes, with its first letter. Answers whether that was all. */
+  function opensLineBelow({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     const isCommand = ctrlKey || metaKey || altKey
     const isWriting = isCommand ? key.toLowerCase() === 'v' : key.length === 1 || key === 'Enter' || key === 'Process'
-    if (block?.type !== 'opaque' || !isWriting || isReadonly()) return false
-    write([{ type: 'paragraph.insert', after: block.id, inheritTypography: false }])
+    if (!isWriting || isReadonly() || !writeBelow()) return false
     const isLetter = key.length === 1 && !isCommand
     // Browsers write nothing before the line is drawn.
     if (isLetter) void nextTick(() => typing.replaceSelection(key, true))
@@ -423,7 +430,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       // Beside a picture the caret stands in an element of its own.
       const { target } = event
       if (!(target instanceof Element) || (target !== host() && !target.hasAttribute(marks.caretOffset))) return
-      if (writesBelow(event)) return event.preventDefault()
+      if (opensLineBelow(event)) return event.preventDefault()
       if (event.keyCode === 229) return
       composition.finishAbandoned()
       composition.finishForUserInput()
