@@ -176,13 +176,21 @@ test('bars of positive numbers begin at 0, in files, too, and so does one that i
   ])
 })
 
-test('a copied sheet draws bars of negative numbers in their own colour', () => {
+test('a copied sheet draws bars with the colours, borders and shades of those in the file', () => {
   const made = workbookOf({ A1: 3, A2: -5 })
   const rule = { type: 'dataBar', min: { type: 'autoMin' }, max: { type: 'autoMax' } } as const
   change(made, { type: 'conditionalFormatting.add', sheet, ranges: ['A1:A2'], rule })
-  const red = '<x14:negativeFillColor rgb="FFC00000"/></x14:dataBar>'
-  const workbook = OpenWorkbook.open(fileOf(made, { [SHEET]: (text) => text.replace('</x14:dataBar>', red) }), CLOCK)
+  const look = '<x14:dataBar border="1" gradient="1" direction="rightToLeft">'
+  const colors = ['borderColor', 'negativeFillColor', 'axisColor']
+    .map((name) => `<x14:${name} rgb="FFC00000"/>`)
+    .join('')
+  const bytes = fileOf(made, {
+    [SHEET]: (text) => text.replace(/<x14:dataBar[^>]*>/, look).replace('</x14:dataBar>', `${colors}$&`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
   change(workbook, { type: 'sheet.duplicate', sheet })
+  const copy = partOf(readZip(workbook.save()), 'xl/worksheets/sheet2.xml')
+  expect(copy).toContain(`${look}<x14:cfvo type="autoMin"/><x14:cfvo type="autoMax"/>${colors}</x14:dataBar>`)
   const { worksheets } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model
   for (const { conditionalFormatting } of worksheets)
     expect(conditionalFormatting).toMatchObject([{ negativeColor: '#C00000' }])

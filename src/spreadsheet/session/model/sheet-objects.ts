@@ -103,6 +103,8 @@ export interface ConditionalFormat {
   readonly max?: ScalePoint
   readonly color?: string
   readonly negativeColor?: string
+  /** How other programs draw the bars beyond that, in the format's own words, such as "gradient" and "borderColor". */
+  readonly barLook?: Readonly<Record<string, string>>
   readonly showValue?: boolean
   readonly name?: string
   readonly thresholds?: readonly ScalePoint[]

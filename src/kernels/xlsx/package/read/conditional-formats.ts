@@ -121,6 +121,30 @@ function readColorStops(node: XmlNode | undefined, prefix: string, palette: Pale
   }))
 }
 
+/** What the extension says of a data bar's look, in the order that the format wants. */
+export const BAR_ATTRIBUTES = [
+  'minLength',
+  'maxLength',
+  'border',
+  'gradient',
+  'direction',
+  'negativeBarColorSameAsPositive',
+  'negativeBarBorderColorSameAsPositive',
+  'axisPosition',
+] as const
+export const BAR_COLORS = ['borderColor', 'negativeFillColor', 'negativeBorderColor', 'axisColor'] as const
+
+function readBarLook(node: XmlNode, palette: Palette): Record<string, string> {
+  const look = [
+    ...BAR_ATTRIBUTES.map((name) => [name, node.attributes[name]] as const),
+    ...BAR_COLORS.map((name) => [name, readColor(childOf(node, `x14:${name}`), palette)?.color] as const),
+  ]
+  // The colour for negative numbers is the rule's own.
+  return Object.fromEntries(
+    look.flatMap(([name, value]) => (value === undefined || name === 'negativeFillColor' ? [] : [[name, value]])),
+  )
+}
+
 function readDataBar(node: XmlNode | undefined, prefix: string, palette: Palette): Partial<ConditionalFormat> {
   const [min, max] = readPoints(node, prefix)
   const color = readColor(childOf(node, prefix ? 'x14:fillColor' : 'color'), palette)
@@ -130,6 +154,7 @@ function readDataBar(node: XmlNode | undefined, prefix: string, palette: Palette
     ...(max ? { max } : {}),
     color: color?.color ?? '#638EC6',
     ...(negative ? { negativeColor: negative.color } : {}),
+    ...(node && prefix ? { barLook: readBarLook(node, palette) } : {}),
     showValue: isOn(node?.attributes.showValue, true),
   }
 }
@@ -143,8 +168,8 @@ function readCompletion(
   const [id] = node.attributes.type === 'dataBar' ? descendantsOf(node, 'x14:id') : []
   const completion = id && childOf(completions.get(id.text), 'x14:dataBar')
   if (!completion) return {}
-  const { min, max, negativeColor } = readDataBar(completion, 'x14:', palette)
-  return { ...(min && { min }), ...(max && { max }), ...(negativeColor && { negativeColor }) }
+  const { min, max, negativeColor, barLook } = readDataBar(completion, 'x14:', palette)
+  return { ...(min && { min }), ...(max && { max }), ...(negativeColor && { negativeColor }), barLook }
 }
 
 function readIconSet(node: XmlNode | undefined, prefix: string): Partial<ConditionalFormat> {

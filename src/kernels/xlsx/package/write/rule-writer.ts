@@ -2,6 +2,7 @@ import { attributeText, type EditableElement, escapeXml10Text, officeNamespace }
 import type { ConditionalFormat, DataValidation, ScalePoint } from '@/spreadsheet/session/model'
 import { SPARKLINES_EXTENSION, writeSparklines } from '../../objects/sparklines'
 import { writeColor } from '../../styles/color'
+import { BAR_ATTRIBUTES, BAR_COLORS } from '../read/conditional-formats'
 import { isExtensionValidation, writeDataValidation } from '../read/data-validations'
 import type { PatchIndex } from './filter-writer'
 import type { SheetElementContext } from './sheet-elements'
@@ -50,10 +51,10 @@ export function writeConditionalFormats(context: SheetElementContext, patchIndex
 const isKept = ({ id, type }: ConditionalFormat, source: XmlNode | undefined, before: SheetElementContext['before']) =>
   source !== undefined && before.settings.conditionalFormatting.find((one) => one.id === id)?.type === type
 
-const hasCompletion = ({ type, min, max, negativeColor }: ConditionalFormat) =>
-  type === 'dataBar' && (min?.type === 'autoMin' || max?.type === 'autoMax' || !!negativeColor)
+const hasCompletion = ({ type, min, max, negativeColor, barLook }: ConditionalFormat) =>
+  type === 'dataBar' && (min?.type === 'autoMin' || max?.type === 'autoMax' || !!negativeColor || !!barLook)
 
-/** New data bars with automatic ends or a colour for negative numbers, which only the extension can say, and their ids there. */
+/** New data bars with automatic ends, more colours or a look that only the extension can say, and their ids there. */
 function newCompletions(context: SheetElementContext): Map<ConditionalFormat, string> {
   const { sheet, before, root } = context
   const isElsewhere = isInExtension(context)
@@ -281,17 +282,32 @@ function extensionFormats(
     : ''
 }
 
-/** Bars as they are drawn here: in one colour, all from the cell's left side. */
+/** Bars as they are drawn here: in one colour, all from the cell's left side. Copies of a file's bars look as those do. */
 function newCompletion([rule, id]: [ConditionalFormat, string]) {
   const { ranges, min = { type: 'min' }, max = { type: 'max' }, negativeColor } = rule
+  const usual = {
+    minLength: '0',
+    maxLength: '100',
+    gradient: '0',
+    negativeBarColorSameAsPositive: negativeColor ? '0' : '1',
+    axisPosition: 'none',
+  }
+  const look: Readonly<Record<string, string | undefined>> = {
+    ...(rule.barLook ?? usual),
+    negativeFillColor: negativeColor,
+  }
+  const attributes = BAR_ATTRIBUTES.map((name) => {
+    const value = look[name]
+    return value === undefined ? '' : ` ${name}="${attributeText(value)}"`
+  })
+  const colors = BAR_COLORS.map((name) => writeColor(`x14:${name}`, look[name], undefined))
   const point = ({ type, value }: ScalePoint) =>
     value === undefined
       ? `<x14:cfvo type="${attributeText(type)}"/>`
       : `<x14:cfvo type="${attributeText(type)}"><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`
   return (
     `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="dataBar" id="${id}">` +
-    `<x14:dataBar minLength="0" maxLength="100" gradient="0" negativeBarColorSameAsPositive="${negativeColor ? 0 : 1}" axisPosition="none">` +
-    `${point(min)}${point(max)}${negativeColor ? writeColor('x14:negativeFillColor', negativeColor, undefined) : ''}</x14:dataBar></x14:cfRule><xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
+    `<x14:dataBar${attributes.join('')}>${point(min)}${point(max)}${colors.join('')}</x14:dataBar></x14:cfRule><xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
   )
 }
 

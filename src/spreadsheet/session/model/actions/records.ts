@@ -308,7 +308,14 @@ export const conditionalRule = anyOf(
   rule(
     ['dataBar'],
     {},
-    { color: color(''), negativeColor: color(''), min: scalePoint, max: scalePoint, showValue: flag() },
+    {
+      color: color(''),
+      negativeColor: color(''),
+      min: scalePoint,
+      max: scalePoint,
+      showValue: flag(),
+      barLook: internal(map('', text())),
+    },
   ),
   rule(
     ['iconSet'],
