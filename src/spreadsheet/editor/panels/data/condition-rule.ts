@@ -74,7 +74,8 @@ export interface RuleFields {
   /** Lowest, middle and highest; without a middle it is "none". */
   colors: [string, string, string]
   barColor: string
-  barEnds: Pick<ConditionalFormat, 'min' | 'max'>
+  /** Not chosen here: a changed rule keeps those that it had. */
+  barShape: Pick<ConditionalFormat, 'min' | 'max' | 'barLook'>
   iconSet: string
   isReversed: boolean
   hidesValue: boolean
@@ -100,7 +101,7 @@ export const createRuleFields = (): RuleFields => ({
   formula: '',
   colors: ['#F8696B', '#FFEB84', '#63BE7B'],
   barColor: '#63C384',
-  barEnds: AUTOMATIC_ENDS,
+  barShape: AUTOMATIC_ENDS,
   iconSet: '3Arrows',
   isReversed: false,
   hidesValue: false,
@@ -160,7 +161,7 @@ function conditionOf(fields: RuleFields, locale: Partial<LocaleSettings> | undef
       return { type: 'colorScale', stops }
     }
     case 'dataBar':
-      return { type: 'dataBar', color: fields.barColor, ...fields.barEnds, ...value }
+      return { type: 'dataBar', color: fields.barColor, ...fields.barShape, ...value }
     case 'iconSet': {
       const count = Number(fields.iconSet[0])
       const thresholds = Array.from({ length: count }, (_, index) => ({
@@ -224,7 +225,10 @@ export function fieldsOfRule(rule: ConditionalFormat, locale?: Partial<LocaleSet
     formula: rule.formula ? regionalFormula(rule.formula.replace(/^=?/, '='), locale) : '',
     colors: stops.length < 3 ? [stops[0]?.color, 'none', stops[1]?.color] : stops.map(({ color }) => color),
     barColor: rule.color ?? fields.barColor,
-    barEnds: type === 'dataBar' ? { min: rule.min, max: rule.max } : fields.barEnds,
+    barShape:
+      type === 'dataBar'
+        ? { min: rule.min, max: rule.max, ...(rule.barLook && { barLook: rule.barLook }) }
+        : fields.barShape,
     iconSet: rule.name ?? fields.iconSet,
     isReversed: rule.reverse === true,
     hidesValue: rule.showValue === false,
