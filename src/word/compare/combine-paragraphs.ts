@@ -347,11 +347,10 @@ function withParagraphChanges(
   // Somebody has accepted it already.
   if (change && paragraphFormatKey(original) === paragraphFormatKey(look)) return paragraph
   if (change) {
-    const { format, styleId, listId, listLevel, numbering, outlineLevel } = originals.block({
-      ...original,
-      children: [],
-    }) as ParagraphBlock
-    const { styleId: _, listId: __, listLevel: ___, numbering: ____, outlineLevel: _____, ...rest } = paragraph
+    const bare = originals.block({ ...original, children: [] }) as ParagraphBlock
+    const { format, styleId, listId, listLevel, numbering, outlineLevel, lineHeightRule, __paragraphBorders } = bare
+    const { styleId: _, listId: __, listLevel: ___, numbering: ____, outlineLevel: _____, ...others } = paragraph
+    const { lineHeightRule: ______, __paragraphBorders: _______, ...rest } = others
     const next: ParagraphBlock = {
       ...rest,
       format,
@@ -360,8 +359,10 @@ function withParagraphChanges(
       ...(listLevel !== undefined && { listLevel }),
       ...(numbering && { numbering }),
       ...(outlineLevel !== undefined && { outlineLevel }),
+      ...(lineHeightRule && { lineHeightRule }),
+      ...(__paragraphBorders && { __paragraphBorders }),
     }
-    const { type: ______, ...mark } = marks.by(change, () =>
+    const { type: ________, ...mark } = marks.by(change, () =>
       marks.mark('format', { blockId: revised.id, paragraphFormat: true }),
     )
     const previous = {
@@ -371,6 +372,8 @@ function withParagraphChanges(
       ...(revised.listLevel !== undefined && { previousListLevel: revised.listLevel }),
       ...(revised.numbering && { previousNumbering: revised.numbering }),
       ...(revised.outlineLevel !== undefined && { previousOutlineLevel: revised.outlineLevel }),
+      ...(revised.lineHeightRule && { previousLineHeightRule: revised.lineHeightRule }),
+      ...(revised.__paragraphBorders && { previousBorders: revised.__paragraphBorders }),
     }
     return { ...next, propertyRevision: { ...mark, ...previous } }
   }

@@ -92,6 +92,8 @@ export function propertyRevision(marks: ChangeMarks, original: ParagraphBlock, r
     ...(revised.listId !== undefined && !hadStyleList && { previousListId: revised.listId }),
     ...(listLevel !== undefined && { previousListLevel: listLevel }),
     ...(original.outlineLevel !== undefined && { previousOutlineLevel: original.outlineLevel }),
+    ...(original.lineHeightRule && { previousLineHeightRule: original.lineHeightRule }),
+    ...(original.__paragraphBorders && { previousBorders: original.__paragraphBorders }),
     ...(numbering && { previousNumbering: { ...numbering, id: revised.numbering?.id ?? numbering.id } }),
   }
 }

@@ -361,7 +361,7 @@ function readPropertyRevision(context: ReadContext, blockId: string, properties:
     : { ...properties, children: properties.children.filter(({ name }) => name !== 'w:numPr') }
   const { 'w:author': author, 'w:date': date } = change.attributes
   const styleId = valueOf(before, 'w:pStyle')
-  const own = readParagraphFormat(context.theme, before).format
+  const { format: own, lineHeightRule, borders } = readParagraphFormat(context.theme, before)
   const { format, listId, listLevel } = withList(context.lists, own, readListBinding(before), styleId)
   const propertyRevision: ParagraphPropertyRevision = defined({
     id: context.revision(change, { type: 'format', blockId, paragraphFormat: true, ...context.place }),
@@ -372,6 +372,8 @@ function readPropertyRevision(context: ReadContext, blockId: string, properties:
     previousListId: listId,
     previousListLevel: listLevel,
     previousOutlineLevel: readOutlineLevel(before),
+    previousLineHeightRule: lineHeightRule,
+    previousBorders: borders,
   })
   return { propertyRevision }
 }

@@ -20,7 +20,7 @@ import type { SameLook } from './changes'
 
 /** The state that a tracked change of a paragraph's properties keeps. */
 export function previousProperties(paragraph: ParagraphBlock): Omit<ParagraphPropertyRevision, 'id'> {
-  const { format, styleId, listId, listLevel, numbering, outlineLevel } = paragraph
+  const { format, styleId, listId, listLevel, numbering, outlineLevel, lineHeightRule, __paragraphBorders } = paragraph
   return {
     previousFormat: format,
     ...(styleId !== undefined && { previousStyleId: styleId }),
@@ -28,6 +28,8 @@ export function previousProperties(paragraph: ParagraphBlock): Omit<ParagraphPro
     ...(listLevel !== undefined && { previousListLevel: listLevel }),
     ...(numbering && { previousNumbering: numbering }),
     ...(outlineLevel !== undefined && { previousOutlineLevel: outlineLevel }),
+    ...(lineHeightRule && { previousLineHeightRule: lineHeightRule }),
+    ...(__paragraphBorders && { previousBorders: __paragraphBorders }),
   }
 }
 

@@ -721,6 +721,23 @@ test('looks that were changed several times come back as they were, in lists and
   }
 })
 
+test('exact line heights and borders are as they were once a change of the paragraph is rejected', () => {
+  const border = '<w:pBdr><w:top w:val="double" w:sz="6" w:space="1" w:color="FF0000"/></w:pBdr>'
+  const properties = `<w:pPr>${border}<w:spacing w:line="400" w:lineRule="exact"/></w:pPr>`
+  const kernel = openDocument(`<w:p>${properties}<w:r><w:t>One</w:t></w:r></w:p>`)
+  const looks = () => {
+    const { format, lineHeightRule, __paragraphBorders } = kernel.document.blocks[0] as ParagraphBlock
+    return { format, lineHeightRule, __paragraphBorders }
+  }
+  const before = looks()
+  const format = { lineSpacing: 1.5, lineHeightRule: null, borderPreset: 'none' } as const
+  run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format }, { intents: [{ tracked: true }] })
+  expect(looks()).not.toEqual(before)
+  kernel.open(kernel.save())
+  run(kernel, { type: 'revision.reject' })
+  expect(looks()).toEqual(before)
+})
+
 test.each([undefined, 3])('an outline level is as it was once its change is rejected, be it %s', (level) => {
   const properties = level === undefined ? '' : `<w:pPr><w:outlineLvl w:val="${level}"/></w:pPr>`
   const kernel = openDocument(`<w:p>${properties}<w:r><w:t>One</w:t></w:r></w:p>`)

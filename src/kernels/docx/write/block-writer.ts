@@ -183,6 +183,8 @@ export class BlockWriter {
       ...(change.previousListId !== undefined && { listId: change.previousListId }),
       ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
       ...(change.previousOutlineLevel !== undefined && { outlineLevel: change.previousOutlineLevel }),
+      ...(change.previousLineHeightRule && { lineHeightRule: change.previousLineHeightRule }),
+      ...(change.previousBorders && { __paragraphBorders: change.previousBorders }),
     }
     const inner = writeProperties(this.part.save.paragraphRules, before, undefined)
     return `${this.part.change('w:pPrChange', change)}><w:pPr>${inner}</w:pPr></w:pPrChange>`

@@ -53,6 +53,8 @@ export interface ParagraphPropertyRevision extends PropertyRevision {
   readonly previousListId?: string
   readonly previousListLevel?: number
   readonly previousOutlineLevel?: number
+  readonly previousLineHeightRule?: LineHeightRule
+  readonly previousBorders?: readonly ParagraphBorder[]
   readonly previousNumbering?: ParagraphNumbering
 }
 

@@ -13,7 +13,8 @@ export function revisionChildrenForView(node: RevisionNode, view: string): reado
 export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBlock {
   const { propertyRevision: change, ...settled } = paragraph
   if (!change) return paragraph
-  const { styleId: _, listId: __, listLevel: ___, numbering: ____, outlineLevel: _____, ...plain } = settled
+  const { styleId: _, listId: __, listLevel: ___, numbering: ____, outlineLevel: _____, ...others } = settled
+  const { lineHeightRule: ______, __paragraphBorders: _______, ...plain } = others
   return {
     ...plain,
     format: change.previousFormat ?? {},
@@ -22,6 +23,8 @@ export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBloc
     ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
     ...(change.previousNumbering && { numbering: change.previousNumbering }),
     ...(change.previousOutlineLevel !== undefined && { outlineLevel: change.previousOutlineLevel }),
+    ...(change.previousLineHeightRule && { lineHeightRule: change.previousLineHeightRule }),
+    ...(change.previousBorders && { __paragraphBorders: change.previousBorders }),
   }
 }
 
