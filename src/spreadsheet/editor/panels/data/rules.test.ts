@@ -140,3 +140,16 @@ test('existing rules are changed in the fields that made them, also in a file', 
     expect(kept.map((rule) => fieldsOfRule(rule, german))).toMatchObject(made)
   }
 })
+
+test('a data bar in another colour keeps the rest of its look', () => {
+  const session = sessionOf({ A1: 1 })
+  const barLook = { gradient: '1', borderColor: '#00FF00' }
+  const add = (rule: ReturnType<typeof ruleOf>, replaces?: string) =>
+    session.apply({
+      actions: [{ type: 'conditionalFormatting.add', sheet: 'sheet-1', ranges: ['A1'], rule, replaces } as const],
+    })
+  const bar = () => session.getSnapshot().workbook.worksheets[0]!.conditionalFormatting[0]!
+  add({ type: 'dataBar', color: '#0000FF', min: { type: 'min' }, max: { type: 'max' }, barLook })
+  add(ruleOf({ ...fieldsOfRule(bar())!, barColor: '#FF0000' }), bar().id)
+  expect(bar()).toMatchObject({ color: '#FF0000', barLook })
+})
