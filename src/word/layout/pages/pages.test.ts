@@ -551,8 +551,11 @@ test('so are those of a cell, and sections, while the change is seen in the text
 })
 
 test('the original text looks as it did before its paragraphs were formatted, in cells, too', () => {
-  const formatted = (name: string) =>
-    lines(name, 1, { spaceBeforePt: 15 }, { propertyRevision: { id: 'r', previousFormat: { spaceAfterPt: 0 } } })
+  const formatted = (name: string) => {
+    const { lineHeightRule: previousLineHeightRule, format } = lines(name, 1)
+    const propertyRevision = { id: 'r', previousFormat: format, previousLineHeightRule }
+    return lines(name, 1, { spaceBeforePt: 15 }, { propertyRevision } as Partial<ParagraphBlock>)
+  }
   const more = { revisions: [{ id: 'r' }] } as unknown as Partial<WordDocument>
   const table = rows('t', [1])
   const cell = { ...table.rows[0]!.cells[0]!, blocks: [formatted('b')] }
