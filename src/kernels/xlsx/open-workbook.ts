@@ -105,6 +105,8 @@ interface ExportedState {
   readonly codec: string
   readonly version: number
   readonly model: WorkbookState
+  /** All names, as the model lacks hidden ones and comments. */
+  readonly names?: WorkbookContent['names']
   readonly selection: WorkbookSelection
   readonly revision: number
   readonly counters: { readonly ids: number; readonly lastSheet: number }
@@ -520,6 +522,7 @@ export class OpenWorkbook implements WorkbookView {
       codec: STATE_CODEC,
       version: 1,
       model: this.record(),
+      names: this.workbook.content.names,
       selection,
       revision,
       counters: { ids, lastSheet },
@@ -535,6 +538,7 @@ export class OpenWorkbook implements WorkbookView {
     }
     const context = this.context(undefined)
     adoptWorkbook(context, state.model)
+    if (state.names) this.workbook.change({ names: state.names })
     this.engine.follow()
     this.engine.calculate()
     finish(adoptFilters(context, state.model))

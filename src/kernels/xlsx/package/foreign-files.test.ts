@@ -643,6 +643,19 @@ test('names keep their comments when another one is added, they name other cells
   )
 })
 
+test('who joins others in a workbook saves its hidden names and comments on names, too', () => {
+  const names =
+    '<definedName name="Rate" comment="Of the bank">Sheet1!$A$1</definedName>' +
+    '<definedName name="Secret" hidden="1">Sheet1!$A$1</definedName>'
+  const bytes = fileOf(workbookOf({ A1: 1 }), {
+    'xl/workbook.xml': (text) => text.replace('</sheets>', `</sheets><definedNames>${names}</definedNames>`),
+  })
+  const [first, joined] = [OpenWorkbook.open(bytes, CLOCK), OpenWorkbook.open(bytes, CLOCK)]
+  change(first, { type: 'row.insert', sheet, index: 0, count: 1 })
+  joined.restoreState(first.exportState())
+  expect(partOf(readZip(joined.save()), 'xl/workbook.xml')).toContain(names.replaceAll('$A$1', '$A$2'))
+})
+
 test('a copied sheet declares the namespaces of what its rows keep', () => {
   const own = 'xmlns:own="urn:own" xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"'
   const bytes = fileOf(workbookOf(cells), {
