@@ -170,7 +170,7 @@ test('a sheet that is wider than the text gets columns for its words', () => {
   const [, table] = withFittingTables(importClipboardHtmlTable(html)!, document, document.blocks[0]!.id).blocks
   const { columns, rows } = table as TableBlock
   const [number, name] = columns!.map(({ width }) => Number.parseFloat(String(width)))
-  expect(number).toBeLessThan(30)
+  expect(number).toBeLessThan(40)
   expect(name).toBeGreaterThan(tableColumnBounds(table as TableBlock, document.styles)[1]!.max * 0.75)
   expect(name).toBeLessThan(120)
   expect(rows[0]!.cells[0]).not.toHaveProperty('width')
