@@ -33,7 +33,7 @@ export function keepDoubleClick(press: PointerEvent, isOpen: () => boolean = () 
   function follow(event: MouseEvent) {
     const { type, target, detail } = event
     if (type === 'pointerdown') {
-      const isInside = isOpen() && layer.contains(target as Node)
+      const isInside = isOpen() && target instanceof Node && layer.contains(target)
       isStray = !isInside && maybeSecond(last, event as PointerEvent)
       if (!isStray) return listening.abort()
       last = event as PointerEvent
