@@ -1,5 +1,5 @@
 import { createApp, defineComponent, h, shallowRef, type App } from 'vue'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import {
   AiCommandService,
   aiReadCommand,
@@ -99,6 +99,8 @@ const noteFormat: FormatContribution = {
 }
 
 const apps: App[] = []
+// Other tests may have left something there.
+beforeEach(() => document.body.replaceChildren())
 afterEach(() => {
   for (const app of apps.splice(0)) app.unmount()
   document.body.replaceChildren()
