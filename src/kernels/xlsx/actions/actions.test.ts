@@ -1389,6 +1389,23 @@ test.each([
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(expected)
 })
 
+test.each([
+  ['=A1*A2', '0.00 "€"'],
+  ['=A2*A1*(1-A3)', '0.00 "€"'],
+  ['=A1/A2', '0.00 "€"'],
+  ['=A4*12', '0 "€"'],
+  ['=A4*A2', undefined],
+  ['=ROUND(A1*A3,2)', '0.00 "€"'],
+  ['=A2/A1', undefined],
+  ['=A1/A1', undefined],
+  ['=A2*A3', undefined],
+])('a price times a number is money: %s', (formula, expected) => {
+  const number = (value: number, numberFormat: string) => ({ value, style: { numberFormat } })
+  const workbook = workbookOf({ A1: number(8.5, '0.00 "€"'), A2: 3, A3: number(0.05, '0%'), A4: number(35, '0 "€"') })
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula }, validateInput: true })
+  expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(expected)
+})
+
 test('totals look like their columns, unless they count', () => {
   const price = (value: number) => ({ value, style: { numberFormat: '0.00 "€"' } })
   const workbook = workbookOf({ A1: 'Name', B1: 'Price', A2: 'a', B2: price(1), A3: 'b', B3: price(2) })

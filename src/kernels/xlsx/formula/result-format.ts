@@ -33,6 +33,8 @@ const isMeasure = (format: string | undefined) =>
 
 const isTime = (format: string | undefined) => format !== undefined && numberKind(format) === 'time'
 
+const isWholeConstant = (one: Expression) => one.type === 'constant' && Number.isInteger(one.value)
+
 /** The format for a sum of cells with that format: added up, hours are more than a day has. */
 export const sumFormatOf = (format: string | undefined): string | undefined =>
   isTime(format) ? `[h]:mm${format!.includes('s') ? ':ss' : ''}` : format
@@ -100,8 +102,16 @@ const OF_DATES = new Set(['MIN', 'MAX', 'MINIFS', 'MAXIFS', 'SMALL', 'LARGE', 'M
 /** They give one of the cells that an argument names. */
 const LOOKUPS: Readonly<Record<string, number>> = { XLOOKUP: 2, LOOKUP: 2, INDEX: 0, MINIFS: 0, MAXIFS: 0 }
 
-/** They give one of their arguments, from this one on. */
-const CHOICES: Readonly<Record<string, number>> = { IF: 1, IFERROR: 0, IFNA: 0, CHOOSE: 1 }
+/** They give one of their arguments, from this one on, as it is or rounded. */
+const CHOICES: Readonly<Record<string, number>> = {
+  IF: 1,
+  IFERROR: 0,
+  IFNA: 0,
+  CHOOSE: 1,
+  ROUND: 0,
+  ROUNDUP: 0,
+  ROUNDDOWN: 0,
+}
 
 /** The cells that a function counts with, not those that it only compares. */
 function countedIn({ name, arguments: all }: ExpressionOf<'call'>): readonly Expression[] {
@@ -158,6 +168,13 @@ export function resultFormatOf(
     case 'binary': {
       const { operator, left, right } = expression
       const [first, second] = [of(left), of(right)]
+      if (operator === '*' || operator === '/') {
+        if (isMoneyFormat(first) === isMoneyFormat(second)) return undefined
+        const [money, factor] = isMoneyFormat(first) ? [first, right] : [second, left]
+        const isMoney = operator === '*' || money === first
+        // A round amount may become one with pence, which its format would hide.
+        return isMoney && (money!.includes('.0') || (operator === '*' && isWholeConstant(factor))) ? money : undefined
+      }
       if (isMeasure(first ?? second)) {
         if (operator !== '+' && operator !== '-') return undefined
         return first && second && hidesPenceOf(first, second) ? second : (first ?? second)
