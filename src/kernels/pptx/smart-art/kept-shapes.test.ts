@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { PptxRunStyle, PptxTextElement } from '@/presentation/model'
-import { withOldLooks } from './kept-shapes'
+import type { PptxElement, PptxRunStyle, PptxTextElement } from '@/presentation/model'
+import { withOldContent, withOldLooks } from './kept-shapes'
 
 const text = (diagramShapeId: string, y: number, words: string, style: PptxRunStyle = {}): PptxTextElement => ({
   id: `${diagramShapeId}${y}`,
@@ -28,5 +28,27 @@ test('points of a diagram that was saved look as before when one is added, and s
     [true, 'Georgia'],
     [false, 'Verdana'],
     [false, 'Verdana'],
+  ])
+})
+
+test('texts of a diagram that say the same keep the colour of their own place, and take it on in another one', () => {
+  const [white, black, red] = ['#FFFFFF', '#000000', '#C00000'].map((color) => ({ color }))
+  const before = [text('{A}', 0, 'Text', white), text('{B}', 40, 'Text', black), text('{C}', 80, 'Hoe', white)]
+  const marked = before.with(2, text('{C}', 80, 'Hoe', red))
+  const moved = [text('{A}', 0, 'Text', white), text('{B}', 40, 'Hoe', black), text('{C}', 80, 'Rake', white)]
+  const coloursIn = (shapes: readonly PptxElement[]) =>
+    shapes.map((shape) => (shape as PptxTextElement).paragraphs[0]!.runs[0]!.color)
+  expect(coloursIn(withOldLooks(moved, before, before))).toEqual(['#FFFFFF', '#000000', '#FFFFFF'])
+  expect(coloursIn(withOldLooks(moved, marked, before))[1]).toBe('#C00000')
+})
+
+test('links of texts that say the same still lead where they did when a diagram gets other colours', () => {
+  const linked = ['https://one.example', 'https://two.example'].map((hyperlink, index) =>
+    text(`{${index}}`, index * 40, 'More', { hyperlink }),
+  )
+  const painted = withOldContent([text('{0}', 0, 'More'), text('{1}', 40, 'More')], linked)
+  expect(painted.map((shape) => (shape as PptxTextElement).paragraphs[0]!.runs[0]!.hyperlink)).toEqual([
+    'https://one.example',
+    'https://two.example',
   ])
 })

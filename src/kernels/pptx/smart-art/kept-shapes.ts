@@ -195,26 +195,37 @@ function withoutBullet(line: PptxParagraph): PptxParagraph {
   return { ...line, runs: text ? [{ ...first, text }, ...rest] : rest }
 }
 
-const byText = (paragraphs: readonly PptxParagraph[]) =>
-  new Map(
-    paragraphs
-      .flatMap(linesIn)
-      .map(withoutBullet)
-      .map((line) => [textOf(line).trim(), line]),
-  )
+/** The lines that texts were written in. Equal ones are given in their order: each may lead elsewhere. */
+class WrittenLines {
+  private readonly lines = new Map<string, PptxParagraph[]>()
+
+  constructor(paragraphs: readonly PptxParagraph[]) {
+    for (const line of paragraphs.flatMap(linesIn).map(withoutBullet)) {
+      const text = textOf(line).trim()
+      this.lines.set(text, [...(this.lines.get(text) ?? []), line])
+    }
+  }
+
+  get hasRightToLeft(): boolean {
+    return [...this.lines.values()].flat().some(({ rtl }) => rtl)
+  }
+
+  take(text: string): PptxParagraph | undefined {
+    const [first, ...others] = this.lines.get(text) ?? []
+    if (others.length > 0) this.lines.set(text, others)
+    return first
+  }
+}
 
 /** A paragraph that was laid out, with the runs that its text was written in. Its size fits the shape, so it stays. */
-function asWritten(
-  paragraph: PptxParagraph,
-  written: ReadonlyMap<string, PptxParagraph>,
-  look: PptxRunStyle = {},
-): PptxParagraph {
+function asWritten(paragraph: PptxParagraph, written: readonly WrittenLines[], look: PptxRunStyle = {}): PptxParagraph {
   const text = textOf(paragraph)
   const bullet = /^• /.exec(text)?.[0] ?? ''
-  const old = written.get(text.slice(bullet.length).trim())
+  let old: PptxParagraph | undefined
+  for (const lines of written) old ??= lines.take(text.slice(bullet.length).trim())
   const plain = { ...paragraph.runs[0], ...look }
   // New texts have the direction of the others.
-  const isRightToLeft = old ? old.rtl : RIGHT_TO_LEFT.test(text) && [...written.values()].some(({ rtl }) => rtl)
+  const isRightToLeft = old ? old.rtl : RIGHT_TO_LEFT.test(text) && written.some(({ hasRightToLeft }) => hasRightToLeft)
   const direction = isRightToLeft && { rtl: true, align: paragraph.align === 'ctr' ? ('ctr' as const) : ('r' as const) }
   if (!old || old.runs.length === 0) {
     const runs = paragraph.runs.map((run): PptxRun => {
@@ -236,7 +247,7 @@ function asWritten(
 
 /** Shapes that were laid out, with the links, fonts and directions that the diagram's texts are written with. */
 export function withWrittenTexts(shapes: readonly PptxElement[], texts: readonly PptxParagraph[]): PptxElement[] {
-  const written = byText(texts)
+  const written = [new WrittenLines(texts)]
   return shapes.map((shape) => (shape.type === 'text' ? withWritten(shape, written) : shape))
 }
 
@@ -254,7 +265,7 @@ export function withOldContent(shapes: readonly PptxElement[], before: readonly 
   )
 }
 
-const withWritten = (shape: PptxTextElement, written: ReadonlyMap<string, PptxParagraph>): PptxTextElement => ({
+const withWritten = (shape: PptxTextElement, written: readonly WrittenLines[]): PptxTextElement => ({
   ...shape,
   paragraphs: shape.paragraphs.map((paragraph) => asWritten(paragraph, written)),
 })
@@ -304,10 +315,14 @@ export function withOldLooks(
   const alike = new Map(
     drawnBefore.flatMap(({ shape, old }) => [lookOf(shape), nameOf(shape)].map((key) => [key, old] as const)),
   )
-  const written = byText(before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : [])))
+  // In another place, a text has that place's colour, unless people gave it one.
+  const usual = new Map(drawnBefore.map(({ shape, old }) => [old, lettersOf(shape)]))
+  const written = new WrittenLines(
+    before.flatMap((shape) => (shape.type === 'text' ? withoutColour(shape.paragraphs, usual.get(shape)) : [])),
+  )
   return shapes.map((shape) => {
     const old = known(shape) ?? alike.get(nameOf(shape)) ?? alike.get(lookOf(shape))
-    if (!old) return shape.type === 'text' ? withWritten(shape, written) : shape
+    if (!old) return shape.type === 'text' ? withWritten(shape, [written]) : shape
     const isPainted = 'fill' in shape || 'fillGradient' in shape
     const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK), ...themedLook(old) } : shape
     if (painted.type !== 'text' || old.type !== 'text') return painted as PptxElement
@@ -325,10 +340,23 @@ export function withOldLooks(
       bold,
       ...(italic && { italic }),
     }
-    const paragraphs = painted.paragraphs.map((paragraph) => asWritten(paragraph, written, look))
+    // Other shapes may say the same.
+    const ownFirst = [new WrittenLines(old.paragraphs), written]
+    const paragraphs = painted.paragraphs.map((paragraph) => asWritten(paragraph, ownFirst, look))
     return { ...painted, paragraphs } as PptxElement
   })
 }
+
+/** The paragraphs without that colour of their letters. */
+const withoutColour = (paragraphs: readonly PptxParagraph[], color: string | undefined): readonly PptxParagraph[] =>
+  paragraphs.map((paragraph) => ({
+    ...paragraph,
+    runs: paragraph.runs.map((run) => {
+      if (!color || run.color?.toLowerCase() !== color.toLowerCase()) return run
+      const { color: _, themeRefs: { color: __, ...themeRefs } = {}, ...rest } = run
+      return { ...rest, ...(Object.keys(themeRefs).length && { themeRefs }) }
+    }),
+  }))
 
 /**
  * The shapes in the colours of another theme, as far as nobody gave them others: `before` is the diagram as it is drawn in
