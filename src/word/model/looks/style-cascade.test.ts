@@ -136,6 +136,7 @@ describe('table regions', () => {
     styleId: 'MediumShading1Accent1',
     ...more,
   })
+  const headerRow = { id: 'h', cells: [], isHeader: true }
   const regions = (row: number, more?: Partial<TableBlock>) =>
     conditionalRegionsForCell(defaultTableStyles(), table(more), row, {
       columnStart: 0,
@@ -145,6 +146,7 @@ describe('table regions', () => {
 
   it.each<[string, number, Partial<TableBlock>, string[]]>([
     ['the header row', 0, {}, ['firstRow']],
+    ['a second row that is repeated with it', 1, { rows: [headerRow, headerRow] }, ['firstRow']],
     ['the first band after it', 1, {}, ['band1Horizontal']],
     ['the second', 2, {}, ['band2Horizontal']],
     ['wider bands', 2, { rowBandSize: 2 }, ['band1Horizontal']],

@@ -103,7 +103,10 @@ export function conditionalRegionsForCell(
   const style = resolveTableStyle(styles, table.styleId)
   if (!style) return []
   const options = table.styleOptions ?? { headerRow: true, bandedRows: true }
-  const firstRow = Boolean(options.headerRow) && rowIndex === 0
+  // Rows below it that are repeated with it belong to the header, too.
+  const isRepeated =
+    Boolean(table.rows[rowIndex]?.isHeader) && table.rows.slice(0, rowIndex).every((row) => row.isHeader)
+  const firstRow = Boolean(options.headerRow) && (rowIndex === 0 || isRepeated)
   const lastRow = Boolean(options.totalRow) && rowIndex === table.rows.length - 1
   const firstColumn = Boolean(options.firstColumn) && columnStart === 0
   const lastColumn = Boolean(options.lastColumn) && columnEnd >= Math.max(0, columnCount - 1)
