@@ -4,6 +4,7 @@ import {
   findInlineNode,
   type HeaderFooterMarkup,
   headerFooterVariant,
+  linePropertiesOf,
   type PlainRun,
   type RichTextParagraph,
   stableModelJson,
@@ -50,10 +51,10 @@ function linesOf(command: NoteEdit, document: WordDocument): readonly RichTextPa
       : document.endnotes.find(({ id }) => id === command.endnoteId)
   if (!note) return undefined
   const plain = () => note.text.split('\n').map((text): RichTextParagraph => ({ runs: text ? [{ text }] : [] }))
-  return (note.body ?? plain()).map(({ runs, format, styleId, controls }) => ({
+  return (note.body ?? plain()).map(({ runs, format, controls, ...line }) => ({
     runs: withoutMarks(runs),
     ...(format && { format }),
-    ...(styleId !== undefined && { styleId }),
+    ...linePropertiesOf(line),
     ...(controls && { controls }),
   }))
 }

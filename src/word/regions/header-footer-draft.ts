@@ -1,9 +1,11 @@
 import {
   beginsWithinPage,
   type CommandControls,
+  type CommandLists,
   type ContentControl,
   type DocxCommand,
   type HeaderFooterMarkup,
+  type NumberingDefinition,
   resolveHeaderFooterVariant,
   stableStringify,
   type WordSection,
@@ -41,8 +43,8 @@ export interface HeaderFooterDraft {
   readonly links: Readonly<Record<string, boolean>>
   /** Commands for the check boxes that were ticked, by region. */
   readonly ticked: Readonly<Record<string, readonly DocxCommand[]>>
-  /** New content controls, by region. */
-  readonly made: Readonly<Record<string, CommandControls>>
+  /** New content controls and lists, by region. */
+  readonly made: Readonly<Record<string, CommandControls & CommandLists>>
   /** By section. */
   readonly options: Readonly<Record<string, Partial<PageOptions>>>
 }
@@ -127,7 +129,7 @@ export const withContent = (
   key: RegionKey,
   content: readonly HeaderFooterMarkup[],
   ticked: readonly DocxCommand[] = [],
-  made: CommandControls = {},
+  made: CommandControls & CommandLists = {},
 ): HeaderFooterDraft => ({
   ...draft,
   made: { ...draft.made, [keyOf(key)]: made },
@@ -250,4 +252,16 @@ export function draftControls(
     const checked = ticked.get(control.id)
     return checked === undefined ? control : { ...control, checkBox: { ...control.checkBox, checked } }
   })
+}
+
+/** The document's lists with those that the draft adds. A region made later has those of the others, too. */
+export function draftLists(
+  lists: readonly NumberingDefinition[],
+  { made }: HeaderFooterDraft,
+): readonly NumberingDefinition[] {
+  const added = new Map(
+    Object.values(made).flatMap(({ numberingDefinitions = [] }) => numberingDefinitions.map((list) => [list.id, list])),
+  )
+  for (const { id } of lists) added.delete(id)
+  return added.size > 0 ? [...lists, ...added.values()] : lists
 }

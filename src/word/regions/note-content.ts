@@ -8,6 +8,7 @@ import {
   type InlineNode,
   isBesideText,
   isDeletion,
+  linePropertiesOf,
   type ParagraphBlock,
   type RichTextParagraph,
   type RichTextRun,
@@ -101,8 +102,8 @@ export function noteBody({ blocks, contentControls }: WordDocument): RichTextPar
         .split('\n')
         .map((text) => ({ runs: [{ text }] }))
     if (block.type !== 'paragraph') return []
-    const { id, children, format, styleId } = block
+    const { id, children, format } = block
     const controls = around.get(id)?.map((control) => control.id)
-    return [{ runs: runsOf(children), format, ...(styleId && { styleId }), ...(controls && { controls }) }]
+    return [{ runs: runsOf(children), format, ...linePropertiesOf(block), ...(controls && { controls }) }]
   })
 }

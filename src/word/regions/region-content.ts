@@ -11,6 +11,7 @@ import {
   type InlineNode,
   isBesideText,
   isFormOnly,
+  linePropertiesOf,
   type ParagraphBlock,
   type WordBlock,
   type WordDocument,
@@ -51,8 +52,7 @@ function linked(run: HeaderFooterRun, id: string, children: InlineNode[]): Inlin
 }
 
 function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview): WordBlock {
-  const { table, runs, format, alignment, tabStops, styleId, lineHeightRule, __paragraphBorders, __frame, textFormat } =
-    markup
+  const { table, runs, format, alignment, tabStops, __frame, textFormat } = markup
   if (table) return table
   return {
     id,
@@ -61,9 +61,7 @@ function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview):
       linked(run, `${id}-${index}`, inlinesOf(run, `${id}-${index}`, preview)),
     ),
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
-    ...(styleId && { styleId }),
-    ...(lineHeightRule && { lineHeightRule }),
-    ...(__paragraphBorders && { __paragraphBorders }),
+    ...linePropertiesOf(markup),
     ...(__frame && { __frame }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
   }
@@ -124,8 +122,7 @@ export function regionDocument(
 }
 
 function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): HeaderFooterMarkup {
-  const { children, format, styleId, lineHeightRule, __paragraphBorders, __frame } = paragraph
-  const { __paragraphMarkFormat: textFormat } = paragraph
+  const { children, format, __frame, __paragraphMarkFormat: textFormat } = paragraph
   const { alignment, tabStops, ...rest } = format
   return {
     runs: headerFooterRunsFromInlines(children, partPath),
@@ -133,9 +130,7 @@ function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): Head
     ...(textFormat && { textFormat }),
     ...(alignment && { alignment }),
     ...(tabStops?.length && { tabStops }),
-    ...(styleId && { styleId }),
-    ...(lineHeightRule && { lineHeightRule }),
-    ...(__paragraphBorders && { __paragraphBorders }),
+    ...linePropertiesOf(paragraph),
     ...(__frame && { __frame }),
     ...(partPath && { partPath }),
   }

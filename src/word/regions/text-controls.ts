@@ -1,4 +1,4 @@
-import type { CommandControls, ContentControl, DocxCommand, WordDocument } from '@/word/model'
+import type { CommandControls, CommandLists, ContentControl, DocxCommand, WordDocument } from '@/word/model'
 
 /** Check boxes that were ticked in a piece of text, as the document around it takes them. Their signs stand in the text. */
 export const tickingCommands = (
@@ -19,4 +19,12 @@ export function madeControls(
 ): CommandControls {
   const made = contentControls.filter(({ id }) => !known.some((control) => control.id === id))
   return made.length > 0 ? { contentControls: made } : {}
+}
+
+type Lists = Pick<WordDocument, 'numberingDefinitions'>
+
+/** The same for lists that were made or pasted there. */
+export function madeLists({ numberingDefinitions }: Lists, { numberingDefinitions: known }: Lists): CommandLists {
+  const made = numberingDefinitions.filter(({ id }) => !known.some((list) => list.id === id))
+  return made.length > 0 ? { numberingDefinitions: made } : {}
 }

@@ -1,15 +1,17 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   type CommandControls,
+  type CommandLists,
   controlIdsIn,
   type InlineNode,
+  linePropertiesOf,
   type NoteSeparators,
   type RichTextParagraph,
   walkInlineNodes,
   type WordNote,
   type WordPosition,
 } from '@/word/model'
-import { bringControls } from '../edit/brought-controls'
+import { bringControls, bringLists } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed } from '../edit/generated-list'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
@@ -58,9 +60,10 @@ function addNote(
   edit: DocumentEdit,
   kind: Kind,
   at: WordPosition,
-  content: Content & CommandControls & { customMark?: string },
+  content: Content & CommandControls & CommandLists & { customMark?: string },
 ): void {
   bringControls(edit, content)
+  bringLists(edit, content)
   const { customMark } = content
   const noteId = edit.ids.next('created')
   const { format: _, ...typing } = { format: undefined, ...edit.typingFormat(edit.paragraph(at.blockId), at.offset) }
@@ -96,15 +99,16 @@ const changesOf = ({ body = [] }: WordNote): string[] =>
   body.flatMap(({ runs, changes }) => changesOfLine(runs, changes))
 
 /** Tracked changes in the note stay, and the edit becomes one of them while changes are tracked. */
-function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content & CommandControls): void {
+function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content & CommandControls & CommandLists): void {
   bringControls(edit, content)
+  bringLists(edit, content)
   const note = noteOf(edit, kind, id)
   const by = edit.isTracked ? edit.changeAuthorIn({ note: { kind, noteId: id } }) : undefined
   const { body: given } = contentOf(content)
   const known = bodyOf(note)
   /** Other words alone leave the paragraphs as they look, and the pictures in them. */
-  const lookOf = ({ format, styleId }: RichTextParagraph) =>
-    content.body ? {} : { ...(format && { format }), ...(styleId !== undefined && { styleId }) }
+  const lookOf = ({ format, ...line }: RichTextParagraph) =>
+    content.body ? {} : { ...(format && { format }), ...linePropertiesOf(line) }
   const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
   const rewritten = pairLines(known, given, textOf).map(([before, after], index, pairs) => {
     const author = before && textOf(before) === '' ? authorOfEmptyLine(by, pairs[index - 1]?.[0]) : by

@@ -16,6 +16,7 @@ import {
   holdsPageNumber,
   isEmptyInlines,
   isPageNumber,
+  linePropertiesOf,
   markupMatchesRuns,
   mergeTextRuns,
   type ParagraphBlock,
@@ -24,7 +25,7 @@ import {
   withPageNumber,
   type WordSection,
 } from '@/word/model'
-import { bringControls } from '../edit/brought-controls'
+import { bringControls, bringLists } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { recordChanges } from '../edit/references'
@@ -327,6 +328,7 @@ function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.
   const { sectionId, kind, variant = 'default', remove, text, content, format, ...more } = command
   const { mediaAssets: _, contentControls: ____, ...options } = more
   bringControls(edit, command)
+  bringLists(edit, command)
   if (content) {
     const blocks = content.map(({ markup: _markup, changes: _changes, ...line }, index) =>
       headerBlock(line, String(index)),
@@ -380,15 +382,13 @@ function keepLooks(
 ): HeaderFooterMarkup[] {
   return markup.map((line, index) => {
     const like: Partial<HeaderFooterMarkup> = before[index] ?? before.at(-1) ?? {}
-    const { format, textFormat, alignment, styleId, tabStops, lineHeightRule, __paragraphBorders } = like
+    const { format, textFormat, alignment, tabStops } = like
     return {
       ...(format && { format }),
       ...(textFormat && { textFormat }),
       ...(alignment !== undefined && { alignment }),
-      ...(styleId !== undefined && { styleId }),
       ...(tabStops && { tabStops }),
-      ...(lineHeightRule && { lineHeightRule }),
-      ...(__paragraphBorders && { __paragraphBorders }),
+      ...linePropertiesOf(like),
       ...line,
     }
   })

@@ -347,6 +347,11 @@ export class ImportedContent {
     return isSame ? undefined : usual.id
   }
 
+  /** Number "0" means no list. */
+  private listOf(id: string): string {
+    return id === '0' ? id : this.lists.of(id)
+  }
+
   private readonly abstractIds = new Map<string, string>()
 
   private takeList(id: string): string {
@@ -377,6 +382,7 @@ export class ImportedContent {
     const body = holder.body.map((line) => ({
       ...line,
       ...(line.styleId !== undefined && { styleId: this.style(line.styleId) }),
+      ...(line.listId !== undefined && { listId: this.listOf(line.listId) }),
       runs: line.runs.map((run) => this.styled(run)),
     }))
     return { ...holder, body }
@@ -538,7 +544,7 @@ export class ImportedContent {
       ...rest,
       id,
       ...((block.styleId !== undefined || style !== 'Normal') && { styleId: style }),
-      ...(listId !== undefined && { listId: listId === '0' ? listId : this.lists.of(listId) }),
+      ...(listId !== undefined && { listId: this.listOf(listId) }),
       ...(generatedList && { generatedList: this.list(generatedList) }),
       ...this.keptMark('markRevision', markRevision),
       ...(markFormatRevision &&

@@ -12,6 +12,7 @@ import {
 import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt } from '@/word/session/model'
 import { commandHandlers } from '../commands'
 import { holdsBoxes, labelBlocks, ListSheet } from '../lists/labels'
+import { labelSideTexts, type SideTexts } from '../lists/side-labels'
 import type { ParagraphIds } from '../read/context'
 import { noteAnswers } from './answered-prompts'
 import type { Snapshot } from './block-list'
@@ -23,6 +24,7 @@ import { updateFormSums } from './form-sums'
 import { IdSource } from './ids'
 import { inOrderOfMarks, noteMarks } from './note-marks'
 import { dropLostRecords } from './references'
+import { setSections } from './section-breaks'
 import { dropLostSideChanges } from './side-changes'
 import { stackNewObjects } from './stacking'
 
@@ -162,6 +164,7 @@ function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): Bo
     body = compareBodies(before.blocks, edit.blocks.list)
   }
   orderNotes(edit, before, body)
+  if (labelBesideText(edit, before)) body = compareBodies(before.blocks, edit.blocks.list)
   if (defersLabels || !needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks
   const labelled = labelBlocks(blocks, edit.get('numberingDefinitions'), edit.get('styles'))
@@ -178,6 +181,24 @@ function orderNotes(edit: DocumentEdit, before: Snapshot, { blocks, before: old,
   const marks = noteMarks(edit.blocks.blocks)
   const isSame = isEqual(order(before.blocks.flat), order(edit.blocks.blocks))
   if (!isSame) for (const kind of kinds) edit.set(kind, inOrderOfMarks(edit.get(kind), marks))
+}
+
+/** Counts the lists of headers, footers and notes anew. True when breaks in the body have other sections now. */
+function labelBesideText(edit: DocumentEdit, { units }: Snapshot): boolean {
+  const keys = ['sections', 'footnotes', 'endnotes', 'numberingDefinitions', 'styles'] as const
+  if (keys.every((key) => edit.get(key) === units[key])) return false
+  const texts: SideTexts = {
+    sections: edit.get('sections'),
+    footnotes: edit.get('footnotes'),
+    endnotes: edit.get('endnotes'),
+  }
+  const lists = new ListSheet(edit.get('numberingDefinitions'), edit.get('styles'))
+  const { sections, footnotes, endnotes } = labelSideTexts(texts, lists)
+  if (footnotes !== texts.footnotes) edit.set('footnotes', footnotes)
+  if (endnotes !== texts.endnotes) edit.set('endnotes', endnotes)
+  if (sections === texts.sections) return false
+  setSections(edit, sections)
+  return true
 }
 
 function needsNewLabels(edit: DocumentEdit, before: Snapshot, body: BodyDifference): boolean {

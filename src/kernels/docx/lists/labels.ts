@@ -181,7 +181,8 @@ export function labelBlocks(
   return labelList(blocks, counter)
 }
 
-function labelList(blocks: readonly WordBlock[], counter: ListCounter): readonly WordBlock[] {
+/** The same for a list of blocks that goes on with what was counted before. */
+export function labelList(blocks: readonly WordBlock[], counter: ListCounter): readonly WordBlock[] {
   let next: WordBlock[] | undefined
   for (let index = 0; index < blocks.length; index++) {
     const block = blocks[index]!

@@ -14,6 +14,7 @@ import {
 import { withPictureData } from '../convert/chunk'
 import { zonesOf } from '../edit/zones'
 import { labelBlocks, ListSheet } from '../lists/labels'
+import { labelSideTexts } from '../lists/side-labels'
 import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
 import { applyFacts, FACTS_NAMESPACE, readFacts } from '../package/own-facts'
 import { BlockReader } from './blocks'
@@ -96,11 +97,16 @@ export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions 
 
   const { blocks, body, sources, pageColor } = yield* readBody(context, part, options.onProgress)
   const sectionReader = new SectionReader(context, part, settings, pageColor)
-  const sections = sources.map((source, index) => sectionReader.read(source, index))
-  const marked = markGeneratedLists(nameSections(blocks, sections), styles)
+  const read = sources.map((source, index) => sectionReader.read(source, index))
   yield
   const footnotes = readNotes(context, mainPart, 'footnote')
   const endnotes = readNotes(context, mainPart, 'endnote')
+  const sideTexts = labelSideTexts(
+    { sections: read, footnotes: footnotes.notes, endnotes: endnotes.notes },
+    context.lists,
+  )
+  const { sections } = sideTexts
+  const marked = markGeneratedLists(nameSections(blocks, sections), styles)
   const comments = readComments(context, mainPart)
   const people = readPeople(context, mainPart)
   const properties = readDocumentProperties(file)
@@ -115,7 +121,7 @@ export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions 
     type: 'document',
     revision: 0,
     blocks: labelBlocks(marked, lists, styles),
-    sections,
+    ...sideTexts,
     styles,
     numberingDefinitions: lists,
     tableStyles,
@@ -125,8 +131,6 @@ export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions 
     ...(people.length > 0 && { commentPeople: people }),
     revisions: context.revisions,
     trackChanges: childOf(settings, 'w:trackRevisions') !== undefined,
-    footnotes: footnotes.notes,
-    endnotes: endnotes.notes,
     settings: readSettings(settings, { footnotes: footnotes.separators, endnotes: endnotes.separators }),
     ...themeRecord(theme),
     ...(fontKinds && { __fontKinds: fontKinds }),

@@ -1,6 +1,7 @@
 import {
   type controlsRound,
   type InlineNode,
+  linePropertiesOf,
   type MarkupRevision,
   type ParagraphBlock,
   type ParagraphChanges,
@@ -116,11 +117,11 @@ export const controlIdsRound = (around: ControlsRound | undefined, id: string): 
   (around?.get(id) ?? []).map((control) => control.id)
 
 export function richTextParagraph(block: ParagraphBlock, controls: readonly string[] = []): RichTextParagraph {
-  const { children, format, styleId } = block
+  const { children, format } = block
   return {
     runs: richTextRuns(children),
     ...(Object.keys(format).length > 0 && { format }),
-    ...(styleId !== undefined && { styleId }),
+    ...linePropertiesOf(block),
     ...paragraphChanges(block),
     ...(controls.length > 0 && { controls }),
   }

@@ -6,6 +6,7 @@ import {
   type HeaderFooterRun,
   headerFooterRunsFromInlines,
   type InlineNode,
+  linePropertiesOf,
   type NoteSettings,
   type ParagraphBlock,
   type SectionPropertyRevision,
@@ -259,17 +260,15 @@ export function markupOf(
 }
 
 function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterMarkup {
-  const { format, styleId, lineHeightRule, __paragraphBorders, __frame, __paragraphMarkFormat: textFormat } = block
+  const { format, __frame, __paragraphMarkFormat: textFormat } = block
   return {
     runs: headerFooterRunsFromInlines(block.children, partPath),
     ...(holdsRevision(block.children) && { markup: trackedRuns(block.children, partPath) }),
     format,
     ...(textFormat && { textFormat }),
     ...(format.alignment !== undefined && { alignment: format.alignment }),
-    ...(styleId !== undefined && { styleId }),
     ...(format.tabStops && { tabStops: format.tabStops }),
-    ...(lineHeightRule && { lineHeightRule }),
-    ...(__paragraphBorders && { __paragraphBorders }),
+    ...linePropertiesOf(block),
     ...(__frame && { __frame }),
     ...paragraphChanges(block),
     partPath,

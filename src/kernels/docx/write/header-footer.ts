@@ -11,6 +11,7 @@ import {
   holdsAny,
   type InlineNode,
   lacksPageNumber,
+  linePropertiesOf,
   markupMatchesRuns,
   type ParagraphBlock,
   resolveHeaderFooterVariant,
@@ -193,8 +194,7 @@ function textArt(text: string): string {
 export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
   if (markup.table) return markup.table
   const runs = markup.markup && markupMatchesRuns(markup) ? markup.markup : markup.runs
-  const { format = {}, alignment, tabStops, styleId, lineHeightRule, textFormat, changes } = markup
-  const { __paragraphBorders, __frame } = markup
+  const { format = {}, alignment, tabStops, textFormat, changes, __frame } = markup
   const block: ParagraphBlock = {
     id,
     type: 'paragraph',
@@ -203,9 +203,7 @@ export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
       return [run.revision ? trackedNode(node, run.revision) : node]
     }),
     format: { ...format, ...(alignment !== undefined && { alignment }), ...(tabStops && { tabStops }) },
-    ...(styleId !== undefined && { styleId }),
-    ...(lineHeightRule && { lineHeightRule }),
-    ...(__paragraphBorders && { __paragraphBorders }),
+    ...linePropertiesOf(markup),
     ...(__frame && { __frame }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
     ...changes,

@@ -30,8 +30,11 @@ function holdsMarks(line: Line): boolean {
   const isMarked = (run: Run) => run.controls ?? run.comments ?? run.revision
   return Boolean(controls ?? changes ?? markup) || (runs as readonly Run[]).some(isMarked)
 }
+/** The number of an item follows from those before it. */
 const meaning = (value: object): string =>
-  stableStringify(Object.fromEntries(Object.entries(value).filter(([, one]) => !isNothing(one))))
+  stableStringify(Object.fromEntries(Object.entries(value).filter(([, one]) => !isNothing(one))), (_, key, one) =>
+    key === 'numbering' ? undefined : one,
+  )
 const isNothing = (value: unknown): boolean =>
   value === undefined || (typeof value === 'object' && value !== null && Object.keys(value).length === 0)
 

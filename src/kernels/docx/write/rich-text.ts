@@ -2,6 +2,7 @@ import {
   controlledNodes,
   fieldOfRun,
   type InlineNode,
+  linePropertiesOf,
   type MarkupRevision,
   type ParagraphBlock,
   type RevisionNode,
@@ -33,11 +34,11 @@ export function richTextBlocks(
   lead: readonly InlineNode[] = [],
 ): ParagraphBlock[] {
   const paragraphs = withCommentsOnce(body.length > 0 ? body : [{ runs: [] }])
-  return paragraphs.map(({ runs, format = {}, styleId, changes }: RichTextParagraph, index) => ({
+  return paragraphs.map(({ runs, format = {}, changes, ...line }: RichTextParagraph, index) => ({
     id: `${key} ${index}`,
     type: 'paragraph',
     format,
-    ...(styleId !== undefined && { styleId }),
+    ...linePropertiesOf(line),
     ...changes,
     children: [
       ...(index === 0 ? lead : []),

@@ -10,6 +10,7 @@ type Added =
   | 'type'
   | 'mediaAssets'
   | 'contentControls'
+  | 'numberingDefinitions'
   | 'nativePosition'
   | 'nativeIdSeed'
   | 'nativeTableGuards'

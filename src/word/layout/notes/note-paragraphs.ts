@@ -2,9 +2,11 @@ import {
   controlledNodes,
   fieldOfRun,
   type InlineNode,
+  linePropertiesOf,
   type NoteSeparator,
   type NoteSeparators,
   type ParagraphBlock,
+  type RichTextParagraph,
   type RichTextRun,
   type WordNote,
   type WordSettings,
@@ -21,11 +23,12 @@ export function noteParagraphs(note: WordNote, kind: NoteKind): readonly Paragra
 }
 
 function makeParagraphs(note: WordNote, kind: NoteKind): ParagraphBlock[] {
-  const body = note.body?.length ? note.body : note.text.split('\n').map((text) => ({ runs: [{ text }] }))
+  const body: readonly RichTextParagraph[] = note.body?.length
+    ? note.body
+    : note.text.split('\n').map((text) => ({ runs: [{ text }] }))
   return body.map((content, index) => {
     const id = `word-layout-${kind}-${note.id}-${index}`
-    const { runs } = content
-    const { format, styleId } = 'format' in content || 'styleId' in content ? content : {}
+    const { runs, format } = content
     const children = controlledNodes<RichTextRun>(runs, id, (run, at) => inlinesOf(run, `${id}-${at}`))
     const mark = index === 0 ? markOf(note, kind, id) : []
     return {
@@ -33,7 +36,7 @@ function makeParagraphs(note: WordNote, kind: NoteKind): ParagraphBlock[] {
       type: 'paragraph',
       children: [...mark, ...children],
       format: { ...format },
-      ...(styleId && { styleId }),
+      ...linePropertiesOf(content),
     }
   })
 }

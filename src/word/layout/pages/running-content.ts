@@ -7,6 +7,7 @@ import {
   headerFooterVariant,
   type InlineNode,
   lacksPageNumber,
+  linePropertiesOf,
   markupMatchesRuns,
   type MarkupRevision,
   type ParagraphBlock,
@@ -97,7 +98,7 @@ function runningParagraph(
   fieldText: FieldText,
   base: TextFormat | undefined,
 ): ParagraphBlock {
-  const { format = {}, textFormat, alignment, styleId, tabStops, lineHeightRule, __paragraphBorders } = markup
+  const { format = {}, textFormat, alignment, tabStops } = markup
   const runs = markupMatchesRuns(markup) ? markup.markup! : markup.runs
   return {
     id,
@@ -108,9 +109,7 @@ function runningParagraph(
       return withChange(run.revision, `${id}-${index}`, link ? [{ ...link, children: nodes }] : nodes)
     }),
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
-    ...(styleId && { styleId }),
-    ...(lineHeightRule && { lineHeightRule }),
-    ...(__paragraphBorders && { __paragraphBorders }),
+    ...linePropertiesOf(markup),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
   }
 }

@@ -1,6 +1,7 @@
 import type { ContentControl, RichTextParagraph } from '../records/annotation'
 import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { TextRange, WordPosition } from '../records/position'
+import type { NumberingDefinition } from '../records/style'
 
 /**
  * What many commands take. `at` is a place in the text, `afterBlockId` the block after which something goes (the end of
@@ -39,6 +40,11 @@ export type After = { readonly afterBlockId?: string | null }
 /** Text beside the body says which content controls stand in it; here are those that the document doesn't have yet. */
 export interface CommandControls {
   readonly contentControls?: readonly ContentControl[]
+}
+
+/** The same for the lists in it. */
+export interface CommandLists {
+  readonly numberingDefinitions?: readonly NumberingDefinition[]
 }
 
 export interface NoteContent {

@@ -9,7 +9,7 @@ export {
 } from './command'
 export type { ControlValue } from './controls'
 export type { DrawingChartSpec } from './drawings'
-export type { CommandControls, CommandMedia, Patch, RichInsertParagraph } from './fields'
+export type { CommandControls, CommandLists, CommandMedia, Patch, RichInsertParagraph } from './fields'
 export type { EquationInput, EquationOperation } from './objects'
 export type { ReferenceOptions } from './references'
 export {

@@ -1,6 +1,6 @@
 import type { NoteSeparator } from '../records/document'
 import type { HeaderFooter, HeaderFooterMarkup, SectionType, WordSection } from '../records/section'
-import type { After, CommandControls, CommandMedia, NoteContent, Patch, Place } from './fields'
+import type { After, CommandControls, CommandLists, CommandMedia, NoteContent, Patch, Place } from './fields'
 import { command } from './row'
 
 export type HeaderFooterKind = 'header' | 'footer'
@@ -83,7 +83,8 @@ export const sectionCommands = {
   'headerFooter.set': command<
     HeaderFooterOptions &
       CommandMedia &
-      CommandControls & {
+      CommandControls &
+      CommandLists & {
         readonly text?: string
         readonly content?: readonly HeaderFooterMarkup[]
         readonly format?: HeaderFooter['format']
@@ -92,7 +93,7 @@ export const sectionCommands = {
   >()({
     aims: 'word-header-footer',
     fields:
-      'mediaAssets contentControls sectionId kind variant text content format includePageNumber differentFirstPage differentOddEven linkedToPrevious pageNumberFormat pageNumberStart remove',
+      'mediaAssets contentControls numberingDefinitions sectionId kind variant text content format includePageNumber differentFirstPage differentOddEven linkedToPrevious pageNumberFormat pageNumberStart remove',
     writes:
       'kind variant text content format includePageNumber differentFirstPage differentOddEven linkedToPrevious pageNumberFormat pageNumberStart remove',
     protection: 'tracked',
@@ -100,17 +101,17 @@ export const sectionCommands = {
     markdown: false,
     inHeaderFooter: true,
   }),
-  'footnote.add': command<Place & NoteContent & CommandControls & { readonly customMark?: string }>()({
+  'footnote.add': command<Place & NoteContent & CommandControls & CommandLists & { readonly customMark?: string }>()({
     aims: 'word-footnote',
-    fields: 'contentControls at text body customMark',
+    fields: 'contentControls numberingDefinitions at text body customMark',
     writes: '$operation text body customMark',
     protection: 'tracked',
     reach: 'named',
     markdown: false,
   }),
-  'footnote.edit': command<NoteContent & CommandControls & { readonly footnoteId: string }>()({
+  'footnote.edit': command<NoteContent & CommandControls & CommandLists & { readonly footnoteId: string }>()({
     aims: 'word-footnote',
-    fields: 'contentControls footnoteId text body',
+    fields: 'contentControls numberingDefinitions footnoteId text body',
     writes: '$operation text body',
     protection: 'tracked',
     reach: 'named',
@@ -124,17 +125,17 @@ export const sectionCommands = {
     reach: 'named',
     markdown: false,
   }),
-  'endnote.add': command<Place & NoteContent & CommandControls & { readonly customMark?: string }>()({
+  'endnote.add': command<Place & NoteContent & CommandControls & CommandLists & { readonly customMark?: string }>()({
     aims: 'word-endnote',
-    fields: 'contentControls at text body customMark',
+    fields: 'contentControls numberingDefinitions at text body customMark',
     writes: '$operation text body customMark',
     protection: 'tracked',
     reach: 'named',
     markdown: false,
   }),
-  'endnote.edit': command<NoteContent & CommandControls & { readonly endnoteId: string }>()({
+  'endnote.edit': command<NoteContent & CommandControls & CommandLists & { readonly endnoteId: string }>()({
     aims: 'word-endnote',
-    fields: 'contentControls endnoteId text body',
+    fields: 'contentControls numberingDefinitions endnoteId text body',
     writes: '$operation text body',
     protection: 'tracked',
     reach: 'named',

@@ -148,8 +148,9 @@ export function looksOfBlocks(
   const listIds = new Set<string | undefined>()
   visitNodes(blocks, (node) => {
     if ('format' in node) styleIds.add(node.format?.characterStyleId)
-    for (const { styleId, runs } of besideNode(document, node)) {
+    for (const { styleId, listId, runs } of besideNode(document, node)) {
       styleIds.add(styleId)
+      listIds.add(listId)
       for (const { format } of runs) styleIds.add(format?.characterStyleId)
     }
   })

@@ -1,4 +1,4 @@
-import type { ParagraphChanges } from './block'
+import type { LineProperties, ParagraphChanges } from './block'
 import type { ParagraphFormat, TextFormat } from './format'
 import type {
   DrawingNode,
@@ -39,10 +39,9 @@ export interface RichTextObject extends RunText {
 
 export type RichTextRun = (RunText & { readonly type?: undefined }) | RichTextObject
 
-export interface RichTextParagraph {
+export interface RichTextParagraph extends LineProperties {
   readonly runs: readonly RichTextRun[]
   readonly format?: ParagraphFormat
-  readonly styleId?: string
   readonly changes?: ParagraphChanges
   /** Content controls round the whole paragraph, the outermost first. */
   readonly controls?: readonly string[]

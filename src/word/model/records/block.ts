@@ -106,6 +106,12 @@ export interface ParagraphBlock extends SourceKeys {
   readonly __docxNavigationOutlineLevel?: number
 }
 
+/** What a line beside the body says of its paragraph apart from text and formats. Paragraphs say it by the same names. */
+export type LineProperties = Pick<
+  ParagraphBlock,
+  'styleId' | 'listId' | 'listLevel' | 'numbering' | '__unprintedListLayout' | 'lineHeightRule' | '__paragraphBorders'
+>
+
 /** Tracked changes of a paragraph apart from its text. */
 export type ParagraphChanges = Pick<ParagraphBlock, 'markRevision' | 'markFormatRevision' | 'propertyRevision'>
 

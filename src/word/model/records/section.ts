@@ -1,6 +1,6 @@
 import type { RunSurroundings } from './annotation'
-import type { ParagraphBlock, ParagraphChanges, PropertyRevision, TableBlock } from './block'
-import type { LineHeightRule, ParagraphBorder, ParagraphFormat, TabStop, TextFormat } from './format'
+import type { LineProperties, ParagraphBlock, ParagraphChanges, PropertyRevision, TableBlock } from './block'
+import type { ParagraphFormat, TabStop, TextFormat } from './format'
 import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } from './inline'
 
 export type SectionType = 'nextPage' | 'continuous' | 'evenPage' | 'oddPage' | 'nextColumn'
@@ -60,20 +60,17 @@ export interface HeaderFooterObjectRun extends RunSurroundings {
 export type HeaderFooterRun = HeaderFooterTextRun | HeaderFooterFieldRun | HeaderFooterTabRun | HeaderFooterObjectRun
 
 /** A paragraph of a header or footer, or a table in its place. */
-export interface HeaderFooterMarkup {
+export interface HeaderFooterMarkup extends LineProperties {
   readonly runs: readonly HeaderFooterRun[]
   readonly format?: ParagraphFormat
   readonly textFormat?: TextFormat
   readonly alignment?: string
-  readonly styleId?: string
   readonly tabStops?: readonly TabStop[]
   readonly table?: TableBlock
   /** Content controls round the whole paragraph or table, the outermost first. */
   readonly controls?: readonly string[]
   /** The package part that it came from. */
   readonly partPath?: string
-  readonly lineHeightRule?: LineHeightRule
-  readonly __paragraphBorders?: readonly ParagraphBorder[]
   readonly __frame?: ParagraphBlock['__frame']
   readonly changes?: ParagraphChanges
   /** The runs with their tracked changes. */

@@ -6,7 +6,7 @@ import type {
   RunSurroundings,
   WordNote,
 } from '../records/annotation'
-import type { WordBlock } from '../records/block'
+import type { LineProperties, WordBlock } from '../records/block'
 import type { FieldNode, GroupNode, InlineNode } from '../records/inline'
 import type { WordDocument } from '../records/document'
 import type { HeaderFooterMarkup, WordSection } from '../records/section'
@@ -32,6 +32,20 @@ export type SideLine = HeaderFooterMarkup | RichTextParagraph | BoxLine
 /** The block that a line is made of, where it isn't made of runs. */
 export const blockOfLine = (line: SideLine): WordBlock | undefined =>
   'block' in line ? line.block : 'table' in line ? line.table : undefined
+
+const LINE_PROPERTIES = [
+  'styleId',
+  'listId',
+  'listLevel',
+  'numbering',
+  '__unprintedListLayout',
+  'lineHeightRule',
+  '__paragraphBorders',
+] as const satisfies readonly (keyof LineProperties)[]
+
+/** Those of a line for the paragraph that it becomes, and the other way round. */
+export const linePropertiesOf = (line: LineProperties): LineProperties =>
+  Object.fromEntries(LINE_PROPERTIES.flatMap((key) => (line[key] === undefined ? [] : [[key, line[key]]])))
 
 /** Neighbouring links to the same place are one, whose text has several formats, and so are parts of one bookmark or comment. */
 function joinLinks(nodes: readonly InlineNode[]): InlineNode[] {

@@ -114,6 +114,7 @@ interface Line {
   readonly format?: object
   readonly alignment?: string
   readonly tabStops?: readonly object[]
+  readonly numbering?: object
 }
 
 /** Records leave out what editors write as an empty format. */
@@ -122,9 +123,10 @@ const lookOf = (value: object) =>
     typeof inner === 'object' && inner !== null && Object.keys(inner).length === 0 ? undefined : inner,
   )
 
-/** What is said of a line. Those of headers may name some of their format beside it. */
+/** What is said of a line, but not its number. Those of headers may name some of their format beside it. */
 const frameOf = ({ alignment, tabStops, ...line }: Line) => ({
   ...line,
+  numbering: undefined,
   runs: [],
   format: { alignment, tabStops, ...line.format },
 })
