@@ -59,7 +59,13 @@ export {
 } from './xml/element-tree'
 export { editableElement, editableFragment, EditableElement, EditablePart, newEditableElement } from './xml/editable'
 export { type AttributeValues, attributesMarkup, tag } from './xml/markup'
-export { declaredPrefixes, inStrictDialect, officeNamespace, scanOfficeXml } from './xml/namespaces'
+export {
+  declaredPrefixes,
+  inStrictDialect,
+  officeNamespace,
+  repairMissingNamespaceDeclarations,
+  scanOfficeXml,
+} from './xml/namespaces'
 export { mendXml } from './xml/mend'
 export { XmlScanner } from './xml/scanner'
 export { crc32 } from './zip/crc32'

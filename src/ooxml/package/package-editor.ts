@@ -125,7 +125,9 @@ export class PackageEditor {
   ensureDefaultType(extension: string, contentType: string): void {
     if (new RegExp(`\\sExtension\\s*=\\s*["']${extension}["']`, 'i').test(this.text(CONTENT_TYPES) ?? '')) return
     const entry = `<Default Extension="${extension}" ContentType="${contentType}"/>`
-    this.changeContentTypes((text) => text.replace(/<(?:[\w.-]+:)?Types\b[^>]*>/, (root) => root + entry))
+    this.changeContentTypes((text) =>
+      text.replace(/<(?:[\w.-]+:)?Types\b[^>]*>/, (root) => root + withPrefixOfList(text, entry)),
+    )
   }
 
   setContentType(path: string, contentType: string): void {
@@ -412,8 +414,15 @@ function reachableParts(linksOf: (source: string | null) => readonly PackageRela
 
 const escapeRegExp = (text: string) => text.replaceAll(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
-/** Puts an element at the end of the root's content. */
-function insertBeforeEnd(text: string, element: string): string {
+/** An entry as the list writes its own: some have a prefix. */
+function withPrefixOfList(list: string, entry: string): string {
+  const prefix = /<([\w.-]+:)(?:Types|Relationships)\b/.exec(list)?.[1] ?? ''
+  return `<${prefix}${entry.slice(1)}`
+}
+
+/** Puts an entry at the end of a list. */
+function insertBeforeEnd(text: string, entry: string): string {
+  const element = withPrefixOfList(text, entry)
   const end = text.lastIndexOf('</')
   if (end >= 0) return text.slice(0, end) + element + text.slice(end)
   // An empty root is a single tag.

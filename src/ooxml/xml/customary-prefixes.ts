@@ -1,18 +1,33 @@
-import { OFFICE_PREFIXES, scanOfficeXml } from './namespaces'
+import { OFFICE_PREFIXES, officeNamespace, scanOfficeXml } from './namespaces'
 
 const WORD_ROOT = /["']http:[^"']*\/wordprocessingml\/(?:2006\/)?main["']/
 
+/** Whether a part that begins so names its elements otherwise than is customary. */
+const hasOthers = (tag: string, name: string): boolean =>
+  /(?:^|:)wsDr$/.test(name) ? !name.startsWith('xdr:') : !name.startsWith('w:') && WORD_ROOT.test(tag)
+
 /**
- * A part of a text document under the customary prefixes, for writers that put markup together by its letters. Scripts
- * write others, such as `ns0:p`. The text stays the same where its root element has the customary one.
+ * A part of a text document or a drawing of a workbook under the customary prefixes, for writers that put markup together
+ * by its letters. Scripts write others, such as `ns0:p`, or none. The text stays the same where its root element has the
+ * customary one.
  */
 export function withCustomaryPrefixes(text: string): string {
   const root = /<([^\s/>!?]+)[^>]*>/.exec(text)
-  if (!root || root[1]!.startsWith('w:') || !WORD_ROOT.test(root[0])) return text
+  if (!root || !hasOthers(root[0], root[1]!)) return text
   const xml = scanOfficeXml(text)
   /** What the text calls a namespace, and what it is called customarily. */
   const customary = new Map<string, string>()
   const namespaces = new Map<string, string>()
+  /** Prefixes of namespaces that nobody knows. */
+  const others = new Set<string>()
+  const named = (prefix: string, isNeeded: boolean): readonly string[] => {
+    const known = customary.get(prefix) ?? (others.has(prefix) ? prefix : undefined)
+    if (known !== undefined) return [known]
+    // Scripts rename prefixes, but not where an attribute speaks of them.
+    const namespace = isNeeded ? officeNamespace(prefix) : undefined
+    if (namespace !== undefined) namespaces.set(prefix, namespace)
+    return namespace === undefined ? [] : [prefix]
+  }
   let out = ''
   let rootEnd = 0
   while (xml.next()) {
@@ -27,11 +42,14 @@ export function withCustomaryPrefixes(text: string): string {
     }
     out += `<${nameOf(xml.name, xml.writtenName)}`
     for (let at = 0; at < xml.attributeCount; at++) {
-      const [, prefix] = /^xmlns(?::(.*))?$/.exec(xml.attributeName(at)) ?? []
+      const declaration = /^xmlns(?::(.*))?$/.exec(xml.attributeName(at))
       const known = OFFICE_PREFIXES[xml.attributeValue(at)]
-      if (prefix === undefined || !known) continue
-      customary.set(prefix, known)
-      namespaces.set(known, xml.attributeValue(at))
+      if (!declaration) continue
+      const [, prefix] = declaration
+      if (known) namespaces.set(known, xml.attributeValue(at))
+      if (prefix === undefined) continue
+      if (known) customary.set(prefix, known)
+      else others.add(prefix)
     }
     for (let at = 0; at < xml.attributeCount; at++) {
       const name = xml.attributeName(at)
@@ -42,7 +60,7 @@ export function withCustomaryPrefixes(text: string): string {
       const raw = text.slice(xml.attributeValueStart(at) - 1, xml.attributeValueEnd(at) + 1)
       // These name prefixes. Other programs refuse those that nothing declares.
       const isList = name === 'mc:Ignorable' || name === 'mc:MustUnderstand' || name === 'Requires'
-      const prefixes = isList ? value.split(/\s+/).flatMap((one) => customary.get(one) ?? []) : []
+      const prefixes = isList ? value.split(/\s+/).flatMap((one) => named(one, name === 'Requires')) : []
       out += ` ${nameOf(name, written)}=${isList ? `"${prefixes.join(' ')}"` : raw}`
     }
     if (rootEnd === 0) rootEnd = out.length

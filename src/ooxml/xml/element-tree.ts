@@ -33,6 +33,10 @@ function openElement(xml: XmlScanner): OpenElement {
   if (xml.attributeCount) {
     const own: Record<string, string> = {}
     for (let i = 0; i < xml.attributeCount; i++) own[xml.attributeName(i)] = xml.attributeValue(i)
+    // What a branch requires is said by prefixes.
+    if (own.Requires && xml.name === 'mc:Choice') {
+      own.Requires = own.Requires.replaceAll(/\S+/g, (prefix) => xml.customaryPrefix(prefix))
+    }
     attributes = own
   }
   const { name, start, end } = xml

@@ -172,6 +172,11 @@ export class XmlScanner {
     return decodeXmlEntities(withLineFeeds(this.cut(this.from, this.to)))
   }
 
+  /** The prefix that names get here in place of a written one, for values that speak of prefixes. */
+  customaryPrefix(written: string): string {
+    return this.reportedPrefixes.get(this.prefixes.get(written)?.uri ?? '') ?? written
+  }
+
   /** At a `start`: the value of the attribute with this name, prefixed as the options ask for. */
   attribute(name: string): string | undefined {
     for (let i = 0; i < this.attributeCount; i++) if (this.attributeName(i) === name) return this.attributeValue(i)

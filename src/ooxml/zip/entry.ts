@@ -43,7 +43,6 @@ export class ZipEntry {
 
   /** Use `createZipEntry` for new entries. */
   constructor(
-    /** As stored, so it may begin with "/" or hold "\\". */
     readonly name: string,
     /** Bytes once unpacked. */
     readonly size: number,

@@ -56,8 +56,8 @@ function collectEntries(
       throw new ZipError('limit', `The archive holds more than ${limits.entries} entries`)
     }
     const written = decodeName(record.header.nameBytes)
-    // Some tools write folders with backslashes. What is saved has the usual names.
-    const name = written.replaceAll('\\', '/')
+    // Some tools write folders with backslashes, or the root before each name. What is saved has the usual names.
+    const name = written.replaceAll('\\', '/').replace(/^\/+(?=.)/, '')
     const header = name === written ? record.header : { ...record.header, ...encodedName(name) }
     checkRecord(record, written)
     if (record.size > limits.entryBytes) {

@@ -50,8 +50,8 @@ describe('reading', () => {
     expect([...entries.get('empty.xml')!.pieces()].flatMap((piece) => [...piece])).toEqual([])
   })
 
-  it('gives files the usual names whose folders were written with backslashes', () => {
-    const written = writeZip([createZipEntry('word\\document.xml', encode('<a/>'))])
+  it('gives files the usual names whose folders were written with backslashes, or from the root on', () => {
+    const written = writeZip([createZipEntry('/word\\document.xml', encode('<a/>'))])
     const entries = readZip(written)
     expect([...entries.keys()]).toEqual(['word/document.xml'])
     expect(decode(readZip(writeZip(entries.values())).get('word/document.xml')!.bytes())).toBe('<a/>')

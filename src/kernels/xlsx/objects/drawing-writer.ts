@@ -10,6 +10,7 @@ import {
   officeNamespace,
   type PackageEditor,
   parseDataUrl,
+  repairMissingNamespaceDeclarations,
 } from '@/ooxml'
 import {
   type ChartData,
@@ -87,7 +88,8 @@ export function writeDrawing(
     slicers,
     old.slicers,
   )
-  if (text !== sideText(editor, part)) editor.write(part, text)
+  // Some programs declare prefixes where they use them only.
+  if (text !== sideText(editor, part)) editor.write(part, repairMissingNamespaceDeclarations(text))
   return present ? undefined : editor.relate(path, 'drawing', part)
 }
 
@@ -609,7 +611,7 @@ function parseFragmentOf(element: string) {
 const contentStartOf = (text: string, start: number) => text.indexOf('>', start) + 1
 
 function withAttribute(tag: string, name: string, value: string | undefined): string {
-  const rest = tag.replace(new RegExp(`\\s${name}="[^"]*"`), '').trimEnd()
+  const rest = tag.replace(new RegExp(`\\s${name}\\s*=\\s*(?:"[^"]*"|'[^']*')`), '').trimEnd()
   return value ? `${rest} ${name}="${attributeText(value)}"` : rest
 }
 

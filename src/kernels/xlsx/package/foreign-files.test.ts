@@ -1,5 +1,10 @@
-import { createZipEntry, readZip, writeZip } from '@/ooxml'
-import { type CellValue, DEFAULT_COLUMN_PIXELS, DEFAULT_ROW_PIXELS } from '@/spreadsheet/session/model'
+import { assertOfficePackageIntegrity, createZipEntry, readZip, writeZip } from '@/ooxml'
+import {
+  type CellValue,
+  DEFAULT_COLUMN_PIXELS,
+  DEFAULT_ROW_PIXELS,
+  type DrawingRecord,
+} from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
 import { query } from '../query'
@@ -47,6 +52,50 @@ test('attributes by which others refer to cells are reported and saved', () => {
     ])
   }
   expect(OpenWorkbook.open(saved, CLOCK).introduce().model.worksheets[0]!.cells.A1).not.toHaveProperty('anchors')
+})
+
+describe('what other programs write in their own way', () => {
+  const WORKBOOK = 'xl/workbook.xml'
+  const DRAWING = 'xl/drawings/drawing1.xml'
+  const relations = / xmlns:r="[^"]*"/
+  const withPrefix = (text: string) => text.replaceAll(/(<\/?)(?=\w)/g, '$1x:').replace('xmlns=', 'xmlns:x=')
+
+  test.each<readonly [string, Parameters<typeof fileOf>[1]]>([
+    [
+      'prefixes declared where they are used',
+      {
+        [WORKBOOK]: (text) => text.replace(relations, '').replace(/(?=r:id=)/, `${relations.exec(text)![0].trim()} `),
+      },
+    ],
+    ['sheets with a prefix', { [SHEET]: withPrefix }],
+    [
+      'spaces and comments in cells',
+      { [SHEET]: (text) => text.replaceAll(/(<c [^>]*>)/g, (tag) => `${tag.replaceAll('=', ' = ')}<!-- <v>9</v> -->`) },
+    ],
+    [
+      'drawings without a prefix',
+      {
+        [DRAWING]: (text) => text.replaceAll(/(<\/?)xdr:/g, '$1').replace('xmlns:xdr=', 'xmlns='),
+      },
+    ],
+  ])('%s: sheets are copied, shapes move, and all is there again', (_, changes) => {
+    const made = workbookOf(cells)
+    const box = { shapeType: 'rectangle', text: 'Box', anchor: { row: 1, column: 1, width: 90, height: 40 } }
+    change(made, { type: 'drawing.shape.add', sheet, options: box })
+    const bytes = fileOf(made, changes)
+    const workbook = OpenWorkbook.open(bytes, CLOCK)
+    expect(valuesOf(workbook)).toEqual(cells)
+    const [{ id: drawing, anchor }] = workbook.introduce().model.worksheets[0]!.drawings as [DrawingRecord]
+    change(workbook, { type: 'sheet.duplicate', sheet })
+    change(workbook, { type: 'drawing.update', sheet, drawing, patch: { anchor: { ...anchor, row: 6 } } })
+    change(workbook, { type: 'drawing.shape.add', sheet, options: { ...box, text: 'New' } })
+    const saved = new Uint8Array(workbook.save())
+    assertOfficePackageIntegrity(saved, 'a.xlsx')
+    const again = OpenWorkbook.open(saved, CLOCK)
+    expect([valuesOf(again), valuesOf(again, 1)]).toEqual([cells, cells])
+    const shapes = again.introduce().model.worksheets.map(({ drawings }) => drawings.map((one) => one.anchor.row))
+    expect(shapes).toEqual([[6, 1], [1]])
+  })
 })
 
 test('an array formula of one cell keeps to it', () => {

@@ -4,6 +4,7 @@ import type { PivotTableRecord } from '@/spreadsheet/session/model'
 import { sideText } from '../package/damaged-part'
 import { areaName } from '../package/references'
 import { sourceElement } from '../package/write/source-element'
+import { relationPrefix } from '../package/write/workbook-part'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, parseXmlTree } from '../package/xml-tree'
 import type { Workbook, WorkbookContent } from '../store'
 import type { FormatNumbers } from '../styles/format-numbers'
@@ -60,8 +61,7 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
   const old = tablesOf(before)
   const written = new Map<string, WrittenCache>()
   const root = parseXmlTree(mainText)
-  const relation =
-    /xmlns:([\w.-]+)\s*=\s*["'][^"']*officeDocument(?:\/2006)?\/relationships["']/.exec(mainText)?.[1] ?? 'r'
+  const relation = relationPrefix(mainText)
   /** Numbers and relationships of the caches that the workbook names. */
   const caches = new Map(
     childrenOf(childOf(root, 'pivotCaches'), 'pivotCache').map(({ attributes }) => [

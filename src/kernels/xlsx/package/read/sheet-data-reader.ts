@@ -161,7 +161,7 @@ class SheetDataReader {
       const start = i
       while (i < close && b[i] !== EQUALS) i++
       if (i >= close) break
-      const nameEnd = i
+      const nameEnd = endOfName(b, i)
       while (i < close && b[i] !== QUOTE && b[i] !== 39) i++
       const quote = b[i]
       const valueStart = ++i
@@ -206,7 +206,7 @@ class SheetDataReader {
       if (i === last) this.isDoubtful = true
       const start = i
       while (i < end && b[i] !== EQUALS) i++
-      const nameEnd = i
+      const nameEnd = endOfName(b, i)
       while (i < end && b[i] !== QUOTE && b[i] !== 39) i++
       const quote = b[i]
       const value = ++i
@@ -265,6 +265,11 @@ class SheetDataReader {
         i = b.indexOf(GREATER, i) + 1
         if (i === 0 || i > end) return PARTIAL
         if (b[valueEnd + 1] !== SLASH || i - valueEnd !== this.prefix + 4) this.isDoubtful = true
+        continue
+      }
+      if (b[i + 1] === 33 || b[i + 1] === 63) {
+        i = skipMarkup(b, i, end)
+        if (i < 0) return PARTIAL
         continue
       }
       const stop = endOfElement(b, i, end)
@@ -466,6 +471,13 @@ const PARTIAL = -1
 const DONE = -2
 
 const isNameEnd = (byte: number) => byte === GREATER || byte === SLASH || byte <= 32
+
+/** Where an attribute's name ends before its sign of equality: there may be spaces between them. */
+function endOfName(b: Uint8Array, equals: number): number {
+  let end = equals
+  while (b[end - 1]! <= 32) end--
+  return end
+}
 
 /** A value that has run over the end of its tag is longer: `/><c r=`. */
 const LONGEST_SURE_VALUE = 6

@@ -28,6 +28,8 @@ const PIECE_BYTES = 1 << 17
 
 interface PackedRows {
   readonly blocks: readonly (RowBlock | undefined)[]
+  /** Copies of a sheet share its rows, but not the way in which its part names them. */
+  readonly prefix: string
   readonly piece: DeflatedPiece
   /** The columns for which rows were measured, if any were. */
   readonly columns?: Sheet['columns']
@@ -74,7 +76,8 @@ export class SheetDataWriter {
       }
       const known = this.packed.get(block)
       const isKnown =
-        known?.blocks.every((one, offset) => one === blocks[first + offset]) &&
+        known?.prefix === prefix &&
+        known.blocks.every((one, offset) => one === blocks[first + offset]) &&
         (!known.columns || known.columns === sheet.columns)
       if (known && isKnown) {
         yield { piece: known.piece, isNew: false }
@@ -91,6 +94,7 @@ export class SheetDataWriter {
       const { columns } = sheet
       this.packed.set(block, {
         blocks: blocks.slice(first, next),
+        prefix,
         piece,
         ...(measured === this.heights?.count ? {} : { columns }),
       })

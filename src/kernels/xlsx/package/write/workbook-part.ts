@@ -1,4 +1,4 @@
-import { attributeText, escapeXml10Text } from '@/ooxml'
+import { attributeText, declaredPrefixes, escapeXml10Text } from '@/ooxml'
 import type { NameRecord, Sheet, WorkbookContent } from '../../store'
 import { isBuiltInName } from '../read/defined-names'
 import { linkedFileName } from '../read/external-links'
@@ -79,7 +79,7 @@ export function writeWorkbookPart({
   const root = parseXmlTree(text)
   const prefix = (/^<((?:[\w.-]+:)?)/.exec(text.slice(root.start))?.[1] ?? '').replace(/:$/, '')
   const tag = prefix && `${prefix}:`
-  const relation = /xmlns:([\w.-]+)\s*=\s*["'][^"']*officeDocument(?:\/2006)?\/relationships["']/.exec(text)?.[1] ?? 'r'
+  const relation = relationPrefix(text)
   const workbook = sourceElement(text, root, 'workbook', prefix)
   const child = (name: string) => sourceElement(text, childOf(root, name), name, prefix)
   let isChanged = false
@@ -166,8 +166,24 @@ export function writeWorkbookPart({
     put('extLst', kept + entry ? String(extensions) : '')
   }
   if (!isChanged) return text
-  return text.slice(0, root.start) + String(workbook) + text.slice(root.end)
+  const written = String(workbook)
+  const isDeclared = RELATIONSHIPS.test(text.slice(root.start, root.contentStart))
+  const declared = declaredPrefixes('r', text.includes('http://purl.oclc.org/ooxml/'))
+  return (
+    text.slice(0, root.start) +
+    (isDeclared ? written : written.replace(/^<[^\s/>]+/, (start) => start + declared)) +
+    text.slice(root.end)
+  )
 }
+
+const RELATIONSHIPS = /\sxmlns:([\w.-]+)\s*=\s*["'][^"']*officeDocument(?:\/2006)?\/relationships["']/
+
+/**
+ * The prefix by which new elements of a workbook part name relationships. Some programs declare theirs on each sheet's
+ * element only: then the part is written with one for all.
+ */
+export const relationPrefix = (text: string): string =>
+  RELATIONSHIPS.exec(/<[^?!][^>]*>/.exec(text)?.[0] ?? '')?.[1] ?? 'r'
 
 /** Worksheets in their order; the file's other sheets, by relationship id, stay behind the sheet that they followed. */
 function orderSheets(sheets: readonly Sheet[], fileSheets: readonly FileSheet[]): (Sheet | string)[] {
