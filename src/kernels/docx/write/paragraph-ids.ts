@@ -27,9 +27,9 @@ export function withParagraphIds(source: string, element: XmlElement, path: stri
 
 /** A part's start tag with the prefixes that written markup uses. Those that older programs don't know are optional. */
 export function withPrefixes(rootTag: string, isStrict: boolean): string {
-  const missing = ['w', 'r', 'm', 'mc', 'w14'].filter((prefix) => !rootTag.includes(`xmlns:${prefix}=`))
-  const ignorable = /\smc:Ignorable\s*=\s*"([^"]*)"/.exec(rootTag)
-  const ignored = ignorable?.[1]!.split(/\s+/).filter(Boolean) ?? []
+  const missing = ['w', 'r', 'm', 'mc', 'w14'].filter((prefix) => !new RegExp(`\\sxmlns:${prefix}\\s*=`).test(rootTag))
+  const ignorable = /\smc:Ignorable\s*=\s*(["'])(.*?)\1/.exec(rootTag)
+  const ignored = ignorable?.[2]!.split(/\s+/).filter(Boolean) ?? []
   const tag =
     ignorable && !ignored.includes('w14')
       ? rootTag.replace(ignorable[0], ` mc:Ignorable="${[...ignored, 'w14'].join(' ')}"`)

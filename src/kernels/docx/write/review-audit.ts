@@ -17,8 +17,8 @@ import { isMarkedBeside } from '../edit/side-changes'
 import { timeOf } from '../read/comments'
 import { childrenNamed, descendants, isOn, parseElement, type XmlElement } from '../xml/element'
 
-/** What else than comments may hold marks of a review. */
-const CONTENT = /^word\/(?!comments)[^/]+\.xml$/
+/** What may hold marks of a review beside the main part, by how that names it. */
+const CONTENT: ReadonlySet<string> = new Set(['header', 'footer', 'footnotes', 'endnotes', 'styles', 'numbering'])
 const MARKS =
   /<(?:[\w.-]+:)?(commentRangeStart|commentReference|ins|del|moveFrom|moveTo|cellIns|cellDel|cellMerge|\w+Change)\b([^>]*)>/g
 
@@ -174,9 +174,10 @@ function readMarks(file: OpenXmlPackage) {
   const anchored = new Set<string>()
   const changes = new Set<string>()
   const seen = new Set<string>()
-  for (const path of file.entries.keys()) {
-    if (!CONTENT.test(path)) continue
-    const xml = file.load(path) ?? ''
+  const mainPart = file.mainPart!
+  const others = file.loadRelationships(mainPart).filter(({ kind }) => CONTENT.has(kind))
+  for (const path of new Set([mainPart, ...others.map(({ partPath }) => partPath)])) {
+    const xml = (path !== undefined && file.load(path)) || ''
     for (const [whole] of xml.matchAll(WHOLE)) {
       for (const [, , attributes = ''] of whole.matchAll(MARKS)) {
         const { author = '', date } = attributesOf(attributes)

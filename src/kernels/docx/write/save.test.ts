@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { finish } from '@/kernels/frame'
-import { assertOfficePackageIntegrity, OpenXmlPackage, PackageEditor, readZip } from '@/ooxml'
+import { assertOfficePackageIntegrity, OpenXmlPackage, PackageEditor, readZip, withRenamedParts } from '@/ooxml'
 import { type DocxCommand, paragraphsOf, type PictureNode, type WordComment, type WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -258,6 +258,39 @@ test('parts with other prefixes, or without their root, are saved so that other 
     const written = new TextDecoder().decode(readZip(saved).get('word/document.xml')!.bytes())
     expect(written).toMatch(/<w:document [^>]*><w:body><w:p[ >].*<w:t>Txwo<\/w:t>.*<\/w:body><\/w:document>$/s)
   }
+})
+
+test('a document whose parts have other names, in lists with prefixes, is saved with its review', () => {
+  const made = openDocument(body('One', 'Two')).save()
+  const names = new Map(
+    [...readZip(made).keys()].flatMap((name) =>
+      /^word\/[^_]/.test(name) ? [[name, name.replace('word', 'text')] as const] : [],
+    ),
+  )
+  const source = new OpenXmlPackage(withRenamedParts(made, names))
+  const editor = new PackageEditor(source, undefined)
+  for (const list of editor.paths(/\.rels$|Types/)) {
+    editor.write(
+      list,
+      editor
+        .text(list)!
+        .replaceAll(/(<\/?)(?=\w)/g, '$1k:')
+        .replace('xmlns=', 'xmlns:k='),
+    )
+  }
+  const text = editor
+    .text('text/document.xml')!
+    .replace(/<w:document[^>]*>/, (tag) => tag.replaceAll('="', " = '").replaceAll('"', "'"))
+  editor.write('text/document.xml', text)
+  const kernel = new WordKernel()
+  kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: 'x' }, { intents: [{ tracked: true }] })
+  run(kernel, { type: 'comment.add', range: range(kernel, 1, 0, 1, 2), text: 'Why?' })
+  const saved = kernel.save()
+  assertOfficePackageIntegrity(saved, 'a.docx')
+  const again = new WordKernel()
+  again.open(saved)
+  expect([again.document.revisions.length, again.document.comments.length]).toEqual([1, 1])
 })
 
 test('a deleted picture leaves the file, with all that only it used', () => {
