@@ -14,4 +14,5 @@ test('signatures show what may be left out and what may be repeated', () => {
     'XLOOKUP(lookup_value, lookup_array, return_array, [if_not_found], [match_mode], [search_mode])',
     'LAMBDA([parameter], …, calculation)',
   ])
+  expect(functionSignature(functionCatalog().get('SUM')!, ';')).toBe('SUM(number1; [number2]; …)')
 })

@@ -30,12 +30,12 @@ export interface FunctionEntry {
 }
 
 /** "SUM(number1, [number2], …)" */
-export function functionSignature(entry: FunctionEntry): string {
+export function functionSignature(entry: FunctionEntry, separator = ','): string {
   const list = entry.arguments.flatMap(({ name, optional, repeats }) => [
     optional ? `[${name}]` : name,
     ...(repeats ? ['…'] : []),
   ])
-  return `${entry.name}(${list.join(', ')})`
+  return `${entry.name}(${list.join(`${separator} `)})`
 }
 
 let entries: ReadonlyMap<string, FunctionEntry> | undefined
