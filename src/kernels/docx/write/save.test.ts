@@ -165,6 +165,19 @@ test.each([
   expect(kernel.document.metadata.language).toBe(language)
 })
 
+test('a changed style keeps what it held, in the order that the format demands', () => {
+  const held = ['w:name', 'w:aliases', 'w:basedOn', 'w:uiPriority', 'w:qFormat', 'w:rsid', 'w:rPr']
+  const heading =
+    '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:aliases w:val="Chapter"/>' +
+    '<w:basedOn w:val="Normal"/><w:uiPriority w:val="9"/><w:qFormat/><w:rsid w:val="00857FE1"/></w:style>'
+  const kernel = openDocument({ body: body('One'), styles: styles + heading })
+  const before = kernel.document.styles.find(({ id }) => id === 'Heading1')!
+  run(kernel, { type: 'style.set', style: { ...before, textFormat: { italic: true } } })
+  const saved = new OpenXmlPackage(kernel.save()).load('word/styles.xml')!.split('w:styleId="Heading1"')[1]!
+  const places = held.map((name) => saved.indexOf(`<${name}`))
+  expect(places).toEqual(places.filter((place) => place > 0).toSorted((a, b) => a - b))
+})
+
 test('the marks of a field share no run with the text around it', () => {
   const kernel = openDocument({ body: body('See for more'), styles })
   run(kernel, { type: 'field.insert', at: at(kernel, 0, 3), field: 'styleReference', styleName: 'Normal' })

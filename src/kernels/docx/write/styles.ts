@@ -98,10 +98,6 @@ function writeStyle(
       )
     : ''
   const text = writeProperties(textRules, now.text, old && known('w:rPr', old.text))
-  const written = new Set(['w:name', 'w:basedOn', 'w:next', 'w:link', 'w:qFormat', 'w:pPr', 'w:rPr'])
-  const kept = (element?.children ?? [])
-    .filter((child) => !written.has(child.name))
-    .map((child) => source.slice(child.start, child.end))
   const attributes = {
     'w:type': isParagraph ? 'paragraph' : 'character',
     'w:default': element?.attributes['w:default'] ?? (style.id === 'Normal' ? '1' : undefined),
@@ -110,12 +106,46 @@ function writeStyle(
   }
   // An unchanged name keeps the letters that the file has.
   const name = element && before?.name === style.name ? valueOf(element, 'w:name') : storedName(style)
-  return (
-    `<w:style${writeAttributes(attributes)}>${valueTag('w:name', name)}${valueTag('w:basedOn', style.basedOn)}` +
-    `${valueTag('w:next', style.nextStyleId)}${valueTag('w:link', style.linkedStyleId)}${kept.join('')}` +
-    `${style.quickStyle ? '<w:qFormat/>' : ''}${paragraph && `<w:pPr>${paragraph}</w:pPr>`}${text && `<w:rPr>${text}</w:rPr>`}</w:style>`
-  )
+  const written: Readonly<Record<string, string>> = {
+    'w:name': valueTag('w:name', name),
+    'w:basedOn': valueTag('w:basedOn', style.basedOn),
+    'w:next': valueTag('w:next', style.nextStyleId),
+    'w:link': valueTag('w:link', style.linkedStyleId),
+    'w:qFormat': style.quickStyle ? '<w:qFormat/>' : '',
+    'w:pPr': wrap('w:pPr', paragraph),
+    'w:rPr': wrap('w:rPr', text),
+  }
+  const kept = (element?.children ?? []).filter((child) => !(child.name in written))
+  const parts = [
+    ...Object.entries(written),
+    ...kept.map((child) => [child.name, source.slice(child.start, child.end)] as const),
+  ]
+  const place = ([child]: readonly [string, string]) => STYLE_CHILDREN.indexOf(child) + 1 || Infinity
+  parts.sort((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)))
+  return `<w:style${writeAttributes(attributes)}>${parts.map(([, xml]) => xml).join('')}</w:style>`
 }
+
+/** What a style holds, in the order that the format demands. */
+const STYLE_CHILDREN = [
+  'w:name',
+  'w:aliases',
+  'w:basedOn',
+  'w:next',
+  'w:link',
+  'w:autoRedefine',
+  'w:hidden',
+  'w:uiPriority',
+  'w:semiHidden',
+  'w:unhideWhenUsed',
+  'w:qFormat',
+  'w:locked',
+  'w:personal',
+  'w:personalCompose',
+  'w:personalReply',
+  'w:rsid',
+  'w:pPr',
+  'w:rPr',
+]
 
 const CSS_LINES: Readonly<Record<string, string>> = { solid: 'single', none: 'nil' }
 
