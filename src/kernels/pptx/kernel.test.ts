@@ -2605,6 +2605,24 @@ test('what comes from a layout can be read on slides with a ground of their own'
   expect(styles.map((style) => style?.color)).toEqual(['#FFFFFF', '#FFFFFF', '#FFFFFF', '#FFFFFF'])
 })
 
+test.each([
+  ['a title on a dark picture', Uint8Array.of(20, 20, 60, 255), 'title'],
+  ['a footer on a red picture', Uint8Array.of(200, 40, 30, 255), 'ftr'],
+])('%s can be read when it comes after the picture', (_, pixel, type) => {
+  const deck = Deck.create().saved()
+  const slideId = '257'
+  const src = toDataUrl(encodePng(pixel, 1, 1), 'image/png')
+  const layoutId = deck.model.layouts!.find((one) => one.type === 'obj')!.id
+  deck.run(
+    { type: 'updateSlideBackgroundFill', slideId, fill: { type: 'image', image: { src } } },
+    { type: 'applyDeckLayout', slideId, layoutId, reconcile: true },
+    { type: 'setSlideFooter', slideId, footerText: 'Bees' },
+  )
+  const text = deck.saved().model.slides[1]!.elements.find(({ placeholder }) => placeholder?.type === type)
+  const [line] = (text as PptxTextElement).paragraphs
+  expect((line!.runs[0] ?? line!.endRunStyle)?.color).toBe('#FFFFFF')
+})
+
 test('a title beside a light drawing below its wide box can be read in a dark theme', () => {
   const deck = Deck.create()
   const cloud = { x: 400, y: 300, width: 160, height: 100, fill: '#FFFFFF' }

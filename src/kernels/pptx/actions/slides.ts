@@ -153,13 +153,13 @@ function adaptToOwnGround(edit: DeckEdit, slideId: string, isMeant?: (element: P
   const slide = edit.slide(slideId)
   const layout = layoutOf(edit.deck, slide)
   const master = edit.deck.masters?.find(({ id }) => id === layout?.masterId)
-  const { background, backgroundFill: _, ...inheriting } = slide
+  const { background, backgroundFill, ...inheriting } = slide
   if (layout?.background && master?.background) {
     const { background: inheritedBackground, backgroundFill: inheritedBackgroundFill } = master
     const onMaster = { ...inheriting, inheritedBackground, ...(inheritedBackgroundFill && { inheritedBackgroundFill }) }
     keepReadable(edit, onMaster, { ground: inheriting, isMeant })
   }
-  if (background !== undefined)
+  if (background !== undefined || backgroundFill)
     keepReadable(edit, { ...inheriting, elements: edit.slide(slideId).elements }, { isMeant })
 }
 
