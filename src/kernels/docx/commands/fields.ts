@@ -19,7 +19,9 @@ import {
   inlineLength,
   inlineNodeLength,
   inlinePlainText,
+  mapInlineNodes,
   mapNodes,
+  mapShared,
   type ParagraphBlock,
   paragraphsOf,
   parseFieldInstruction,
@@ -122,17 +124,40 @@ export function updateFields(
  */
 export function updateSideFields(edit: DocumentEdit, isMeant: (field: FieldNode) => boolean): void {
   const results = new FieldResults(edit.document)
+  const textOf = (field: FieldNode, noteId?: string) => {
+    if (field.locked || !isMeant(field) || formulaOf(field)) return undefined
+    const isPlaced = field.fieldType === 'STYLEREF' || parseFieldInstruction(field.instruction).relativePosition
+    return noteId === undefined && isPlaced ? undefined : results.of(field)?.text
+  }
+  /** Those of tables and text boxes are nodes like in the body. */
+  const inNode = (node: InlineNode): InlineNode => {
+    if (node.type === 'inlineDrawing') {
+      const elements = mapShared(node.elements, (element) => {
+        const textBlocks = element.textBlocks && mapInlineNodes(element.textBlocks, inNode)
+        return textBlocks === element.textBlocks ? element : { ...element, textBlocks: textBlocks! }
+      })
+      return elements === node.elements ? node : { ...node, elements }
+    }
+    const text = node.type === 'field' ? textOf(node) : undefined
+    return node.type !== 'field' || text === undefined || text === inlinePlainText(node.children)
+      ? node
+      : withResult(edit, node, text)
+  }
   const inLines = <Line extends RichTextParagraph | HeaderFooterMarkup>(lines: readonly Line[], noteId?: string) => {
     const inRuns = <Run extends RichTextRun | HeaderFooterRun>(runs: readonly Run[]) =>
-      mapChanged(runs, (run) => {
-        if (!('field' in run) || !run.field || run.type === 'object') return run
-        const field = fieldOfRun(run.field, noteId ?? '', [])
-        if (field.locked || !isMeant(field) || formulaOf(field)) return run
-        const isPlaced = field.fieldType === 'STYLEREF' || parseFieldInstruction(field.instruction).relativePosition
-        const text = noteId === undefined && isPlaced ? undefined : results.of(field)?.text
+      mapShared(runs, (run) => {
+        if (run.type === 'object') {
+          const node = inNode(run.node)
+          return node === run.node ? run : ({ ...run, node } as Run)
+        }
+        if (!('field' in run) || !run.field) return run
+        const text = textOf(fieldOfRun(run.field, noteId ?? '', []), noteId)
         return text === undefined || text === run.text ? run : { ...run, text }
       })
-    return mapChanged(lines, (line) => {
+    return mapShared(lines, (line) => {
+      const { table } = line as HeaderFooterMarkup
+      const [renewed] = table ? mapInlineNodes([table], inNode) : []
+      if (renewed !== table) return { ...line, table: renewed }
       const runs = inRuns<RichTextRun | HeaderFooterRun>(line.runs)
       const markup = 'markup' in line && line.markup ? inRuns(line.markup) : undefined
       const isSame = runs === line.runs && (markup === undefined || markup === (line as HeaderFooterMarkup).markup)
@@ -141,7 +166,7 @@ export function updateSideFields(edit: DocumentEdit, isMeant: (field: FieldNode)
   }
   for (const list of ['footnotes', 'endnotes'] as const) {
     const notes = edit.get(list)
-    const next = mapChanged(notes, (note) => {
+    const next = mapShared(notes, (note) => {
       const body = note.body && inLines(note.body, note.id)
       return body === note.body ? note : { ...note, text: richTextOf(body!), body }
     })
@@ -156,12 +181,6 @@ export function updateSideFields(edit: DocumentEdit, isMeant: (field: FieldNode)
       }
     }
   }
-}
-
-/** The list itself when nothing in it changes. */
-function mapChanged<One>(list: readonly One[], change: (one: One) => One): readonly One[] {
-  const next = list.map(change)
-  return next.every((one, index) => one === list[index]) ? list : next
 }
 
 const SEQUENCE_BEHAVIOR: Readonly<Record<string, string>> = { next: '', repeat: ' \\c', hide: ' \\h' }

@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  childrenOf,
   controlIdsIn,
   createParagraph,
   type DocxCommand,
@@ -14,6 +15,9 @@ import {
   headerLines,
   headerFooterVariant,
   holdsPageNumber,
+  type InlineNode,
+  inlinePlainText,
+  isDeletion,
   isEmptyInlines,
   isPageNumber,
   linePropertiesOf,
@@ -22,7 +26,9 @@ import {
   type ParagraphBlock,
   resolveHeaderFooterVariant,
   type SectionBreakBlock,
+  type TableBlock,
   withPageNumber,
+  type WordBlock,
   type WordSection,
 } from '@/word/model'
 import { bringControls, bringLists } from '../edit/brought-controls'
@@ -31,6 +37,7 @@ import { patchFormat } from '../edit/inline-edit'
 import { recordChanges } from '../edit/references'
 import { HEADER_MEMBERS as MEMBERS, removeSectionBreak } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
+import { templateText } from '../read/section'
 import { trackedSetup } from '../track/properties'
 import { authorOfEmptyLine, changeRuns, changesOfLine, finalText, pairLines, withTrackedEnds } from '../track/runs'
 import { headerBlock } from '../write/header-footer'
@@ -184,8 +191,7 @@ const runText = (run: HeaderFooterRun): string => {
   return run.type === 'object' ? '\uFFFC' : run.text
 }
 
-const templateOf = (content: readonly HeaderFooterMarkup[]): string =>
-  content.map(({ runs }) => runs.map(runText).join('')).join('\n')
+const templateOf = (content: readonly HeaderFooterMarkup[]): string => content.map(templateText).join('\n')
 
 /** Puts the page number behind what stands in a header or footer, or takes it out. */
 function showPageNumber(
@@ -433,6 +439,41 @@ function replaceInRuns(
   return mergeTextRuns(out)
 }
 
+/** The same in the cells of a table, whose texts follow each other as in its plain text. */
+function replaceInTable(table: TableBlock, start: number, end: number, replacement: string): TableBlock {
+  let at = 0
+  let isPlaced = false
+  const inNodes = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.map((node) => {
+      if (isDeletion(node)) return node
+      const children = childrenOf(node)
+      if (children) return { ...node, children: inNodes(children) } as InlineNode
+      const text = inlinePlainText([node])
+      const from = at
+      at += text.length
+      if (node.type !== 'text' || at <= start || from >= end) return node
+      const given = isPlaced ? '' : replacement
+      isPlaced = true
+      return { ...node, text: text.slice(0, Math.max(0, start - from)) + given + text.slice(end - from) }
+    })
+  const inBlocks = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
+    blocks.map((block, index) => {
+      if (index > 0) at++
+      if (block.type === 'table') return { ...block, rows: inRows(block) }
+      return block.type === 'paragraph' ? { ...block, children: inNodes(block.children) } : block
+    })
+  const inRows = ({ rows }: TableBlock) =>
+    rows.map((row, index) => {
+      if (index > 0) at++
+      const cells = row.cells.map((cell, place) => {
+        if (place > 0) at++
+        return { ...cell, blocks: inBlocks(cell.blocks) }
+      })
+      return { ...row, cells }
+    })
+  return { ...table, rows: inRows(table) }
+}
+
 function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'headerFooter.text.replace'>): void {
   const before = edit.get('sections')
   const { part, start, end, expectedText, replacement } = command
@@ -454,11 +495,9 @@ function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'heade
           const [from, to] = [start - offset, end - offset]
           offset += length + 1
           if (to < 0 || from > length || (from === to && from !== Math.max(0, from))) return line
-          const isStart = from >= 0
-          return withRuns(
-            line,
-            replaceInRuns(line.runs, Math.max(0, from), Math.min(length, to), isStart ? replacement : ''),
-          )
+          const place = [Math.max(0, from), Math.min(length, to), from >= 0 ? replacement : ''] as const
+          if (line.table) return { ...line, table: replaceInTable(line.table, ...place) }
+          return withRuns(line, replaceInRuns(line.runs, ...place))
         })
         const names = MEMBERS[variant]
         const place = { sectionId: edit.get('sections')[index]!.id, part: kind, slot: variant }

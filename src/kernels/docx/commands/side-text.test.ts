@@ -350,6 +350,7 @@ test('bookmarks in a header and a note stay round their words when the line is c
 test('fields in notes and headers are updated with those of the text', () => {
   const field = (code: string) => `<w:fldSimple w:instr="${code}">${words('old')}</w:fldSimple>`
   const noted = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`
+  const cell = `<w:tbl><w:tr><w:tc><w:p>${field('TITLE')}${field('PAGE')}</w:p></w:tc></w:tr></w:tbl>`
   const marked = `<w:bookmarkStart w:id="7" w:name="_Ref1"/>${noted(2)}<w:bookmarkEnd w:id="7"/>`
   const notes = `<w:footnote w:id="1"><w:p>${words('See note ')}${field('NOTEREF _Ref1 \\h')}${words(', ')}${field('NOTEREF _Ref1 \\p')}</w:p></w:footnote>`
   const kernel = openDocument({
@@ -360,7 +361,7 @@ test('fields in notes and headers are updated with those of the text', () => {
         path: 'word/header1.xml',
         kind: 'header',
         type: type('header'),
-        text: `<w:hdr ${W}><w:p>${field('TITLE')}${words(' ')}${field('STYLEREF 1')}</w:p></w:hdr>`,
+        text: `<w:hdr ${W}><w:p>${field('TITLE')}${words(' ')}${field('STYLEREF 1')}</w:p>${cell}<w:p>${shape(`<w:p>${field('TITLE')}</w:p>`)}</w:p></w:hdr>`,
       },
       {
         ...notesOf(''),
@@ -370,7 +371,14 @@ test('fields in notes and headers are updated with those of the text', () => {
   })
   run(kernel, [{ type: 'document.property.set', name: 'Title', value: 'Report' }, { type: 'field.updateAll' }])
   expect(kernel.document.footnotes.map(({ text }) => text)).toEqual(['See note 2, 2 below', 'two'])
-  expect(headerFooterVariant(kernel.document.sections[0]!.header, 'default').text).toBe('Report old')
+  const { text, content } = headerFooterVariant(kernel.document.sections[0]!.header, 'default')
+  expect(text).toBe('Report old\nReportold\n\uFFFC')
+  const part = content![0]!.partPath!
+  const place = { part, start: 11, end: 17, expectedText: 'Report' }
+  run(kernel, { type: 'headerFooter.text.replace', ...place, replacement: 'Offer' })
+  const changed = headerFooterVariant(kernel.document.sections[0]!.header, 'default')
+  expect(changed.text).toBe('Report old\nOfferold\n\uFFFC')
+  expect(JSON.stringify(content![2])).toContain('"text":"Report"')
 })
 
 test.each([

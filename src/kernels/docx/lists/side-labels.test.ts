@@ -39,9 +39,9 @@ const opened = () =>
   })
 
 const markers = ({ sections, footnotes }: WordDocument) => {
-  const inTable = ({ table: held }: HeaderFooterMarkup) => held?.rows[0]!.cells[0]!.blocks[0]
   const markerOf = (line: RichTextParagraph | HeaderFooterMarkup) => {
-    const { numbering: label } = ('table' in line && (inTable(line) as RichTextParagraph)) || line
+    const inside = 'table' in line && line.table?.rows[0]!.cells[0]!.blocks[0]
+    const { numbering: label } = inside && inside.type === 'paragraph' ? inside : line
     return label?.marker ?? '-'
   }
   const lines = [sections[0]!.header!.content!, ...footnotes.map(({ body }) => body!)]

@@ -3,6 +3,7 @@ import {
   type HeaderFooterMarkup,
   type HeaderFooterRun,
   type InlineNode,
+  mapShared,
   type ParagraphBlock,
   type RichTextParagraph,
   type TableBlock,
@@ -19,11 +20,6 @@ import { labelList, ListCounter, type ListSheet } from './labels'
 
 type Line = HeaderFooterMarkup | RichTextParagraph
 type Run = Line['runs'][number]
-
-const mapChanged = <One>(list: readonly One[], change: (one: One) => One): readonly One[] => {
-  const next = list.map(change)
-  return next.every((one, index) => one === list[index]) ? list : next
-}
 
 function labelLine<Some extends Line>(line: Some, counter: ListCounter): Some {
   const { table, textFormat, markup } = line as HeaderFooterMarkup
@@ -48,7 +44,7 @@ function labelLine<Some extends Line>(line: Some, counter: ListCounter): Some {
   const { numbering, children } = labelled
   const nodes = new Map<InlineNode, InlineNode>(objects.map((node, index) => [node, children[index]!]))
   const withNodes = (some: readonly Run[]) =>
-    mapChanged(some, (run) => {
+    mapShared(some, (run) => {
       const node = run.type === 'object' ? nodes.get(run.node) : undefined
       return node && run.type === 'object' && node !== run.node ? ({ ...run, node } as Run) : run
     })
@@ -62,7 +58,7 @@ function labelLine<Some extends Line>(line: Some, counter: ListCounter): Some {
 }
 
 const labelLines = <Some extends Line>(lines: readonly Some[], counter: ListCounter): readonly Some[] =>
-  mapChanged(lines, (line) => labelLine(line, counter))
+  mapShared(lines, (line) => labelLine(line, counter))
 
 const CONTENTS = ['content', 'firstPageContent', 'evenPageContent'] as const
 
@@ -86,7 +82,7 @@ function labelSections(sections: readonly WordSection[], lists: ListSheet): read
     known.set(lines, counted)
     return counted
   }
-  return mapChanged(sections, (section) => {
+  return mapShared(sections, (section) => {
     const [header, footer] = [section.header, section.footer].map((one) => one && labelHeader(one, labelled))
     if (header === section.header && footer === section.footer) return section
     return { ...section, ...(header && { header }), ...(footer && { footer }) }
@@ -94,7 +90,7 @@ function labelSections(sections: readonly WordSection[], lists: ListSheet): read
 }
 
 const labelNotes = (notes: readonly WordNote[], counter: ListCounter): readonly WordNote[] =>
-  mapChanged(notes, (note) => {
+  mapShared(notes, (note) => {
     const body = note.body && labelLines(note.body, counter)
     return body === note.body ? note : { ...note, body: body! }
   })

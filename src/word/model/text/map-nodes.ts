@@ -2,7 +2,7 @@ import type { ParagraphBlock, TableCell, TableRow, WordBlock } from '../records/
 import { childrenOf, type InlineNode } from '../records/inline'
 
 /** Maps a list; the same list when every item stays as it is. */
-function mapShared<Item>(items: readonly Item[], map: (item: Item) => Item): readonly Item[] {
+export function mapShared<Item>(items: readonly Item[], map: (item: Item) => Item): readonly Item[] {
   let isChanged = false
   const mapped = items.map((item) => {
     const next = map(item)
