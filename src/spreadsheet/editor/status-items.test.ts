@@ -35,6 +35,11 @@ test('months over amounts count neither in their sum nor for how it is written',
     'status.count 3',
     'status.sum -30.00',
   ])
+  workbook.apply([
+    { type: 'range.setCells', sheet: 'sheet-1', range: 'B1', cells: [[{ value: 46025, ...style('mmm-yy') }]] },
+  ])
+  workbook.select({ sheetId: 'sheet-1', range: 'A1:B1' })
+  expect(items.value.slice(2).map(({ label }) => label)).toEqual(['status.average Jan-26', 'status.count 2'])
   scope.stop()
 })
 

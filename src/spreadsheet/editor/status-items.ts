@@ -72,12 +72,13 @@ export function useStatusItems(
     const numberFormat = cell?.style?.numberFormat
     const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
     const item = (id: 'average' | 'count' | 'sum', value: string) => ({ id, label: t(`status.${id}`, { value }) })
-    // The sum of dates is beyond the calendar.
     const figure = (id: 'average' | 'sum', value: number) => (/^#+$/.test(text(value)) ? [] : [item(id, text(value))])
+    // Dates have a middle, but no sum.
+    const hasSum = numbers > 0 && numberKind(numberFormat) !== 'date'
     return [
       ...(numbers ? figure('average', sum / numbers) : []),
       item('count', String(populated)),
-      ...(numbers ? figure('sum', sum) : []),
+      ...(hasSum ? figure('sum', sum) : []),
     ]
   })
   return computed(() => {
