@@ -132,6 +132,22 @@ test('text and a page number are typed into a header and applied', async () => {
   expect(open.value).toBe(false)
 })
 
+test('a tab to the right edge leads there on narrow and on wide pages', async () => {
+  const { applied } = mountDialog({ text: 'Title' })
+  const text = page.getByRole('textbox', { name: 'Document text' })
+  await expect.element(text).toHaveAttribute('contenteditable', 'true')
+  await userEvent.click(text)
+  await userEvent.keyboard('{End}')
+  await userEvent.click(page.getByRole('button', { name: 'More commands' }))
+  await userEvent.click(page.getByRole('button', { name: 'Tab to' }))
+  await userEvent.click(page.getByRole('menuitem', { name: 'Tab to the right edge' }))
+  await userEvent.keyboard('1')
+  await userEvent.click(page.getByRole('button', { name: 'Apply' }))
+  const tab = { type: 'tab', positional: { relativeTo: 'margin', alignment: 'right' } }
+  const tabStops = [{ alignment: 'right' }]
+  expect(applied).toMatchObject([[{ content: [{ runs: [{ text: 'Title' }, tab, { text: '1' }], tabStops }] }]])
+})
+
 test('what is typed in a header that is the same as in the section before changes it there', async () => {
   const { applied } = mountDialog({ text: 'Title' }, [{ id: 'b', header: { linkedToPrevious: true } }])
   const text = page.getByRole('textbox', { name: 'Document text' })
