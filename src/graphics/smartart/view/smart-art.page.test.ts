@@ -87,6 +87,23 @@ test('the bin takes away a shape and, clicked again, what stood below it, not th
   dialog.unmount()
 })
 
+test('a shape that moves with what is below it keeps the keyboard, so that it can move on', async () => {
+  const { dialog, outline } = edit('orgChart1', [
+    { id: 'a', text: 'Fill' },
+    { id: 'b', text: 'Slowly', parentId: 'a' },
+    { id: 'c', text: 'Open' },
+    { id: 'd', text: 'Wait', parentId: 'c' },
+    { id: 'e', text: 'Drain' },
+  ])
+  await page.getByRole('textbox', { name: 'Text of shape 1' }).click()
+  const down = page.getByRole('button', { name: 'Move down' })
+  await down.click()
+  await expect.element(page.getByRole('textbox', { name: 'Text of shape 3' })).toHaveFocus()
+  await down.click()
+  await expect.poll(outline).toEqual(['0 Open', '1 Wait', '0 Drain', '0 Fill', '1 Slowly'])
+  dialog.unmount()
+})
+
 test('further lines of a point begin below its first letter, as on the slide', async () => {
   const { dialog } = edit('process3', [
     { id: 'a', text: 'Autumn' },
