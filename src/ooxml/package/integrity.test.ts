@@ -61,6 +61,8 @@ function check(changes: Changes, fileName = 'a.docx', opened?: Changes): string 
 it('accepts a sound package, and files of other kinds', () => {
   expect(check({})).toBe('sound')
   expect(check({}, 'docx')).toBe('sound')
+  // Names with the escapes that addresses have.
+  expect(check({ 'word/a b.xml': null, 'word/a%20b.xml': '<a/>' })).toBe('sound')
   expect(check({ '_rels/.rels': null }, 'report.txt')).toBe('sound')
   expect(check({}, 'a.docm')).toMatch(/^Cannot save DOCM: main document relationship or content type/)
 })

@@ -191,6 +191,8 @@ function checkRelationships(
   const ids = new Map<string, Set<string>>()
   const windows = new Map<string, string>()
   let main: string | undefined
+  /** Names that are stored with the escapes of addresses, by what these say. */
+  const escaped = new Map([...names].flatMap((name) => (name.includes('%') ? [[plainName(name), name]] : [])))
   for (const [part, { root, entries }] of summaries) {
     if (!part.endsWith('.rels')) continue
     if (!isNamed(root, RELATIONSHIPS_NAMESPACE_URI, 'Relationships')) report(`invalid relationships part ${part}`)
@@ -213,6 +215,7 @@ function checkRelationships(
       let resolved: string
       try {
         resolved = resolveRelationshipTargetForCheck(source, target)
+        if (!names.has(resolved)) resolved = escaped.get(resolved) ?? resolved
       } catch (error) {
         report((error as Error).message)
         continue
@@ -225,6 +228,14 @@ function checkRelationships(
     }
   }
   return { ids, main, windows }
+}
+
+function plainName(name: string): string {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
 }
 
 /** The part that a target names, as strictly as a check needs it. The empty source is the package. */

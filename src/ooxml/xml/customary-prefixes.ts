@@ -2,18 +2,27 @@ import { OFFICE_PREFIXES, officeNamespace, scanOfficeXml } from './namespaces'
 
 const WORD_ROOT = /["']http:[^"']*\/wordprocessingml\/(?:2006\/)?main["']/
 
-/** Whether a part that begins so names its elements otherwise than is customary. */
-const hasOthers = (tag: string, name: string): boolean =>
-  /(?:^|:)wsDr$/.test(name) ? !name.startsWith('xdr:') : !name.startsWith('w:') && WORD_ROOT.test(tag)
+/** Prefixes of elements that writers begin parts with. */
+const OF_ROOTS: ReadonlySet<string | undefined> = new Set(['a', 'c', 'cx', 'dgm', 'dsp', 'p', 'xdr'])
+
+/** Whether a part that begins so is written otherwise than is customary. */
+function isOdd(tag: string, name: string): boolean {
+  const isQuotedOddly = /=\s*'|\s=/.test(tag)
+  if (WORD_ROOT.test(tag)) return isQuotedOddly || !name.startsWith('w:')
+  const [, prefix = ''] = /^([^:]*):/.exec(name) ?? []
+  const declaration = new RegExp(`\\sxmlns${prefix && `:${prefix}`}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`).exec(tag)
+  const known = OFFICE_PREFIXES[declaration?.[1] ?? declaration?.[2] ?? '']
+  return (isQuotedOddly || known !== prefix) && OF_ROOTS.has(known)
+}
 
 /**
- * A part of a text document or a drawing of a workbook under the customary prefixes, for writers that put markup together
- * by its letters. Scripts write others, such as `ns0:p`, or none. The text stays the same where its root element has the
- * customary one.
+ * A part of a text document, a presentation or a drawing under the customary prefixes, for writers that put markup
+ * together by its letters. Scripts write others, such as `ns0:p`, or none. Values come in double quotes. The text stays
+ * the same where its root element is written so.
  */
 export function withCustomaryPrefixes(text: string): string {
   const root = /<([^\s/>!?]+)[^>]*>/.exec(text)
-  if (!root || !hasOthers(root[0], root[1]!)) return text
+  if (!root || !isOdd(root[0], root[1]!)) return text
   const xml = scanOfficeXml(text)
   /** What the text calls a namespace, and what it is called customarily. */
   const customary = new Map<string, string>()
@@ -57,11 +66,11 @@ export function withCustomaryPrefixes(text: string): string {
       // Declared once, at the root.
       if (/^xmlns(?::|$)/.test(name) && OFFICE_PREFIXES[value]) continue
       const written = /^\s*([^\s=]+)/.exec(text.slice(xml.attributeStart(at), xml.attributeValueStart(at)))![1]!
-      const raw = text.slice(xml.attributeValueStart(at) - 1, xml.attributeValueEnd(at) + 1)
+      const raw = text.slice(xml.attributeValueStart(at), xml.attributeValueEnd(at)).replaceAll('"', '&quot;')
       // These name prefixes. Other programs refuse those that nothing declares.
       const isList = name === 'mc:Ignorable' || name === 'mc:MustUnderstand' || name === 'Requires'
       const prefixes = isList ? value.split(/\s+/).flatMap((one) => named(one, name === 'Requires')) : []
-      out += ` ${nameOf(name, written)}=${isList ? `"${prefixes.join(' ')}"` : raw}`
+      out += ` ${nameOf(name, written)}="${isList ? prefixes.join(' ') : raw}"`
     }
     if (rootEnd === 0) rootEnd = out.length
     out += xml.selfClosing ? '/>' : '>'
@@ -70,5 +79,6 @@ export function withCustomaryPrefixes(text: string): string {
   return out.slice(0, rootEnd) + declarations.join('') + out.slice(rootEnd)
 }
 
-/** Names of namespaces that nobody knows come with the namespace itself. */
-const nameOf = (reported: string, written: string): string => (reported.startsWith('{') ? written : reported)
+/** Names of namespaces that nobody knows, or that have no customary prefix, stay as they are. */
+const nameOf = (reported: string, written: string): string =>
+  reported.startsWith('{') || !reported.includes(':') ? written : reported
