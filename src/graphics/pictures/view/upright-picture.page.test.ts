@@ -85,14 +85,19 @@ test('a cut-out that a phone has made stays see-through', async () => {
   expect(picture).toBe(cutOut)
 })
 
-test('files that only call themselves photos are refused', async () => {
+test('files that are no pictures are refused, whatever they call themselves', async () => {
   const page = '<!DOCTYPE html><title>Sign in</title>'
   for (const content of [[], [new Uint8Array(400)], [page]]) {
-    const picture = new Blob(content, { type: 'image/jpeg' })
-    await expect(uprightPicture(picture)).rejects.toMatchObject({ code: 'damagedPicture' })
+    for (const type of ['image/jpeg', 'text/html', '']) {
+      await expect(uprightPicture(new Blob(content, { type }))).rejects.toMatchObject({ code: 'damagedPicture' })
+    }
   }
   const cutOff = (await photo(1, 'image/png')).slice(0, 36, 'image/png')
   await expect(uprightPicture(cutOff)).rejects.toMatchObject({ code: 'damagedPicture' })
-  const scan = new Blob([Uint8Array.of(0xd7, 0xcd, 0xc6, 0x9a, 0, 0)], { type: 'image/png' })
-  expect(await uprightPicture(scan)).toBe(scan)
+  for (const type of ['image/png', '']) {
+    const metafile = new Blob([Uint8Array.of(0xd7, 0xcd, 0xc6, 0x9a, 0, 0)], { type })
+    expect(await uprightPicture(metafile)).toBe(metafile)
+  }
+  const drawing = new Blob(['<svg xmlns="http://www.w3.org/2000/svg"/>'])
+  expect(await uprightPicture(drawing)).toBe(drawing)
 })

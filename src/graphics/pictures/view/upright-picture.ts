@@ -22,7 +22,7 @@ export function lendPictureDecoder(kind: keyof typeof decoders, decoder: Picture
 /**
  * A photo as documents hold it: with its pixels turned as browsers show it, since office applications take them as they
  * are, and as JPEG or PNG where it is of a kind that browsers don't show. Others stay as they are. Fails with the code
- * "damagedPicture" for files that only call themselves photos: documents would hold a frame that nothing can show.
+ * "damagedPicture" for files that are no pictures: documents would hold a frame that nothing can show.
  */
 export async function uprightPicture(picture: Blob): Promise<Blob> {
   const head = new Uint8Array(await picture.slice(0, HEAD).arrayBuffer())
@@ -35,7 +35,7 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
   if (type === 'image/tiff') return decoders.tiff?.(picture) ?? picture
   // Outside of a page nothing can be drawn.
   if (typeof OffscreenCanvas === 'undefined') return picture
-  const isShown = type ? loads(picture, type) : !PHOTO.test(picture.type) || canBeShown(picture, head)
+  const isShown = type ? loads(picture, type) : isDrawing(picture, head) || canBeShown(picture, head)
   if (!(await isShown)) throw Object.assign(new Error('The picture is damaged.'), { code: 'damagedPicture' })
   if (type === 'image/webp') {
     const canvas = await turnedWebp(picture, head)
@@ -50,6 +50,10 @@ export async function uprightPicture(picture: Blob): Promise<Blob> {
 }
 
 const PHOTO = /^image\/(?:png|jpeg|gif|webp|bmp)$/
+
+/** Of kinds that are not told by their first bytes. What doesn't say that it is a picture has to look like one. */
+const isDrawing = ({ type }: Blob, head: Uint8Array) =>
+  type.startsWith('image/') ? !PHOTO.test(type) : /<svg[\s>]/.test(new TextDecoder().decode(head))
 
 /** Whether a browser shows a photo, as far as its beginning tells: the pixels aren't read for that. */
 function loads(picture: Blob, type: string): Promise<boolean> {
