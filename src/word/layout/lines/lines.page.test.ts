@@ -88,6 +88,24 @@ test.each([
   }
 })
 
+test.each([
+  [
+    'optional hyphens',
+    'Die Donau\u00addampf\u00adschiff\u00adfahrts\u00adgesell\u00adschaft trifft sich all\u00adjähr\u00adlich.',
+  ],
+  ['places without width', 'first\u200bsecond\u200bthird\u200bfourth\u200bfifth\u200bsixth'],
+  [
+    'brackets and quotation marks',
+    'see § 1302(b)(1)(A)(ii)(3) and [1][2][3][4][5], “so”—“no”—and café-2020 и/или C++-based',
+  ],
+  ['a dictionary', 'ภาษาไทยเป็นภาษาที่มีระดับเสียงของคำแน่นอนหรือวรรณยุกต์เช่นเดียวกับภาษาจีน'],
+])('lines end at %s where the page ends them', (_, text) => {
+  for (const width of [70, 90, 120, 160, 200]) {
+    const ends = plan(paragraph([run(text, open)]), width).lines.map(({ end }) => end)
+    expect(ends, `${width} pixels`).toEqual(drawnLineEnds(text, width))
+  }
+})
+
 test('a word that lacks a hair of its room goes to the next line, as on the page', () => {
   const text = 'than at the chart.'
   const width = createRunMeasurer([{ text, format: open }], open)!.width(0, text.length) - 1 / 20

@@ -41,6 +41,7 @@ export function withFontScale<Result>(scale: number, step: () => Result): Result
 const PX_PER_PT = 96 / 72
 /** Short texts stand in many cells; long ones are seldom the same. */
 const LONGEST_SHARED_TEXT = 240
+const OPTIONAL_HYPHEN = '\u00ad'
 const CLOSING_MARKS = /[）」』】》〉〕］｝”’]/
 
 interface Remembered {
@@ -155,12 +156,15 @@ export class RunMeasurer {
     return words
   }
 
-  /** How much narrower a line may be that ends at an offset: closing marks give up the room behind them. */
+  /**
+   * How much narrower a line may be that ends at an offset: closing marks give up the room behind them, and optional
+   * hyphens are seen there only.
+   */
   trimBefore(offset: number): number {
-    if (!this.isCompressed) return 0
     const span = this.spans[this.indexAt(offset - 1)]
     const mark = span?.text[offset - 1 - span.start] ?? ''
-    if (!span || !CLOSING_MARKS.test(mark) || span.displayText !== undefined) return 0
+    if (span && mark === OPTIONAL_HYPHEN) return -this.fontOf(span).widthOf('-') / this.scale
+    if (!this.isCompressed || !span || !CLOSING_MARKS.test(mark) || span.displayText !== undefined) return 0
     return this.fontOf(span).trimOf(mark) / this.scale
   }
 

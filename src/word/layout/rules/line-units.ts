@@ -3,6 +3,8 @@ import { OBJECT_CHARACTER, type ParagraphFormat } from '@/word/model'
 
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}\u2014\u2026\u3001-\u303f\uff01-\uff65]/u
+const CJK_LETTER =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}\u3001-\u303f\uff01-\uff65]/u
 const OPENS = /[\p{Ps}\p{Pi}+$£¥€№±]$/u
 const CLOSES = /^[\p{Pe}\p{Pf}、。，．！？：；・ー…,.!?:;%％/]/u
 /** A long dash is one mark. */
@@ -23,6 +25,9 @@ export function segmentCjkText(text: string, keepsWords = false): string[] {
   const pieces = text.split(/( +|[\t\n\r])/).filter(Boolean)
   return CJK.test(text) ? pieces.flatMap((piece) => (CJK.test(piece) ? cjkUnits(piece, keepsWords) : [piece])) : pieces
 }
+
+/** Whether marks that all scripts share belong to ideographs here. */
+export const isAmongIdeographs = (text: string): boolean => CJK_LETTER.test(text)
 
 function cjkUnits(piece: string, keepsWords: boolean): string[] {
   const units: string[] = []
