@@ -41,7 +41,8 @@ function endOf(text: string, isEmpty: boolean, { lines, nonPrinting }: InlineCon
   // A line without letters is only as high as the paragraph's when the page has something to put into it.
   const endsEmpty = isEmpty || text.endsWith('\n')
   const lineHeight = endsEmpty ? emptyLineHeight(lines) : undefined
-  const style = { lineHeight }
+  // Where deleted letters are seen, the line has their height and needs no more.
+  const style = { lineHeight, verticalAlign: lineHeight && 'top' }
   const line = { key: 'trailing-break-line', 'data-word-trailing-break-line': '' }
   const mark = { class: 'qrn-kit-docx-word-paragraph-mark', 'data-word-formatting-mark': 'paragraph', style }
   return [

@@ -307,6 +307,8 @@ function lettersOfAll(nodes: readonly InlineNode[], context: InlineContext): Dec
   return {
     ...(areAlike('fontFamily') && familyStyle(first?.fontFamily)),
     'font-size': first?.fontSizePt && areAlike('fontSizePt') ? pt(first.fontSizePt) : undefined,
+    // The letters in it, or their paragraph, give the line its height.
+    'line-height': '0',
   }
 }
 
