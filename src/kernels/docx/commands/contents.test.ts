@@ -327,6 +327,19 @@ test.each<[name: string, insert: DocxCommand]>([
   }
 })
 
+test('behind a list at the end of a section, people write on in a line that they see', () => {
+  const end = '<w:p><w:pPr><w:sectPr/></w:pPr></w:p>'
+  const kernel = openDocument({ styles, body: `${heading(1, 'H0')}${end}${heading(1, 'Later')}` })
+  const { selection } = run(kernel, { type: 'toc.insert', afterBlockId: ids(kernel)[0]!, title: 'Contents' }).receipt
+  const line = kernel.document.blocks.findIndex(({ id }) => id === selection!.anchor.blockId)
+  expect(kernel.document.blocks.slice(line, line + 3)).toMatchObject([
+    { children: [] },
+    { sectionBreakCarrier: true },
+    { type: 'sectionBreak' },
+  ])
+  expect(kernel.document.blocks[line]).not.toHaveProperty('sectionBreakCarrier')
+})
+
 test('entries of numbered chapters have a stop behind the number, and keep the stops of their level', () => {
   const stopsOf = (kernel: WordKernel) =>
     collectGeneratedLists(kernel.document)[0]!.blockIds.map((id) => {

@@ -201,7 +201,9 @@ function placeBehind(edit: DocumentEdit, id: string): string {
  */
 function paragraphBehind(edit: DocumentEdit, lastId: string): ParagraphBlock {
   const following = edit.blocks.at(edit.blocks.positionOf(lastId)! + 1)
-  if (following?.type === 'paragraph' && !following.generatedList) return following
+  // Nobody sees a line that only holds a section's end.
+  const isLine = following?.type === 'paragraph' && !following.generatedList && !following.sectionBreakCarrier
+  if (isLine) return following
   const made = createParagraph(edit.ids.paragraph())
   edit.insertBlocks(lastId, 'after', [made])
   return made
