@@ -12,6 +12,7 @@ import {
 import { WordPaginator } from '../layout'
 import { planParagraph } from '../layout/lines/line-planner'
 import { createWordRendering, provideWordRendering, WordBlocks, type WordRendering } from '.'
+import { withLayoutRules } from './layout-step'
 import { defaultReviewDisplay } from './review/review-display'
 
 /** Blocks in a column as wide as that of a page. */
@@ -66,6 +67,36 @@ test('a changed paragraph is drawn again, its neighbours keep their elements unt
   await nextTick()
   await expect.poll(() => [...drawn]).toEqual(['b'])
   expect(element.textContent).toContain('two!')
+})
+
+test('lines are as high as planned with loaded fonts, deleted paragraphs and changes in larger letters', () => {
+  const text = (words: string, format = {}): InlineNode => ({ id: words, type: 'text', text: words, format })
+  const changed = (changeType: 'insert' | 'delete', child: InlineNode): InlineNode => ({
+    id: `${child.id}-change`,
+    type: 'revision',
+    revisionId: 'r',
+    changeType,
+    children: [child],
+  })
+  const exact = { lineHeightRule: { rule: 'exact', pt: 13 } } as const
+  const blocks: ParagraphBlock[] = [
+    { ...paragraph('loaded', ''), children: [text('embedded', { fontFamily: 'Nobody knows', fontSizePt: 20 })] },
+    {
+      ...paragraph('exact', ''),
+      children: [text('old '), changed('insert', text('new', { fontSizePt: 24 }))],
+      ...exact,
+    },
+    { ...paragraph('gone', ''), children: [changed('delete', text('gone', { fontFamily: 'Meiryo', fontSizePt: 8 }))] },
+  ]
+  const fontLineMetrics = Object.assign(() => 2, {})
+  const { element, rendering } = mountBlocks(blocks, { revisionsView: 'markup', fontLineMetrics })
+  const planned = withLayoutRules(rendering, () =>
+    blocks.map((block) => planParagraph(block, 600, rendering.styles, 'markup').height),
+  )
+  const drawn = blocks.map(
+    ({ id }) => element.querySelector(`[data-word-block-id=${id}]`)!.getBoundingClientRect().height,
+  )
+  for (const [index, height] of drawn.entries()) expect(height, blocks[index]!.id).toBeCloseTo(planned[index]!, 0)
 })
 
 test('headings, links, changes and commented words are told apart without sight', () => {

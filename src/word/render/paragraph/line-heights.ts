@@ -116,7 +116,17 @@ export function paragraphLines(
   const inputs = [formats, styles, view, fontLineMetrics, eastAsianLanguage, gridPitchPx, currentFontEpoch()]
   const known = remembered.get(paragraph)
   if (known?.inputs.every((input, index) => input === inputs[index])) return known.lines
-  const lines = withFontLineMetrics(fontLineMetrics, () => linesOf(paragraph, formats, context))
+  // Runs ask for their room when they are drawn, after this step.
+  const withMetrics =
+    <Args extends unknown[], Result>(ask: (...args: Args) => Result) =>
+    (...args: Args): Result =>
+      withFontLineMetrics(fontLineMetrics, () => ask(...args))
+  const { runBox, guideHeightPx, ...own } = withMetrics(linesOf)(paragraph, formats, context)
+  const lines: ParagraphLines = {
+    ...own,
+    ...(runBox && { runBox: withMetrics(runBox) }),
+    ...(guideHeightPx && { guideHeightPx: withMetrics(guideHeightPx) }),
+  }
   remembered.set(paragraph, { inputs, lines })
   return lines
 }
