@@ -7,7 +7,7 @@ import {
   type ParagraphBlock,
   resolveHeaderFooterVariant,
 } from '@/word/model'
-import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+import { body, fileOf, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
 const kinds = (blocks: readonly { readonly type: string }[]) => blocks.map(({ type }) => type)
@@ -307,4 +307,19 @@ test('to accept or refuse what became of its last paragraph leaves a section as 
   expect(decide(moved, 'revision.accept')).toEqual(['One', '', 'Three', 'Two'])
   const added = ([, two]: readonly string[]) => ({ type: 'paragraph.insert', after: two!, text: 'New' }) as const
   expect(decide(added, 'revision.reject')).toEqual(['One', 'Two', '', 'Three'])
+})
+
+test('behind a table at the end of a section there is a line to write on', () => {
+  const [line, end] = ['<w:p><w:r><w:t>One</w:t></w:r></w:p>', '<w:p><w:pPr><w:sectPr/></w:pPr></w:p>']
+  const kernel = openDocument({ body: `${line}${end}${line}` })
+  const isSeen = () => {
+    const { blocks } = kernel.document
+    const behind = blocks[blocks.findIndex(({ type }) => type === 'table') + 1]!
+    return behind.type === 'paragraph' && !behind.sectionBreakCarrier
+  }
+  run(kernel, { type: 'table.insert', at: { blockId: ids(kernel)[0]!, offset: 3 }, rows: 1, columns: 2 })
+  expect(isSeen()).toBe(true)
+  const [table] = new OpenXmlPackage(kernel.save()).load('word/document.xml')!.match(/<w:tbl>.*<\/w:tbl>/)!
+  kernel.open(fileOf({ body: `${table}${end}${line}` }))
+  expect(isSeen()).toBe(true)
 })

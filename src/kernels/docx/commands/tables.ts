@@ -540,7 +540,9 @@ function placeTable(
   if (isWithin && !isValue) edit.splitParagraph(at)
   const list = edit.listOf(paragraph.id)
   const next = list[list.findIndex((block) => block.id === paragraph.id) + 1]
-  const follows = next?.type === 'paragraph' ? [] : [createParagraph(edit.ids.paragraph())]
+  // Nobody sees a line that only holds a section's end.
+  const isLine = next?.type === 'paragraph' && !next.sectionBreakCarrier
+  const follows = isLine ? [] : [createParagraph(edit.ids.paragraph())]
   edit.insertBlocks(paragraph.id, 'after', [table, ...(trailingParagraph ? follows : [])], isOutside)
 }
 

@@ -219,7 +219,10 @@ function* readBody(context: ReadContext, part: SourcePart, onProgress: OpenOptio
 const lacksParagraphIds = (element: XmlElement): boolean =>
   (element.name === 'w:p' && element.attributes['w14:paraId'] === undefined) || element.children.some(lacksParagraphIds)
 
-/** Gives each break the section that begins after it. What only holds a break is seen where it has a page to itself. */
+/**
+ * Gives each break the section that begins after it. What only holds a break is seen where it has a page to itself, and
+ * behind a table, where it is the only line to write on.
+ */
 function nameSections(blocks: readonly WordBlock[], sections: readonly WordSection[]): WordBlock[] {
   let index = 0
   return blocks.map((block, at) => {
@@ -229,7 +232,7 @@ function nameSections(blocks: readonly WordBlock[], sections: readonly WordSecti
     const isAfterPage = before?.type === 'paragraph' && endsWithPage(before)
     const isAlone = isAfterPage && !beginsWithinPage(sections[index + 1]!, sections[index]!)
     const { sectionBreakCarrier: _, ...seen } = block
-    return isAlone ? seen : block
+    return isAlone || before?.type === 'table' ? seen : block
   })
 }
 
