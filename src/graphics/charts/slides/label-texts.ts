@@ -1,4 +1,4 @@
-import { FURTHER_LETTERS } from '@/text/fonts'
+import { expandFontFamilyStack } from '@/text/fonts'
 import {
   LABEL_FIELDS,
   type LabelField,
@@ -189,32 +189,5 @@ export function applyChartSvgTextStyle(element: Element, style: RenderTextStyle 
   })
 }
 
-const quoted = (family: string): string => (/^[a-z][\w-]*$/i.test(family) ? family : JSON.stringify(family))
-
 /** A font and what stands in for it, for emoji and the letters of further scripts, too. */
-export function chartFontStack(family: string): string {
-  const fallbacks = chartFontFallbacks(family)
-  return [family, ...fallbacks.slice(0, -1), FURTHER_LETTERS, ...fallbacks.slice(-1)].map(quoted).join(', ')
-}
-
-const MONOSPACE = /^(?:courier(?: new)?|consolas|menlo|monaco|lucida console|andale mono|fira code)$/
-const SERIF =
-  /^(?:cambria|georgia|garamond|palatino(?: linotype)?|book antiqua|bookman old style|century(?: schoolbook)?|baskerville|didot|constantia|simsun|nsimsun|fangsong|kaiti|batang|pmingliu|mincho)$/
-
-/** The families behind a font that isn't there. */
-export function chartFontFallbacks(family: string): string[] {
-  const name = family.trim().toLowerCase()
-  if (/^(?:calibri|aptos(?: display)?)$/.test(name)) return ['Carlito', 'Arial', 'sans-serif']
-  if (name === 'cambria') return ['Caladea', 'serif']
-  if (name === 'georgia') return ['Gelasio', 'serif']
-  if (name === 'aharoni') return ['Aharoni Hebrew Fallback', 'Aharoni Latin Fallback', 'sans-serif']
-  if (name === 'helvetica') return ['Arial', 'sans-serif']
-  if (name === 'dejavu sans') return ['Verdana', 'Arial', 'sans-serif']
-  if (MONOSPACE.test(name) || name.includes('mono')) return ['monospace']
-  const hasSerifs =
-    SERIF.test(name) ||
-    name.includes('times') ||
-    (name.includes('serif') && !name.includes('sans')) ||
-    /(?:^|[\s_-])(?:song|ming)/.test(name)
-  return [hasSerifs ? 'serif' : 'sans-serif']
-}
+export const chartFontStack = (family: string): string => expandFontFamilyStack(JSON.stringify(family))

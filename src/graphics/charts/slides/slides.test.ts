@@ -208,11 +208,11 @@ test('percentages in broad slices are as large as somebody wants them, also larg
   expect(sizeAt(40) / sizeAt(20)).toBeCloseTo(2, 1)
 })
 
-test('letters that the font of a chart lacks come from the further letters that the page knows', () => {
-  const dataLabels = { showValue: true, textStyle: { fontFamily: 'Aptos Narrow' } }
+test('where a chart’s font is missing, its numbers come from a font for words, and emoji from the further letters', () => {
+  const dataLabels = { showValue: true, textStyle: { fontFamily: 'Corbel' } }
   const node = draw({ type: 'pieChart', dataLabels, series: [series([1, 2])] })
   const [label] = withClass(node, 'chart-data-label')
-  expect(label!.getAttribute('font-family')).toBe('"Aptos Narrow", "Further Letters", sans-serif')
+  expect(label!.getAttribute('font-family')).toMatch(/^"Corbel", .*"Noto Sans", "Further Letters", sans-serif$/)
 })
 
 test('a number that is wider than its slice where it would stand is beside the pie', () => {
