@@ -25,6 +25,25 @@ test('a selection that is pulled to the edge of the screen goes on there while t
   send('pointerup', 0)
 })
 
+test('a chart that is pulled beyond the edge takes the sheet along', async () => {
+  const session = sessionOf({ A1: 'Rent', B1: 7 })
+  session.apply({ actions: [{ type: 'chart.create', sheet: 'sheet-1', range: 'A1:B1' }] })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  onTestFinished(() => wrapper.unmount())
+  const chart = await vi.waitFor(() => wrapper.get('.qrn-kit-xlsx-chart').element)
+  const { left, top } = chart.getBoundingClientRect()
+  const send = (type: string, clientX: number) =>
+    chart.dispatchEvent(new PointerEvent(type, { clientX, clientY: top + 20, bubbles: true }))
+  const column = () => session.getSnapshot().workbook.worksheets[0]!.charts[0]!.anchor.column
+
+  send('pointerdown', left + 20)
+  send('pointermove', window.innerWidth - 1)
+  const { element: scroller } = wrapper.get('.qrn-kit-xlsx-scroller')
+  await vi.waitFor(() => expect(scroller.scrollLeft).toBeGreaterThan(300))
+  window.dispatchEvent(new PointerEvent('pointerup'))
+  await vi.waitFor(() => expect(column()).toBeGreaterThan(4))
+})
+
 test('cells that others move while they are filled on are filled on where they are', async () => {
   const session = sessionOf({ B2: 7 })
   session.select({ sheetId: 'sheet-1', range: 'B2' })

@@ -33,6 +33,8 @@ export interface ObjectDragging {
 /** Pixels that a press may tremble without moving anything. */
 const TREMBLE = 4
 const LEAST = 12
+/** Pixels by which the sheet goes on below an object that is held beyond its edge. */
+const SCROLLED = 40
 
 const turned = (x: number, y: number, degrees: number) => {
   const angle = (degrees * Math.PI) / 180
@@ -120,6 +122,18 @@ export function useObjectDragging(workbook: WorkbookBinding, view: GridView): Ob
   const current = shallowRef<Placement & { readonly id: string }>()
   const { boxOf, actionsFor } = objectPlaces(workbook, view)
 
+  /** Scrolls to where an object is pulled beyond the edge. */
+  function scrollTowards({ clientX, clientY }: DraggedPointer) {
+    const area = view.scroller.value
+    if (!area) return
+    const { left, right, top, bottom } = area.getBoundingClientRect()
+    const step = (at: number, from: number, to: number) => (at < from ? -SCROLLED : at > to ? SCROLLED : 0)
+    const [deltaX, deltaY] = [step(clientX, left, right), step(clientY, top, bottom)]
+    if (!deltaX && !deltaY) return
+    view.growBy({ deltaX, deltaY, shiftKey: false })
+    area.scrollBy(deltaX, deltaY)
+  }
+
   function placed(before: Placement, mode: DragMode, start: PointerEvent, event: DraggedPointer, keepsRatio: boolean) {
     const dx = (event.clientX - start.clientX) / view.scale.value
     const dy = (event.clientY - start.clientY) / view.scale.value
@@ -138,12 +152,20 @@ export function useObjectDragging(workbook: WorkbookBinding, view: GridView): Ob
       if (!workbook.isEditable.value || start.button !== 0) return
       const before: Placement = { box: boxOf(object.anchor), rotation: object.style?.rotation ?? 0 }
       const isPicture = workbook.sheet.value.drawings.some(({ id, type }) => id === object.id && type === 'image')
+      const { scrollLeft = 0, scrollTop = 0 } = view.scroller.value ?? {}
       dragOverSheet(start, view.scroller.value, {
         move(event) {
           const distance = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY)
           if (!current.value && distance < TREMBLE) return
+          if (mode !== 'rotate') scrollTowards(event)
+          const area = view.scroller.value
+          const overCells = {
+            clientX: event.clientX + (area?.scrollLeft ?? 0) - scrollLeft,
+            clientY: event.clientY + (area?.scrollTop ?? 0) - scrollTop,
+            shiftKey: event.shiftKey,
+          }
           const keepsRatio = isPicture !== event.shiftKey
-          current.value = { id: object.id, ...placed(before, mode, start, event, keepsRatio) }
+          current.value = { id: object.id, ...placed(before, mode, start, overCells, keepsRatio) }
         },
         end() {
           const { value: after } = current
