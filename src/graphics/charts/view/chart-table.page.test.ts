@@ -22,6 +22,16 @@ test('the numbers of a chart are typed row by row with Tab, past the buttons tha
   view.unmount()
 })
 
+test('arrows lead up and down in the numbers of a chart', async () => {
+  const chart = { title: '', kind: 'column', categories: ['Q1', 'Q2'], series: [{ name: 'Lent', values: [1, 2] }] }
+  const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
+  await page.getByRole('textbox', { name: 'Lent Q1' }).click()
+  await userEvent.keyboard('{Control>}a{/Control}41{ArrowDown}58{ArrowDown}{ArrowUp}{ArrowUp}Sold')
+  const series = [{ name: 'Sold', values: [41, 58] }]
+  expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({ series })
+  view.unmount()
+})
+
 test('days are read and written as dates, and stay numbers', async () => {
   const table = chartTableOf('line', '', [{ name: 'Lent', values: [1, 2], categories: ['37261.0', '37262'] }], {
     date: { numberFormat: 'm/d/yy' },
