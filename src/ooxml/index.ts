@@ -45,7 +45,7 @@ export {
   withoutForbiddenCharacters,
 } from './xml/characters'
 export { parseXmlString } from './xml/dom'
-export { decodeXmlBytes } from './xml/encoding'
+export { decodeXmlBytes, withoutOtherEncoding } from './xml/encoding'
 export {
   chosenXmlBranch,
   parseXmlElement,

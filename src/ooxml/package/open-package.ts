@@ -2,7 +2,7 @@ import { CONTENT_TYPES_NAMESPACE_URI, RELATIONSHIPS_NAMESPACE_URI } from '../xml
 import { CompoundFileReader } from '../compound/reader'
 import { isCompoundFile } from '../compound/format'
 import { withCustomaryPrefixes } from '../xml/customary-prefixes'
-import { decodeXmlBytes } from '../xml/encoding'
+import { decodeXmlBytes, withoutOtherEncoding } from '../xml/encoding'
 import { XmlScanner } from '../xml/scanner'
 import type { ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
@@ -56,7 +56,7 @@ export class OpenXmlPackage {
    */
   load(path: string): string | undefined {
     const entry = this.get(path)
-    return entry && withCustomaryPrefixes(decodeXmlBytes(entry.bytes()))
+    return entry && withCustomaryPrefixes(withoutOtherEncoding(decodeXmlBytes(entry.bytes())))
   }
 
   /** The relationships of a part, or of the package itself: none when it has no relationships part. */

@@ -1,7 +1,7 @@
 import { inStrictDialect, RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { attributeText, decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
 import { withCustomaryPrefixes } from '../xml/customary-prefixes'
-import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
+import { decodeXmlBytes, detectXmlEncoding, encodeXmlTextLike, withoutOtherEncoding } from '../xml/encoding'
 import { type DeflatedPiece, deflatePiece } from '../zip/deflate'
 import { createZipEntry, type ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
@@ -366,7 +366,9 @@ export class PackageEditor {
     for (const [name, text] of this.texts) {
       // What came from other files, or was made for any, has the usual namespaces.
       const written = this.strict ? inStrictDialect(text) : text
-      this.entries.set(name, this.entry(name, encodeXmlTextLike(written, this.beginningOf(name))))
+      const before = this.beginningOf(name) ?? new Uint8Array(0)
+      const declared = withoutOtherEncoding(written, detectXmlEncoding(before).encoding)
+      this.entries.set(name, this.entry(name, encodeXmlTextLike(declared, before)))
     }
     return writeZip(this.entries.values())
   }
@@ -447,7 +449,7 @@ function removeOverride(text: string, path: string): string {
 function readText(entry: ZipEntry): { readonly text: string; readonly isMended: boolean } {
   const { name } = entry
   try {
-    const text = withCustomaryPrefixes(decodeXmlBytes(entry.bytes()))
+    const text = withCustomaryPrefixes(withoutOtherEncoding(decodeXmlBytes(entry.bytes())))
     // These are small, and changed by their letters: nobody else would notice that they are damaged.
     if (!(isList(name) || /^docProps\//i.test(name)) || isSoundPart(entry)) return { text, isMended: false }
   } catch (error) {

@@ -1,5 +1,5 @@
 import { expect, it, test } from 'vitest'
-import { decodeXmlBytes, detectXmlEncoding, encodeXmlTextLike } from './encoding'
+import { decodeXmlBytes, detectXmlEncoding, encodeXmlTextLike, withoutOtherEncoding } from './encoding'
 
 test.each([
   [[0xff, 0xfe], 'utf-16le', 2],
@@ -21,6 +21,22 @@ it('gives a part back in its own encoding', () => {
     expect(decodeXmlBytes(bytes)).toBe(text)
     expect(encodeXmlTextLike(text, bytes)).toEqual(bytes)
   }
+})
+
+test.each([
+  [
+    '<?xml version="1.0" encoding="UTF-16"?><a/>',
+    '<?xml version="1.0"?><a/>',
+    '<?xml version="1.0" encoding="UTF-16"?><a/>',
+  ],
+  [
+    "<?xml version='1.0' encoding='utf-8' ?><a/>",
+    "<?xml version='1.0' encoding='utf-8' ?><a/>",
+    "<?xml version='1.0' ?><a/>",
+  ],
+  ['<a encoding="x"/>', '<a encoding="x"/>', '<a encoding="x"/>'],
+])('%s doesn’t claim another encoding than it is written in', (text, narrow, wide) => {
+  expect([withoutOtherEncoding(text), withoutOtherEncoding(text, 'utf-16le')]).toEqual([narrow, wide])
 })
 
 it('refuses damaged bytes', () => {

@@ -52,6 +52,15 @@ export function encodeXmlTextLike(text: string, previous?: Uint8Array | null): U
   return bytes
 }
 
+/**
+ * The text without the encoding that its declaration names, unless that is this one: changed, a part may be written in
+ * another encoding than it was read from, and other programs believe what they are told.
+ */
+export const withoutOtherEncoding = (text: string, encoding: XmlEncoding = 'utf-8'): string =>
+  text.replace(/^(<\?xml\b[^>]*?)\s+encoding\s*=\s*["']([^"'>]*)["']/i, (whole, start: string, declared: string) =>
+    encoding.startsWith(declared.toLowerCase()) ? whole : start,
+  )
+
 /** The text of a whole part of an office package. */
 export function decodeSourceXmlPart(bytes: Uint8Array): string {
   return decodeXmlBytes(bytes)

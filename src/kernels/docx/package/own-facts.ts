@@ -269,12 +269,13 @@ function ownersOfNames({ identities = [] }: OwnFacts): Map<string, string> {
   )
 }
 
-const PARTS = /^word\/[^/]*\.xml$/i
+/** The types of parts with text, comments or notes. */
+const TEXTS = /wordprocessingml|ms-word\.document/
 
 function renameIn(editor: PackageEditor, rename: Rename, except?: string): boolean {
   let changed = false
-  for (const path of editor.paths(PARTS)) {
-    const text = path === except ? undefined : editor.text(path)
+  for (const path of editor.paths(/\.xml$/i)) {
+    const text = path === except || !TEXTS.test(editor.contentType(path)) ? undefined : editor.text(path)
     const next = text && renameAuthors(text, rename)
     if (!next || next === text) continue
     editor.write(path, next)

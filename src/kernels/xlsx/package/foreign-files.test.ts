@@ -1,4 +1,4 @@
-import { assertOfficePackageIntegrity, createZipEntry, readZip, writeZip } from '@/ooxml'
+import { assertOfficePackageIntegrity, createZipEntry, readZip, withRenamedParts, writeZip } from '@/ooxml'
 import {
   type CellValue,
   DEFAULT_COLUMN_PIXELS,
@@ -96,6 +96,19 @@ describe('what other programs write in their own way', () => {
     const shapes = again.introduce().model.worksheets.map(({ drawings }) => drawings.map((one) => one.anchor.row))
     expect(shapes).toEqual([[6, 1], [1]])
   })
+})
+
+test('a new table gets a number that no table has, wherever the file keeps its tables', () => {
+  const made = workbookOf(cells)
+  change(made, { type: 'table.create', sheet, range: 'A1:B3' })
+  const table = 'xl/tables/table1.xml'
+  const single = fileOf(made, { [table]: (text) => text.replace(/ id="1"/, " id='1'") })
+  const workbook = OpenWorkbook.open(
+    new Uint8Array(withRenamedParts(single, new Map([[table, 'xl/lists/one.xml']]))),
+    CLOCK,
+  )
+  change(workbook, { type: 'table.create', sheet, range: 'D1:E3' })
+  expect(partOf(readZip(workbook.save()), table)).toContain(' id="2"')
 })
 
 test('an array formula of one cell keeps to it', () => {

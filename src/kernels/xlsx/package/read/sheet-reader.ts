@@ -1,5 +1,5 @@
 import type { CellHyperlink, CellStyle } from '@/spreadsheet/session/model'
-import { decodeXmlBytes, type OpenXmlPackage, type PackageRelationship } from '@/ooxml'
+import { decodeXmlBytes, type OpenXmlPackage, type PackageRelationship, withoutOtherEncoding } from '@/ooxml'
 import { MEASURED_CELLS } from '../../actions/automatic-heights'
 import type { ColumnFormat, Sheet, Workbook } from '../../store'
 import type { Palette } from '../../styles/color'
@@ -135,7 +135,7 @@ function readHead(window: ByteWindow): {
       const decoder = new TextDecoder()
       const prefix = decoder.decode(bytes.subarray(start + 1, at)).replace(/:$/, '')
       if (!/^[\w.-]*$/.test(prefix)) continue
-      const head = decoder.decode(bytes.subarray(position, start))
+      const head = withoutOtherEncoding(decoder.decode(bytes.subarray(position, start)))
       window.position = close + 1
       const isDoubtful = !/^(?:\s[^<]*)?\/?$/.test(decoder.decode(bytes.subarray(at + SHEET_DATA.length, close)))
       return { head, prefix, isEmpty: bytes[close - 1] === 47, isDoubtful }
@@ -166,9 +166,7 @@ function* asUtf8(pieces: Iterable<Uint8Array>): Generator<Uint8Array, void> {
     bytes.set(piece, at)
     at += piece.length
   }
-  yield new TextEncoder().encode(
-    decodeXmlBytes(bytes).replace(/^(\ufeff?<\?xml[^>]*?)\s+encoding=("[^"]*"|'[^']*')/, '$1'),
-  )
+  yield new TextEncoder().encode(decodeXmlBytes(bytes))
 }
 
 /** Tells of control characters, for which other programs refuse a sheet that is copied with them. */

@@ -5,7 +5,7 @@ import { areaName } from '../references'
 import { sourceElement } from './source-element'
 import { childOf, childrenOf, MAIN_NAMESPACE, parseXmlTree } from '../xml-tree'
 
-const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml'
+export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml'
 const ORDER = ['autoFilter', 'sortState', 'tableColumns', 'tableStyleInfo', 'extLst']
 
 /** Filter columns of a table's own filter; undefined keeps those of the file. */

@@ -41,7 +41,7 @@ import {
   writeExternalLinks,
   writeThemePart,
 } from './side-parts'
-import { writeTables } from './table-writer'
+import { TABLE_TYPE, writeTables } from './table-writer'
 import { showsSheetAnew, writeWorkbookPart } from './workbook-part'
 import type { SourcePackage } from '../read/workbook-reader'
 import { childOf, childrenOf, MAIN_NAMESPACE, parseXmlTree } from '../xml-tree'
@@ -283,8 +283,10 @@ export class WorkbookWriter {
   /** Tables are numbered through the whole workbook. */
   private nextTableId(editor: PackageEditor): number {
     let highest = 0
-    for (const part of editor.paths(/^xl\/tables\/[^/]*\.xml$/i)) {
-      highest = Math.max(highest, Number(/<[^>]*table\b[^>]*\sid="(\d+)"/.exec(sideText(editor, part) ?? '')?.[1] ?? 0))
+    for (const part of editor.paths(/\.xml$/i)) {
+      if (editor.contentType(part) !== TABLE_TYPE) continue
+      const id = /<[^>]*table\b[^>]*\sid\s*=\s*["'](\d+)/.exec(sideText(editor, part) ?? '')?.[1]
+      highest = Math.max(highest, Number(id ?? 0))
     }
     return highest + 1
   }
