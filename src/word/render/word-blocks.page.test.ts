@@ -16,12 +16,12 @@ import { withLayoutRules } from './layout-step'
 import { defaultReviewDisplay } from './review/review-display'
 
 /** Blocks in a column as wide as that of a page. */
-function mountBlocks(blocks: readonly WordBlock[], options: Partial<WordRendering> = {}) {
+function mountBlocks(blocks: readonly WordBlock[], options: Partial<WordRendering> = {}, gridPitchPx?: number) {
   const shown = shallowRef(blocks)
   const rendering = createWordRendering(createBlankDocument(''), options)
   const App = defineComponent(() => {
     provideWordRendering(rendering)
-    return () => h(WordBlocks, { blocks: shown.value, widthPx: 600 })
+    return () => h(WordBlocks, { blocks: shown.value, widthPx: 600, gridPitchPx })
   })
   const element = document.body.appendChild(document.createElement('div'))
   element.style.cssText = 'position: absolute; left: 0; top: 0; width: 600px'
@@ -97,6 +97,15 @@ test('lines are as high as planned with loaded fonts, deleted paragraphs and cha
     ({ id }) => element.querySelector(`[data-word-block-id=${id}]`)!.getBoundingClientRect().height,
   )
   for (const [index, height] of drawn.entries()) expect(height, blocks[index]!.id).toBeCloseTo(planned[index]!, 0)
+})
+
+test('a picture on a grid takes whole lines of it, and stands in their middle', () => {
+  const picture = { id: 'picture', type: 'inlinePicture', src: '', widthPx: 40, heightPx: 50 } as const
+  const blocks = [{ ...paragraph('a', ''), children: [picture] }]
+  const { element } = mountBlocks(blocks, { settings: { compatibilityMode: 15 } }, 20)
+  const line = element.querySelector('p')!.getBoundingClientRect()
+  const { top, bottom } = element.querySelector('[data-word-node-id=picture]')!.getBoundingClientRect()
+  expect([line.height, top - line.top, line.bottom - bottom]).toEqual([60, 5, 5])
 })
 
 test('headings, links, changes and commented words are told apart without sight', () => {

@@ -2,6 +2,7 @@ import { h, type VNode } from 'vue'
 import {
   type BreakNode,
   type ContentControl,
+  type DrawingNode,
   type EndnoteReferenceNode,
   fieldLinkTarget,
   type FieldNode,
@@ -18,14 +19,16 @@ import {
   isPageNumberField,
   isTcField,
   mergeFormats,
+  type PictureNode,
   type RevisionNode,
+  type ShapeNode,
   type TabNode,
   type TextFormat,
   type TextNode,
   walkNodes,
 } from '@/word/model'
 import { expandFontFamilyStack } from '@/text/fonts'
-import { fontRuns, isInline } from '../../layout'
+import { fontRuns, isInline, objectExtents } from '../../layout'
 import { contentControlFrameStyle } from '../controls/control-presentation'
 import { cssText, pt, px, type Declarations } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
@@ -86,11 +89,14 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
       if (node.type === 'inlinePicture' && node.runHidden && !context.showsHidden) return undefined
       const object = h(WordInlineObject, { key: node.id, node, offset, column: context.column })
       if (isInline(node) || !context.floating) {
-        const { belowObjectPx: below = 0, aboveObjectPx: above = 0 } = context.lines
-        const isLow = isInline(node) && node.heightPx !== undefined && node.heightPx < above
+        const { belowObjectPx: below = 0, aboveObjectPx: least = 0, isObjectCentred } = context.lines
+        const own = isInline(node) ? objectHeight(node, context) : undefined
+        const above = own === undefined ? 0 : Math.max(least, onGrid(own, context.lines))
+        const isLow = own !== undefined && own < above
         if (!below && !isLow) return object
+        const lift = isObjectCentred && isLow && own > least ? (above - own) / 2 : 0
         const height = isLow ? `;height:${px(above + below)}` : ''
-        const style = `display:inline-block;vertical-align:${px(-below)}${height}`
+        const style = `display:inline-block;vertical-align:${px(-below - lift)}${height}`
         const room = h('span', { contenteditable: 'false', style })
         // Behind an object as wide as its line, the room would take a line of its own.
         return h('span', { key: `${node.id}-line`, style: 'white-space:nowrap' }, [object, room])
@@ -134,6 +140,15 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
       return drawInlines(node.children, offset, context)
   }
 }
+
+/** Nothing where the file doesn't tell it. */
+function objectHeight(node: PictureNode | DrawingNode | ShapeNode, { rendering }: InlineContext): number | undefined {
+  if (node.heightPx === undefined || node.type === 'inlineShape') return node.heightPx
+  return objectExtents(node, rendering.settings.compatibilityMode).height
+}
+
+const onGrid = (height: number, { objectPitchPx: pitch }: ParagraphLines): number =>
+  pitch ? Math.ceil(height / pitch - 0.001) * pitch : 0
 
 /** Its width follows from where it stands on the page (`tab-layout.ts`). */
 function drawTab(node: TabNode, place: object, context: InlineContext): VNode | VNode[] {

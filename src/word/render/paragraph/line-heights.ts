@@ -2,6 +2,7 @@ import {
   childrenOf,
   complexTextFormat,
   type InlineNode,
+  inlineText,
   type ParagraphBlock,
   type ResolvedFormats,
   resolveRunTextFormat,
@@ -18,6 +19,7 @@ import {
   formatFont,
   heightOf,
   isInline,
+  layoutSettings,
   type LayoutPiece,
   type LineReach,
   LineSpacing,
@@ -42,6 +44,9 @@ export interface ParagraphLines {
   readonly belowObjectPx?: number
   /** How high lines with nothing but an object are at least above where it stands. */
   readonly aboveObjectPx?: number
+  /** On a grid such lines are as high as some of its lines together; a lone object stands in the middle of them. */
+  readonly objectPitchPx?: number
+  readonly isObjectCentred?: boolean
   /** Of lines that hold nothing but a break, by the break's id, where the paragraph leaves their height to them. */
   readonly breakHeights?: ReadonlyMap<string, string>
   /** How far above the text's line the list's marker takes room. Pixels from its own line. */
@@ -70,6 +75,8 @@ function hasObjects(nodes: readonly InlineNode[], counts: (node: InlineNode) => 
     return children ? hasObjects(children, counts) : counts(node)
   })
 }
+const isLone = ({ children, numbering }: ParagraphBlock): boolean =>
+  (layoutSettings().compatibilityMode ?? 0) >= 15 && !numbering && inlineText(children).length === 1
 const standsOnLine = (node: InlineNode): boolean =>
   (node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape') && isInline(node)
 
@@ -176,7 +183,8 @@ function linesOf(
   const objects = extra > 0 && hasObject ? { belowObjectPx: belowObject } : {}
   if (deepest === undefined && (hasObject || hasMath) && spacing.exact === undefined) {
     const aboveObjectPx = spacing.roomOfObject(1, fontReach(markFont)).above
-    return { height: objectLine, emptyHeight, shiftPt: 0, ...objects, ...(hasObject && { aboveObjectPx }) }
+    const grid = hasObject && spacing.pitch > 0 && { objectPitchPx: spacing.pitch, isObjectCentred: isLone(paragraph) }
+    return { height: objectLine, emptyHeight, shiftPt: 0, ...objects, ...(hasObject && { aboveObjectPx }), ...grid }
   }
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
   const marker = hasMarker ? markerFont(styles, paragraph, textFormat) : undefined
