@@ -51,11 +51,12 @@ function linesOf(command: NoteEdit, document: WordDocument): readonly RichTextPa
       : document.endnotes.find(({ id }) => id === command.endnoteId)
   if (!note) return undefined
   const plain = () => note.text.split('\n').map((text): RichTextParagraph => ({ runs: text ? [{ text }] : [] }))
-  return (note.body ?? plain()).map(({ runs, format, controls, ...line }) => ({
+  return (note.body ?? plain()).map(({ runs, format, controls, cells, ...line }) => ({
     runs: withoutMarks(runs),
     ...(format && { format }),
     ...linePropertiesOf(line),
     ...(controls && { controls }),
+    ...(cells && { cells }),
   }))
 }
 

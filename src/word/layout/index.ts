@@ -21,7 +21,13 @@ export {
   pagesOfFootnotes,
   seenNoteReferences,
 } from './notes/note-numbers'
-export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
+export {
+  noteBlocksOf,
+  noteParagraphs,
+  noteSeparatorParagraphs,
+  type SeparatorPart,
+  separatorsOf,
+} from './notes/note-paragraphs'
 export { expandAll, paragraphsJoinedWith, shownParagraphs } from './blocks/joined-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
 export { drawingAsShown, textFitAfter, withGrownBoxes, withRoomForTexts } from './pages/grown-boxes'
@@ -78,4 +84,5 @@ export { measuringContext } from './measure/text-width'
 export { drawnExtent, fontReach, heightOf, type LineReach, LineSpacing, type SizedFont } from './measure/line-reach'
 export { projectTableRevisions } from './tables/revisions-projection'
 export { isJustified } from './rules/punctuation'
-export { keepsWordsWhole, segmentCjkText } from './rules/line-units'
+export { keepsWordsWhole } from './rules/line-units'
+export { lineUnits } from './measure/drawn-breaks'

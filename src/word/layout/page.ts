@@ -76,9 +76,9 @@ export interface SectionBand {
 
 export interface PlacedFootnote {
   readonly noteId: string
-  /** A paragraph of the note, or a piece of one. */
-  readonly paragraph: LayoutPiece<ParagraphBlock>
-  /** The first paragraph of the note, from its beginning. */
+  /** A paragraph of the note, a piece of one, or a table. */
+  readonly block: LayoutPiece
+  /** The first block of the note, from its beginning. */
   readonly first: boolean
   /** Where notes stand below their column. */
   readonly column?: number
@@ -87,7 +87,7 @@ export interface PlacedFootnote {
 /** Where a note goes on, on the next page. */
 export interface FootnoteCarry {
   readonly noteId: string
-  readonly paragraphIndex: number
+  readonly blockIndex: number
   readonly offset: number
 }
 

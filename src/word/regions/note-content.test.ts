@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type InlineNode, type RichTextRun } from '@/word/model'
+import { blockPlainText, createBlankDocument, createParagraph, type InlineNode, type RichTextRun } from '@/word/model'
 import { noteBody, noteDocument } from './note-content'
 
 test.each<[name: string, run: RichTextRun]>([
@@ -30,9 +30,10 @@ test('a symbol in a note keeps the font that it means something in', () => {
   expect(line!.runs).toMatchObject([{ text: '\uF0FC', format: { fontFamily: 'Wingdings' } }])
 })
 
-test('tables that are pasted into a note become its text', () => {
+test('tables that are pasted into a note stay tables', () => {
   const cells = ['1', '2'].map((text) => ({ id: text, blocks: [createParagraph(`p${text}`, text)] }))
   const blocks = [{ id: 't', type: 'table', rows: [{ id: 'r', cells }] } as const]
   const body = noteBody({ ...createBlankDocument('note'), blocks })
-  expect(body.map(({ runs }) => runs.map(({ text }) => text).join(''))).toEqual(['1\t2'])
+  const again = noteDocument({ id: '1', text: '', body }, 'footnote', createBlankDocument('owner'), 600)
+  expect(again.blocks.map(blockPlainText)).toEqual(['1\t2', ''])
 })

@@ -1,5 +1,4 @@
 import {
-  blockPlainText,
   childrenOf,
   controlsOfLines,
   controlsRound,
@@ -9,10 +8,13 @@ import {
   isBesideText,
   isDeletion,
   linePropertiesOf,
+  linesOfTable,
   type ParagraphBlock,
   type RichTextParagraph,
   type RichTextRun,
   runFormatOf,
+  withTablesOfLines,
+  type WordBlock,
   type WordDocument,
   type WordNote,
 } from '@/word/model'
@@ -28,7 +30,8 @@ export function noteDocument(
   widthPx: number,
   name: string = crypto.randomUUID(),
 ): WordDocument {
-  const blocks = noteParagraphs({ ...note, customMark: '' }, kind).map((paragraph, index): ParagraphBlock => {
+  const lines = note.body ?? []
+  const paragraphs = noteParagraphs({ ...note, customMark: '' }, kind).map((paragraph, index): ParagraphBlock => {
     const children = paragraph.children.filter(({ type }) => !MARKS.includes(type))
     return { ...paragraph, id: `${name}-p${index}`, children }
   })
@@ -36,8 +39,8 @@ export function noteDocument(
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
   return {
     ...createBlankDocument('note'),
-    blocks,
-    contentControls: controlsOfLines(note.body ?? [], blocks, owner.contentControls),
+    blocks: withTablesOfLines(lines, paragraphs),
+    contentControls: controlsOfLines(lines, paragraphs, owner.contentControls),
     styles,
     tableStyles,
     numberingDefinitions,
@@ -96,14 +99,15 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'type' | '
 /** The paragraphs of a note as its record holds them. */
 export function noteBody({ blocks, contentControls }: WordDocument): RichTextParagraph[] {
   const around = controlsRound(contentControls)
-  return blocks.flatMap((block) => {
-    if (block.type === 'table')
-      return blockPlainText(block)
-        .split('\n')
-        .map((text) => ({ runs: [{ text }] }))
-    if (block.type !== 'paragraph') return []
-    const { id, children, format } = block
-    const controls = around.get(id)?.map((control) => control.id)
-    return [{ runs: runsOf(children), format, ...linePropertiesOf(block), ...(controls && { controls }) }]
-  })
+  const linesOf = (some: readonly WordBlock[]): RichTextParagraph[] =>
+    some.flatMap((block) => {
+      if (block.type === 'table') return linesOfTable(block, linesOf)
+      if (block.type !== 'paragraph') return []
+      const { id, children, format } = block
+      const controls = around.get(id)?.map((control) => control.id)
+      return [{ runs: runsOf(children), format, ...linePropertiesOf(block), ...(controls && { controls }) }]
+    })
+  const lines = linesOf(blocks)
+  // A text can't end with a table.
+  return blocks.at(-1)?.type === 'table' ? [...lines, { runs: [] }] : lines
 }

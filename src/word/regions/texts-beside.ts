@@ -73,7 +73,7 @@ function noteText(owner: WordDocument, kind: 'footnote' | 'endnote', note: WordN
       ]
     },
     drawnAt({ blockId, offset }) {
-      const index = document.blocks.findIndex(({ id }) => id === blockId)
+      const index = paragraphsOf(document).findIndex(({ id }) => id === blockId)
       const [own, drawn] = [paragraphsOf(document)[index]!, noteParagraphs(note, kind)[index]!]
       // The note's mark stands before its text.
       return { blockId: drawn.id, offset: offset + inlineLength(drawn.children) - inlineLength(own.children) }

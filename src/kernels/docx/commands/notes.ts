@@ -110,12 +110,17 @@ function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content &
   const lookOf = ({ format, ...line }: RichTextParagraph) =>
     content.body ? {} : { ...(format && { format }), ...linePropertiesOf(line) }
   const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
+  const namesCells = given.some(({ cells }) => cells)
   const rewritten = pairLines(known, given, textOf).map(([before, after], index, pairs) => {
     const author = before && textOf(before) === '' ? authorOfEmptyLine(by, pairs[index - 1]?.[0]) : by
     const objects = content.body ? [] : (before?.runs ?? []).filter(({ type, text }) => type === 'object' && !text)
     const runs = changeRuns(before?.runs ?? [], [...(after?.runs ?? []), ...objects], author)
     const changes = before?.changes && { changes: before.changes }
-    const line = { ...lookOf(before ?? known.at(-1)!), ...(after ?? before!), ...changes, runs }
+    // Whoever writes paragraphs alone leaves the tables round them; new ones go on with the one above.
+    const like = before ?? pairs.slice(0, index).findLast(([one]) => one)?.[0]
+    const cells = namesCells && after ? after.cells : like?.cells
+    const { cells: _, ...own } = after ?? before!
+    const line = { ...lookOf(before ?? known.at(-1)!), ...own, ...(cells && { cells }), ...changes, runs }
     return { line, ...(!before && { change: 'insert' as const }), ...(!after && { change: 'delete' as const }) }
   })
   const place = { note: { kind, noteId: id }, paragraphMark: true }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
 import {
   collectBookmarkTargets,
@@ -416,4 +416,65 @@ test.each([
     run(one, { type: decision })
     expect(headerFooterVariant(one.document.sections[0]!.header, 'default').text).toBe(`${text}!`)
   }
+})
+
+describe('tables in notes', () => {
+  const cell = (text: string) =>
+    `<w:tc><w:tcPr><w:shd w:val="clear" w:fill="FFEE00"/></w:tcPr><w:p>${words(text)}</w:p></w:tc>`
+  const grid = `<w:tbl><w:tblPr><w:tblCaption w:val="Depths"/></w:tblPr><w:tr>${cell('Q1')}${cell('4 m')}</w:tr></w:tbl>`
+  const noted = () => {
+    const kernel = openDocument({
+      body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
+      parts: [notesOf(`<w:p><w:r><w:footnoteRef/></w:r>${words(' Depths')}</w:p>${grid}<w:p>${words('End')}</w:p>`)],
+    })
+    return { kernel, note: kernel.document.footnotes[0]! }
+  }
+  /** What stands in the note, cells in brackets. */
+  const shown = ({ footnotes }: WordDocument) =>
+    footnotes[0]!.body!.map(({ runs, cells }) => (cells ? `[${runs[0]?.text ?? ''}]` : (runs[0]?.text ?? ''))).join(' ')
+  const written = (kernel: WordKernel) => {
+    const saved = kernel.save()
+    const again = new WordKernel()
+    again.open(saved)
+    return { xml: new OpenXmlPackage(saved).load('word/footnotes.xml')!, again: again.document }
+  }
+
+  test.each<[string, string, (body: readonly RichTextParagraph[]) => readonly RichTextParagraph[]]>([
+    [
+      'a cell says something else',
+      'Depths [Q1] [5 m] End',
+      ([a, b, c, d]) => [a!, b!, { ...c!, runs: [{ text: '5 m' }] }, d!],
+    ],
+    [
+      'a line comes in below it',
+      'Depths [Q1] [4 m] New End',
+      ([a, b, c, d]) => [a!, b!, c!, { runs: [{ text: 'New' }] }, d!],
+    ],
+    [
+      'a cell is taken apart',
+      'Depths [Q1] [4] [m] End',
+      ([a, b, c, d]) => [a!, b!, ...['4', 'm'].map((text) => ({ ...c!, runs: [{ text }] })), d!],
+    ],
+    ['it is taken out', 'Depths End', ([a, , , d]) => [a!, d!]],
+  ])('stay as people leave them: %s', (_, expected, change) => {
+    const {
+      kernel,
+      note: { id: footnoteId, body: lines },
+    } = noted()
+    expect(shown(kernel.document)).toBe('Depths [Q1] [4 m] End')
+    run(kernel, { type: 'footnote.edit', footnoteId, body: change(lines!) })
+    expect(shown(kernel.document)).toBe(expected)
+    const { xml, again } = written(kernel)
+    expect(shown(again)).toBe(expected)
+    expect(xml.includes('w:tblCaption') && xml.includes('FFEE00')).toBe(expected.includes('['))
+  })
+
+  test('words that come without them go into the cells', () => {
+    const {
+      kernel,
+      note: { id: footnoteId },
+    } = noted()
+    run(kernel, { type: 'footnote.edit', footnoteId, text: 'Depths\nQ1\n6 m\nEnd' })
+    expect(shown(written(kernel).again)).toBe('Depths [Q1] [6 m] End')
+  })
 })

@@ -141,7 +141,8 @@ function linesOf(
   return blocks.flatMap((block): SideText['lines'] => {
     const [next] = isNote ? richText([block], around) : markupOf([block], partPath ?? '', around)
     const old = lines[before.indexOf(block)]
-    if (!old || !next) return next ? [next] : []
+    const { cells } = (lines[before.findIndex(({ id }) => id === block.id)] ?? {}) as RichTextParagraph
+    if (!old || !next) return next ? [{ ...next, ...(cells && { cells }) }] : []
     const { controls: _, ...line } = old
     return [{ ...line, ...(next.controls && { controls: next.controls }) }]
   })

@@ -1,4 +1,5 @@
 import {
+  type CellOfLine,
   adoptedList,
   changesOfMark,
   childrenOf,
@@ -57,15 +58,20 @@ function lookOfTables(styles: readonly WordTableStyle[], id?: string): string {
   return stableStringify({ ...style, tableCss: Object.fromEntries(own), ...names, ...places })
 }
 
+function ownCell({ id, table }: CellOfLine): CellOfLine {
+  const rows = table.rows.map((row) => ({ ...withoutSource(row), cells: row.cells.map(withoutSource) }))
+  return { id, table: { ...withoutSource(table), rows } }
+}
+
 /** A note's text for its copy: changes in it are decided, and nothing that stands for one place is in it twice. */
 export function withOwnText(note: WordNote): WordNote {
   const body = note.body?.map((paragraph) => {
-    const { changes: _, controls: __, ...line } = paragraph
+    const { changes: _, controls: __, cells, ...line } = paragraph
     const runs = line.runs.flatMap((one) => {
       const { revision, controls: ___, comments: ____, ...run } = one
       return revision?.type === 'delete' ? [] : [run]
     })
-    return { ...line, runs }
+    return { ...line, runs, ...(cells && { cells: cells.map(ownCell) }) }
   })
   return { ...note, ...(body && { body }) }
 }
@@ -383,9 +389,15 @@ export class ImportedContent {
       ...line,
       ...(line.styleId !== undefined && { styleId: this.style(line.styleId) }),
       ...(line.listId !== undefined && { listId: this.listOf(line.listId) }),
+      ...(line.cells && { cells: line.cells.map(({ id, table }) => ({ id, table: this.styledTable(table) })) }),
       runs: line.runs.map((run) => this.styled(run)),
     }))
     return { ...holder, body }
+  }
+
+  private styledTable(table: TableBlock): TableBlock {
+    const style = table.styleId ?? this.usualTableStyle()
+    return style === undefined ? table : { ...table, styleId: this.tableStyles.of(style) }
   }
 
   /** Letters or a mark with the character style as it is called here. */

@@ -2,6 +2,7 @@ import {
   type controlsRound,
   type InlineNode,
   linePropertiesOf,
+  linesOfTable,
   type MarkupRevision,
   type ParagraphBlock,
   type ParagraphChanges,
@@ -127,7 +128,7 @@ export function richTextParagraph(block: ParagraphBlock, controls: readonly stri
   }
 }
 
-/** All paragraphs, those of tables too: comments and notes are lists of paragraphs. */
+/** All paragraphs: comments and notes are lists of these, and those in tables say so. */
 export function richText(
   blocks: readonly WordBlock[],
   around?: ControlsRound,
@@ -137,8 +138,7 @@ export function richText(
     const controls = [...outer, ...controlIdsRound(around, block.id)]
     if (block.type === 'paragraph') return [richTextParagraph(block, controls)]
     if (block.type !== 'table') return []
-    const inner = block.rows.flatMap((row) => row.cells.flatMap((cell) => cell.blocks))
-    return richText(inner, around, controls)
+    return linesOfTable(block, (inner) => richText(inner, around, controls))
   })
 }
 

@@ -510,8 +510,8 @@ function decideNotes(notes: readonly WordNote[], decision: Decision): readonly W
   let isChanged = false
   const out = notes.map((note) => {
     const known = note.body?.some((paragraph) => isParagraphMeant(paragraph, decision))
-      ? decideAsBlocks(note.body, decision, richTextBlocks(note.body, note.id), (block) =>
-          block.type === 'paragraph' ? richTextParagraph(block) : undefined,
+      ? decideAsBlocks(note.body, decision, richTextBlocks(note.body, note.id), (block, { cells }) =>
+          block.type === 'paragraph' ? { ...richTextParagraph(block), ...(cells && { cells }) } : undefined,
         )
       : note.body
     const decided = known?.map((paragraph): RichTextParagraph => {

@@ -45,10 +45,15 @@ export class BlockWriter {
     return new BlockWriter(part).blocks(blocks)
   }
 
-  /** The text of a header, footer or note, whose blocks were made for this. */
-  static writeLines(part: PartWriter, lines: readonly SideLine[], blocks: readonly WordBlock[]): string {
+  /** The text of a header, footer or note, whose blocks were made for this. Some may be `arranged` in tables. */
+  static writeLines(
+    part: PartWriter,
+    lines: readonly SideLine[],
+    blocks: readonly WordBlock[],
+    arranged = blocks,
+  ): string {
     const own = controlsOfLines(lines, blocks, Array.from(part.save.controls.values()))
-    return new BlockWriter(part, controlsRound(own)).blocks(blocks)
+    return new BlockWriter(part, controlsRound(own)).blocks(arranged)
   }
 
   /** A list of blocks with the controls round them. */

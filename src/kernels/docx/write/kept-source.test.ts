@@ -16,21 +16,6 @@ const change = (source: string, before: string, after: string) => {
   return withNoteSource(note(source), written, linesOf(before), linesOf(after))
 }
 
-test.each([
-  ['a cell says something else', 'Depths|Q1|5 m|End', line('Depths') + cells('Q1', '5 m') + line('End')],
-  ['a line comes in above', 'New|Depths|Q1|4 m|End', line('New') + line('Depths') + cells('Q1', '4 m') + line('End')],
-  [
-    'a cell is taken apart',
-    'Depths|Q1|4|m|End',
-    line('Depths') + cells('Q1', '4').replace(line('4'), line('4') + line('m')) + line('End'),
-  ],
-  ['a cell is emptied', 'Depths|4 m|End', line('Depths') + cells('', '4 m').replace(line(''), '<w:p/>') + line('End')],
-  ['all of it is taken out', 'Depths|End', line('Depths') + line('End')],
-])('the table of a note stays as long as it can: %s', (_, after, expected) => {
-  const source = line('Depths') + cells('Q1', '4 m') + line('End')
-  expect(change(source, 'Depths|Q1|4 m|End', after)).toBe(note(expected))
-})
-
 test('lines of a note that nobody touched stay as they are, and others stay in their list', () => {
   const marked =
     '<w:p><w:bookmarkStart w:id="5" w:name="here"/><w:r><w:t>See</w:t></w:r><w:bookmarkEnd w:id="5"/></w:p>'

@@ -13,7 +13,7 @@ type Run = Partial<Pick<RichTextRun, 'type' | 'text' | 'field' | 'controls' | 'c
 
 /** Without what says nothing, and with runs that look the same in one. */
 function plain(whole: Line): string {
-  const { runs, partPath: _, markup: __, ...line } = whole as HeaderFooterMarkup
+  const { runs, partPath: _, markup: __, cells: ___, ...line } = whole as HeaderFooterMarkup & RichTextParagraph
   const joined: { key: string; text: string }[] = []
   for (const run of runs as readonly Run[]) {
     const { type, text = '', field, controls } = run
@@ -41,6 +41,7 @@ const isNothing = (value: unknown): boolean =>
 /** What a paragraph's properties say, apart from its text. */
 function lookOf(line: Line): string {
   const {
+    cells: ______,
     runs: _,
     format,
     partPath: __,
@@ -48,7 +49,7 @@ function lookOf(line: Line): string {
     changes: ____,
     controls: _____,
     ...look
-  } = line as HeaderFooterMarkup
+  } = line as HeaderFooterMarkup & RichTextParagraph
   return meaning({ ...look, format: format && meaning(format) })
 }
 
@@ -69,17 +70,19 @@ function linesBefore(before: Lines, now: Lines): (number | undefined)[] {
 
 /**
  * A changed note with what its record doesn't hold: paragraphs that nobody touched stay as they are in the file, others
- * keep their lists and lines, and tables stay around their text unless all of that was taken out.
+ * keep their lists and lines.
  */
 export function withNoteSource(source: string, written: string, before: Lines, now: Lines): string {
-  const [old, next] = [parseElement(source), parseElement(written)]
-  const paragraphs = paragraphsIn(old)
-  const isList = next.children.every(({ name }) => name === 'w:p')
-  if (!isList || paragraphs.length !== before.length || next.children.length !== now.length) return written
-  const places = linesBefore(before, now)
-  const texts = keptTexts({ source, written }, { old: paragraphs, next: next.children }, { before, now, places })
-  const content = withTables(source, old, paragraphs, texts, places) ?? texts.join('')
-  return written.slice(0, next.contentStart) + content + written.slice(next.contentEnd)
+  const [old, next] = [source, written].map((xml) => paragraphsIn(parseElement(xml))) as [XmlElement[], XmlElement[]]
+  if (old.length !== before.length || next.length !== now.length) return written
+  const texts = keptTexts({ source, written }, { old, next }, { before, now, places: linesBefore(before, now) })
+  let content = ''
+  let at = 0
+  for (const [index, { start, end }] of next.entries()) {
+    content += written.slice(at, start) + texts[index]!
+    at = end
+  }
+  return content + written.slice(at)
 }
 
 /** The same for the content of a header or footer, which has its tables. */
@@ -111,38 +114,4 @@ function keptTexts(
     const kept = source.slice(properties.start, properties.end)
     return written.slice(element.start, start) + kept + written.slice(end, element.end)
   })
-}
-
-/** Nothing for a note without tables, or from which their whole text was taken. */
-function withTables(
-  source: string,
-  { children }: XmlElement,
-  paragraphs: readonly XmlElement[],
-  texts: readonly string[],
-  places: readonly (number | undefined)[],
-): string | undefined {
-  const first = children.findIndex(({ name }) => name === 'w:tbl')
-  if (first < 0) return undefined
-  const held = children.slice(first, children.findLastIndex(({ name }) => name === 'w:tbl') + 1)
-  const inTables = held.flatMap((one) => (one.name === 'w:p' ? [one] : paragraphsIn(one)))
-  const from = paragraphs.indexOf(inTables[0]!)
-  const to = from + inTables.length
-  /** What stands now where a paragraph stood: new lines go on with the one above them. */
-  const found = new Map<number, string>()
-  let last = -1
-  for (const [index, text] of texts.entries()) {
-    last = places[index] ?? last
-    found.set(last, (found.get(last) ?? '') + text)
-  }
-  if (!inTables.some((_, index) => found.has(from + index))) return undefined
-  let tables = ''
-  let at = held[0]!.start
-  for (const [index, one] of inTables.entries()) {
-    tables += source.slice(at, one.start) + (found.get(from + index) ?? '<w:p/>')
-    at = one.end
-  }
-  tables += source.slice(at, held.at(-1)!.end)
-  const textOf = (isMeant: (place: number) => boolean) =>
-    [...found].flatMap(([place, text]) => (isMeant(place) ? [text] : [])).join('')
-  return textOf((place) => place < from) + tables + textOf((place) => place >= to)
 }

@@ -1,5 +1,11 @@
 import { EditablePart } from '@/ooxml'
-import type { InlineNode, NoteSeparator, NoteSeparators, WordNote } from '@/word/model'
+import {
+  type InlineNode,
+  type NoteSeparator,
+  type NoteSeparators,
+  withTablesOfLines,
+  type WordNote,
+} from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import type { NoteKind } from '../read/notes'
 import { openPart } from '../read/context'
@@ -37,7 +43,12 @@ function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: No
   const space: InlineNode[] = gap ? [{ id: `${note.id} gap`, type: 'text', text: gap, format: {} }] : []
   const lines = bodyOf(note)
   const blocks = richTextBlocks(lines, note.id, customMark === undefined ? space : [mark, ...space])
-  const xml = BlockWriter.writeLines(part, lines.length > 0 ? lines : [{ runs: [] }], blocks)
+  const xml = BlockWriter.writeLines(
+    part,
+    lines.length > 0 ? lines : [{ runs: [] }],
+    blocks,
+    withTablesOfLines(lines, blocks),
+  )
   // The note's number stands before everything else in its first paragraph.
   const reference = `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:${kind}Ref/></w:r>`
   const withMark = customMark === undefined ? xml.replace(START, (start) => start + reference) : xml

@@ -9,7 +9,7 @@ import {
   currentFontEpoch,
   type LayoutPage,
   type LayoutPiece,
-  noteParagraphs,
+  noteBlocksOf,
   noteReferencesOf,
   seenNoteReferences,
   noteSeparatorParagraphs,
@@ -22,7 +22,7 @@ import {
 
 export interface PlacedEndnote {
   readonly noteId: string
-  readonly paragraph: LayoutPiece<ParagraphBlock>
+  readonly block: LayoutPiece
   /** The note begins here. */
   readonly first: boolean
 }
@@ -116,9 +116,9 @@ function layoutSheets(
   const owners = new Map<string, { readonly noteId: string; readonly first: boolean }>()
   const notes = noteIds.flatMap((noteId) => {
     const note = document.endnotes.find(({ id }) => id === noteId)
-    const paragraphs = note ? noteParagraphs(note, 'endnote') : []
-    for (const [index, { id }] of paragraphs.entries()) owners.set(id, { noteId, first: index === 0 })
-    return paragraphs
+    const blocks = note ? noteBlocksOf(note, 'endnote') : []
+    for (const [index, { id }] of blocks.entries()) owners.set(id, { noteId, first: index === 0 })
+    return blocks
   })
   const separators = separatorsOf(document.settings, 'endnote')
   const part = (name: SeparatorPart) => noteSeparatorParagraphs('endnote', name, separators[name])
@@ -149,8 +149,8 @@ function layoutSheets(
   return sheets.map(({ blocks }, index) => ({
     endnotes: blocks.flatMap((piece): PlacedEndnote[] => {
       const owner = owners.get(piece.id)
-      if (!owner || piece.type !== 'paragraph') return []
-      return [{ noteId: owner.noteId, first: owner.first && !piece.__layoutStartOffset, paragraph: piece }]
+      if (!owner) return []
+      return [{ noteId: owner.noteId, first: owner.first && !piece.__layoutStartOffset, block: piece }]
     }),
     endnoteSeparator: blocks.filter(({ id }) => id !== SPACER && !owners.has(id)),
     ...(index > 0 && { endnotesContinued: true }),

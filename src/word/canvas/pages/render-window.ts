@@ -41,7 +41,7 @@ export function pageOfBlock(
   const top = document && findTopLevelBlock(document, blockId)
   if (!top) {
     return pages.find(({ footnotes = [], endnotes = [] }) =>
-      [...footnotes, ...endnotes].some(({ paragraph }) => paragraph.id === blockId),
+      [...footnotes, ...endnotes].some(({ block }) => block.id === blockId),
     )
   }
   let found: LayoutPage | undefined

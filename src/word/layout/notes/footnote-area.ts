@@ -1,10 +1,10 @@
-import type { ParagraphBlock, WordDocument, WordNote } from '@/word/model'
+import { projectDocumentTableStyles, type WordBlock, type WordDocument, type WordNote } from '@/word/model'
 import { linesWithin } from '../blocks/paragraph-cut'
 import { type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
 import { paragraphPiece, textLength } from '../blocks/paragraph-piece'
 import type { FootnoteCarry, PlacedFootnote } from '../page'
-import { contentHeight } from '../tables/row-heights'
-import { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './note-paragraphs'
+import { blockBox, contentHeight } from '../tables/row-heights'
+import { noteBlocksOf, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './note-paragraphs'
 
 /** The notes at the foot of a page while it fills. Values are never changed: a try that fails leaves no trace. */
 export interface FootnoteArea {
@@ -63,33 +63,37 @@ export class FootnotePlacer {
         carry.push(part)
         continue
       }
-      const paragraphs = noteParagraphs(this.notes.get(part.noteId)!, 'footnote')
+      const own = noteBlocksOf(this.notes.get(part.noteId)!, 'footnote')
+      const { blocks } = projectDocumentTableStyles({ blocks: own, tableStyles: this.document.tableStyles })
       let begins = isContinued
-      for (let index = part.paragraphIndex; index < paragraphs.length; index++) {
-        const offset = index === part.paragraphIndex ? part.offset : 0
-        const whole = this.rest(paragraphs[index]!, offset)
+      for (let index = part.blockIndex; index < blocks.length; index++) {
+        const offset = index === part.blockIndex ? part.offset : 0
+        const whole = this.rest(blocks[index]!, offset)
         const entry = { noteId: part.noteId, first: index === 0 && offset === 0 }
-        const box = paragraphBox(whole, width, this.context)
-        const full = box.before + box.height + box.after
+        const box = whole.type === 'paragraph' ? paragraphBox(whole, width, this.context) : undefined
+        const { before, height: room, after } = box ?? blockBox(whole, width, this.context)
+        const full = before + room + after
         const isForced = isContinued && placed.length === 0
-        // A single line that is higher than a page would be carried on for ever.
-        if (height + full <= most + 0.01 || (isForced && box.lines.length === 1)) {
-          placed.push({ ...entry, paragraph: whole })
+        // What isn't cut, and is higher than a page, would be carried on for ever.
+        if (height + full <= most + 0.01 || (isForced && !(box && box.lines.length > 1))) {
+          placed.push({ ...entry, block: whole })
           height += full
           begins = true
           continue
         }
-        const room = most - height - notice - box.before
-        const lines = linesWithin(whole, box, room, this.context) ?? (isForced ? 1 : undefined)
-        const cut = lines === undefined ? undefined : box.lines[lines - 1]?.end
-        if (cut !== undefined && lines! < box.lines.length) {
-          const head = paragraphPiece(whole, 0, cut, this.context.view)
-          placed.push({ ...entry, paragraph: head })
-          height += box.before + box.lines.slice(0, lines).reduce((sum, line) => sum + line.height, 0)
-          begins = true
+        const free = most - height - notice - before
+        let cut: number | undefined
+        if (box && whole.type === 'paragraph') {
+          const lines = linesWithin(whole, box, free, this.context) ?? (isForced ? 1 : undefined)
+          cut = lines === undefined || lines >= box.lines.length ? undefined : box.lines[lines - 1]?.end
+          if (cut !== undefined) {
+            placed.push({ ...entry, block: paragraphPiece(whole, 0, cut, this.context.view) })
+            height += before + box.lines.slice(0, lines).reduce((sum, line) => sum + line.height, 0)
+            begins = true
+          }
         }
         if (!begins) return undefined
-        carry.push({ noteId: part.noteId, paragraphIndex: index, offset: offset + (cut ?? 0) })
+        carry.push({ noteId: part.noteId, blockIndex: index, offset: offset + (cut ?? 0) })
         height += notice
         break
       }
@@ -97,8 +101,8 @@ export class FootnotePlacer {
     return { placed, height, continued: area.continued || isContinued, carry }
   }
 
-  private rest(paragraph: ParagraphBlock, offset: number): ParagraphBlock {
-    if (offset === 0) return paragraph
-    return paragraphPiece(paragraph, offset, textLength(paragraph, this.context.view), this.context.view)
+  private rest(block: WordBlock, offset: number): WordBlock {
+    if (offset === 0 || block.type !== 'paragraph') return block
+    return paragraphPiece(block, offset, textLength(block, this.context.view), this.context.view)
   }
 }

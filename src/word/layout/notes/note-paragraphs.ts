@@ -8,6 +8,8 @@ import {
   type ParagraphBlock,
   type RichTextParagraph,
   type RichTextRun,
+  withTablesOfLines,
+  type WordBlock,
   type WordNote,
   type WordSettings,
 } from '@/word/model'
@@ -20,6 +22,15 @@ export function noteParagraphs(note: WordNote, kind: NoteKind): readonly Paragra
   let paragraphs = noteBlocks.get(note)
   if (!paragraphs) noteBlocks.set(note, (paragraphs = makeParagraphs(note, kind)))
   return paragraphs
+}
+
+const arranged = new WeakMap<WordNote, readonly WordBlock[]>()
+
+/** The same paragraphs as they stand there, some of them in tables. */
+export function noteBlocksOf(note: WordNote, kind: NoteKind): readonly WordBlock[] {
+  let blocks = arranged.get(note)
+  if (!blocks) arranged.set(note, (blocks = withTablesOfLines(note.body ?? [], noteParagraphs(note, kind))))
+  return blocks
 }
 
 function makeParagraphs(note: WordNote, kind: NoteKind): ParagraphBlock[] {

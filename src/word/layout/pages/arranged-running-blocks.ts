@@ -1,7 +1,8 @@
-import type { WordBlock, WordSection } from '@/word/model'
+import { projectDocumentTableStyles, type WordBlock, type WordSection } from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
 import { rememberPiece } from '../blocks/paragraph-piece'
 import type { LayoutPiece } from '../piece'
+import { layoutSettings } from '../settings'
 import { floatingTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { blockBox } from '../tables/row-heights'
@@ -9,7 +10,7 @@ import { withGrownBoxes } from './grown-boxes'
 
 /**
  * The blocks of a header or footer as they stand there: text boxes that ask for it are as high as their texts, and tables
- * may stand beside the text and beside each other.
+ * have the lines and spacing of their styles and may stand beside the text and beside each other.
  */
 export function arrangedRunningBlocks(
   blocks: readonly WordBlock[],
@@ -17,7 +18,9 @@ export function arrangedRunningBlocks(
   section: WordSection,
   context: FlowContext,
 ): readonly LayoutPiece[] {
-  const grown = blocks.map((block) => withGrownBoxes(block, context))
+  const { tableStyles = [] } = layoutSettings()
+  const styled = projectDocumentTableStyles({ blocks, tableStyles }).blocks
+  const grown = styled.map((block) => withGrownBoxes(block, context))
   if (!grown.some((block) => block.type === 'table' && block.position)) return grown
   return grown.map((block): LayoutPiece => {
     if (block.type !== 'table' || !block.position) return block

@@ -943,7 +943,7 @@ export class PageAssembler {
       if (reference.type !== 'footnoteReference' || known.has(reference.footnoteId)) return []
       known.add(reference.footnoteId)
       return this.footnotes.has(reference.footnoteId)
-        ? [{ noteId: reference.footnoteId, paragraphIndex: 0, offset: 0 }]
+        ? [{ noteId: reference.footnoteId, blockIndex: 0, offset: 0 }]
         : []
     })
   }

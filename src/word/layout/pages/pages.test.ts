@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import {
+  blockPlainText,
   createBlankDocument,
   type InlineNode,
   OBJECT_CHARACTER,
@@ -475,7 +476,7 @@ test('footnotes go on behind the last page, also with a line that is higher than
   const referring = { ...lines('a', 1), children: [...lines('a', 1).children, note('1')] }
   const body = [...'bcd'].map((text) => ({ runs: [{ text }], format: { lineSpacing: text === 'c' ? 40 : 1 } }))
   const pages = pagesOf([referring], {}, { footnotes: [{ id: '1', text: '', body }] })
-  const notes = pages.map(({ footnotes = [] }) => footnotes.map(({ paragraph }) => paragraphText(paragraph).at(-1)))
+  const notes = pages.map(({ footnotes = [] }) => footnotes.map(({ block }) => blockPlainText(block).at(-1)))
   expect(notes).toEqual([['b'], ['c'], ['d']])
 })
 
@@ -609,6 +610,24 @@ test('tables of a header may stand beside its text', () => {
   }
   expect(topWith({ horizontalAnchor: 'margin', xSpec: 'right', verticalAnchor: 'text' })).toBe(60)
   expect(topWith(undefined)).toBeGreaterThan(70)
+})
+
+test('tables of a header or note have the spacing of their style', () => {
+  const styled = { ...rows('t', [1, 1]), styleId: 'airy' }
+  const airy = { id: 'airy', name: 'Airy', paragraphDefaults: { spaceBeforePt: 15 } }
+  const header = { content: [{ runs: [], table: styled }] }
+  const cells = styled.rows.flatMap((row) =>
+    row.cells.map(({ id }) => ({ runs: [{ text: id }], cells: [{ id, table: styled }] })),
+  )
+  const footnotes = [{ id: '1', text: '', body: [{ runs: [{ text: 'See' }] }, ...cells] }]
+  const blocks = [lines('a', 1), { ...lines('b', 1), children: [note('1')] }]
+  const high = { ...section, pageSize: { width: 300, height: 600 }, header } as unknown as WordSection
+  const pageWith = (tableStyles: WordDocument['tableStyles']) =>
+    pagesOf(blocks, {}, { sections: [high], tableStyles, footnotes })[0]!
+  const [plain, spaced] = [pageWith([]), pageWith([airy])]
+  expect(spaced.geometry.bodyTop - plain.geometry.bodyTop).toBe(40)
+  expect(spaced.footnoteHeightPx! - plain.footnoteHeightPx!).toBe(40)
+  expect(plain.footnotes!.map(({ block }) => blockPlainText(block))).toEqual(['[Footnote] See', 't-0-cell\nt-1-cell'])
 })
 
 test('text boxes of footers grow with their text, and the body ends above them', () => {

@@ -77,6 +77,6 @@ const sameFacts = (a: LayoutPage, b: LayoutPage): boolean =>
   sameItems(
     a.footnotes ?? [],
     b.footnotes ?? [],
-    (one, other) => one.paragraph === other.paragraph && one.column === other.column,
+    (one, other) => one.block === other.block && one.column === other.column,
   ) &&
   sameItems(a.sectionBands ?? [], b.sectionBands ?? [], (one, other) => one.section === other.section)

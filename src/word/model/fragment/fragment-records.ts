@@ -148,7 +148,8 @@ export function looksOfBlocks(
   const listIds = new Set<string | undefined>()
   visitNodes(blocks, (node) => {
     if ('format' in node) styleIds.add(node.format?.characterStyleId)
-    for (const { styleId, listId, runs } of besideNode(document, node)) {
+    for (const { styleId, listId, runs, cells = [] } of besideNode(document, node)) {
+      for (const { table } of cells) tableStyleIds.add(table.styleId ?? usualTable)
       styleIds.add(styleId)
       listIds.add(listId)
       for (const { format } of runs) styleIds.add(format?.characterStyleId)

@@ -1,4 +1,4 @@
-import type { LineProperties, ParagraphChanges } from './block'
+import type { LineProperties, ParagraphChanges, TableBlock } from './block'
 import type { ParagraphFormat, TextFormat } from './format'
 import type {
   DrawingNode,
@@ -39,12 +39,21 @@ export interface RichTextObject extends RunText {
 
 export type RichTextRun = (RunText & { readonly type?: undefined }) | RichTextObject
 
+/** A cell round a paragraph of a note or comment. */
+export interface CellOfLine {
+  readonly id: string
+  /** Its table, with nothing in the cells. */
+  readonly table: TableBlock
+}
+
 export interface RichTextParagraph extends LineProperties {
   readonly runs: readonly RichTextRun[]
   readonly format?: ParagraphFormat
   readonly changes?: ParagraphChanges
   /** Content controls round the whole paragraph, the outermost first. */
   readonly controls?: readonly string[]
+  /** The outermost first. */
+  readonly cells?: readonly CellOfLine[]
 }
 
 /** Where a comment or change in a header or footer lies. */

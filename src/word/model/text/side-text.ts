@@ -1,4 +1,5 @@
 import type {
+  CellOfLine,
   ContentControl,
   RichTextObject,
   RichTextParagraph,
@@ -6,11 +7,12 @@ import type {
   RunSurroundings,
   WordNote,
 } from '../records/annotation'
-import type { LineProperties, WordBlock } from '../records/block'
+import type { LineProperties, TableBlock, WordBlock } from '../records/block'
 import type { FieldNode, GroupNode, InlineNode } from '../records/inline'
 import type { WordDocument } from '../records/document'
 import type { HeaderFooterMarkup, WordSection } from '../records/section'
 import type { PlainRun } from './marked-runs'
+import { createParagraph } from './text'
 import { walkBlocks, walkInlineNodes } from './walk'
 
 /*
@@ -46,6 +48,58 @@ const LINE_PROPERTIES = [
 /** Those of a line for the paragraph that it becomes, and the other way round. */
 export const linePropertiesOf = (line: LineProperties): LineProperties =>
   Object.fromEntries(LINE_PROPERTIES.flatMap((key) => (line[key] === undefined ? [] : [[key, line[key]]])))
+
+interface CelledLine {
+  readonly cells?: readonly CellOfLine[]
+}
+
+/** The lines of a table. `linesOf` gives those of a cell's blocks; here they learn where they stand. */
+export function linesOfTable<Line extends CelledLine>(
+  table: TableBlock,
+  linesOf: (blocks: readonly WordBlock[]) => readonly Line[],
+): Line[] {
+  const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map((cell) => ({ ...cell, blocks: [] })) }))
+  const frame: TableBlock = { ...table, rows }
+  return table.rows.flatMap((row) =>
+    row.cells.flatMap(({ id, blocks }) =>
+      linesOf(blocks).map((line) => ({ ...line, cells: [{ id, table: frame }, ...(line.cells ?? [])] })),
+    ),
+  )
+}
+
+/** The blocks that lines make up: the paragraphs made of them, those in cells within their tables. */
+export function withTablesOfLines(
+  lines: readonly CelledLine[],
+  paragraphs: readonly WordBlock[],
+  depth = 0,
+): readonly WordBlock[] {
+  const cellOf = (index: number) => lines[index]?.cells?.[depth]
+  if (!lines.some((_, index) => cellOf(index))) return paragraphs
+  const blocks: WordBlock[] = []
+  for (let from = 0; from < lines.length;) {
+    const table = cellOf(from)?.table
+    let to = from + 1
+    if (table) {
+      while (cellOf(to)?.table.id === table.id) to++
+      const contentOf = (id: string): readonly WordBlock[] => {
+        const own = [...lines.keys()].filter((index) => index >= from && index < to && cellOf(index)!.id === id)
+        const inside = withTablesOfLines(
+          own.map((index) => lines[index]!),
+          own.map((index) => paragraphs[index]!),
+          depth + 1,
+        )
+        return inside.length > 0 ? inside : [createParagraph(`${id}-empty`)]
+      }
+      const rows = table.rows.map((row) => ({
+        ...row,
+        cells: row.cells.map((cell) => ({ ...cell, blocks: contentOf(cell.id) })),
+      }))
+      blocks.push({ ...table, rows })
+    } else blocks.push(paragraphs[from]!)
+    from = to
+  }
+  return blocks
+}
 
 /** Neighbouring links to the same place are one, whose text has several formats, and so are parts of one bookmark or comment. */
 function joinLinks(nodes: readonly InlineNode[]): InlineNode[] {
