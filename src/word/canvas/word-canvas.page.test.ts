@@ -990,6 +990,31 @@ test('who looks closer at one of several pages in a row stays there', async () =
   await expect.poll(inTheMiddle).toBe(before)
 })
 
+test('the line that is written on stays in the window when the size of the pages changes', async () => {
+  const props = reactive({ zoom: 1, pageLayout: 'single' })
+  const pages = paragraphs(...'abcdef').map((one) => ({ ...one, format: { pageBreakBefore: true } }))
+  const { caret, host } = await mountCanvas(pages, props)
+  await expect.poll(() => host.children.length).toBe(6)
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  const heightOf = (id: string) =>
+    host.querySelector(`[data-word-block-id="${id}"]`)!.getBoundingClientRect().top - root.getBoundingClientRect().top
+  const isSeen = (id: string) => heightOf(id) > 0 && heightOf(id) < root.clientHeight - 9
+  host.children[3]!.scrollIntoView()
+  await expect.poll(() => host.querySelector('[data-word-block-id="p3"]')).not.toBeNull()
+  await caret('p3', 1)
+  for (const next of [{ zoom: 0.3, pageLayout: 'multiple' }, { zoom: 1.5 }, { zoom: 0.8, pageLayout: 'single' }]) {
+    const before = host.children[0]!.getBoundingClientRect().width
+    Object.assign(props, next)
+    await expect.poll(() => host.children[0]!.getBoundingClientRect().width).not.toBe(before)
+    await expect.poll(() => isSeen('p3'), JSON.stringify(next)).toBe(true)
+  }
+  root.scrollTop = 0
+  await caret('p0', 1)
+  props.zoom = 0.9
+  await expect.poll(() => Math.round(host.children[0]!.getBoundingClientRect().width)).toBeLessThan(740)
+  expect(root.scrollTop).toBe(0)
+})
+
 test('the first page can be had for a picture while another is read', async () => {
   const props = reactive({ drawsFirstPage: false })
   const pages = Array.from({ length: 40 }, (_, index) => ({
