@@ -113,6 +113,9 @@ test('a diagram needs its windows part', () => {
   expect(check(diagram, 'a.vsdx')).toBe('Cannot save VSDX: Visio needs a related Windows part with its content type')
   const windows = '<Windows xmlns="http://schemas.microsoft.com/office/visio/2012/main"/>'
   expect(check({ ...diagram, 'word/a b.xml': windows }, 'a.vsdx')).toBe('sound')
+  // The opened file had it, under whatever name.
+  const shown = { ...diagram, 'word/a b.xml': windows, 'word/font.vml': '<xml>new</xml>' }
+  expect(check(shown, 'a.vsdx', { ...shown, 'word/font.vml': '<xml/>' })).toBe('sound')
 })
 
 describe('parts', () => {

@@ -87,7 +87,8 @@ function faultsOf(entries: Entries, extension: string, before?: Entries): readon
   }
   if (extension === 'vsdx') {
     const part = main === undefined ? undefined : windows.get(main)
-    const root = part === undefined ? undefined : summaries.get(part)?.root
+    const entry = part === undefined ? undefined : entries.get(part)
+    const root = entry && (summaries.get(part!) ?? inspectPart(entry, report))?.root
     const isWindows = root?.localName === 'Windows' && root.namespaceURI === VISIO
     if (!isWindows || contentTypeOf(part!) !== 'application/vnd.ms-visio.windows+xml') {
       report('Visio needs a related Windows part with its content type')
@@ -107,7 +108,7 @@ interface InspectedParts {
 }
 
 /** Parts that tie others together, and are small. */
-const LINKS = /\.rels$|^\[Content_Types\]\.xml$|windows\.xml$/i
+const LINKS = /\.rels$|^\[Content_Types\]\.xml$/i
 
 function inspectParts(entries: Entries, isChanged: (name: string) => boolean, report: Report): InspectedParts {
   const names = new Set<string>()

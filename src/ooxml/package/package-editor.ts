@@ -284,12 +284,16 @@ export class PackageEditor {
     }
   }
 
-  /** The first free path: "%" stands for the number. Without it, a number is added only to a name that is taken. */
+  /**
+   * The first free path: "%" stands for the number, unless it is an escape's. Without it, a number is added only to a name
+   * that is taken.
+   */
   freePath(name: string): string {
-    if (!name.includes('%') && this.isFree(name)) return name
-    const pattern = name.includes('%') ? name : name.replace(/(?=\.\w+$)/, '%')
+    const place = /%(?![\dA-Fa-f]{2})/
+    if (!place.test(name) && this.isFree(name)) return name
+    const pattern = place.test(name) ? name : name.replace(/(?=\.\w+$)/, '%')
     for (let number = 1; ; number++) {
-      const path = pattern.replace('%', String(number))
+      const path = pattern.replace(place, String(number))
       if (this.isFree(path)) return path
     }
   }

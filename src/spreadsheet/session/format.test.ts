@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { withRenamedParts } from '@/ooxml'
 import { createXlsxArtifactPlugin } from './format'
 import { sessionOf } from './session.fixture'
 import { openWorkbookSession } from './opening'
@@ -14,6 +15,14 @@ async function openArtifact(access?: 'read') {
   expect(await plugin.canOpen!({ source })).toBe(true)
   return plugin.open({ source, fileName: 'book.xlsx', ...(access && { access }) }, {} as never)
 }
+
+test('a workbook is known by what its package says, whatever its parts are called', async () => {
+  const { canOpen } = createXlsxArtifactPlugin()
+  const source = new Uint8Array(await sessionOf({ A1: 1 }).exportXlsx())
+  const named = (main: string) => withRenamedParts(source, new Map([['xl/workbook.xml', main]]))
+  expect(await canOpen!({ source: named('xl/book.xml') })).toBe(true)
+  expect(await canOpen!({ source: new Uint8Array([1, 2]) })).toBe(false)
+})
 
 test('a connected application pages through a search, writes, and the export holds what it wrote', async () => {
   const artifact = await openArtifact()

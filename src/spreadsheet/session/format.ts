@@ -2,7 +2,7 @@ import type { ArtifactFormatManifest, ArtifactPlugin, OpenArtifact } from '@/cor
 import { ArtifactConversionError, executeWithoutScreen } from '@/core/artifacts'
 import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
-import { readZip } from '@/ooxml'
+import { OpenXmlPackage } from '@/ooxml'
 import { createSpreadsheetAi } from './ai'
 import { XLSM_MIME_TYPE, XLSX_MIME_TYPE, XLTM_MIME_TYPE, XLTX_MIME_TYPE } from './file-kinds'
 import { isJmpTable, JMP_FILES, JMP_MIME_TYPE } from './older-files'
@@ -123,7 +123,11 @@ export function createXlsxArtifactPlugin(editing: OpenWorkbookOptions = {}): Art
     async canOpen({ source }) {
       if (source === undefined) return false
       try {
-        return readZip(await sourceBytes(source)).has('xl/workbook.xml')
+        const file = new OpenXmlPackage(await sourceBytes(source))
+        // Some programs give the main part another name.
+        return (
+          file.get('xl/workbook.xml') !== undefined || /spreadsheet|excel/.test(file.contentType(file.mainPart ?? ''))
+        )
       } catch {
         // Whatever can't be read is no workbook.
         return false

@@ -8,7 +8,7 @@ import {
 } from '@/core/artifacts'
 import type { AiCommandService, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
-import { OFFICE_MACRO_ENABLED_MIME_TYPES, readZip } from '@/ooxml'
+import { OFFICE_MACRO_ENABLED_MIME_TYPES, OpenXmlPackage } from '@/ooxml'
 import { WordEditorError } from '@/word/model'
 import { WordEditorController, type WordEditorOptions } from './controller'
 import type { SessionIdentity } from './identity'
@@ -221,8 +221,9 @@ export function createDocxFormatPlugin(options: WordEditorOptions = {}, createAi
     async canOpen({ source }) {
       if (source === undefined) return false
       try {
-        const entries = readZip(await sourceBytes(source))
-        return entries.has('word/document.xml') || entries.has('word\\document.xml')
+        const file = new OpenXmlPackage(await sourceBytes(source))
+        // Some programs give the main part another name.
+        return file.get('word/document.xml') !== undefined || /word/.test(file.contentType(file.mainPart ?? ''))
       } catch {
         // Whatever can't be read is no Word document.
         return false
