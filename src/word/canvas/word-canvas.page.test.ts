@@ -1006,7 +1006,7 @@ test('the line that is written on stays in the window when the size of the pages
     const before = host.children[0]!.getBoundingClientRect().width
     Object.assign(props, next)
     await expect.poll(() => host.children[0]!.getBoundingClientRect().width).not.toBe(before)
-    await expect.poll(() => isSeen('p3'), JSON.stringify(next)).toBe(true)
+    await expect.poll(() => isSeen('p3'), { message: JSON.stringify(next) }).toBe(true)
   }
   root.scrollTop = 0
   await caret('p0', 1)
