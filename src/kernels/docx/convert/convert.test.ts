@@ -233,16 +233,16 @@ test('hidden text stays out of a plain text, as out of the pages', () => {
 })
 
 test('a page has the looks that a table has from its style, and headings are as bold as in the document', () => {
-  const row = (text: string) =>
-    `<w:tr><w:trPr><w:tblHeader/></w:trPr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`
+  const row = (text: string, header = '') =>
+    `<w:tr><w:trPr>${header}</w:trPr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`
   const kernel = openDocument({
-    body: `<w:tbl><w:tblPr><w:tblStyle w:val="T"/><w:tblLook w:firstRow="1"/></w:tblPr><w:tblGrid><w:gridCol w:w="900"/></w:tblGrid>${row('head')}${row('cell')}</w:tbl>`,
+    body: `<w:tbl><w:tblPr><w:tblStyle w:val="T"/><w:tblLook w:firstRow="1"/></w:tblPr><w:tblGrid><w:gridCol w:w="900"/></w:tblGrid>${row('head', '<w:tblHeader/>')}${row('cell')}</w:tbl>`,
     styles:
       '<w:style w:type="table" w:styleId="T"><w:name w:val="T"/><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr>' +
       '<w:tcPr><w:shd w:val="clear" w:fill="203040"/></w:tcPr></w:tblStylePr></w:style>',
   })
   const page = documentAsHtml(kernel.document)
   expect(page).toMatch(/<th style="color:#ffffff;background-color:#203040;font-weight:700;[^>]*><p[^>]*>head/)
-  expect(page).toMatch(/<th style="vertical-align:top[^>]*><p[^>]*>cell/)
+  expect(page).toMatch(/<td style="vertical-align:top[^>]*><p[^>]*>cell/)
   expect(page).toContain('h6{font-weight:normal}')
 })
