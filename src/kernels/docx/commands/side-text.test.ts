@@ -418,6 +418,49 @@ test.each([
   }
 })
 
+test('words of headers and notes keep looks that no format tells when their line is changed', () => {
+  const looks =
+    '<w:rFonts w:asciiTheme="minorHAnsi"/><w:emboss/><w:color w:val="4472C4" w:themeColor="accent1"/><w:em w:val="dot"/>'
+  const styled = `<w:r><w:rPr>${looks}</w:rPr><w:t>styled</w:t></w:r>`
+  const kernel = openDocument({
+    body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [
+      {
+        path: 'word/header1.xml',
+        kind: 'header',
+        type: type('header'),
+        text: `<w:hdr ${W}><w:p>${words('plain ')}${styled}</w:p></w:hdr>`,
+      },
+      notesOf(`<w:p><w:r><w:footnoteRef/></w:r>${words(' plain ')}${styled}</w:p>`),
+    ],
+  })
+  const { sections, footnotes } = kernel.document
+  const [note] = footnotes
+  const change = <Run extends { readonly text?: string; readonly format?: object }>(runs: readonly Run[]) =>
+    runs.map((run) =>
+      run.text === 'styled' ? { ...run, text: 'red', format: { ...run.format, color: 'FF0000' } } : run,
+    )
+  const twice = <Run>(runs: readonly Run[], changed: readonly Run[]) => [...runs, ...changed]
+  const [line] = note!.body!
+  run(kernel, {
+    type: 'footnote.edit',
+    footnoteId: note!.id,
+    body: [{ ...line!, runs: twice(line!.runs, change(line!.runs)) }],
+  })
+  const [own] = sections[0]!.header!.content!
+  const content = [
+    { ...own!, runs: twice(own!.runs, change(own!.runs as { text: string }[]) as HeaderFooterMarkup['runs']) },
+  ]
+  run(kernel, { type: 'headerFooter.set', sectionId: sections[0]!.id, kind: 'header', content })
+  const saved = new OpenXmlPackage(kernel.save())
+  for (const part of ['footnotes', 'header1']) {
+    const xml = saved.load(`word/${part}.xml`)!
+    expect(xml).toContain(`<w:rPr>${looks}</w:rPr><w:t>styled</w:t>`)
+    expect(xml).toContain(`<w:rPr>${looks.replace('4472C4" w:themeColor="accent1', 'FF0000')}</w:rPr><w:t>red</w:t>`)
+  }
+})
+
 describe('tables in notes', () => {
   const cell = (text: string) =>
     `<w:tc><w:tcPr><w:shd w:val="clear" w:fill="FFEE00"/></w:tcPr><w:p>${words(text)}</w:p></w:tc>`

@@ -13,7 +13,7 @@ import {
 } from '@/word/model'
 import { childOf, type XmlElement } from '../xml/element'
 import type { ListSheet } from '../lists/labels'
-import { readTextFormat } from './formats'
+import { ownRunProperties, readTextFormat, saysMoreThanFormat } from './formats'
 import type { WordTheme } from './theme'
 
 /** Where a node's markup stands in its part. */
@@ -238,9 +238,19 @@ export class ReadContext {
   textFormat(part: SourcePart, run: XmlElement): TextFormat {
     const properties = childOf(run, 'w:rPr')
     if (!properties || properties.children.length === 0) return NO_FORMAT
-    const key = part.source.slice(properties.start, properties.end)
+    const xml = part.source.slice(properties.start, properties.end)
+    // In the body, the paragraph leads back to its markup.
+    const isBeside = part.path !== this.file.mainPart
+    const key = isBeside ? `${xml} beside` : xml
     let format = this.textFormats.get(key)
-    if (!format) this.textFormats.set(key, (format = Object.freeze(readTextFormat(this.theme, properties))))
+    if (!format) {
+      const kept = isBeside && saysMoreThanFormat(properties) && ownRunProperties(xml)
+      format = Object.freeze({
+        ...readTextFormat(this.theme, properties),
+        ...(kept && { __docxRunProperties: kept }),
+      })
+      this.textFormats.set(key, format)
+    }
     return format
   }
 

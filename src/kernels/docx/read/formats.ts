@@ -144,6 +144,22 @@ export function readTextFormat(theme: WordTheme, element: XmlElement | undefined
   })
 }
 
+const BEYOND_FORMAT: ReadonlySet<string> = new Set(
+  'w:outline w:shadow w:emboss w:imprint w:effect w:bdr w:fitText w:em w:eastAsianLayout w:specVanish'.split(' '),
+)
+
+/** Whether a run's properties say what no record holds, such as a frame or the name of a theme's colour. */
+export const saysMoreThanFormat = ({ children }: XmlElement): boolean =>
+  children.some(
+    ({ name, attributes }) => BEYOND_FORMAT.has(name) || Object.keys(attributes).some((key) => /theme/i.test(key)),
+  )
+
+/** A run's properties for another place: without changes recorded there. Nothing where they need prefixes of their part. */
+export function ownRunProperties(xml: string): string | undefined {
+  const own = xml.replace(/<w:rPrChange\b[\s\S]*<\/w:rPrChange>/, '').replaceAll(/<w:(?:ins|del)\b[^>]*\/>/g, '')
+  return /<(?!\/?w(?:14)?:)/.test(own) ? undefined : own
+}
+
 const emuPoints = (text: string | undefined) => {
   const value = numberOf(text)
   return value === undefined ? undefined : value / EMU_PER_POINT

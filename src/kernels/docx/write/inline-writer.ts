@@ -284,7 +284,9 @@ export class InlineWriter {
   ): string {
     if (format === undefined && !run) return change ? '' : this.lastProperties
     const value = format ?? run?.format ?? NO_FORMAT
-    const source = run?.properties && { element: run.properties, source: run.source, value: run.format }
+    const source = run?.properties
+      ? { element: run.properties, source: run.source, value: run.format }
+      : this.part.save.sources.propertiesOf(value)
     const record = change ? this.previousFormat(change, isTurned) : ''
     const inner = writeProperties(textRules, value, source, record)
     return inner === '' ? '' : `<w:rPr>${inner}</w:rPr>`

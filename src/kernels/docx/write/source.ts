@@ -2,7 +2,9 @@ import { type InlineNode, type TextFormat, type WordBlock, walkBlocks } from '@/
 import { BlockReader } from '../read/blocks'
 import type { BodySource } from '../read/body-source'
 import { openHeader, type Origin, type ReadContext, type SourcePart } from '../read/context'
+import { readTextFormat } from '../read/formats'
 import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
+import type { PropertySource } from './property-table'
 
 /** A node as it was read, with its markup. */
 export interface SourceNode {
@@ -83,6 +85,20 @@ export class SourceIndex {
       part: tree.part,
       ...(origin.run && { run: this.run(tree, origin.run) }),
     }
+  }
+
+  private readonly runProperties = new Map<string, PropertySource<TextFormat>>()
+
+  /** The properties that a format brings with it from where it was read. */
+  propertiesOf({ __docxRunProperties: source }: TextFormat): PropertySource<TextFormat> | undefined {
+    if (source === undefined) return undefined
+    let known = this.runProperties.get(source)
+    if (!known) {
+      const element = parseElement(source)
+      known = { element, source, value: readTextFormat(this.context.theme, element) }
+      this.runProperties.set(source, known)
+    }
+    return known
   }
 
   /** The element that a record was read from. */

@@ -88,6 +88,8 @@ export interface TextFormat {
   readonly __eastAsianLanguage?: string
   readonly characterStyleId?: string
   readonly effects?: TextEffects
+  /** What a run beside the body was read from, where that says more than this record: colours of the theme, frames. */
+  readonly __docxRunProperties?: string
   readonly [key: string]: unknown
 }
 
