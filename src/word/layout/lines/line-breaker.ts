@@ -1,5 +1,5 @@
-import { drawnBreaks } from '../measure/drawn-breaks'
-import { breaksBesidePictures, isAmongIdeographs, segmentCjkText } from '../rules/line-units'
+import { lineUnits } from '../measure/drawn-breaks'
+import { breaksBesidePictures } from '../rules/line-units'
 
 /** Pixels from one offset of a text to another; the first line of a paragraph has tab stops of its own. */
 export type RangeMeasure = (start: number, end: number, isFirstLine?: boolean) => number
@@ -13,34 +13,10 @@ export interface TextLine {
 /** Rounding must not push a word to the next line. */
 const TOLERANCE = 1 / 64
 
-const LETTERS = String.raw`(?:(?![\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}])[\p{L}\p{N}\p{M}])+`
-/** Words with marks around them, or single ones between their letters. Lines end behind their hyphens only. */
-const PLAIN_WORD = new RegExp(
-  String.raw`^\p{Ps}*["'\p{Pi}]?(?:${LETTERS}(?:[.,:;'’&_@=+]${LETTERS})*|[A-Za-z\d]+(?:[-\u2010\u2013.,:;'’/&@=+][A-Za-z\d]+)*)?["'\p{Pe}\p{Pf}!?.,:;]*$`,
-  'u',
-)
-const HYPHENS = /(?<=[\p{L}\p{N}])[-\u2010\u2013](?=[\p{L}\p{N}])/gu
-const HAS_HYPHEN = /[-\u2010\u2013]/
-
-/** The offsets behind which a line may end within a word. */
-function breaksWithin(word: string): readonly number[] {
-  const isPlain = PLAIN_WORD.test(word)
-  if (isPlain && !HAS_HYPHEN.test(word)) return NO_BREAKS
-  const drawn = isPlain ? undefined : drawnBreaks(word)
-  return drawn ?? Array.from(word.matchAll(HYPHENS), ({ index }) => index + 1)
-}
-const NO_BREAKS: readonly number[] = []
-
 /** The offsets behind which a line may end. */
 function breakOpportunities(text: string, keepsWords: boolean, pictures: readonly number[]): readonly number[] {
-  const ends: number[] = []
   let end = 0
-  const units = isAmongIdeographs(text) ? segmentCjkText(text, keepsWords) : text.split(/( +|[\t\n\r])/).filter(Boolean)
-  for (const unit of units) {
-    if (!isAmongIdeographs(unit)) for (const inner of breaksWithin(unit)) ends.push(end + inner)
-    end += unit.length
-    ends.push(end)
-  }
+  const ends = lineUnits(text, keepsWords).map((unit) => (end += unit.length))
   if (!pictures.length) return ends
   return [...new Set([...ends, ...breaksBesidePictures(text, pictures)])].toSorted((a, b) => a - b)
 }

@@ -1,8 +1,8 @@
 import type { TextFormat } from '@/word/model'
 import { isHiddenTextShown } from '../rules/line-metrics'
-import { segmentCjkText } from '../rules/line-units'
 import type { MeasurePiece } from '../rules/offset-text'
 import { compressesPunctuation } from '../rules/punctuation'
+import { lineUnits } from './drawn-breaks'
 import { type MeasurementState, measurementState, remember } from './measurement-state'
 import { fontReach, joinedReach, type LineReach } from './line-reach'
 import { type RunSpan, runSpans } from './run-spans'
@@ -206,7 +206,7 @@ export class RunMeasurer {
       cachedTextWidth(this.context, font, span.kerning, part, this.state, letterSpacing) / this.scale
     const { characterScale } = span
     if (characterScale) {
-      return segmentCjkText(text).reduce((width, unit) => {
+      return lineUnits(text).reduce((width, unit) => {
         const factor = /^[\t\r\n]+$/.test(unit) ? 1 : characterScale
         return width + measure(unit, spacing / factor) * factor
       }, 0)
@@ -229,8 +229,9 @@ export class RunMeasurer {
       const span = this.spans[index]!
       if (span.start >= end) break
       if (!this.isSeen(span) || !countsForHeight(span) || this.textOf(span, start, end).trim() === '') continue
-      const { family, bold, italic, sizePt } = span.face
-      const font = { family, bold, italic, size: sizePt * PX_PER_PT, raise: span.baselineOffsetPt * PX_PER_PT }
+      const { family, bold, italic } = span.face
+      const raise = span.shiftedScript ? 0 : span.baselineOffsetPt * PX_PER_PT
+      const font = { family, bold, italic, size: span.authoredSizePt * PX_PER_PT, raise }
       const { above, below } = fontReach(font)
       reach = joinedReach(reach, { above: above + (span.guideSizePt ?? 0) * PX_PER_PT, below })
     }
@@ -238,5 +239,4 @@ export class RunMeasurer {
   }
 }
 
-const countsForHeight = ({ isObject, noteReference, shiftedScript }: RunSpan): boolean =>
-  !isObject && !noteReference && !shiftedScript
+const countsForHeight = ({ isObject, noteReference }: RunSpan): boolean => !isObject && !noteReference

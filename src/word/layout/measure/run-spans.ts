@@ -29,6 +29,8 @@ export interface RunSpan {
   readonly language?: string
   readonly baselineOffsetPt: number
   readonly face: FontFace
+  /** Of the letters before they were raised or lowered, which makes them smaller. */
+  readonly authoredSizePt: number
   readonly noteReference: boolean
   readonly isObject: boolean
   readonly guideSizePt?: number
@@ -88,6 +90,7 @@ function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, i
       ...(pick('language') && { language: pick('language')! }),
       baselineOffsetPt: baseline,
       face: { family: symbolLineFamily ?? script.family, sizePt: glyphSize, bold, italic },
+      authoredSizePt: size,
       noteReference,
       isObject,
       ...(piece.guideSizePt && { guideSizePt: piece.guideSizePt }),

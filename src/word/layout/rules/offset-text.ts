@@ -17,6 +17,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { layoutSettings } from '../settings'
+import { isHiddenTextShown } from './line-metrics'
 import { splitSymbolRuns } from './symbols'
 
 /** A paragraph's text as all offsets count it, in a view of the tracked changes. */
@@ -36,13 +37,16 @@ export interface LoneBreak {
   readonly format: TextFormat | undefined
 }
 
-/** Line breaks with nothing else on their line, by their places: their own letters' height counts there. */
+/**
+ * Line breaks with nothing to be seen on their line, by their places. Where nothing else stands there at all, the height
+ * of their own letters counts.
+ */
 export function loneBreaks(
   { children, __docxSourceSoftBreakFormats: formats }: ParagraphBlock,
   view: string,
 ): ReadonlyMap<number, LoneBreak> {
   const found = new Map<number, LoneBreak>()
-  let [place, isAtStart] = [0, true]
+  let [place, isAtStart, isBare] = [0, true, true]
   const walk = (nodes: readonly InlineNode[]) => {
     for (const node of nodes) {
       const inner = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
@@ -52,8 +56,10 @@ export function loneBreaks(
       }
       const text = inlineText([node])
       if (text === '') continue
-      if (isAtStart && text === '\n') found.set(place, { id: node.id, format: formats?.[node.id] })
-      isAtStart = text.endsWith('\n')
+      if (isAtStart && text === '\n') found.set(place, { id: node.id, format: isBare ? formats?.[node.id] : undefined })
+      const isUnseen = node.type === 'text' && node.format.hidden === true && !isHiddenTextShown()
+      isBare = text.endsWith('\n')
+      isAtStart = isBare || (isAtStart && (isUnseen || text.trim() === ''))
       place += text.length
     }
   }

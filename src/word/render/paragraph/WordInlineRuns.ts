@@ -39,7 +39,7 @@ WordInlineRuns.props = ['nodes', 'offsetStart', 'context', 'paragraphEnds', 'par
 /** What follows a paragraph's text on its last line. */
 function endOf(text: string, isEmpty: boolean, { lines, nonPrinting }: InlineContext): VNode[] {
   // A line without letters is only as high as the paragraph's when the page has something to put into it.
-  const endsEmpty = isEmpty || text.endsWith('\n')
+  const endsEmpty = isEmpty || /(^|\n)[\t ]*$/.test(text)
   const lineHeight = endsEmpty ? emptyLineHeight(lines) : undefined
   // Where deleted letters are seen, the line has their height and needs no more.
   const style = { lineHeight, verticalAlign: lineHeight && 'top' }

@@ -26,6 +26,7 @@ import {
   loneBreaks,
   markerFont,
   resolveFontSlots,
+  scriptScaleFactor,
   type SizedFont,
   withFontLineMetrics,
 } from '../../layout'
@@ -75,6 +76,8 @@ function hasObjects(nodes: readonly InlineNode[], counts: (node: InlineNode) => 
     return children ? hasObjects(children, counts) : counts(node)
   })
 }
+/** Raised or lowered by its own sign: such letters have the room of others of their size. */
+const isScript = ({ superscript, subscript }: TextFormat): boolean => !!(superscript || subscript)
 const isLone = ({ children, numbering }: ParagraphBlock): boolean =>
   (layoutSettings().compatibilityMode ?? 0) >= 15 && !numbering && inlineText(children).length === 1
 const standsOnLine = (node: InlineNode): boolean =>
@@ -149,7 +152,7 @@ function linesOf(
     size: (run.fontSizePt ?? complexTextFormat(run, textFormat).fontSizePt ?? textFormat.fontSizePt ?? 10) * PX_PER_PT,
     bold: run.bold ?? textFormat.bold ?? false,
     italic: run.italic ?? textFormat.italic ?? false,
-    raise: (run.baselineOffsetPt ?? 0) * PX_PER_PT,
+    raise: isScript(run) ? 0 : (run.baselineOffsetPt ?? 0) * PX_PER_PT,
   })
   const own = fontOf({}, resolveFontSlots({}, textFormat).ascii)
   const isOwn = ({ family, size, raise }: SizedFont) => family === own.family && size === own.size && !raise
@@ -166,7 +169,7 @@ function linesOf(
   }
   let deepest: number | undefined
   for (const { text, format: run } of shownTexts(paragraph.children, view, styles)) {
-    if (!text.trim() || run.superscript || run.subscript) continue
+    if (!text.trim()) continue
     for (const { family } of fontRuns(text, run, textFormat, eastAsianLanguage ?? '')) {
       const font = fontOf(run, family)
       isUniform &&= isOwn(font)
@@ -215,8 +218,8 @@ function linesOf(
         guideHeightPx: (_: TextFormat, guidePt: number) => guideHeightPx(font, guidePt, room.below + shift),
       }),
       ...(!isUniform && {
-        runBox: ({ baselineOffsetPt: raise }: TextFormat) =>
-          `line-height:0;${raise ? `position:relative;top:${pt(-raise)};` : ''}`,
+        runBox: ({ baselineOffsetPt: raise, ...run }: TextFormat) =>
+          `line-height:0;${raise && !isScript(run) ? `position:relative;top:${pt(-raise)};` : ''}`,
       }),
     }
   }
@@ -235,8 +238,9 @@ function linesOf(
     runBox(run, family, stack) {
       const font = fontOf(run, family)
       const room = spacing.room(fontReach(font), deepest)
+      const scale = isScript(run) ? scriptScaleFactor({ ...run, fontFamily: family }) : 1
       // The box moves up to where its room is, and the letters in it back to their line.
-      const raise = shiftOf(room, font, stack)
+      const raise = shiftOf(room, { ...font, size: font.size * scale }, stack)
       return `line-height:${px(heightOf(room))};vertical-align:${px(raise)};position:relative;top:${px(raise - font.raise!)};`
     },
   }

@@ -1,20 +1,22 @@
 import { h, type VNode, type VNodeArrayChildren } from 'vue'
-import { measuringContext, segmentCjkText } from '../../layout'
+import { lineUnits, measuringContext } from '../../layout'
 import { px, PX_PER_PT } from '../declarations'
 
 export interface ScaledFont {
   /** As CSS writes fonts, the size in pixels. */
   readonly css: string
   readonly spacingPt: number
+  /** Small letters are drawn as capitals. */
+  readonly isUppercase: boolean
 }
 
-function widthOf(text: string, { css, spacingPt }: ScaledFont): number {
+function widthOf(text: string, { css, spacingPt, isUppercase }: ScaledFont): number {
   const context = measuringContext()
   if (!context) return 0
   context.save()
   context.font = css
   context.letterSpacing = `${spacingPt * PX_PER_PT}px`
-  const { width } = context.measureText(text)
+  const { width } = context.measureText(isUppercase ? text.toLocaleUpperCase() : text)
   context.restore()
   return width
 }
@@ -31,7 +33,7 @@ export function characterScaleSpans(
 ): VNode[] {
   const inner = { ...font, spacingPt: font.spacingPt / scale }
   let offset = 0
-  return segmentCjkText(text).map((part) => {
+  return lineUnits(text).map((part) => {
     const start = offset
     offset += part.length
     const width = widthOf(part, inner) * scale

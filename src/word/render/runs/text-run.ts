@@ -117,7 +117,6 @@ function boxCss(
   stack: string,
   { lines, family: own }: InlineContext,
 ): string {
-  if (format.superscript || format.subscript) return ''
   const isOwn = !lines.runBox && family === own && !format.fontSizePt
   // Spaces never make a line higher.
   if (text.trim() === '') return isOwn ? '' : 'line-height:0;'
@@ -153,15 +152,19 @@ function drawPiece(
   const scale = (format.characterScalePercent ?? 100) / 100
   const draw = (part: string, start: number, family: string, script?: ScriptTag) => {
     if (scale === 1 || scale <= 0 || part === '') return marked(part, start, script)
-    const size = (format.fontSizePt ?? textFormat.fontSizePt ?? 10) * PX_PER_PT
-    const weight = `${(format.italic ?? textFormat.italic) ? 'italic ' : ''}${(format.bold ?? textFormat.bold) ? 'bold ' : ''}`
+    const { italic, smallCaps, bold, allCaps, fontSizePt = 10 } = mergeFormats<TextFormat>(textFormat, format)
+    const size = fontSizePt * scriptScaleFactor({ ...format, fontFamily: family }) * PX_PER_PT
+    const look = `${italic ? 'italic ' : ''}${smallCaps ? 'small-caps ' : ''}${bold ? 'bold ' : ''}`
     const font = {
-      css: `${weight}${size}px ${expandFontFamilyStack(family, script)}`,
+      css: `${look}${size}px ${expandFontFamilyStack(family, script)}`,
       spacingPt: format.characterSpacingPt ?? 0,
+      isUppercase: allCaps === true,
     }
     return characterScaleSpans(part, scale, font, (piece, at) => marked(piece, start + at, script))
   }
-  if (pieces.length <= 1) {
+  const isScript = !!(format.superscript || format.subscript)
+  // Letters that are raised or lowered stand so in an element that takes its own room.
+  if (pieces.length === 0 || (pieces.length === 1 && !(isScript && context.lines.runBox))) {
     const [piece] = pieces
     const family = piece?.family ?? slots.ascii
     const style = `${whole}${pieceCss(text, family, piece?.script)}${gapAfter(text.length)}`
