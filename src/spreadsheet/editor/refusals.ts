@@ -207,6 +207,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
   ],
   ['The solver needs cells that it may change', 'Choose the cells that may change first.', '请先选择可变单元格。'],
   [
+    'The cells belong to the pivot table "{name}"',
+    'These cells belong to the pivot table “{name}”. Change the cells that it summarises, or its fields.',
+    '这些单元格属于数据透视表“{name}”。请更改其源数据或字段。',
+  ],
+  [
     'The pivot table would cover "{name}"',
     'The pivot table would cover “{name}”. Choose another place.',
     '数据透视表会覆盖“{name}”。请选择其他位置。',

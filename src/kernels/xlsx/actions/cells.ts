@@ -7,7 +7,7 @@ import { changeStyles } from './formats'
 import { growLists, openLists } from './list-growth'
 import { cutRanges } from './rules'
 import { growTable, growTableUnder } from './table-growth'
-import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
+import { forgetFormulas, refusePivotPart, releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
 import {
   clearFormula,
@@ -28,6 +28,9 @@ export const cellHandlers: ActionHandlers = {
   *'cell.set'({ sheet: reference, address, cell, validateInput }, context) {
     const sheet = context.edit(reference)
     const { row, column } = cellOf(address)
+    if (cell.value !== undefined || cell.formula || cell.richText) {
+      refusePivotPart(sheet, { top: row, left: column, bottom: row, right: column })
+    }
     const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
     const before = sheet.cells.value(row, column)
     const lists = validateInput && openLists(context, sheet, { top: row, bottom: row, left: column, right: column })
@@ -239,7 +242,8 @@ function writeWholeCell(
 /** Empties cells and keeps their looks, links and notes. Cells that a formula outside fills stay. */
 export function* clearContents(context: ActionContext, sheet: Sheet, area: Area, onlyShown: boolean): Steps<number> {
   const { rowFormats } = context.workbook
-  if (!onlyShown) releaseCovered(context, sheet, area)
+  if (onlyShown) refusePivotPart(sheet, area)
+  else releaseCovered(context, sheet, area)
   let count = 0
   for (const [band, done] of bandsOf(area, sheet.cells.usedArea()?.bottom ?? -1)) {
     yield done

@@ -14,6 +14,7 @@ import {
 } from '../store'
 import { withSortedRows } from '../cell-moves'
 import { WIDEST_GAP } from '../formula'
+import { occupiedAreas } from '../pivots/built-pivot'
 import { followRows } from './automatic-heights'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf, columnOf } from './context'
 import { filterRows } from './filters'
@@ -169,6 +170,8 @@ function refuseSolid(sheet: Sheet, area: Area): void {
     throw new Error('The range holds merged cells: separate them first')
   if ([...sheet.arrays.values()].some((array) => intersection(array, area)))
     throw new Error('The range holds an array: make it values first')
+  const pivot = sheet.settings.pivotTables.find((table) => occupiedAreas(table).some((one) => intersection(one, area)))
+  if (pivot) throw new Error(`The cells belong to the pivot table "${pivot.name}"`)
 }
 
 /** Tables whose rows would come apart, because the area has only some of their columns. */

@@ -39,6 +39,7 @@ import {
 } from './follow-change'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
 import { changeLines, lineAt, losesSummary, renewSummary } from './rows-columns'
+import { refusePivotPart } from './target-area'
 import { refuseMixedItems, sparingPivots } from './whole-pivots'
 
 type Axis = 'row' | 'column'
@@ -81,7 +82,16 @@ export const structureHandlers: ActionHandlers = {
   *'range.move'({ sourceSheet, sourceRange, targetSheet, targetAddress }, context) {
     const source = areaOf(sourceRange)
     const { row, column } = cellOf(targetAddress)
-    yield* moveCells(context, context.edit(sourceSheet).key, source, context.edit(targetSheet).key, row, column)
+    const [from, to] = [context.edit(sourceSheet), context.edit(targetSheet)]
+    const target = {
+      top: row,
+      left: column,
+      bottom: row + source.bottom - source.top,
+      right: column + source.right - source.left,
+    }
+    refusePivotPart(from, source)
+    refusePivotPart(to, target, from.key === to.key ? source : undefined)
+    yield* moveCells(context, from.key, source, to.key, row, column)
     return areaSize(source)
   },
 }

@@ -1,4 +1,5 @@
-import { type Area, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import { occupiedAreas } from '../pivots/built-pivot'
+import { type Area, encloses, intersection, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
 import type { ActionContext } from './context'
 
 /** The range when it is a whole multiple of the matrix in both directions, else the matrix at its upper left cell. */
@@ -9,8 +10,22 @@ export function repeatedArea(range: Area, height: number, width: number): Area {
   return area
 }
 
+/**
+ * A pivot table of which a part is written over shows what isn't in its source; all of it may go. Tables within `moved`
+ * come away in time.
+ */
+export function refusePivotPart({ settings }: Sheet, area: Area, moved?: Area): void {
+  for (const table of settings.pivotTables) {
+    const own = occupiedAreas(table)
+    if (moved && own.every((one) => encloses(moved, one))) continue
+    if (!own.some((one) => intersection(one, area)) || own.every((one) => encloses(area, one))) continue
+    throw new Error(`The cells belong to the pivot table "${table.name}"`)
+  }
+}
+
 /** Removes arrays that lie wholly in an area that is about to be written. */
 export function releaseCovered(context: ActionContext, sheet: Sheet, area: Area): void {
+  refusePivotPart(sheet, area)
   for (const [number, { top, left, bottom, right }] of sheet.arrays) {
     if (top < area.top || left < area.left || bottom > area.bottom || right > area.right) continue
     const arrays = new Map(sheet.arrays)

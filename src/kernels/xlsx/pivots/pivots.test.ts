@@ -232,6 +232,27 @@ test.each([{ type: 'pivot.chart.create' }, { type: 'slicer.create', sourceColumn
   },
 )
 
+test.each([
+  { type: 'cell.set', sheet, address: 'G2', cell: { value: 1 } },
+  { type: 'range.clear', sheet, range: 'G2:G3', applyTo: 'contents' },
+  { type: 'range.clear', sheet, range: 'G2:G3', applyTo: 'contents', onlyShown: true },
+  { type: 'range.fill', sheet, sourceRange: 'G2', targetRange: 'G2:G3' },
+  { type: 'range.copy', sourceSheet: sheet, sourceRange: 'A1', targetSheet: sheet, targetRange: 'G3' },
+  { type: 'range.sort', sheet, range: 'F1:G5', keys: [{ column: 1, direction: 'descending' }], hasHeader: true },
+  { type: 'range.removeDuplicates', sheet, range: 'F1:G5', columns: [1] },
+  { type: 'range.move', sourceSheet: sheet, sourceRange: 'G2', targetSheet: sheet, targetAddress: 'J2' },
+  { type: 'range.move', sourceSheet: sheet, sourceRange: 'A2', targetSheet: sheet, targetAddress: 'G2' },
+] as const)('a pivot table refuses what would leave wrong figures in it: $type', (action) => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  expect(() => change(workbook, action)).toThrow('The cells belong to the pivot table "PivotTable1"')
+  const moved = { sourceSheet: sheet, sourceRange: 'F1:G5', targetSheet: sheet, targetAddress: 'G2' }
+  change(workbook, { type: 'range.move', ...moved })
+  expect(valuesOf(workbook).G3).toBe('North')
+  change(workbook, { type: 'range.clear', sheet, range: 'A1:Z50', applyTo: 'contents' })
+  expect(valuesOf(workbook)).toEqual({})
+})
+
 test('a pivot chart names the outer item before the first of its items, and looks as it does in the file', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region', 'Kind'], valueFields: ['Amount'] }))

@@ -379,6 +379,30 @@ test.each([
   expect([cells.B1!.value, cells.B2!.value]).toEqual(expected)
 })
 
+test.each([
+  ['F2', 'ascending', ['Bern', 'Oslo']],
+  ['F3', 'descending', ['Oslo', 'Bern']],
+  ['G2', 'descending', ['Bern', 'Oslo']],
+  ['G4', 'ascending', ['Oslo', 'Bern']],
+] as const)('a pivot table sorted from %s, %s, begins with %s and keeps its total', (cell, direction, expected) => {
+  const session = sessionOf({ A1: 'Town', B1: 'Sold', A2: 'Oslo', B2: 3, A3: 'Bern', B3: 5 })
+  const [sourceSheet, destinationSheet] = ['sheet-1', 'sheet-1']
+  const options = { rowFields: ['Town'], valueFields: ['Sold'] }
+  const place = { sourceSheet, destinationSheet, sourceRange: 'A1:B3', destinationAddress: 'F1' }
+  session.apply({ actions: [{ type: 'pivot.create', ...place, options }] })
+  const sheetNow = () => session.getSnapshot().workbook.worksheets[0]!
+  const workbook = {
+    sheet: shallowRef(sheetNow()),
+    session: shallowRef(session),
+    run: (actions: never) => session.apply({ actions }),
+  }
+  const range = parseRangeAddress(cell)
+  const selection = { range: shallowRef(range), active: shallowRef(range.start) }
+  useDataCommands(workbook as never, selection as never).sort(direction)
+  const { cells } = sheetNow()
+  expect(['F2', 'F3', 'G4'].map((address) => cells[address]!.value)).toEqual([...expected, 8])
+})
+
 test('the data around a cell ends at empty rows and columns', () => {
   const region = findDataRegion(sheet, parseRangeAddress('C4'))
   const around = (cell: string) => formatRangeAddress(findDataRegion(sheet, parseRangeAddress(cell)))

@@ -23,6 +23,7 @@ import { tokenizeFormula } from '../formula/tokens'
 import type { FilterArea } from '../panels/filter-state'
 import type { WorkbookBinding } from '../workbook-binding'
 import { isYearHeading } from './headings'
+import { pivotSorting } from './pivot-sorting'
 
 export type FillDirection = 'down' | 'up' | 'right' | 'left'
 
@@ -917,6 +918,14 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       if (filled.length > 0) void workbook.run(filled)
     },
     sort(direction) {
+      const pivot = sheet.value.pivotTables.find(
+        ({ outputRange }) => outputRange && isInRange(parseRangeAddress(outputRange), selection.active.value),
+      )
+      const sorting = pivot && pivotSorting(workbook.session.value!.view, pivot, selection.active.value, direction)
+      if (sorting) {
+        void workbook.run([sorting])
+        return
+      }
       const { range, hasHeader } = findList(sheet.value, selection.range.value)
       const { start, end } = range
       // From an empty cell beside the list it goes by the column next to that.
