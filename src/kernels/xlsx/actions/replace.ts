@@ -7,6 +7,7 @@ import {
 import { isDateFormat, regionOf } from '@/text/numbers'
 import { protectedWorkbook } from '../protection/protected-workbook'
 import { cellName } from '../package/references'
+import { pivotTableAt } from '../pivots/built-pivot'
 import { findMatches, searchPattern, typedNumbers } from '../query/search'
 import { ownNumberFormat, readFormula, writeFormula, writeRuns, writeStyle, writeValue } from './cell-input'
 import type { Sheet } from '../store'
@@ -71,6 +72,8 @@ export const replaceHandlers: ActionHandlers = {
     for (const { sheet, row, column, field, isShownOnly } of matches) {
       if (places.length % (16 * CELLS_AT_ONCE) === 0) yield
       if (isShownOnly || (onlyShown && isFiltered(context, sheet, row))) continue
+      // What a pivot table shows follows its source.
+      if (pivotTableAt(sheet, row, column)) continue
       if (allowed && !allowed.get(`sheet-${sheet.key}`)?.has(cellName(row, column))) continue
       if (isLocked(sheet, row, column)) locked = sheet
       else places.push({ key: sheet.key, row, column, field })

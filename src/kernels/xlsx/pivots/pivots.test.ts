@@ -246,6 +246,8 @@ test.each([
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
   expect(() => change(workbook, action)).toThrow('The cells belong to the pivot table "PivotTable1"')
+  change(workbook, { type: 'workbook.replace', query: '20', replacement: '21' })
+  expect([valuesOf(workbook).C3, valuesOf(workbook).G3]).toEqual([21, 20])
   const moved = { sourceSheet: sheet, sourceRange: 'F1:G5', targetSheet: sheet, targetAddress: 'G2' }
   change(workbook, { type: 'range.move', ...moved })
   expect(valuesOf(workbook).G3).toBe('North')
