@@ -168,3 +168,24 @@ test('lines that are asked for take the place of all that a table has', async ()
 })
 
 const tableOf = ({ blocks }: WordDocument): any => blocks.find(({ type }) => type === 'table')
+
+test('items of lists in notes and headers stay items when applications write them anew', async () => {
+  const { write, controller } = await openForAi(['One'])
+  const [{ id: sectionId }] = controller.getDocument().sections as [{ id: string }]
+  const listId = controller.getDocument().numberingDefinitions[0]!.id
+  const item = { runs: [{ text: 'old' }], listId, listLevel: 0 }
+  controller.execute({ type: 'footnote.add', at: at('p1', 3), body: [item] })
+  controller.execute({ type: 'headerFooter.set', sectionId, kind: 'header', content: [item] })
+  const { id: footnoteId } = controller.getDocument().footnotes[0]!
+  const body = [{ runs: [{ text: 'new' }] }, { runs: [{ text: 'more', format: { bold: true } }] }]
+  await write(
+    { type: 'footnote.edit', footnoteId, body },
+    { type: 'headerFooter.set', sectionId, kind: 'header', body },
+  )
+  const { footnotes, sections } = controller.getDocument()
+  for (const lines of [footnotes[0]!.body!, sections[0]!.header!.content!])
+    expect(lines.map(({ numbering, runs }) => [numbering?.id, (runs[0] as { text: string }).text])).toEqual([
+      [listId, 'new'],
+      [listId, 'more'],
+    ])
+})

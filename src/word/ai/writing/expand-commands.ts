@@ -26,7 +26,7 @@ import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
 import { assertControlsStay, rewritingAroundControls } from './around-controls'
 import { pageOf, tableOf, type WrittenTable } from './content-model'
-import { expandHeaderFooter, expandHeaderFooterReplacement } from './header-footer-text'
+import { expandHeaderFooter, expandHeaderFooterReplacement, withKnownLists } from './header-footer-text'
 import { assertNoName, fillControl } from './control-value'
 import { setsAny, withoutNullFormats } from './new-formats'
 import { withLookOfItsStyle } from './new-paragraph'
@@ -557,6 +557,12 @@ function saying(command: Command): Command {
   return withoutNullFormats(command)
 }
 
+function editNote({ footnotes, endnotes }: WordDocument, command: Command): DocxCommand {
+  const { body, ...rest } = saying(command) as unknown as DocxCommand<'footnote.edit'> & { readonly endnoteId?: string }
+  const known = [...footnotes, ...endnotes].find(({ id }) => id === (rest.footnoteId ?? rest.endnoteId))
+  return { ...rest, ...(body && { body: withKnownLists(body, known?.body) }) }
+}
+
 function expandOne(expansion: Expansion, command: Command): readonly DocxCommand[] {
   const plain = command as unknown as DocxCommand
   switch (command.type) {
@@ -586,10 +592,11 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'comment.reply':
     case 'comment.edit':
     case 'footnote.add':
-    case 'footnote.edit':
     case 'endnote.add':
-    case 'endnote.edit':
       return [saying(command) as unknown as DocxCommand]
+    case 'footnote.edit':
+    case 'endnote.edit':
+      return [editNote(expansion.document, command)]
     case 'text.replaceAll':
       return replaceAll(expansion, plain as DocxCommand<'text.replaceAll'>)
     case 'text.insert':
@@ -637,7 +644,7 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'drawing.canvas.fit':
       return [{ padding: 1, ...command } as unknown as DocxCommand]
     case 'headerFooter.set':
-      return [expandHeaderFooter(command)]
+      return [expandHeaderFooter(expansion.document, command)]
     case 'headerFooter.text.replace':
       return expandHeaderFooterReplacement(expansion.document, command)
     default:

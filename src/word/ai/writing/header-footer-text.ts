@@ -43,10 +43,25 @@ export function expandHeaderFooterReplacement(document: WordDocument, command: A
   return [{ type: 'headerFooter.set', sectionId, kind, variant, text: next }]
 }
 
+type ListedLine = Pick<HeaderFooterMarkup, 'listId' | 'listLevel'>
+
+/** Callers don't name the lists of lines beside the body: each stays in that of the line whose place it takes. */
+export const withKnownLists = <Line extends object>(
+  lines: readonly Line[],
+  known: readonly ListedLine[] = [],
+): readonly (Line & ListedLine)[] =>
+  lines.map((line, index) => {
+    const { listId, listLevel } = known[index] ?? known.at(-1) ?? {}
+    return { ...(listId !== undefined && { listId, listLevel }), ...line }
+  })
+
 const FIELD_OR_TAB = /(\{\{[A-Z]+\}\}|\t)/
 
 /** Formatted text of a header or footer: "{{PAGE}}" and the like are fields there, too. */
-export function expandHeaderFooter(command: AiCommandInput): DocxCommand<'headerFooter.set'> {
+export function expandHeaderFooter(
+  { sections }: WordDocument,
+  command: AiCommandInput,
+): DocxCommand<'headerFooter.set'> {
   const { text, body, ...rest } = command as unknown as DocxCommand<'headerFooter.set'> & {
     readonly body?: readonly HeaderFooterMarkup[]
   }
@@ -70,5 +85,8 @@ export function expandHeaderFooter(command: AiCommandInput): DocxCommand<'header
       ),
     }),
   )
-  return { ...rest, content }
+  const { sectionId, kind, variant = 'default' } = rest
+  const index = sections.findIndex(({ id }) => id === sectionId)
+  const known = index < 0 ? undefined : resolveHeaderFooterVariant(sections, index, kind, variant).content
+  return { ...rest, content: withKnownLists(content, known) }
 }
