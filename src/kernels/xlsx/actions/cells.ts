@@ -1,7 +1,8 @@
 import { type CellInput, withoutFill } from '@/spreadsheet/session/model'
 import { numberKind, withTwoDecimals } from '@/text/numbers'
 import type { Steps } from '@/kernels/frame'
-import { type Area, arrayAt, bandsOf, type Scalar, type Sheet } from '../store'
+import { type Area, arrayAt, bandsOf, encloses, type Scalar, type Sheet } from '../store'
+import { occupiedAreas } from '../pivots/built-pivot'
 import { removeComments } from './comments'
 import { changeStyles } from './formats'
 import { growLists, openLists } from './list-growth'
@@ -9,6 +10,7 @@ import { cutRanges } from './rules'
 import { growTable, growTableUnder } from './table-growth'
 import { forgetFormulas, refusePivotPart, releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
+import { removePivot } from './whole-pivots'
 import {
   clearFormula,
   inheritStyle,
@@ -92,8 +94,11 @@ export const cellHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const area = areaOf(range)
     switch (applyTo) {
-      case 'contents':
-        return yield* clearContents(context, sheet, area, onlyShown)
+      case 'contents': {
+        const count = yield* clearContents(context, sheet, area, onlyShown)
+        removeCleared(context, sheet, area)
+        return count
+      }
       case 'formats':
         return yield* clearFormats(context, sheet, area, onlyShown)
       case 'fill':
@@ -104,6 +109,7 @@ export const cellHandlers: ActionHandlers = {
         return clearExtras(sheet, area, 'hyperlink')
       case 'all': {
         const count = yield* clearContents(context, sheet, area, onlyShown)
+        removeCleared(context, sheet, area)
         yield* clearFormats(context, sheet, area, onlyShown)
         clearExtras(sheet, area, 'hyperlink')
         clearExtras(sheet, area, 'note')
@@ -259,6 +265,14 @@ export function* clearContents(context: ActionContext, sheet: Sheet, area: Area,
     })
   }
   return count
+}
+
+/** Pivot tables go with all of their cells. */
+function removeCleared(context: ActionContext, sheet: Sheet, area: Area): void {
+  for (const table of sheet.settings.pivotTables) {
+    const cells = occupiedAreas(table)
+    if (cells.length && cells.every((one) => encloses(area, one))) removePivot(context, sheet, table)
+  }
 }
 
 function* clearFormats(context: ActionContext, sheet: Sheet, area: Area, onlyShown: boolean): Steps<number> {

@@ -33,12 +33,12 @@ import {
   type WorkbookContent,
 } from '../store'
 import { fitColumns } from './autofit'
-import { dropLooseSlicers, followOutput } from './follow-change'
+import { followOutput } from './follow-change'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { CHART_GROUND, findObject, freeAnchor, topLayer } from './objects'
 import { withRanges } from './rules'
 import { moveCells } from './structure'
-import { foreignIn } from './whole-pivots'
+import { foreignIn, removePivot } from './whole-pivots'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
 
@@ -104,20 +104,7 @@ export const pivotHandlers: ActionHandlers = {
     const edited = context.edit(`sheet-${sheet.key}`)
     let count = 1
     if (clearOutput) for (const area of occupiedAreas(table)) count += clearArea(context, edited, area)
-    context.set(edited, { pivotTables: edited.settings.pivotTables.filter(({ id }) => id !== table.id) })
-    context.deleted.add(table.id)
-    const sources = new Map(context.workbook.content.pivotSources)
-    if (sources.delete(table.id)) context.workbook.change({ pivotSources: sources })
-    dropLooseSlicers(context)
-    for (const { key, settings } of context.workbook.content.sheets) {
-      if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
-      // Charts stay, with the ranges that they show.
-      const charts = settings.charts.map((chart) => {
-        const { pivotTable: own, ...plain } = chart
-        return own === table.id ? plain : chart
-      })
-      context.set(context.edit(`sheet-${key}`), { charts })
-    }
+    removePivot(context, edited, table)
     return count
   },
 

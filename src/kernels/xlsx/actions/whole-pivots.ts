@@ -2,9 +2,9 @@ import { type PivotTableRecord, sheetPrefixText } from '@/spreadsheet/session/mo
 import { attempt } from '../package/damaged-part'
 import { areaName, cellName, parseArea } from '../package/references'
 import { builtSource, occupiedAreas } from '../pivots/built-pivot'
-import { type Area, contains, intersection, LAST_ROW, type Workbook } from '../store'
+import { type Area, contains, intersection, LAST_ROW, type Sheet, type Workbook } from '../store'
 import type { ActionContext } from './context'
-import { type AxisChange, followArea } from './follow-change'
+import { type AxisChange, dropLooseSlicers, followArea } from './follow-change'
 
 type ShapeChange = Extract<AxisChange, { intervals: unknown }>
 
@@ -63,6 +63,24 @@ export function refuseMixedItems({ workbook, engine }: ActionContext, change: Sh
       if (engine.dependents({ ...cell, sheet: key }, Infinity).some((one) => one.sheet !== key || one[axis] !== at))
         throw new Error(`${cellName(row, column)} reads the pivot table "${name}"`)
     }
+  }
+}
+
+/** Takes a table from its sheet, but not what its cells show. */
+export function removePivot(context: ActionContext, sheet: Sheet, table: PivotTableRecord): void {
+  context.set(sheet, { pivotTables: sheet.settings.pivotTables.filter(({ id }) => id !== table.id) })
+  context.deleted.add(table.id)
+  const sources = new Map(context.workbook.content.pivotSources)
+  if (sources.delete(table.id)) context.workbook.change({ pivotSources: sources })
+  dropLooseSlicers(context)
+  for (const { key, settings } of context.workbook.content.sheets) {
+    if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
+    // Charts stay, with the ranges that they show.
+    const charts = settings.charts.map((chart) => {
+      const { pivotTable: own, ...plain } = chart
+      return own === table.id ? plain : chart
+    })
+    context.set(context.edit(`sheet-${key}`), { charts })
   }
 }
 

@@ -253,6 +253,7 @@ test.each([
   expect(valuesOf(workbook).G3).toBe('North')
   change(workbook, { type: 'range.clear', sheet, range: 'A1:Z50', applyTo: 'contents' })
   expect(valuesOf(workbook)).toEqual({})
+  expect(workbook.introduce().model.worksheets[0]!.pivotTables).toEqual([])
 })
 
 test('a pivot chart names the outer item before the first of its items, and looks as it does in the file', () => {
