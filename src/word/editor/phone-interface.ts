@@ -1,4 +1,5 @@
 import type { WordPosition } from '@/word/model'
+import { takesText, takesWords } from './commands/conditions'
 import type { DocxEditorController } from './editor-context'
 import { placePicture } from './pictures/pictures'
 
@@ -11,6 +12,8 @@ export function createPhoneInterface(editor: DocxEditorController) {
     editor: {
       getSelectionFormat: () => editor.selectionFormat.value,
       isReadOnly: () => editor.readonlySurface.value,
+      takesFormats: () => takesWords(editor) === true,
+      takesPictures: () => takesText(editor) === true,
     },
     /**
      * Resolves with the place behind the picture when it stands in the text. The caret is there, too, unless somebody has

@@ -139,3 +139,16 @@ test.each([
   expect([...workspace.state.panels]).toEqual([panel])
   toolbar.unmount()
 })
+
+test('a document for comments only is offered no formats or pictures', () => {
+  Object.assign(workspace.state.tabs[0]!, { editor: {} })
+  const editor = { ...word.editor, isReadOnly: () => false, takesFormats: () => false, takesPictures: () => false }
+  workspace.work.set('a', { exposed: { ...word, editor } })
+  const toolbar = mount(PhoneToolbar, {
+    props: { tab: workspace.state.tabs[0]! },
+    global: { provide: { [workspaceKey as symbol]: workspace } },
+  })
+  const off = toolbar.findAll('button:disabled').map((button) => button.attributes('aria-label'))
+  expect(off).toEqual(['tool.format', 'tool.picture'])
+  toolbar.unmount()
+})

@@ -24,6 +24,9 @@ export interface WordMobileApi {
     getSelectionFormat(): SelectionFormat
     /** For the moment, such as in the view for reading. */
     isReadOnly?(): boolean
+    /** Protected documents may take comments or fields only. */
+    takesFormats?(): boolean
+    takesPictures?(): boolean
   }
 }
 
