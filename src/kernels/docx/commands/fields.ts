@@ -10,7 +10,6 @@ import {
   fieldOfRun,
   fieldTypeOf,
   findInlineNode,
-  findParagraph,
   formulaOf,
   type HeaderFooterMarkup,
   type HeaderFooterRun,
@@ -26,7 +25,9 @@ import {
   paragraphsOf,
   parseFieldInstruction,
   parseSeqInstruction,
+  referenceCode,
   type ReferenceOptions,
+  referredWords,
   REFERENCE_FIELD_TYPES,
   resolveParagraphFormats,
   resolveReferenceSource,
@@ -277,27 +278,16 @@ function insertField(edit: DocumentEdit, at: WordPosition, instruction: string, 
 // References
 
 /** The bookmark round something that is referred to; one is made where there's none. */
-function targetBookmark(edit: DocumentEdit, { targetType, targetId, insertAs }: ReferenceOptions): string {
+function targetBookmark(edit: DocumentEdit, options: ReferenceOptions): string {
+  const { targetType, targetId } = options
   if (targetType === 'bookmark') return targetId
-  if (targetType === 'footnote' || targetType === 'endnote') return noteBookmark(edit, targetType, targetId)
-  const paragraph = findParagraph(withBoxedCaptions(edit.document), targetId)
-  if (!paragraph) throw new KernelFailure('NotFound', `Paragraph ${targetId} not found.`)
-  const parts = targetType === 'caption' ? captionParts(paragraph) : undefined
-  const part =
-    parts && (insertAs === 'labelAndNumber' || insertAs === 'captionText' || insertAs === 'entireCaption')
-      ? parts[insertAs]
-      : { start: 0, end: inlineLength(paragraph.children) }
-  return bookmarkOn(edit, paragraph, part.start, part.end)
-}
-
-function bookmarkOn(edit: DocumentEdit, paragraph: ParagraphBlock, start: number, end: number): string {
-  const known = [...bookmarkOffsets(paragraph)].find(
-    ([name, range]) => name.startsWith('_Ref') && range.start === start && range.end === end,
-  )
-  if (known) return known[0]
-  const blockId = paragraph.id
-  const name = hiddenName(edit, '_Ref', `${blockId} ${start}`)
-  addBookmark(edit, { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }, name)
+  const words = referredWords(edit.document, options)
+  const isNote = targetType === 'footnote' || targetType === 'endnote'
+  if (!words) throw new KernelFailure('NotFound', `${isNote ? 'Note' : 'Paragraph'} ${targetId} not found.`)
+  if (words.bookmark !== undefined) return words.bookmark
+  const { blockId, offset } = words.range.anchor
+  const name = hiddenName(edit, '_Ref', `${blockId} ${offset}`)
+  addBookmark(edit, words.range, name)
   return name
 }
 
@@ -306,40 +296,8 @@ function hiddenName(edit: DocumentEdit, prefix: string, place: string): string {
   return prefix + (100_000_000 + (hash(`${edit.ids.next('data')} ${place}`) % 900_000_000)).toString()
 }
 
-function noteBookmark(edit: DocumentEdit, kind: 'footnote' | 'endnote', noteId: string): string {
-  let referenceId: string | undefined
-  walkInlineNodes(edit.blocks.blocks, (node) => {
-    const isMeant =
-      (kind === 'footnote' && node.type === 'footnoteReference' && node.footnoteId === noteId) ||
-      (kind === 'endnote' && node.type === 'endnoteReference' && node.endnoteId === noteId)
-    if (isMeant) referenceId ??= node.id
-  })
-  if (referenceId === undefined) throw new KernelFailure('NotFound', `Note ${noteId} not found.`)
-  const { paragraph, offset } = findNode(edit, referenceId, 'Note', `${kind}Reference` as const)
-  return bookmarkOn(edit, paragraph, offset, offset + 1)
-}
-
-const FORMS: Readonly<Record<ReferenceOptions['insertAs'], readonly [type: string, switches: string]>> = {
-  text: ['REF', ''],
-  entireCaption: ['REF', ''],
-  labelAndNumber: ['REF', ''],
-  captionText: ['REF', ''],
-  aboveBelow: ['REF', ' \\p'],
-  paragraphNumber: ['REF', ' \\r'],
-  paragraphNumberNoContext: ['REF', ' \\n'],
-  paragraphNumberFullContext: ['REF', ' \\w'],
-  pageNumber: ['PAGEREF', ''],
-  noteNumber: ['NOTEREF', ''],
-  noteNumberFormatted: ['NOTEREF', ' \\f'],
-}
-
-function referenceInstruction(edit: DocumentEdit, options: ReferenceOptions): string {
-  const { insertAs, includePosition, hyperlink = true, preserveFormatting } = options
-  const [type, switches] = FORMS[insertAs]
-  const name = targetBookmark(edit, options)
-  const position = includePosition && insertAs !== 'aboveBelow' ? ' \\p' : ''
-  return `${type} ${name}${switches}${position}${hyperlink ? ' \\h' : ''}${preserveFormatting ? ' \\* MERGEFORMAT' : ''}`
-}
+const referenceInstruction = (edit: DocumentEdit, options: ReferenceOptions): string =>
+  referenceCode(targetBookmark(edit, options), options)
 
 function withTextStyle(edit: DocumentEdit, field: FieldNode, characterStyleId: string | undefined): void {
   if (characterStyleId === undefined) return

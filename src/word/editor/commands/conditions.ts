@@ -42,6 +42,9 @@ export const takesWords: WordCondition = (editor) => {
 export const isInBody: WordCondition = ({ isInBody: isIn, textRegion }) =>
   isIn.value || (textRegion.value ? 'docx.cannot.notHere' : 'docx.cannot.noSelection')
 
+export const isInBodyOrNote: WordCondition = (editor) =>
+  (editor.openNote.value !== undefined && editor.textRegion.value !== undefined) || isInBody(editor)
+
 /** There is text to work on: at the caret, selected, or chosen by its style. */
 export const isAtText: WordCondition = (editor) => {
   const { selection } = typedIn(editor)

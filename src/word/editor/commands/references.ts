@@ -5,6 +5,7 @@ import {
   hasReferences,
   inText,
   isInBody,
+  isInBodyOrNote,
   isLoaded,
   takesText,
   type WordCondition,
@@ -35,7 +36,7 @@ export const referenceCommands = wordCommands({
     text: 'docx.references.crossReference',
     fullText: 'docx.commands.crossReference',
     icon: 'anchor',
-    can: [hasReferences, takesText, isInBody],
+    can: [hasReferences, takesText, isInBodyOrNote],
     run: ({ openCrossReferenceDialog }) => openCrossReferenceDialog(),
   },
   'references.update': {

@@ -3,14 +3,22 @@ import {
   boxedCaptionHost,
   collectReferenceTargets,
   type FieldNode,
+  fieldOfRun,
+  FieldResults,
   findInlineNode,
   findParagraph,
+  paragraphsOf,
   parseFieldInstruction,
+  referenceCode,
   type ReferenceOptions,
   type ReferenceTarget,
+  referredWords,
   resolveReferenceSource,
+  resultWithBookmark,
   textReplacement,
 } from '@/word/model'
+import type { TextRegion } from '@/word/regions'
+import { pageNumberLabels } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 
@@ -92,6 +100,38 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
   }
   const sourceOf = (field: FieldNode) => resolveReferenceSource(editor.snapshot.value.document, field)
 
+  /** The number of the page on which a paragraph begins. */
+  function pageOf(blockId: string): string | undefined {
+    const { pages, document } = editor.laidOutDocument.value ?? {}
+    const page = pages?.find((one) => paragraphsOf(one).some(({ id }) => id === blockId))
+    return page && pageNumberLabels(pages!, document!.sections).get(page.index)
+  }
+  /** A note is typed in apart from the document, where the words stand that the reference leads to. */
+  function insertIntoNote(region: TextRegion, noteId: string, reference: ReferenceOptions, target: ReferenceTarget) {
+    const { document } = editor.snapshot.value
+    const { document: note, selection } = region.snapshot.value ?? {}
+    const words = reference.targetType === 'bookmark' ? undefined : referredWords(document, reference)
+    const known = words ? words.bookmark : target.bookmarkName
+    if (!note || !selection || (!words && known === undefined)) return
+    const name = known ?? `_Ref${100_000_000 + Math.floor(Math.random() * 900_000_000)}`
+    const instruction = referenceCode(name, reference)
+    const field = fieldOfRun({ instruction }, noteId, [])
+    const result =
+      known === undefined
+        ? resultWithBookmark(document, field, name, words!.range)
+        : new FieldResults(document).of(field)?.text
+    const text = result ?? pageOf(target.blockId) ?? '1'
+    const { commands, at } = isCollapsed(selection)
+      ? { commands: [], at: selection.focus }
+      : textReplacement(note, selection)
+    const run = { text, format: region.typingFormat.value, field: { instruction } }
+    region.write([...commands, { type: 'text.insertRich', at, paragraphs: [{ runs: [run] }] }])
+    region.handOver()
+    if (known !== undefined) return
+    const mark = { type: 'bookmark.add', range: words!.range, name } as const
+    editor.applyChanges([mark], { source: 'system', continuesStep: true, untracked: true })
+  }
+
   return {
     crossReferenceOpen,
     crossReferenceDraft,
@@ -118,7 +158,8 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
       if (editor.readonlySurface.value || editor.props.references === false) return
       const field = fieldId === undefined ? undefined : fieldOf(fieldId)
       const { document, selection } = editor.snapshot.value
-      if (!field && !(selection && findParagraph(document, selection.focus.blockId))) return
+      const isInNote = editor.openNote.value && editor.textRegion.value
+      if (!field && !isInNote && !(selection && findParagraph(document, selection.focus.blockId))) return
       if (field) {
         const { source, insertAs, includePosition } = sourceOf(field)
         const { hyperlink, preserveFormatting } = parseFieldInstruction(field.instruction)
@@ -153,7 +194,9 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
         preserveFormatting,
       }
       const { value: fieldId } = editedReferenceId
+      const [note, region] = [editor.openNote.value, editor.textRegion.value]
       if (fieldId !== undefined) editor.applyChange({ type: 'reference.edit', fieldId, ...reference })
+      else if (note && region) insertIntoNote(region, note.id, reference, target)
       else if (selection) {
         // It comes in the place of words that are selected.
         const isText = (selection.kind ?? 'text') === 'text' && !isCollapsed(selection)

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { ref } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { ref, shallowRef } from 'vue'
 import {
   collectGeneratedLists,
   createBlankDocument,
@@ -134,10 +134,45 @@ test('a new reference begins with what one can refer to, not with the hidden nam
     props: {},
     readonlySurface: ref(false),
     analyzedDocument: ref(opened),
+    openNote: ref(),
+    textRegion: ref(),
     snapshot: ref({ document: opened, selection: { anchor: place, focus: place } }),
   } as unknown as DocxEditorController)
   openCrossReferenceDialog()
   expect(crossReferenceDraft.value.type).toBe('numberedItem')
+})
+
+test('a reference from one note to another stands in the text of the note, and its target gets a bookmark', () => {
+  const mark = (id: string) => ({ id: `m${id}`, type: 'footnoteReference', footnoteId: id }) as const
+  const text = { ...paragraph('p', 'See'), children: [mark('1'), mark('2')] }
+  const footnotes = ['1', '2'].map((id) => ({ id, text: 'note' }))
+  const opened = { ...createBlankDocument(''), blocks: [text], footnotes }
+  const place = { blockId: 'n', offset: 4 }
+  const note = { ...createBlankDocument(''), blocks: [paragraph('n', 'note')] }
+  const [inNote, inText] = [vi.fn(), vi.fn()]
+  const { insertCrossReference, crossReferenceDraft } = useDocxCrossReferences({
+    tr: String,
+    analyzedDocument: ref(opened),
+    openNote: ref({ kind: 'footnote', id: '2' }),
+    textRegion: shallowRef({
+      snapshot: ref({ document: note, selection: { anchor: place, focus: place } }),
+      typingFormat: ref({}),
+      write: inNote,
+      handOver() {},
+    }),
+    snapshot: ref({ document: opened, selection: null }),
+    applyChanges: inText,
+    focusDocument() {},
+  } as unknown as DocxEditorController)
+  const draft = { type: 'footnote', targetId: 'footnote:1', insertAs: 'noteNumber', includePosition: true } as const
+  crossReferenceDraft.value = { ...crossReferenceDraft.value, ...draft }
+  insertCrossReference()
+  const [{ name, range }] = inText.mock.calls[0]![0]
+  expect(range).toEqual({ anchor: { blockId: 'p', offset: 0 }, focus: { blockId: 'p', offset: 1 } })
+  const field = { instruction: `NOTEREF ${name} \\p \\h` }
+  expect(inNote).toHaveBeenCalledWith([
+    { type: 'text.insertRich', at: place, paragraphs: [{ runs: [{ text: '1 above', format: {}, field }] }] },
+  ])
 })
 
 test.each([
