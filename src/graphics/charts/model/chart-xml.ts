@@ -36,8 +36,9 @@ export function localName(element: XmlElement | undefined): string | undefined {
 export const attributeOf = (element: XmlElement | undefined, name: string): string | undefined =>
   element?.attributes[name]
 
+/** The strict dialect writes shares with their sign: "150%". */
 export const toNumber = (text: string | undefined): number | undefined => {
-  const value = text?.trim() ? Number(text) : NaN
+  const value = text?.trim() ? Number(text.replace(/%$/, '')) : NaN
   return Number.isFinite(value) ? value : undefined
 }
 

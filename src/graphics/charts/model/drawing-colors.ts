@@ -1,5 +1,5 @@
 import { changeColor, type ColorElement, cssOfChannels, drawingColorOf, hexOfChannels, opaque } from '@/graphics/colour'
-import type { XmlElement } from '@/ooxml'
+import { type XmlElement, xmlShare } from '@/ooxml'
 import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
 import type { RenderGradient } from './render-chart'
 
@@ -104,7 +104,7 @@ export function drawingGradient(owner: XmlElement | undefined, schemeColors: Sch
   const gradient = childOf(owner, 'a:gradFill')
   const stops = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').flatMap((stop) => {
     const color = colorIn(stop, schemeColors)
-    return color ? [{ position: (toNumber(attributeOf(stop, 'pos')) ?? 0) / 1000, color }] : []
+    return color ? [{ position: Math.round((xmlShare(attributeOf(stop, 'pos')) ?? 0) * 100_000) / 1000, color }] : []
   })
   const angle = (toNumber(attributeOf(childOf(gradient, 'a:lin'), 'ang')) ?? 5_400_000) / 60_000 + 90
   return stops.length > 1 ? { angle, stops } : undefined

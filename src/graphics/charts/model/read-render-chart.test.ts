@@ -27,7 +27,7 @@ const valuesOf = ({ series: all }: RenderChart) => all.map(({ values }) => value
 test('combined charts keep the kind and the axis of each series', () => {
   const axis = (id: number) => `<c:axId val="${id}"/>`
   const line = `<c:lineChart>${series(1, [5])}${axis(1)}${axis(3)}</c:lineChart>`
-  const bars = `<c:barChart><c:barDir val="col"/><c:gapWidth val="50"/>${series(0, [7])}${axis(1)}${axis(2)}</c:barChart>`
+  const bars = `<c:barChart><c:barDir val="col"/><c:gapWidth val="50%"/>${series(0, [7])}${axis(1)}${axis(2)}</c:barChart>`
   const chart = readRenderChart(
     classic(`${line}${bars}<c:catAx>${axis(1)}</c:catAx><c:valAx>${axis(2)}</c:valAx><c:valAx>${axis(3)}</c:valAx>`),
   )

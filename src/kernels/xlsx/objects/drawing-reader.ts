@@ -1,4 +1,4 @@
-import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, readableBytes, toDataUrl } from '@/ooxml'
+import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, readableBytes, toDataUrl, xmlShare } from '@/ooxml'
 import { parseDrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor, WorkbookTheme } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
@@ -302,7 +302,7 @@ function readStyle(properties: XmlNode | undefined, { theme, mirrored }: Context
   const fill = readDrawingColor(childOf(properties, 'a:solidFill'), theme)
   const gradient = childOf(properties, 'a:gradFill')
   const paints = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').map((stop) => ({
-    position: (numberOf(stop.attributes.pos) ?? 0) / 100_000,
+    position: xmlShare(stop.attributes.pos) ?? 0,
     color: '#FFFFFF',
     ...readDrawingColor(stop, theme),
   }))

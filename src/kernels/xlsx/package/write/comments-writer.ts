@@ -67,7 +67,7 @@ export function writeComments(
   const boxes: NoteBox[] = notes.map(({ row, column, note }) => ({
     row,
     column,
-    former: /\sref="([^"]*)"/.exec(note.source ?? '')?.[1],
+    former: /\sref\s*=\s*["']([^"']*)/.exec(note.source ?? '')?.[1],
   }))
   const firsts = threads.filter(({ parentId }) => !parentId)
   const formerThreads = new Map(before.settings.threadedComments.map(({ id, address }) => [id, address]))
@@ -108,15 +108,15 @@ function writeNotesPart(source: string, notes: readonly PlacedNote[], threads: r
     return index >= 0 ? index : authors.push(name) - 1
   }
   const declared = source.slice(0, root.contentStart)
-  const isKnown = (prefix: string) => prefix === 'xml' || declared.includes(`xmlns:${prefix}=`)
+  const isKnown = (prefix: string) => prefix === 'xml' || new RegExp(`\\sxmlns:${prefix}\\s*=`).test(declared)
   // A note may come from another sheet, where authors have other numbers and other prefixes are declared.
   const isDeclared = (xml: string) =>
     Array.from(xml.matchAll(/<\/?([\w.-]+):/g), ([, prefix]) => prefix!).every(isKnown)
   const noteTag = (tag: string, ref: string, author: number) =>
     tag
-      .replace(/(\sref=")[^"]*/, (_, start) => start + ref)
-      .replace(/(\sauthorId=")[^"]*/, (_, start) => start + author)
-      .replace(/\s([\w.-]+):[\w.-]+="[^"]*"/g, (all, prefix) => (isKnown(prefix) ? all : ''))
+      .replace(/(\sref\s*=\s*["'])[^"']*/, (_, start) => start + ref)
+      .replace(/(\sauthorId\s*=\s*["'])[^"']*/, (_, start) => start + author)
+      .replace(/\s([\w.-]+):[\w.-]+\s*=\s*(?:"[^"]*"|'[^']*')/g, (all, prefix) => (isKnown(prefix) ? all : ''))
   const items = new Map(
     notes.map(({ row, column, note }) => {
       const ref = cellName(row, column)
