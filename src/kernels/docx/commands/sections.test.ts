@@ -201,6 +201,20 @@ test('notes are written, moved to the end and go with their reference', () => {
   expect([kernel.document.endnotes, texts(kernel)]).toEqual([[], ['One two']])
 })
 
+test('a footnote that becomes an endnote leaves the endnotes of the file alone', () => {
+  const kernel = openDocument(body('One two'))
+  const [blockId] = ids(kernel) as [string]
+  run(kernel, { type: 'footnote.add', at: { blockId, offset: 3 }, text: 'Below' })
+  run(kernel, { type: 'endnote.add', at: { blockId, offset: 0 }, text: 'Behind' })
+  const opened = new WordKernel()
+  opened.open(kernel.save())
+  run(opened, { type: 'note.convert', noteId: opened.document.footnotes[0]!.id, to: 'endnote' })
+  const again = new WordKernel()
+  again.open(opened.save())
+  const { footnotes, endnotes } = again.document
+  expect([footnotes, endnotes.map(({ text }) => text)]).toEqual([[], ['Behind', 'Below']])
+})
+
 test.each([
   ['a deleted story', [1, 1, 3, 6], ['dates', 't', 'behind', ''], [1, 1, 3]],
   ['a story of which a word is left', [1, 0, 3, 2], ['dates', 'llow', 'behind', ''], [2, 1, 3]],

@@ -73,8 +73,9 @@ function writeSeparator(
   return `<w:${kind} w:type="${type}" w:id="${id}">${rule + text || '<w:p/>'}</w:${kind}>`
 }
 
-/** The number that a note has in the opened file. */
-const readNumber = ({ id }: WordNote): string | undefined => /^word-(?:foot|end)note-(.*)$/.exec(id)?.[1]
+/** The number that a note has in the opened file. One that was converted since has none among its new like. */
+const readNumber = (kind: NoteKind, { id }: WordNote): string | undefined =>
+  id.startsWith(`word-${kind}-`) ? id.slice(`word-${kind}-`.length) : undefined
 
 /**
  * The numbers of notes rise in their order, because some programs find the text of a mark by it. Those of a file whose notes
@@ -100,8 +101,8 @@ export function risingNumbers(
 }
 
 /** Notes of the opened file whose marks have to say another number now. */
-export const renumberedNotes = (notes: readonly WordNote[], numbers: NoteNumbers): readonly string[] =>
-  notes.flatMap((note) => ((readNumber(note) ?? numbers.of(note.id)) === numbers.of(note.id) ? [] : [note.id]))
+export const renumberedNotes = (kind: NoteKind, notes: readonly WordNote[], numbers: NoteNumbers): readonly string[] =>
+  notes.flatMap((note) => ((readNumber(kind, note) ?? numbers.of(note.id)) === numbers.of(note.id) ? [] : [note.id]))
 
 /** The notes of a part in the order of their numbers. */
 function inOrder(text: string, kind: NoteKind, numbers: readonly string[]): string {
@@ -139,7 +140,7 @@ export function writeNotes(
   const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
   const sources = new Map(parseElement(text).children.map((element) => [element.attributes['w:id'], element]))
   for (const note of notes) {
-    const element = elements.get(readNumber(note))
+    const element = elements.get(readNumber(kind, note))
     if (before.get(note.id) === note && !save.isDirtyNote(note)) {
       const number = numbers.of(note.id)
       if (element && element.attributes['w:id'] !== number) element.set('w:id', number)
@@ -165,7 +166,7 @@ export function writeNotes(
   }
   const kept = new Set(notes.map((note) => note.id))
   for (const note of original) {
-    const element = kept.has(note.id) ? undefined : elements.get(readNumber(note))
+    const element = kept.has(note.id) ? undefined : elements.get(readNumber(kind, note))
     if (element) root.drop(element)
   }
   const written = edited.write().replace(new RegExp(`<(?:[\\w.-]+:)?${kind}s\\b[^>]*>`), (root) => part.startTag(root))

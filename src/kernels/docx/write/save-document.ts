@@ -284,8 +284,8 @@ export class DocumentSaver {
     const [footnotes, endnotes] = [numbersOf('footnote', this.footnotes), numbersOf('endnote', this.endnotes)]
     const dirty = dirtyIds(document, original)
     const renumbered = new Set([
-      ...renumberedNotes(document.footnotes, footnotes),
-      ...renumberedNotes(document.endnotes, endnotes),
+      ...renumberedNotes('footnote', document.footnotes, footnotes),
+      ...renumberedNotes('endnote', document.endnotes, endnotes),
     ])
     if (renumbered.size > 0) {
       for (const { id, noteId } of noteMarks(document.blocks)) if (renumbered.has(noteId)) dirty.add(id)
