@@ -399,3 +399,14 @@ test('formulas name the same cells when rows and columns come and go, also by tr
   run(again, { type: 'table.row.insert', tableId: tableOf(again).id, afterRowId: tableOf(again).rows[2]!.id })
   expect(formulas(again).at(-1)).toBe('=D2+0+SUM(D3:D4)')
 })
+
+test('letters of a new table stand off its lines, also where no style of the document says so', () => {
+  const bare = '<w:style w:type="table" w:styleId="TableNormal" w:default="1"><w:name w:val="Table Normal"/></w:style>'
+  const room = '<w:tblPr><w:tblCellMar><w:left w:w="80" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style>'
+  const paddings = [bare, bare.replace('</w:style>', room)].map((styles) => {
+    const kernel = openDocument({ body: body('One'), styles })
+    run(kernel, { type: 'table.insert', at: { blockId: ids(kernel)[0]!, offset: 3 }, rows: 1, columns: 1 })
+    return tableOf(kernel).cellPaddingPt
+  })
+  expect(paddings).toEqual([{ left: 5.4, right: 5.4 }, undefined])
+})

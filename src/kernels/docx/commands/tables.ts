@@ -410,6 +410,13 @@ function gridBorders(edit: DocumentEdit): Pick<TableBlock, 'borders'> {
   }
 }
 
+/** Documents of some programs have no table style that keeps letters off the lines. */
+function letterRoom(edit: DocumentEdit): Pick<TableBlock, 'cellPaddingPt'> {
+  const { styleId } = usualStyle(edit)
+  const room = resolveTableStyle(edit.get('tableStyles'), styleId)?.cellCss?.['padding-left'] ?? '0pt'
+  return styleId === undefined && room === '0pt' ? { cellPaddingPt: { left: 5.4, right: 5.4 } } : {}
+}
+
 /** It keeps the space between paragraphs out of the cells. */
 function usualStyle(edit: DocumentEdit): Pick<TableBlock, 'styleId'> {
   const grid = edit.get('tableStyles').find(({ name }) => name.toLowerCase() === 'table grid')
@@ -457,6 +464,7 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
     autoFit: 'window',
     ...usualStyle(edit),
     ...gridBorders(edit),
+    ...letterRoom(edit),
     ...(turned && { style: { direction: 'rtl' } }),
     ...(clientKey !== undefined && { clientKey }),
     rows: Array.from({ length: rows }, (_, row) => ({
