@@ -113,8 +113,8 @@ export function headerFooterRunsFromInlines(
           runs.push({ type: 'text', text: inlineText(node.children), format, field, ...around })
           return
         }
-        // Other programs show what the file says until somebody updates these.
-        const isKept = /^(?:DATE|TIME|FILENAME)$/.test(fieldType) && node.instruction.trim() !== ''
+        // Other programs show what the file says: until somebody updates these, or always.
+        const isKept = /^(?:DATE|TIME|FILENAME|SECTION|SECTIONPAGES)$/.test(fieldType) && node.instruction.trim() !== ''
         // A number may ask to be written in a way of its own.
         const isWritten = /\\\*\s*(?!MERGEFORMAT|CHARFORMAT)\w/i.test(node.instruction)
         const cached = { instruction: node.instruction, cachedText: inlinePlainText(node.children) }

@@ -9,6 +9,7 @@ export interface PreviewFacts {
   readonly pageCount?: number
   /** From 1. */
   readonly sectionNumber: number
+  readonly sectionPageCount?: number
   readonly fileName: string
   readonly locale: string
 }
@@ -23,7 +24,7 @@ export function fieldPreviewValue(fieldType: string, facts: PreviewFacts, now = 
     case 'NUMPAGES':
       return String(facts.pageCount ?? 12)
     case 'SECTIONPAGES':
-      return '4'
+      return String(facts.sectionPageCount ?? 4)
     case 'SECTION':
       return String(facts.sectionNumber)
     case 'DATE':

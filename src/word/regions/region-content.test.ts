@@ -11,10 +11,15 @@ test('a header keeps its empty last line while it is edited', () => {
   expect(regionContent(regionDocument(content, owner, 600, () => ''))).toEqual(content)
 })
 
-test('a file name that is put into a header says it in programs that show fields as they are stored, too', () => {
-  const content: HeaderFooterMarkup[] = [{ runs: [{ type: 'field', fieldType: 'FILENAME' }] }]
-  const typed = regionDocument(content, createBlankDocument('Test'), 600, () => 'Harbour.docx')
-  expect(regionContent(typed)).toMatchObject([{ runs: [{ fieldType: 'FILENAME', cachedText: 'Harbour.docx' }] }])
+test.each([
+  ['FILENAME', undefined, 'Harbour.docx'],
+  ['SECTION', undefined, '2'],
+  ['SECTIONPAGES', '1', '3'],
+])('%s in a header says it in programs that show fields as they are stored, too', (fieldType, cachedText, shown) => {
+  const stored = cachedText === undefined ? {} : { cachedText }
+  const content: HeaderFooterMarkup[] = [{ runs: [{ type: 'field', fieldType, ...stored }] }]
+  const typed = regionDocument(content, createBlankDocument('Test'), 600, () => shown)
+  expect(regionContent(typed)).toMatchObject([{ runs: [{ fieldType, cachedText: shown }] }])
 })
 
 test.each([

@@ -22,6 +22,9 @@ export type FieldPreview = (fieldType: string) => string
 
 export const fieldInstruction = (fieldType: string) => `${fieldType} \\* MERGEFORMAT`
 
+/** What the file says of these may be long past. */
+const COUNTED = /^SECTION(?:PAGES)?$/
+
 function inlinesOf(run: HeaderFooterRun, id: string, preview: FieldPreview): InlineNode[] {
   switch (run.type) {
     case 'tab':
@@ -31,7 +34,7 @@ function inlinesOf(run: HeaderFooterRun, id: string, preview: FieldPreview): Inl
     case 'field': {
       const { fieldType, cachedText, locked, format = {} } = run
       const instruction = run.instruction ?? (fieldType === 'DATE' ? '' : fieldInstruction(fieldType))
-      const text = cachedText ?? preview(fieldType)
+      const text = (COUNTED.test(fieldType) ? undefined : cachedText) ?? preview(fieldType)
       const children = [{ id: `${id}-result`, type: 'text' as const, text, format }]
       return [{ id, type: 'field', fieldType, instruction, syntax: 'simple', ...(locked && { locked }), children }]
     }
