@@ -1,5 +1,3 @@
-import { sha256 } from '@noble/hashes/sha2.js'
-import { bytesToHex } from '@noble/hashes/utils.js'
 import { decodeBase64, type PackageEditor, parseDataUrl } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 
@@ -49,9 +47,18 @@ export function mediaBytes(
   return parsed && { bytes: parsed.bytes, type: parsed.mediaType }
 }
 
-/** New media of one save. Equal bytes are written once. */
+function areEqual(one: Uint8Array, other: Uint8Array): boolean {
+  if (one.length !== other.length) return false
+  for (let index = 0; index < one.length; index++) if (one[index] !== other[index]) return false
+  return true
+}
+
+/**
+ * New media of one save. Equal bytes are written once: they are compared, since photos are large and a digest of each
+ * would hold up whoever writes while a copy of the deck is kept.
+ */
 export class Media {
-  private readonly byDigest = new Map<string, string>()
+  private readonly written: { readonly bytes: Uint8Array; readonly path: string }[] = []
 
   constructor(
     private readonly editor: PackageEditor,
@@ -62,15 +69,14 @@ export class Media {
   partOf(src: string, usualType = 'image/png'): string | undefined {
     const found = mediaBytes(src, this.assets)
     if (!found) return undefined
-    const digest = bytesToHex(sha256(found.bytes))
-    const known = this.byDigest.get(digest)
-    if (known) return known
+    const known = this.written.find(({ bytes }) => areEqual(bytes, found.bytes))
+    if (known) return known.path
     const type = found.type || usualType
     const extension = EXTENSIONS[type] ?? /\/([\w-]+)/.exec(type)?.[1] ?? 'bin'
     const path = nextPath(this.editor, type.startsWith('image/') ? 'ppt/media/image' : 'ppt/media/media', extension)
     this.editor.ensureDefaultType(extension, type)
     this.editor.write(path, found.bytes)
-    this.byDigest.set(digest, path)
+    this.written.push({ bytes: found.bytes, path })
     return path
   }
 }
