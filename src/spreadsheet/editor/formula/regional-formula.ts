@@ -48,5 +48,8 @@ function withPlainSigns(typed: string): string {
 export function neutralFormula(text: string, locale: Partial<LocaleSettings> = {}): string {
   const typed = withPlainSigns(text)
   if (regionOf(locale.locale).decimalSeparator !== ',') return typed
-  return rewrite(typed, ',', ({ kind, text }) => (kind === 'number' ? text.replace(',', '.') : text))
+  return rewrite(typed, ',', ({ kind, text }) => {
+    if (kind === 'number') return text.replace(',', '.')
+    return kind === 'comma' ? ',' : text
+  })
 }

@@ -242,13 +242,15 @@ export function fieldsOfRule(rule: ConditionalFormat, locale?: Partial<LocaleSet
 type Translate = (key: string, parameters?: Readonly<Record<string, unknown>>) => string
 
 /** A rule in words, for the list of rules. */
-export function describeRule(rule: ConditionalFormat, t: Translate): string {
+export function describeRule(rule: ConditionalFormat, t: Translate, locale?: Partial<LocaleSettings>): string {
   const { type } = rule
   if (type === 'cellIs') {
-    const operands = [rule.formula1, rule.formula2].filter((one) => one !== undefined).map((one) => operandText(one))
+    const operands = [rule.formula1, rule.formula2]
+      .filter((one) => one !== undefined)
+      .map((one) => operandText(one, '', locale))
     return `${t(`comparison.${rule.operator ?? 'equal'}`)} ${operands.join(' – ')}`
   }
-  if (type === 'expression') return `=${(rule.formula ?? '').replace(/^=/, '')}`
+  if (type === 'expression') return regionalFormula(`=${(rule.formula ?? '').replace(/^=/, '')}`, locale)
   if (type === 'top10')
     return `${t(rule.bottom ? 'rule.bottom' : 'rule.top')} ${rule.rank ?? 10}${rule.percent ? '%' : ''}`
   if (type === 'aboveAverage') return t(rule.below ? 'rule.below' : 'rule.above')

@@ -123,7 +123,7 @@ test('existing rules are changed in the fields that made them, also in a file', 
     { kind: 'cellIs', operator: 'between', first: '0,5', second: '=B1' },
     { kind: 'text', textRule: 'endsWith', text: 'x' },
     { kind: 'top10', rank: 3, isBottom: true, isBold: true },
-    { kind: 'expression', formula: '=A1>0,5', fill: 'none' },
+    { kind: 'expression', formula: '=AND(A1>0,5;B1="a;b")', fill: 'none' },
     { kind: 'colorScale', colors: ['#FF0000', 'none', '#00FF00'] },
     { kind: 'dataBar' },
     { kind: 'iconSet', iconSet: '4Arrows', isReversed: true },
@@ -138,6 +138,7 @@ test('existing rules are changed in the fields that made them, also in a file', 
     const [sheet] = one.getSnapshot().workbook.worksheets
     const kept = sheet!.conditionalFormatting.toSorted((first, second) => second.priority - first.priority)
     expect(kept.map((rule) => fieldsOfRule(rule, german))).toMatchObject(made)
+    expect(describeRule(kept[3]!, (key) => key, german)).toBe('=AND(A1>0,5;B1="a;b")')
   }
 })
 
