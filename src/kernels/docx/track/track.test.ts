@@ -1493,3 +1493,21 @@ test('a page number that somebody has added to a header is gone for good once th
   again.open(kernel.save())
   expect(again.document.sections[0]!.header!.text).toBe('Kiel')
 })
+
+test('a refused format comes back from the saved file as it was written there', () => {
+  const looks =
+    '<w:pPr><w:framePr w:w="4000" w:hRule="auto"/><w:kinsoku w:val="0"/><w:jc w:val="left"/><w:rPr><w:b/><w:snapToGrid w:val="0"/></w:rPr></w:pPr>'
+  const letters = '<w:rPr><w:b/><w:snapToGrid w:val="0"/></w:rPr>'
+  const kernel = openDocument(`<w:p>${looks}<w:r>${letters}<w:t>One two</w:t></w:r></w:p>${body('three')}`)
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 0, 1, 2), format: { italic: true } }, tracked)
+  run(kernel, { type: 'paragraph.format', blockIds: [ids(kernel)[0]!], format: { alignment: 'center' } }, tracked)
+  // Twice saved, the second time with a look that was read as a former one.
+  const again = new WordKernel()
+  again.open(kernel.save())
+  run(again, { type: 'text.insert', at: at(again, 0, 7), text: '!' })
+  again.open(again.save())
+  run(again, { type: 'revision.reject', revisionIds: again.document.revisions.map(({ id }) => id) })
+  const xml = documentXml(again)
+  expect([xml.includes(looks), xml.includes(`<w:r>${letters}<w:t>One two`)]).toEqual([true, true])
+})

@@ -9,15 +9,17 @@ import {
   type OpaqueBlock,
   paraIdOfBlockId,
   type ParagraphBlock,
+  type ParagraphPropertyRevision,
   resolveParagraphFormats,
   type SideLine,
   type TextFormat,
   type WordBlock,
 } from '@/word/model'
-import { childOf } from '../xml/element'
+import { childOf, findIn } from '../xml/element'
 import { writeControl } from './control'
 import { InlineWriter } from './inline-writer'
 import { withParagraphIds } from './paragraph-ids'
+import type { ParagraphProperties } from './paragraph-format'
 import type { PartWriter, SectionEnd } from './part-writer'
 import { type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
 import { saysTheSame, type SourceElement } from './source'
@@ -25,7 +27,7 @@ import { writeTable } from './table'
 import { textRules } from './text-format'
 
 /** A change of the list is written with those of the paragraph's other properties. */
-const LIST = /<w:numPr>.*?<\/w:numPr>/s
+const LIST = /<w:numPr>.*?<\/w:numPr>/gs
 const LIST_CHANGE = /<w:(?:ins|numberingChange)\b[^>]*\/>/g
 
 /** Changes of a paragraph mark, in the order that the format asks for. */
@@ -149,7 +151,7 @@ export class BlockWriter {
     const before = save.sources.block(block.sourcePath)
     const known: PropertySource<ParagraphBlock> | undefined =
       element && before?.type === 'paragraph' ? { element, source: source!.source, value: before } : undefined
-    const more = this.markProperties(block, known) + (section?.xml ?? '') + this.previousProperties(block)
+    const more = this.markProperties(block, known) + (section?.xml ?? '') + this.previousProperties(block, known)
     const inner = writeProperties(save.paragraphRules, block, known, more).replace(LIST, (list) =>
       list.replace(LIST_CHANGE, ''),
     )
@@ -169,29 +171,47 @@ export class BlockWriter {
       .toSorted((a, b) => MARK_CHANGES.indexOf(a.name) - MARK_CHANGES.indexOf(b.name))
       .map(({ name, mark }) => `${this.part.change(name, mark)}/>`)
       .join('')
-    const change = this.previousMarkFormat(block)
+    const change = this.previousMarkFormat(block, source)
     const inner = writeProperties(textRules, block.__paragraphMarkFormat ?? {}, source, revision + change)
     return inner === '' ? '' : `<w:rPr>${inner}</w:rPr>`
   }
 
-  private previousMarkFormat({ markFormatRevision: change }: ParagraphBlock): string {
+  // Former looks keep the markup that they were read from, so that whoever refuses the new ones has them back as they were.
+
+  private previousMarkFormat(
+    { markFormatRevision: change }: ParagraphBlock,
+    known: PropertySource<TextFormat> | undefined,
+  ): string {
     if (!change) return ''
-    const before = writeProperties(textRules, change.previousFormat ?? {}, undefined)
+    const former = known && findIn(known.element, 'w:rPrChange', 'w:rPr')
+    const source = former
+      ? this.part.save.sources.propertiesOf({ __docxRunProperties: known.source.slice(former.start, former.end) })
+      : known
+    const before = writeProperties(textRules, change.previousFormat ?? {}, source)
     return `${this.part.change('w:rPrChange', change)}><w:rPr>${before}</w:rPr></w:rPrChange>`
   }
 
-  private previousProperties({ propertyRevision: change }: ParagraphBlock): string {
+  private previousProperties(
+    { propertyRevision: change, __frame }: ParagraphBlock,
+    known: PropertySource<ParagraphBlock> | undefined,
+  ): string {
     if (!change) return ''
-    const before = {
-      format: change.previousFormat ?? {},
-      ...(change.previousStyleId !== undefined && { styleId: change.previousStyleId }),
-      ...(change.previousListId !== undefined && { listId: change.previousListId }),
-      ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
-      ...(change.previousOutlineLevel !== undefined && { outlineLevel: change.previousOutlineLevel }),
-      ...(change.previousLineHeightRule && { lineHeightRule: change.previousLineHeightRule }),
-      ...(change.previousBorders && { __paragraphBorders: change.previousBorders }),
-    }
-    const inner = writeProperties(this.part.save.paragraphRules, before, undefined)
+    const former = known && findIn(known.element, 'w:pPrChange', 'w:pPr')
+    const read = known?.value.propertyRevision
+    const source = former && read ? { ...known, element: former, value: formerProperties(read) } : known
+    // Frames aren't in the record of a change: they are as they were, but in the markup of one that was read.
+    const before = { ...formerProperties(change), ...(source === known && __frame && { __frame }) }
+    const inner = writeProperties(this.part.save.paragraphRules, before, source)
     return `${this.part.change('w:pPrChange', change)}><w:pPr>${inner}</w:pPr></w:pPrChange>`
   }
 }
+
+const formerProperties = (change: ParagraphPropertyRevision): ParagraphProperties => ({
+  format: change.previousFormat ?? {},
+  ...(change.previousStyleId !== undefined && { styleId: change.previousStyleId }),
+  ...(change.previousListId !== undefined && { listId: change.previousListId }),
+  ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
+  ...(change.previousOutlineLevel !== undefined && { outlineLevel: change.previousOutlineLevel }),
+  ...(change.previousLineHeightRule && { lineHeightRule: change.previousLineHeightRule }),
+  ...(change.previousBorders && { __paragraphBorders: change.previousBorders }),
+})

@@ -19,10 +19,11 @@ import {
   type TextNode,
 } from '@/word/model'
 import type { MarkerNode } from '../read/inline'
+import { findIn } from '../xml/element'
 import { writeControl } from './control'
 import { writeDrawingNode } from './drawing'
 import type { PartWriter } from './part-writer'
-import { tag, writeAttributes, writeProperties } from './property-table'
+import { type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
 import { saysTheSame, type SourceNode, type SourceRun } from './source'
 import { textRules } from './text-format'
 
@@ -293,9 +294,22 @@ export class InlineWriter {
   }
 
   private previousFormat(change: RevisionNode, isTurned = false): string {
-    const before = change.previousChildren?.map(formatOf).find((format) => format !== undefined) ?? NO_FORMAT
-    const inner = writeProperties(textRules, isTurned ? { rightToLeft: true, ...before } : before, undefined)
+    const node = change.previousChildren?.find((child) => formatOf(child) !== undefined)
+    const before = (node && formatOf(node)) ?? NO_FORMAT
+    const source = this.previousSource(node, before)
+    const inner = writeProperties(textRules, isTurned ? { rightToLeft: true, ...before } : before, source)
     return `${this.part.change('w:rPrChange', change)}><w:rPr>${inner}</w:rPr></w:rPrChange>`
+  }
+
+  /** What the former look was read from, so that whoever refuses the new one has it back as it was. */
+  private previousSource(node: InlineNode | undefined, before: TextFormat): PropertySource<TextFormat> | undefined {
+    const { sources } = this.part.save
+    const run = node && sources.node(node)?.run
+    if (!run?.properties) return sources.propertiesOf(before)
+    const former = findIn(run.properties, 'w:rPrChange', 'w:rPr')
+    return former
+      ? sources.propertiesOf({ __docxRunProperties: run.source.slice(former.start, former.end) })
+      : { element: run.properties, source: run.source, value: run.format }
   }
 
   /** Characters that have elements of their own are written by them. */
