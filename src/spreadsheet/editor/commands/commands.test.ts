@@ -19,6 +19,7 @@ import { findDataRegion, findList, looksLikeHeader, useDataCommands } from './da
 import { moneyCode } from './format-commands'
 import { withRoomFor } from '../workbook-binding'
 import { pageBreakActions } from './page-commands'
+import { pivotSorting } from './pivot-sorting'
 
 test.each([
   ['General', 1, '3.5', '0.00'],
@@ -401,6 +402,33 @@ test.each([
   useDataCommands(workbook as never, selection as never).sort(direction)
   const { cells } = sheetNow()
   expect(['F2', 'F3', 'G4'].map((address) => cells[address]!.value)).toEqual([...expected, 8])
+})
+
+test('a pivot table is sorted by the column in which somebody stands', () => {
+  const list = [
+    ['Town', 'Kind', 'Sold'],
+    ['Bern', 'Tea', 3],
+    ['Oslo', 'Tea', 5],
+    ['Bern', 'Pots', 9],
+    ['Rome', 'Tea', 4],
+  ]
+  const cells = list.flatMap((line, row) => line.map((value, column) => [`${'ABC'[column]}${row + 1}`, value]))
+  const session = sessionOf(Object.fromEntries(cells))
+  const options = { rowFields: ['Town'], columnFields: ['Kind'], valueFields: ['Sold'] }
+  const place = { sourceSheet: 'sheet-1', destinationSheet: 'sheet-1', sourceRange: 'A1:C5', destinationAddress: 'F1' }
+  session.apply({ actions: [{ type: 'pivot.create', ...place, options }] })
+  const sortedAt = (address: string) => {
+    const [table] = session.getSnapshot().workbook.worksheets[0]!.pivotTables
+    const sorting = pivotSorting(session.view, table!, parseRangeAddress(address).start, 'descending')
+    session.apply({ actions: [sorting!] })
+    const { cells: now } = session.getSnapshot().workbook.worksheets[0]!
+    return ['F3', 'F4', 'F5'].map((one) => now[one]!.value)
+  }
+  expect(['H3', 'I4', 'F5'].map(sortedAt)).toEqual([
+    ['Oslo', 'Rome', 'Bern'],
+    ['Bern', 'Oslo', 'Rome'],
+    ['Rome', 'Oslo', 'Bern'],
+  ])
 })
 
 test('the data around a cell ends at empty rows and columns', () => {
