@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { body } from '@/kernels/docx/document.fixture'
+import { OpenXmlPackage } from '@/ooxml'
 import { blockPlainText, collectGeneratedLists } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
@@ -23,4 +24,19 @@ test('contents stand above the heading at whose start they are asked for, and ar
   await editor.saveFile({ deliver: (_: Blob, isCurrent?: () => boolean) => isWhole(isCurrent?.()) })
   expect(isWhole).toHaveBeenCalledWith(true)
   expect(texts()).toContain('Chapter\t2')
+})
+
+test('contents that are saved at once have their page numbers', async () => {
+  const lines = Array.from({ length: 3000 }, (_, line) => `Line ${line} of a long text, which takes a while to lay out`)
+  const editor = await openEditor(body('Text', ...lines, HEADING))
+  await page.getByText('Text').first().click()
+  await page.getByRole('tab', { name: 'References' }).click()
+  await page.getByRole('button', { name: 'Contents' }).first().click()
+  const item = page.getByRole('menuitem', { name: 'Contents', exact: true })
+  await expect.element(item).toBeVisible()
+  ;(item.element() as HTMLElement).click()
+  const saved: Blob[] = []
+  await editor.saveFile({ deliver: (file: Blob) => void saved.push(file) })
+  const text = new OpenXmlPackage(new Uint8Array(await saved[0]!.arrayBuffer())).load('word/document.xml')!
+  expect(Number(/PAGEREF.*?<w:t>(\d+)</.exec(text)?.[1])).toBeGreaterThan(9)
 })

@@ -95,8 +95,9 @@ const MAKES_LIST: ReadonlySet<string> = new Set(['toc.insert', 'index.insert', '
 
 /** Long documents take a while to be laid out. */
 const LONGEST_LAYOUT = 60_000
-/** Nobody waits longer for a file, only for the sake of page numbers. */
+/** Nobody waits longer for a file, only for the sake of page numbers. A list that has none yet is worth more. */
 const LONGEST_WAIT_OF_SAVING = 3000
+const LONGEST_WAIT_FOR_FIRST_NUMBERS = 20_000
 
 const leaderOf = (stops: readonly TabStop[] | undefined): Leader => {
   const leader = stops?.find(({ alignment }) => alignment === 'right')?.leader
@@ -359,7 +360,8 @@ export function useDocxGeneratedLists(
       }
     },
     async renumberBeforeSaving() {
-      const layout = written.size > 0 ? await settledPages(LONGEST_WAIT_OF_SAVING) : undefined
+      const longest = unnumbered.size > 0 ? LONGEST_WAIT_FOR_FIRST_NUMBERS : LONGEST_WAIT_OF_SAVING
+      const layout = unnumbered.size + written.size > 0 ? await settledPages(longest) : undefined
       if (!layout || editor.isDisposed() || editor.readonlySurface.value) return
       const commands = pageNumberCommands(layout, new Set(written.keys()))
       const isOld = (command: DocxCommand) => written.get(keyOf(command)) !== JSON.stringify(command)
