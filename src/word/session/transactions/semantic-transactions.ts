@@ -30,7 +30,7 @@ import { assignParagraphIds, assignsParagraphIds } from './assign-paragraph-ids'
 import { buildTransaction, ranIntents, type TransactionPlan } from './build-transaction'
 import { survivingSelection } from './surviving-selection'
 import { checkIntents, executionIntents, revisionGroups } from './transaction-intents'
-import { checkAccess, type PreparedPolicy, preparePolicy } from './transaction-policy'
+import { checkAccess, checkUntracked, type PreparedPolicy, preparePolicy } from './transaction-policy'
 
 export interface TransactionPorts {
   undo(options: TransactionOptions): WordTransaction
@@ -125,7 +125,7 @@ export class SemanticTransactions {
     try {
       const execution = this.execute(kernel, intents, options, policy)
       const { receipt } = execution
-      if (options.refusesUnmarked && this.isTracking(policy)) checkMarks(execution)
+      if (options.refusesUnmarked && this.isTracking(policy)) checkMarks(execution, state)
       const zoned = this.keepZones(kernel, before, execution, intents)
       const document = zoned.document
       const affectedNodeIds = [...new Set([...receipt.affectedIds, ...zoned.ids])]
@@ -298,8 +298,10 @@ const areDecisions = (intents: readonly TransactionIntent[]): boolean => {
 const isSwitching = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>
   source !== 'ai' && areSwitches(intents.map((intent) => intent.command))
 
-function checkMarks({ intents }: Execution): void {
+function checkMarks({ intents }: Execution, state: Parameters<typeof checkUntracked>[0]): void {
   if (intents.every((one) => one.tracked !== false || one.derivedFromParagraphInsert)) return
+  // Nobody is asked who may not make it anyway.
+  checkUntracked(state)
   const message = 'The format has no mark for this change, so it can’t be a tracked one.'
   throw new WordEditorError('PermissionDenied', message, { untrackedConfirmation: true })
 }

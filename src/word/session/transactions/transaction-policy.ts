@@ -79,6 +79,18 @@ export function checkProtection(
   throw new WordEditorError('ReadOnly', message, { commandType: refused.type })
 }
 
+/** Refuses changes without a mark where each one has to be tracked. */
+export function checkUntracked({ document, reviewPolicy }: Pick<EditingState, 'document' | 'reviewPolicy'>): void {
+  if (isTrackingLocked(document)) {
+    const message = 'Document protection (trackedChanges) records every edit; an untracked transaction is blocked.'
+    throw new WordEditorError('ReadOnly', message, { untracked: true })
+  }
+  if (reviewPolicy) {
+    const message = 'Controlled review records every edit as a tracked change; an untracked transaction is refused.'
+    throw new WordEditorError('PermissionDenied', message, { reason: 'untracked' })
+  }
+}
+
 export function preparePolicy(
   { document, actorId: defaultActor, actorName: defaultName, trackChangesScope, reviewPolicy }: EditingState,
   commands: readonly DocxCommand[],
@@ -96,14 +108,7 @@ export function preparePolicy(
   const actorName = options.actorName?.trim() || (actorId === defaultActor ? defaultName : undefined)
   const isLocked = isTrackingLocked(document)
   const asksUntracked = options.untracked === true
-  if (isLocked && !isRemote && asksUntracked && commands.some(changesDocument)) {
-    const message = 'Document protection (trackedChanges) records every edit; an untracked transaction is blocked.'
-    throw new WordEditorError('ReadOnly', message, { untracked: true })
-  }
-  if (reviewPolicy && !isRemote && asksUntracked && commands.some(changesDocument)) {
-    const message = 'Controlled review records every edit as a tracked change; an untracked transaction is refused.'
-    throw new WordEditorError('PermissionDenied', message, { reason: 'untracked' })
-  }
+  if (!isRemote && asksUntracked && commands.some(changesDocument)) checkUntracked({ document, reviewPolicy })
   const isFreeAssistant = !isRemote && !document.trackChanges && trackChangesScope === 'user' && source === 'ai'
   return {
     source,
