@@ -170,6 +170,12 @@ export const paragraphCommands = {
 
   'paragraph.merge'(edit, { firstBlockId, secondBlockId }) {
     edit.checkBlocks([firstBlockId, secondBlockId])
+    // A cell whose only paragraph went into another one would be left without any, and so would the text.
+    const isBody = edit.blocks.isTopLevel(firstBlockId) && edit.blocks.isTopLevel(secondBlockId)
+    const areBeside = isBody || edit.listOf(firstBlockId).some(({ id }) => id === secondBlockId)
+    if (firstBlockId === secondBlockId || !areBeside) {
+      throw new KernelFailure('InvalidArgument', 'Only two paragraphs of the body or of one cell can be joined.')
+    }
     edit.mergeParagraphs(firstBlockId, secondBlockId)
   },
 

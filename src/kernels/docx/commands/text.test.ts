@@ -116,6 +116,20 @@ describe('a command', () => {
   })
 })
 
+test('a paragraph is joined neither to itself nor to one of another cell', () => {
+  const cells = ['one', 'two'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')
+  const kernel = openDocument(`<w:tbl><w:tr>${cells}</w:tr></w:tbl>${body('three')}`)
+  const [first, second, third] = ids(kernel) as [string, string, string]
+  for (const [firstBlockId, secondBlockId] of [
+    [first, first],
+    [first, second],
+    [second, third],
+  ] as const) {
+    expect(() => run(kernel, { type: 'paragraph.merge', firstBlockId, secondBlockId })).toThrow('can be joined')
+  }
+  expect(texts(kernel)).toEqual(['one', 'two', 'three'])
+})
+
 test('the empty line below a line across the page is taken away, not the line', () => {
   const kernel = openDocument(body('One', ''))
   run(kernel, { type: 'horizontalLine.insert', afterBlockId: ids(kernel)[0]! })
