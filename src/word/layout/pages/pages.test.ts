@@ -612,6 +612,18 @@ test('tables of a header may stand beside its text', () => {
   expect(topWith(undefined)).toBeGreaterThan(70)
 })
 
+test.each([
+  ['beside the text', { 'w:vAnchor': 'text', 'w:xAlign': 'right' }, 40],
+  ['at a place of the page', { 'w:vAnchor': 'page', 'w:x': '3000', 'w:y': '100' }, 95],
+  ['in lines of their own without a frame', undefined, 120],
+])('framed paragraphs of a header stand %s', (_, frame, bottom) => {
+  const looks = { format: { spaceAfterPt: 0 }, lineHeightRule: { rule: 'exact', pt: 30 } }
+  const framed = { runs: [{ text: '1' }], ...looks, ...(frame && { __frame: frame }) }
+  const header = { content: [framed, framed, { runs: [{ text: 'x' }], ...looks }] }
+  const sections = [{ ...section, header }] as unknown as WordSection[]
+  expect(pagesOf([lines('a', 1)], {}, { sections })[0]!.geometry.bodyTop).toBe(bottom)
+})
+
 test('tables of a header or note have the spacing of their style', () => {
   const styled = { ...rows('t', [1, 1]), styleId: 'airy' }
   const airy = { id: 'airy', name: 'Airy', paragraphDefaults: { spaceBeforePt: 15 } }

@@ -98,7 +98,7 @@ function runningParagraph(
   fieldText: FieldText,
   base: TextFormat | undefined,
 ): ParagraphBlock {
-  const { format = {}, textFormat, alignment, tabStops } = markup
+  const { format = {}, textFormat, alignment, tabStops, __frame } = markup
   const runs = markupMatchesRuns(markup) ? markup.markup! : markup.runs
   return {
     id,
@@ -110,6 +110,7 @@ function runningParagraph(
     }),
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
     ...linePropertiesOf(markup),
+    ...(__frame && { __frame }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
   }
 }
