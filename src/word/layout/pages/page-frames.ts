@@ -34,7 +34,10 @@ function boxOf(frame: Frame, blocks: readonly ParagraphBlock[], column: number, 
   const lengthOf = (name: string) => pointsToPx((Number(frame[name]) || 0) / 20)
   const content = () => Math.max(...blocks.map((block) => blockContentBounds(block, context.styles).max))
   const width = lengthOf('w:w') || Math.min(column, Math.ceil(content()))
-  const textBlocks = blocks.map(({ __frame: _, ...block }) => block)
+  const textBlocks = blocks.map((block) => {
+    const { __frame: _, ...own } = block
+    return own
+  })
   const height = Math.max(lengthOf('w:h'), frame['w:hRule'] === 'exact' ? 0 : contentHeight(textBlocks, width, context))
   const [beside, above] = [lengthOf('w:hSpace'), lengthOf('w:vSpace')]
   const anchorOf = (name: string) => (frame[name] === 'text' ? 'column' : (frame[name] ?? 'page'))
