@@ -10,6 +10,7 @@ import {
   type ParagraphBlock,
   type RichTextParagraph,
   type WordDocument,
+  type WordNote,
 } from '@/word/model'
 import { body, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -510,6 +511,21 @@ describe('tables in notes', () => {
     const { xml, again } = written(kernel)
     expect(shown(again)).toBe(expected)
     expect(xml.includes('w:tblCaption') && xml.includes('FFEE00')).toBe(expected.includes('['))
+  })
+
+  test('the number of a note keeps its look, and its place in a note that begins with a table', () => {
+    const number = '<w:r><w:rPr><w:rStyle w:val="Mark"/></w:rPr><w:footnoteRef/></w:r>'
+    const kernel = openDocument({
+      body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
+      parts: [notesOf(`<w:tbl><w:tr><w:tc><w:p>${number}${words(' Q1')}</w:p></w:tc></w:tr></w:tbl><w:p/>`)],
+    })
+    const [{ id: footnoteId, body: lines }] = kernel.document.footnotes as [WordNote]
+    run(kernel, {
+      type: 'footnote.edit',
+      footnoteId,
+      body: lines!.map((line) => ({ ...line, runs: [{ text: 'Q2' }] })),
+    })
+    expect(written(kernel).xml).toMatch(/<w:tc>.*<w:rStyle w:val="Mark"\/><\/w:rPr><w:footnoteRef\/>.*Q2.*<\/w:tc>/)
   })
 
   test('words that come without them go into the cells', () => {

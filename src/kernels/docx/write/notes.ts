@@ -27,10 +27,14 @@ export interface NotesOfKind {
 const separator = (kind: NoteKind, type: string, id: number, element: string) =>
   `<w:${kind} w:type="${type}" w:id="${id}"><w:p><w:r><w:${element}/></w:r></w:p></w:${kind}>`
 
-/** A paragraph up to its text. Its properties may have earlier ones inside them. */
-const START = /^<w:p\b[^>]*>(?:<w:pPr>(?:<w:pPr>[\s\S]*?<\/w:pPr>|(?!<\/w:pPr>)[\s\S])*<\/w:pPr>)?/
+/** The first paragraph up to its text. Its properties may have earlier ones inside them. */
+const START = /<w:p\b[^>]*>(?:<w:pPr>(?:<w:pPr>[\s\S]*?<\/w:pPr>|(?!<\/w:pPr>)[\s\S])*<\/w:pPr>)?/
 
-function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: NoteNumbers): string {
+/** The number of a note in its text, with the look that it has there. */
+const NUMBER = /<w:r\b[^>]*>(?:<w:rPr>(?:(?!<\/w:rPr>)[\s\S])*<\/w:rPr>)?<w:(?:foot|end)noteRef\/><\/w:r>/
+
+/** `source` is the note as it was read. */
+function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: NoteNumbers, source: string): string {
   const { customMark, labelSeparator } = note
   const mark: InlineNode = {
     id: `${note.id} mark`,
@@ -50,7 +54,8 @@ function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: No
     withTablesOfLines(lines, blocks),
   )
   // The note's number stands before everything else in its first paragraph.
-  const reference = `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:${kind}Ref/></w:r>`
+  const usual = `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:${kind}Ref/></w:r>`
+  const reference = NUMBER.exec(source)?.[0] ?? usual
   const withMark = customMark === undefined ? xml.replace(START, (start) => start + reference) : xml
   return `<w:${kind} w:id="${numbers.of(note.id)}">${withMark}</w:${kind}>`
 }
@@ -146,12 +151,13 @@ export function writeNotes(
       if (element && element.attributes['w:id'] !== number) element.set('w:id', number)
       continue
     }
-    const xml = writeNote(part, kind, note, numbers)
     const place = element && sources.get(element.attributes['w:id'])
+    const source = place ? text.slice(place.start, place.end) : ''
+    const xml = writeNote(part, kind, note, numbers, source)
     const known = before.get(note.id)
     const kept =
       place && known && known.customMark === note.customMark && known.labelSeparator === note.labelSeparator
-        ? withNoteSource(text.slice(place.start, place.end), xml, bodyOf(known), bodyOf(note))
+        ? withNoteSource(source, xml, bodyOf(known), bodyOf(note))
         : xml
     if (element) root.replace(element, kept)
     else root.insert(xml)
