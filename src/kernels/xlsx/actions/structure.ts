@@ -22,6 +22,7 @@ import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } fro
 import { closedUp, type Interval, intervalsOf, spreadOut } from '../intervals'
 import { release } from '../formula'
 import { areaName, cellName, parseArea } from '../package/references'
+import { occupiedAreas } from '../pivots/built-pivot'
 import { moved } from './copy'
 import { inheritRules, inheritRulesInRows, takeRules } from './rules'
 import { inheritSparklines, takeSparklines } from './sparklines'
@@ -781,6 +782,13 @@ function refuseCutBlocks(sheet: Sheet, area: Area, axis: Axis, type: 'insert' | 
   const solid = [...sheet.merges, ...tables.map((table) => table.area), ...sheet.arrays.values()]
   const isCut = (by: Area) => solid.some((one) => intersection(one, by) && !encloses(by, one))
   if (isCut(behind) || (type === 'delete' && isCut(area))) refuseCut()
+  // Pivot tables stay whole only where cells come or go over all of their width or height.
+  const isThroughAll = ({ top, left, bottom, right }: Area) =>
+    axis === 'row' ? left >= area.left && right <= area.right : top >= area.top && bottom <= area.bottom
+  const torn = sheet.settings.pivotTables.find((table) =>
+    occupiedAreas(table).some((one) => intersection(one, behind) && !isThroughAll(one)),
+  )
+  if (torn) throw new Error(`The cells belong to the pivot table "${torn.name}"`)
 }
 
 function refuseCut(): never {

@@ -237,6 +237,8 @@ test.each([
   { type: 'range.clear', sheet, range: 'G2:G3', applyTo: 'contents' },
   { type: 'range.clear', sheet, range: 'G2:G3', applyTo: 'contents', onlyShown: true },
   { type: 'range.fill', sheet, sourceRange: 'G2', targetRange: 'G2:G3' },
+  { type: 'range.insertCells', sheet, range: 'G2', shift: 'down' },
+  { type: 'range.deleteCells', sheet, range: 'E3', shift: 'left' },
   { type: 'range.copy', sourceSheet: sheet, sourceRange: 'A1', targetSheet: sheet, targetRange: 'G3' },
   { type: 'range.sort', sheet, range: 'F1:G5', keys: [{ column: 1, direction: 'descending' }], hasHeader: true },
   { type: 'range.removeDuplicates', sheet, range: 'F1:G5', columns: [1] },
