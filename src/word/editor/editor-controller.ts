@@ -462,10 +462,10 @@ export function createDocxEditorController(
       () => i18n.value.locale,
     ),
     ...useDocxViews(props, emit, {
-      onLayoutChange() {
+      onLayoutChange(isOtherView) {
         const top = editor.viewportBlockId.value
         editor.scheduleAutomaticZoom()
-        if (top !== undefined) void editor.revealBlock(top, 'top')
+        if (isOtherView && top !== undefined) void editor.revealBlock(top, 'top')
       },
       isReadonly: () => readonlySurface.value,
     }),

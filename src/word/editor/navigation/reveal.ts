@@ -28,9 +28,12 @@ const LONGEST_LAYOUT = 60_000
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
+/** Below the ruler, where there is one. */
 function putOnTop(element: Element): void {
   const canvas = element.closest('.qrn-kit-docx-word-canvas')
-  if (canvas) canvas.scrollTop += element.getBoundingClientRect().top - canvas.getBoundingClientRect().top - 8
+  if (!canvas) return
+  const ruler = canvas.querySelector('.qrn-kit-docx-word-ruler')?.clientHeight ?? 0
+  canvas.scrollTop += element.getBoundingClientRect().top - canvas.getBoundingClientRect().top - ruler - 8
 }
 
 /** Puts an element, or a part of it, in the middle of the pages. */

@@ -28,7 +28,14 @@ export interface DocxViews {
 export function useDocxViews(
   props: Readonly<DocxEditorProps>,
   emit: DocxEditorEmit,
-  { onLayoutChange, isReadonly }: { readonly onLayoutChange: () => void; readonly isReadonly: () => boolean },
+  {
+    onLayoutChange,
+    isReadonly,
+  }: {
+    /** Another view shows other pages; the same ones in rows stay where they are read. */
+    readonly onLayoutChange: (isOtherView: boolean) => void
+    readonly isReadonly: () => boolean
+  },
 ): DocxViews {
   /** On a phone pages are for reading; text is written as wide as the screen, or it would be too small. */
   const asked = () => props.view ?? (props.layout === 'reading' ? undefined : props.layout)
@@ -47,7 +54,7 @@ export function useDocxViews(
 
   function setView(view: DocxView) {
     localView.value = view
-    onLayoutChange()
+    onLayoutChange(true)
   }
   watch(usualView, setView)
   watch(
@@ -86,7 +93,7 @@ export function useDocxViews(
       if (layout === localPageLayout.value) return
       localPageLayout.value = layout
       emit('update:pageLayout', layout)
-      onLayoutChange()
+      onLayoutChange(false)
     },
     setShowBookmarks(shown) {
       localShowBookmarks.value = shown
