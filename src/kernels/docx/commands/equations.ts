@@ -11,9 +11,17 @@ import {
   parseMathLinear,
   renderMathAstMathMl,
 } from '@/text/equations'
-import type { EquationInput, EquationNode, EquationOperation } from '@/word/model'
+import {
+  childrenOf,
+  type EquationInput,
+  type EquationNode,
+  type EquationOperation,
+  type InlineNode,
+  isDeletion,
+} from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
+import { isOwn, replaceTracked } from '../track/changes'
 import type { CommandFamily } from './family'
 
 /** Nodes are numbered by their place, so that every participant names them alike. */
@@ -120,6 +128,40 @@ function applyOperation(root: MathAst, operation: EquationOperation): MathAst {
 
 const find = (edit: DocumentEdit, id: string) => findNode(edit, id, 'Equation', 'math')
 
+/** One that no longer stands where it was read. */
+function withoutSource(equation: EquationNode): EquationNode {
+  const { sourcePath: _, sourceType: __, sourceId: ___, sourceAnchors: ____, ...node } = equation
+  return node
+}
+
+const holds = (node: InlineNode, id: string): boolean =>
+  node.id === id || (childrenOf(node)?.some((child) => holds(child, id)) ?? false)
+
+/**
+ * Puts a changed equation in its place. While changes are tracked, the former one stays before it as a deleted one; the new
+ * one keeps the name, so that whoever is writing in it goes on there.
+ */
+function change(edit: DocumentEdit, found: FoundNode<EquationNode>, next: EquationNode): void {
+  const { node, offset } = found
+  const { id: blockId, children } = found.paragraph
+  const by = edit.changeAuthor
+  /** Struck ones are as good as gone, and one's own new ones had no look before. */
+  const isFree = (nodes: readonly InlineNode[]): boolean =>
+    nodes.some(
+      (one) => holds(one, node.id) && (isDeletion(one) || isOwn(one, by, 'insert') || isFree(childrenOf(one) ?? [])),
+    )
+  if (!edit.isTracked || isFree(children)) return replaceNode(edit, found, [next])
+  replaceNode(edit, found, [{ ...node, id: by.nodeId() }])
+  const paragraph = edit.paragraph(blockId)
+  const inserted = [withoutSource(next)]
+  const inPlace = replaceTracked(paragraph.children, offset, offset + 1, inserted, by)
+  if (inPlace) return void edit.setContent(paragraph, inPlace)
+  const { selection } = edit
+  edit.insertInlines({ blockId, offset: offset + 1 }, inserted)
+  edit.deleteInlines(blockId, offset, offset + 1)
+  edit.selection = selection
+}
+
 export const equationCommands = {
   'math.insert'(edit, { at, input, display }) {
     const { root, parseErrors } = treeOf(input)
@@ -127,31 +169,27 @@ export const equationCommands = {
     edit.insertInlines(at, [equation({ id, display: display ?? root.display }, root, parseErrors)])
   },
   'math.replace'(edit, { mathId, input }) {
-    edit.isTracked = false
     const found = find(edit, mathId)
     const { root, parseErrors } = treeOf(input)
-    replaceNode(edit, found, [equation(found.node, root, parseErrors)])
+    change(edit, found, equation(found.node, root, parseErrors))
   },
   'math.edit'(edit, { mathId, operations }) {
-    edit.isTracked = false
     const found = find(edit, mathId)
     const root = operations.reduce(applyOperation, found.node.ast ?? createMathRoot([]))
-    replaceNode(edit, found, [equation(found.node, root)])
+    change(edit, found, equation(found.node, root))
   },
   'math.setDisplay'(edit, { mathId, display }) {
-    edit.isTracked = false
     const found = find(edit, mathId)
     if (Boolean(found.node.display) === display) return
     const root = found.node.ast ?? createMathRoot([])
-    replaceNode(edit, found, [equation({ ...found.node, display }, root)])
+    change(edit, found, equation({ ...found.node, display }, root))
   },
   'math.move'(edit, { mathId, at }) {
     edit.isTracked = false
     const found = find(edit, mathId)
     const isBehind = at.blockId === found.paragraph.id && at.offset > found.offset
     deleteNode(edit, found)
-    const { sourcePath: _, sourceType: __, sourceId: ___, sourceAnchors: ____, ...node } = found.node
-    edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [node])
+    edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [withoutSource(found.node)])
   },
   'math.delete': (edit, { mathId }) => deleteNode(edit, find(edit, mathId)),
 } satisfies CommandFamily

@@ -9,11 +9,13 @@ import {
   createParagraph,
   type DocxCommand,
   type DrawingNode,
+  type EquationNode,
   moveDraggedText,
   type ParagraphBlock,
   paragraphsOf,
   selectionText,
   type TableBlock,
+  walkInlineNodes,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
@@ -1510,4 +1512,36 @@ test('a refused format comes back from the saved file as it was written there', 
   run(again, { type: 'revision.reject', revisionIds: again.document.revisions.map(({ id }) => id) })
   const xml = documentXml(again)
   expect([xml.includes(looks), xml.includes(`<w:r>${letters}<w:t>One two`)]).toEqual([true, true])
+})
+
+test.each([
+  ['a plain text', ''],
+  ['somebody else’s new sentence', '<w:ins w:id="9" w:author="Bob" w:date="2026-01-05T10:00:00Z">'],
+])('letters typed in an equation of %s are tracked beside the former equation', (_, start) => {
+  const formula = '<m:oMath><m:r><m:t>a+b</m:t></m:r></m:oMath>'
+  const text = `<w:r><w:t xml:space="preserve">Price: </w:t></w:r>${formula}<w:r><w:t xml:space="preserve"> net</w:t></w:r>`
+  const kernel = openDocument(`<w:p>${start}${text}${start && '</w:ins>'}</w:p>`)
+  run(kernel, { type: 'tracking.set', enabled: true })
+  const nodes = (one: WordKernel) => {
+    const found: EquationNode[] = []
+    walkInlineNodes(one.document.blocks, (node) => void (node.type === 'math' && found.push(node)))
+    return found
+  }
+  const equations = (one: WordKernel) => nodes(one).map(({ textFallback }) => textFallback)
+  const mathId = nodes(kernel)[0]!.id
+  for (const letters of ['a+bc', 'a+bcd']) {
+    run(kernel, { type: 'math.replace', mathId, input: { kind: 'linear', text: letters } })
+  }
+  expect(equations(kernel)).toEqual(['a+b', 'a+bcd'])
+  const settled = (type: 'revision.accept' | 'revision.reject') => {
+    const again = new WordKernel()
+    again.open(kernel.save())
+    const own = again.document.revisions.filter(({ author }) => author !== 'Bob').map(({ id }) => id)
+    run(again, { type, revisionIds: own })
+    return [...equations(again), texts(again)]
+  }
+  expect([settled('revision.accept'), settled('revision.reject')]).toEqual([
+    ['a+bcd', ['Price: \uFFFC net']],
+    ['a+b', ['Price: \uFFFC net']],
+  ])
 })
