@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { newChartMarkup } from '@/graphics/charts'
 import { encodePng } from '@/graphics/pictures'
-import { openWithMending, readZip, toDataUrl, writeZip } from '@/ooxml'
+import { assertOfficePackageIntegrity, openWithMending, readZip, toDataUrl, writeZip } from '@/ooxml'
 import type { SmartArtOperation } from '@/graphics/smartart'
 import { createMathNode, createMathRoot, parseMathLinear } from '@/text/equations'
 import {
@@ -733,8 +733,8 @@ test('a shared state is put over the package that everybody began with', () => {
 test('a package loses no part that others refer to', () => {
   const bytes = deckWith({ type: 'addImage', slideId: '', src: PNG }).deck.kernel.save()
   const kernel = OfficeKernelInstance.from(createKernel)
-  const change = (mutation: object) => {
-    kernel.request({ op: 'configurePackageWorkspace', operation: 'packageOverlay', mutations: [mutation] })
+  const change = (...mutations: readonly object[]) => {
+    kernel.request({ op: 'configurePackageWorkspace', operation: 'packageOverlay', mutations })
     return kernel.open<{ bytes: Uint8Array }>(bytes.slice()).bytes
   }
   const path = 'ppt/media/image1.png'
@@ -744,7 +744,14 @@ test('a package loses no part that others refer to', () => {
     const relationships = 'ppt/slides/_rels/slide2.xml.rels'
     expect(() => change({ kind: 'delete', path: relationships, referencePolicy })).toThrow('slide2.xml needs it')
   }
-  expect(readZip(change({ kind: 'delete', path, referencePolicy: 'orphan-cleanup' })).has(path)).toBe(false)
+  const cleanup = { kind: 'delete', path, referencePolicy: 'orphan-cleanup' }
+  expect(() => change(cleanup)).toThrow('ppt/slides/slide2.xml refers to it')
+  expect(() => change({ ...cleanup, path: 'ppt/presentation.xml' })).toThrow('the package refers to it')
+  const slide = new TextDecoder().decode(readZip(bytes).get('ppt/slides/slide2.xml')!.bytes())
+  const empty = [...new TextEncoder().encode(slide.replace(/<p:pic>.*<\/p:pic>/s, ''))]
+  const cleaned = change({ kind: 'upsert', path: 'ppt/slides/slide2.xml', bytes: empty }, cleanup)
+  expect(readZip(cleaned).has(path)).toBe(false)
+  assertOfficePackageIntegrity(cleaned, 'a.pptx')
   expect(() => change({ kind: 'upsert', path: '../x', bytes: [1] })).toThrow()
 })
 

@@ -1,6 +1,7 @@
 import {
   decodeBase64,
   decodeXmlBytes,
+  namedLinks,
   normalizePackagePartPath,
   OpenXmlPackage,
   PackageEditor,
@@ -136,11 +137,17 @@ function deleteFile(editor: PackageEditor, path: string, policy: string): void {
   if (policy !== 'none' && owner !== undefined && (owner === '' || editor.has(owner))) {
     throw new KernelFailure('InvalidRequest', `"${path}" cannot be deleted: ${owner || 'the package'} needs it.`)
   }
-  if (policy === 'orphan-cleanup') return editor.removeWhole(path)
-  const references = policy === 'none' ? [] : editor.referencesTo(path)
+  // A relationship can go with the file, but not what the markup of a part says of it.
+  const isNamed = ({ source, id }: { readonly source: string | null; readonly id: string }) =>
+    source === null ? isMain(editor, path) : namedLinks(editor.text(source) ?? '').has(id)
+  const all = policy === 'none' ? [] : editor.referencesTo(path)
+  const references = policy === 'orphan-cleanup' ? all.filter(isNamed) : all
   if (references.length > 0) {
     const by = references.map(({ source }) => source ?? 'the package').join(', ')
     throw new KernelFailure('InvalidRequest', `"${path}" cannot be deleted while ${by} refers to it.`)
   }
-  editor.remove(path)
+  if (policy === 'orphan-cleanup') editor.removeWhole(path)
+  else editor.remove(path)
 }
+
+const isMain = (editor: PackageEditor, path: string): boolean => editor.contentType(path) in PRESENTATIONS

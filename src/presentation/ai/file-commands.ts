@@ -80,7 +80,7 @@ export function presentationFileWrites(changeFile: unknown): AiCommand[] {
         referencePolicy: {
           enum: ['require-unreferenced', 'orphan-cleanup', 'none'],
           description:
-            'require-unreferenced by default; orphan-cleanup also removes references to the file and what only it used; none leaves them.',
+            'require-unreferenced by default; orphan-cleanup also removes the relationships to the file, unless markup still names them, and what only the file used; none leaves them.',
         },
         unsafeReason: { type: 'string', description: 'Why a file is deleted with the policy none.' },
       },
