@@ -108,6 +108,19 @@ test('a picture on a grid takes whole lines of it, and stands in their middle', 
   expect([line.height, top - line.top, line.bottom - bottom]).toEqual([60, 5, 5])
 })
 
+test('lines of small letters on a grid stay as high as others after a line with large ones', () => {
+  const text = (words: string, fontSizePt: number): InlineNode => ({
+    id: words,
+    type: 'text',
+    text: words,
+    format: { fontSizePt },
+  })
+  const next: InlineNode = { id: 'next', type: 'break', breakType: 'line' }
+  const children = [text('small', 11), text('large', 22), next, text('small again', 11)]
+  const { element } = mountBlocks([{ ...paragraph('a', '', { lineSpacing: 1 }), children }], {}, 20)
+  expect(element.querySelector('p')!.getBoundingClientRect().height).toBeCloseTo(60, 0)
+})
+
 test('headings, links, changes and commented words are told apart without sight', () => {
   const text = (said: string) => [{ id: said, type: 'text' as const, text: said, format: {} }]
   const children: InlineNode[] = [

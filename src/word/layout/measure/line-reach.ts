@@ -114,6 +114,8 @@ export class LineSpacing {
     if (exact !== undefined) return { above: 0.8 * exact, below: 0.2 * exact }
     if (least <= 0 && pitch <= 0) return { above, below: below + (multiple - 1) * (above + below) }
     const natural = above + deepest
+    // Small letters don't take another line of the grid for what others reach down elsewhere.
+    if (pitch > 0 && wholeSteps(above + below, pitch) < wholeSteps(natural, pitch)) return this.room({ above, below })
     const height = Math.max(least, pitch > 0 ? wholeSteps(natural, pitch) : natural)
     return { above: height - deepest, below: deepest + (multiple - 1) * height }
   }

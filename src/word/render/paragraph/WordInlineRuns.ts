@@ -28,27 +28,31 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
   const endsInOneSpace = /(^|[^ ]) $/.test(text)
   const hangsFrom = endsInOneSpace ? offsetStart + text.length - 1 : undefined
   const own: InlineContext = { ...context, floating, ...(hangsFrom && { hangsFrom }) }
-  const ending = (): VNode[] => (paragraphEnds ? endOf(text, text.length === floating.length, context) : [])
-  const lines = parted
-    ? drawParts(nodes, offsetStart, own, parted, ending)
-    : [...drawInlines(nodes, offsetStart, own), ...ending()]
-  return h(Fragment, [...floating, ...lines])
+  const ending = (isStruck = false): VNode[] =>
+    paragraphEnds ? endOf(text, text.length === floating.length, context, isStruck) : []
+  if (parted) return h(Fragment, [...floating, ...drawParts(nodes, offsetStart, own, parted, ending)])
+  const lines = drawInlines(nodes, offsetStart, own)
+  const isStruck = lines.some(({ props }) => props?.role === 'deletion') && nodes.some(hasDeletedLetters)
+  return h(Fragment, [...floating, ...lines, ...ending(isStruck)])
 }
 WordInlineRuns.props = ['nodes', 'offsetStart', 'context', 'paragraphEnds', 'parted']
 
-/** What follows a paragraph's text on its last line. */
-function endOf(text: string, isEmpty: boolean, { lines, nonPrinting }: InlineContext): VNode[] {
+const LAST_LINE = { key: 'trailing-break-line', 'data-word-trailing-break-line': '' }
+
+const hasDeletedLetters = (node: InlineNode): boolean =>
+  node.type === 'revision' && node.changeType === 'delete' && inlineText(node.children).trim() !== ''
+
+/** What follows a paragraph's text on its last line. `isStruck`: deleted letters are seen there, and give it its height. */
+function endOf(text: string, isEmpty: boolean, { lines, nonPrinting }: InlineContext, isStruck: boolean): VNode[] {
   // A line without letters is only as high as the paragraph's when the page has something to put into it.
   const endsEmpty = isEmpty || /(^|\n)[\t ]*$/.test(text)
-  const lineHeight = endsEmpty ? emptyLineHeight(lines) : undefined
-  // Where deleted letters are seen, the line has their height and needs no more.
-  const style = { lineHeight, verticalAlign: lineHeight && 'top' }
-  const line = { key: 'trailing-break-line', 'data-word-trailing-break-line': '' }
+  const lineHeight = endsEmpty && !isStruck ? emptyLineHeight(lines) : undefined
+  const style = { lineHeight }
   const mark = { class: 'qrn-kit-docx-word-paragraph-mark', 'data-word-formatting-mark': 'paragraph', style }
   return [
     // The paragraph's mark stands before the break that keeps that line open.
     ...(nonPrinting.paragraphMarks ? [h('span', { key: 'paragraph-mark', ...mark, contenteditable: 'false' })] : []),
     // Such a line has the height of the element round its break.
-    ...(endsEmpty ? [lineHeight ? h('span', { ...line, style }, [h('br')]) : h('br', line)] : []),
+    ...(endsEmpty ? [lineHeight ? h('span', { ...LAST_LINE, style }, [h('br')]) : h('br', LAST_LINE)] : []),
   ]
 }
