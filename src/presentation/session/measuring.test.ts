@@ -50,6 +50,26 @@ test.each([
   expect(shown).toMatchObject({ autoFit: { fontScale } })
 })
 
+test('a line that never breaks shrinks to the width of its box as it gets longer', () => {
+  const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
+  session.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const { id: slideId } = session.peekDocument().slides[0]!
+  const elementId = `${slideId}.70`
+  const scaleOf = (text: string) => {
+    applyEditorActions(session, [
+      { type: 'rewriteSlideText', slideId, elementId, text },
+      { type: 'autoFitTextToBox', slideId, elementIds: [elementId] },
+    ])
+    const shown = session.peekDocument().slides[0]!.elements.find(({ id }) => id === elementId)
+    return (shown as PptxTextElement).autoFit!.fontScale
+  }
+  applyEditorActions(session, [
+    { type: 'addTextBox', slideId, id: elementId, text: 'Ships', x: 0, y: 0, width: 200, height: 60 },
+    { type: 'updateTextBoxFormat', slideId, elementIds: [elementId], wrap: 'none', autoFit: { type: 'normal' } },
+  ])
+  expect([scaleOf('Ships'), scaleOf('Ships and boats at sea'), scaleOf('Boats')]).toEqual([100, 70, 100])
+})
+
 test('lines of a fixed height shrink with their letters, which stay legible', () => {
   const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
   session.setTextMeasurer((_deck, _slide, element) => measureText(element))

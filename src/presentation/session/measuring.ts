@@ -66,15 +66,24 @@ function takesSameRoom(
   element: PptxTextElement,
   before: PptxDocument,
   slide: PptxSlide,
-  shownHeight: number,
+  now: TextMeasurement,
   measure: TextMeasurer,
 ): boolean {
   const was = findElement(before, slide.id, element.id)
   if (was?.type !== 'text' || was === element || !isEqual(was.autoFit, element.autoFit)) return false
   if (was.width !== element.width || onSlide(was, before).height !== onSlide(element, before).height) return false
-  const then = measure(before, slide, was)?.shownHeight
-  return then !== undefined && Math.abs(then - shownHeight) < 0.5
+  const then = measure(before, slide, was)
+  if (!then) return false
+  const fields = isLine(element) ? (['shownHeight', 'requiredWidth'] as const) : (['shownHeight'] as const)
+  return fields.every((field) => Math.abs(then[field] - now[field]) < 0.5)
 }
+
+/** Text that never breaks is as wide as its longest line. */
+const isLine = ({ wrap, textDirection }: PptxTextElement): boolean => wrap === 'none' && !textDirection
+
+/** Percent by which such a line fits into its box. Letters that are a little wider than elsewhere may hang over. */
+const scaleAcross = ({ requiredWidth, availableWidth }: TextMeasurement): number =>
+  requiredWidth > availableWidth * 1.05 + 2 ? Math.max(25, Math.floor((availableWidth / requiredWidth) * 20) * 5) : 100
 
 function measureAction(
   deck: PptxDocument,
@@ -94,15 +103,17 @@ function measureAction(
         const fitsText = action.type === 'autoFitTextToBox'
         const found = measure?.(deck, slide!, fitsText ? onSlide(element, deck) : element)
         if (!found) continue
-        if (fitsText && takesSameRoom(element, before, slide!, found.shownHeight, measure!)) continue
+        if (fitsText && takesSameRoom(element, before, slide!, found, measure!)) continue
         const { suggestedHeight, overflowsY, suggestedFontScale, requiredWidth, availableWidth } = found
-        // Text that never breaks has a box as wide as its longest line.
-        const isLine = element.wrap === 'none' && !element.textDirection
+        const across = isLine(element) ? scaleAcross(found) : 100
         const suggestedWidth = Math.round((element.width + requiredWidth - availableWidth) * 100) / 100
         elements[element.id] = {
           suggestedHeight,
-          ...(isLine && { suggestedWidth }),
-          full: { overflowsY, suggestedFontScale },
+          ...(isLine(element) && { suggestedWidth }),
+          full: {
+            overflowsY: overflowsY || across < 100,
+            suggestedFontScale: Math.min(suggestedFontScale, across),
+          },
         }
       }
       return { elements }
