@@ -151,7 +151,8 @@ function change(edit: DocumentEdit, found: FoundNode<EquationNode>, next: Equati
       (one) => holds(one, node.id) && (isDeletion(one) || isOwn(one, by, 'insert') || isFree(childrenOf(one) ?? [])),
     )
   if (!edit.isTracked || isFree(children)) return replaceNode(edit, found, [next])
-  replaceNode(edit, found, [{ ...node, id: by.nodeId() }])
+  const id = by.nodeId()
+  replaceNode(edit, found, [{ ...node, id, ...(node.ast && { ast: numbered(node.ast, id) }) }])
   const paragraph = edit.paragraph(blockId)
   const inserted = [withoutSource(next)]
   const inPlace = replaceTracked(paragraph.children, offset, offset + 1, inserted, by)
