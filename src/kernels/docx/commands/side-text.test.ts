@@ -464,12 +464,18 @@ test('words of headers and notes keep looks that no format tells when their line
 
 describe('tables in notes', () => {
   const cell = (text: string) =>
-    `<w:tc><w:tcPr><w:shd w:val="clear" w:fill="FFEE00"/></w:tcPr><w:p>${words(text)}</w:p></w:tc>`
-  const grid = `<w:tbl><w:tblPr><w:tblCaption w:val="Depths"/></w:tblPr><w:tr>${cell('Q1')}${cell('4 m')}</w:tr></w:tbl>`
+    `<w:tc><w:tcPr><w:vMerge w:val="restart"/><w:shd w:val="clear" w:fill="FFEE00"/></w:tcPr><w:p>${words(text)}</w:p></w:tc>`
+  const merged =
+    '<w:tr><w:tc><w:tcPr><w:vMerge/></w:tcPr><w:p/></w:tc><w:tc><w:tcPr><w:vMerge/></w:tcPr><w:p/></w:tc></w:tr>'
+  const grid = `<w:tbl><w:tblPr><w:tblCaption w:val="Depths"/></w:tblPr><w:tr>${cell('Q1')}${cell('4 m')}</w:tr>${merged}</w:tbl>`
   const noted = () => {
     const kernel = openDocument({
       body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
-      parts: [notesOf(`<w:p><w:r><w:footnoteRef/></w:r>${words(' Depths')}</w:p>${grid}<w:p>${words('End')}</w:p>`)],
+      parts: [
+        notesOf(
+          `<w:p><w:r><w:footnoteRef/></w:r>${words(' Depths')}</w:p>${grid}<w:p w:rsidP="00AA">${words('End')}</w:p>`,
+        ),
+      ],
     })
     return { kernel, note: kernel.document.footnotes[0]! }
   }
@@ -511,6 +517,7 @@ describe('tables in notes', () => {
     const { xml, again } = written(kernel)
     expect(shown(again)).toBe(expected)
     expect(xml.includes('w:tblCaption') && xml.includes('FFEE00')).toBe(expected.includes('['))
+    expect(xml).toContain('w:rsidP="00AA"')
   })
 
   test('the number of a note keeps its look, and its place in a note that begins with a table', () => {

@@ -1,13 +1,22 @@
 import { type HeaderFooterMarkup, type RichTextParagraph, type RichTextRun, stableStringify } from '@/word/model'
-import { childOf, parseElement, type XmlElement } from '../xml/element'
+import { childOf, findIn, parseElement, type XmlElement } from '../xml/element'
 
 /** A paragraph of a note, or one of a header, which also has its place in the file. */
 type Line = RichTextParagraph | HeaderFooterMarkup
 type Lines = readonly Line[]
 
-/** Paragraphs in reading order, those in tables and controls too, but none inside of others. */
+/** A cell into which the one above it reaches. */
+function isMergedAway(element: XmlElement): boolean {
+  const merge = element.name === 'w:tc' ? findIn(element, 'w:tcPr', 'w:vMerge') : undefined
+  return merge !== undefined && merge.attributes['w:val'] !== 'restart'
+}
+
+/** Paragraphs in reading order, those in tables and controls too, but none inside of others or unseen. */
 const paragraphsIn = ({ children }: XmlElement): XmlElement[] =>
-  children.flatMap((child) => (child.name === 'w:p' ? [child] : paragraphsIn(child)))
+  children.flatMap((child) => {
+    if (child.name === 'w:p') return [child]
+    return isMergedAway(child) ? [] : paragraphsIn(child)
+  })
 
 type Run = Partial<Pick<RichTextRun, 'type' | 'text' | 'field' | 'controls' | 'comments' | 'revision'>>
 
