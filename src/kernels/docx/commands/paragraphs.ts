@@ -12,6 +12,7 @@ import {
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { assignParagraphIds } from '../edit/rekey'
+import { orderSections, removeSectionBreak } from '../edit/section-breaks'
 import { moveTracked } from '../track/moves'
 import { changeProperties } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
@@ -35,6 +36,12 @@ function like(edit: DocumentEdit, neighbour: ParagraphBlock | undefined, named: 
     ...(__paragraphMarkFormat && !isHeading && { __paragraphMarkFormat }),
   }
   return paragraph
+}
+
+/** Section breaks, and all other blocks. */
+function partedBreaks(edit: DocumentEdit, blockIds: readonly string[]): readonly [string[], string[]] {
+  const isBreak = (id: string) => edit.block(id).type === 'sectionBreak'
+  return [blockIds.filter(isBreak), blockIds.filter((id) => !isBreak(id))]
 }
 
 const paragraphOf = (block: WordBlock | undefined) => (block?.type === 'paragraph' ? block : undefined)
@@ -183,8 +190,12 @@ export const paragraphCommands = {
     edit.checkBlocks(blockIds)
     const [first] = blockIds
     const position = first === undefined ? undefined : edit.blocks.positionOf(first)
-    if (edit.isTracked) for (const id of blockIds) edit.keepSectionEnd(id)
-    edit.deleteBlocks(blockIds)
+    const { isTracked } = edit
+    const [breaks, others] = partedBreaks(edit, blockIds)
+    for (const id of breaks) removeSectionBreak(edit, id)
+    edit.isTracked = isTracked
+    if (isTracked) for (const id of others) edit.keepSectionEnd(id)
+    edit.deleteBlocks(others)
     if (position === undefined) return
     const near = paragraphOf(edit.blocks.at(position - 1)) ?? paragraphOf(edit.blocks.at(position))
     if (near) edit.select(near.id, edit.blocks.at(position - 1) === near ? inlineLength(near.children) : 0)
@@ -205,13 +216,22 @@ export const paragraphCommands = {
     if (afterBlockId && blockIds.includes(afterBlockId)) return
     edit.checkBlocks(blockIds)
     if (typeof afterBlockId === 'string') edit.block(afterBlockId)
-    if (edit.isTracked) {
-      for (const id of blockIds) edit.keepSectionEnd(id)
-      const copies = moveTracked(edit, blockIds)
+    const [breaks, others] = partedBreaks(edit, blockIds)
+    if (breaks.length > 0 && typeof afterBlockId === 'string' && !edit.blocks.isTopLevel(afterBlockId)) {
+      throw new KernelFailure('InvalidArgument', 'A section can begin only between blocks of the body.')
+    }
+    // Moves of sections can't be tracked: they stay when their text goes.
+    if (edit.isTracked && others.length > 0) {
+      for (const id of others) edit.keepSectionEnd(id)
+      const copies = moveTracked(edit, others)
       edit.isTracked = false
       placeAfter(edit, afterBlockId, copies)
       edit.isTracked = true
-    } else placeAfter(edit, afterBlockId, edit.liftBlocks(blockIds))
+    } else {
+      edit.isTracked = false
+      placeAfter(edit, afterBlockId, edit.liftBlocks(blockIds))
+      if (breaks.length > 0) orderSections(edit)
+    }
   },
 
   'document.blocks.copy'(edit, { blockIds, afterBlockId }) {

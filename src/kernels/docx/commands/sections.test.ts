@@ -235,6 +235,37 @@ test.each([
   }
 })
 
+test.each<[string, boolean, (blocks: readonly string[]) => DocxCommand, readonly number[]]>([
+  ['deleted', false, ([, id]) => ({ type: 'paragraph.delete', blockIds: [id!] }), [2, 3]],
+  ['deleted', true, ([, id]) => ({ type: 'paragraph.delete', blockIds: [id!] }), [2, 3]],
+  [
+    'moved behind another',
+    false,
+    ([, ...blocks]) => ({ type: 'document.blocks.move', blockIds: [blocks[0]!], afterBlockId: blocks.at(-1)! }),
+    [1, 3, 2],
+  ],
+  [
+    'among blocks that move',
+    true,
+    (blocks) => ({ type: 'document.blocks.move', blockIds: blocks.slice(0, 2), afterBlockId: blocks.at(-1)! }),
+    [1, 2, 3],
+  ],
+])('sections keep to their breaks when one is %s, tracked: %s', (_, enabled, change, expected) => {
+  const columns = (count: number) => `<w:sectPr><w:cols w:num="${count}"/></w:sectPr>`
+  const ending = (text: string, count: number) =>
+    `<w:p><w:pPr>${columns(count)}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const kernel = openDocument({ body: ending('One', 1) + ending('Two', 2) + body('Three'), section: columns(3) })
+  run(kernel, { type: 'tracking.set', enabled })
+  run(kernel, change(kernel.document.blocks.map(({ id }) => id)))
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    expect(document.sections.map(({ columnCount = 1 }) => columnCount)).toEqual(expected)
+    const begun = document.blocks.flatMap((block) => (block.type === 'sectionBreak' ? [block.section.id] : []))
+    expect(begun).toEqual(document.sections.slice(1).map(({ id }) => id))
+  }
+})
+
 test('a footer stays when the break behind its section goes', () => {
   const kernel = openDocument(body('One', 'Two'))
   const [{ id: sectionId }] = kernel.document.sections as [{ id: string }]

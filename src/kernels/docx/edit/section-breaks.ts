@@ -14,6 +14,14 @@ export function setSections(edit: DocumentEdit, next: readonly WordSection[]): v
   }
 }
 
+/** Puts the sections into the order of the breaks that begin them, after some of these have moved. */
+export function orderSections(edit: DocumentEdit): void {
+  const [first, ...others] = edit.get('sections')
+  const begun = edit.blocks.blocks.flatMap((block) => (block.type === 'sectionBreak' ? [block.section.id] : []))
+  const next = others.toSorted((one, other) => begun.indexOf(one.id) - begun.indexOf(other.id))
+  if (next.some((section, index) => section !== others[index])) edit.set('sections', [first!, ...next])
+}
+
 /** Where a header or footer has its variants. */
 export const HEADER_MEMBERS = {
   default: { text: 'text', content: 'content', format: 'format', link: 'linkedToPrevious' },

@@ -247,7 +247,7 @@ class BodyWriter {
       return 1
     }
     if (block.type === 'paragraph' && isBreak && !this.wouldVanish(block)) {
-      this.add(this.blockWriter.block(block, this.sectionEnd()), position)
+      this.add(this.blockWriter.block(block, this.sectionEnd(block)), position)
       return 2
     }
     this.add(this.blockWriter.block(block), position)
@@ -265,19 +265,26 @@ class BodyWriter {
   private withCarriers(blocks: readonly WordBlock[]): readonly WordBlock[] {
     const { save } = this.part
     for (const [index, block] of blocks.entries()) {
-      if (blocks[index + 1]?.type === 'sectionBreak') save.sectionEnds.set(block.id, this.sectionEnd())
+      if (blocks[index + 1]?.type === 'sectionBreak') save.sectionEnds.set(block.id, this.sectionEnd(block))
     }
     return blocks.filter((block) => block.type !== 'sectionBreak')
   }
 
-  /** The properties of the current section, which ends here. */
-  private sectionEnd(): SectionEnd {
+  /** The properties of the current section, which ends with this paragraph or in one of its own. */
+  private sectionEnd(last?: WordBlock): SectionEnd {
     const isFirst = this.section === 0
     const section = this.document.sections[this.section++]!
     const old = this.original.sections.findIndex((one) => one.id === section.id)
     const before = this.original.sections[old]
-    const isUnchanged = this.part.save.isSameSection(section, before)
+    const isUnchanged = this.part.save.isSameSection(section, before) && this.lastOf(old)?.id === last?.id
     return { xml: this.sectionProperties(section, before && this.source(old), isFirst), isUnchanged }
+  }
+
+  /** What stood before the break at the end of a section that was read. */
+  private lastOf(section: number): WordBlock | undefined {
+    const { blocks, sections } = this.original
+    const next = sections[section + 1]?.id
+    return blocks[blocks.findIndex((block) => block.type === 'sectionBreak' && block.section.id === next) - 1]
   }
 
   private lastSection(): string {
