@@ -11,6 +11,7 @@ import {
   type TableCell,
   tableCellGrid,
   type TableGridEntry,
+  type TableRow,
   type WordTableStyle,
 } from '@/word/model'
 import { borderWidthPx, cellMarginPx, isVertical, type LayoutPiece, resolveTableBorders, sourceRow } from '../../layout'
@@ -22,6 +23,15 @@ export interface CellLook {
   readonly css: string
   /** What the screen's whole pixels add to the cell's lines. */
   readonly surplusPx: number
+  readonly ground?: string | undefined
+}
+
+/** The ground that all cells of a row share, if they take all of it. */
+export function rowGround(row: TableRow, looks: ReadonlyMap<string, CellLook>): string | undefined {
+  const { cells, gridBefore, gridAfter } = row
+  if (gridBefore || gridAfter) return undefined
+  const grounds = new Set(cells.map(({ id }) => looks.get(id)?.ground))
+  return grounds.size === 1 ? [...grounds][0] : undefined
 }
 
 type Side = 'top' | 'right' | 'bottom' | 'left'
@@ -55,7 +65,8 @@ export function cellLooks(
         ...besideLines(entry.cell, table, columnBorders?.get(entry.cell.id)),
       }
       const surplusPx = (drawnWidth(top) - top + drawnWidth(bottom) - bottom) / (columnBorders ? 2 : 1)
-      return [entry.cell.id, { column: entry.columnStart, css: cssText(declarations) ?? '', surplusPx }]
+      const ground = declarations['background-color']?.toString()
+      return [entry.cell.id, { column: entry.columnStart, css: cssText(declarations) ?? '', surplusPx, ground }]
     }),
   )
 }
