@@ -1,7 +1,7 @@
 import type { RunSurroundings } from './records/annotation'
 import type { TextFormat } from './records/format'
 import { fieldTypeOf, isTcField } from './fields'
-import { childrenOf, isDeletion, type InlineNode } from './records/inline'
+import { childrenOf, hasPhoneticGuide, isDeletion, type InlineNode } from './records/inline'
 import type { HeaderFooter, HeaderFooterMarkup, HeaderFooterRun, WordSection } from './records/section'
 import { runFormatOf } from './looks/chosen-font'
 import { collectTextSpans } from './text/span'
@@ -136,6 +136,7 @@ export function headerFooterRunsFromInlines(
         const children = childrenOf(node)
         if (!children) return addText(around, inlineText([node]))
         if (isDeletion(node)) return
+        if (hasPhoneticGuide(node)) return void runs.push({ type: 'object', node, partPath, ...around })
         const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
         if (controlId === undefined) return children.forEach((child) => add(child, around))
         const inside = { ...around, controls: [...(around.controls ?? []), controlId] }

@@ -7,7 +7,15 @@ export type * from './records/drawing'
 export { WordEditorError } from './error'
 export type * from './records/format'
 export { collectGeneratedLists, generatedListEnds, type GeneratedList } from './generated-list'
-export { childrenOf, formSignText, isDeletion, isFormList, isFormSign, isFormText } from './records/inline'
+export {
+  childrenOf,
+  formSignText,
+  hasPhoneticGuide,
+  isDeletion,
+  isFormList,
+  isFormSign,
+  isFormText,
+} from './records/inline'
 export type * from './records/inline'
 export type * from './records/position'
 export type * from './records/section'

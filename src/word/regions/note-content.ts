@@ -3,7 +3,9 @@ import {
   controlsOfLines,
   controlsRound,
   createBlankDocument,
+  hasPhoneticGuide,
   inLine,
+  inlineText,
   type InlineNode,
   isBesideText,
   isDeletion,
@@ -86,6 +88,7 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'type' | '
         if (node.type === 'bookmark') {
           return runsOf(node.children, { ...more, bookmarks: [...(more.bookmarks ?? []), node.name] })
         }
+        if (hasPhoneticGuide(node)) return [{ type: 'object', text: inlineText(node.children), node, ...more }]
         const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
         if (controlId === undefined) return runsOf(childrenOf(node) ?? [], more)
         const inside = { ...more, controls: [...(more.controls ?? []), controlId] }

@@ -152,7 +152,7 @@ function runningText(owner: WordDocument, region: RegionKey): TextBeside {
       for (const run of line.runs) {
         if (at >= place.offset) break
         if (isField(run)) offset += page.fieldText(run).length - FIELD.length
-        at += 'text' in run ? run.text.length : 1
+        at += 'text' in run ? run.text.length : run.type === 'object' ? inlineLength([run.node]) : 1
       }
       return { blockId: `page-${page.index}-${kind}-${index}`, offset }
     },

@@ -17,6 +17,7 @@ import {
   holdsPageNumber,
   type InlineNode,
   inlinePlainText,
+  inlineText,
   isDeletion,
   isEmptyInlines,
   isPageNumber,
@@ -188,7 +189,7 @@ function markupOf(text: string, format: HeaderFooter['format']): HeaderFooterMar
 const runText = (run: HeaderFooterRun): string => {
   if (run.type === 'field') return `{{${run.fieldType}}}`
   if (run.type === 'tab') return '\t'
-  return run.type === 'object' ? '\uFFFC' : run.text
+  return run.type === 'object' ? inlineText([run.node]) : run.text
 }
 
 const templateOf = (content: readonly HeaderFooterMarkup[]): string => content.map(templateText).join('\n')

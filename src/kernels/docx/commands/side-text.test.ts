@@ -462,6 +462,35 @@ test('words of headers and notes keep looks that no format tells when their line
   }
 })
 
+test('words of headers and notes keep their phonetic guide when their line is changed', () => {
+  const guide = `<w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr><w:rt>${words('とうきょう')}</w:rt><w:rubyBase>${words('東京')}</w:rubyBase></w:ruby>`
+  const line = `<w:p>${words('in ')}<w:r>${guide}</w:r></w:p>`
+  const header = { path: 'word/header1.xml', kind: 'header', type: type('header'), text: `<w:hdr ${W}>${line}</w:hdr>` }
+  const kernel = openDocument({
+    body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [header, notesOf(line)],
+  })
+  const { sections, footnotes } = kernel.document
+  const [note, { id: sectionId, header: record }] = [footnotes[0]!, sections[0]!]
+  expect([note.text, record!.text]).toEqual(['in 東京', 'in 東京'])
+  const [own, noted] = [record!.content![0]!, note.body![0]!]
+  run(kernel, [
+    { type: 'footnote.edit', footnoteId: note.id, body: [{ ...noted, runs: [...noted.runs, { text: ' now' }] }] },
+    {
+      type: 'headerFooter.set',
+      sectionId,
+      kind: 'header',
+      content: [{ ...own, runs: [...own.runs, { text: ' now' }] }],
+    },
+  ])
+  const saved = new OpenXmlPackage(kernel.save())
+  for (const part of ['footnotes', 'header1']) {
+    expect(saved.load(`word/${part}.xml`)).toContain(guide)
+    expect(saved.load(`word/${part}.xml`)).toContain(' now')
+  }
+})
+
 describe('tables in notes', () => {
   const cell = (text: string) =>
     `<w:tc><w:tcPr><w:vMerge w:val="restart"/><w:shd w:val="clear" w:fill="FFEE00"/></w:tcPr><w:p>${words(text)}</w:p></w:tc>`

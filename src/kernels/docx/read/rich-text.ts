@@ -1,6 +1,8 @@
 import {
   type controlsRound,
+  hasPhoneticGuide,
   type InlineNode,
+  inlineText,
   linePropertiesOf,
   linesOfTable,
   type MarkupRevision,
@@ -99,6 +101,10 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
       }
       default: {
         if (!('children' in node)) break
+        if (hasPhoneticGuide(node)) {
+          runs.push({ type: 'object', text: inlineText(node.children), node, ...around })
+          break
+        }
         const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
         const inside =
           controlId === undefined ? around : { ...around, controls: [...(around.controls ?? []), controlId] }

@@ -6,6 +6,7 @@ import {
   type HeaderFooterRun,
   headerFooterRunsFromInlines,
   type InlineNode,
+  inlineText,
   linePropertiesOf,
   type NoteSettings,
   type ParagraphBlock,
@@ -302,7 +303,7 @@ export function templateText({ runs, table }: HeaderFooterMarkup): string {
   return runs
     .map((run) => {
       if (run.type === 'field') return `{{${run.fieldType}}}`
-      if (run.type === 'object') return '\uFFFC'
+      if (run.type === 'object') return inlineText([run.node])
       return run.type === 'tab' ? '\t' : run.text
     })
     .join('')

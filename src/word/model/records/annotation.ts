@@ -3,6 +3,7 @@ import type { ParagraphFormat, TextFormat } from './format'
 import type {
   DrawingNode,
   EquationNode,
+  GroupNode,
   MarkupRevision,
   PictureNode,
   RevisionMove,
@@ -31,10 +32,10 @@ interface RunText extends RunSurroundings {
   readonly revision?: MarkupRevision
 }
 
-/** A picture, drawing or equation in a line. Only an equation has text: what it says in a line. */
+/** A picture, drawing or equation in a line, or words with a phonetic guide. The last two have text: what they say in a line. */
 export interface RichTextObject extends RunText {
   readonly type: 'object'
-  readonly node: PictureNode | ShapeNode | DrawingNode | EquationNode
+  readonly node: PictureNode | ShapeNode | DrawingNode | EquationNode | GroupNode
 }
 
 export type RichTextRun = (RunText & { readonly type?: undefined }) | RichTextObject

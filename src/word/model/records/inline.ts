@@ -345,6 +345,9 @@ export function childrenOf(node: InlineNode): readonly InlineNode[] | undefined 
   return 'children' in node && !isFormSign(node) ? node.children : undefined
 }
 
+export const hasPhoneticGuide = (node: InlineNode): node is GroupNode & Required<Pick<GroupNode, 'phoneticGuide'>> =>
+  node.type === 'inlineGroup' && node.phoneticGuide !== undefined
+
 /** Deleted text is kept in the tree, but counts for nothing. */
 export function isDeletion(node: InlineNode): boolean {
   return node.type === 'revision' && node.changeType === 'delete'
