@@ -152,7 +152,7 @@ const onGrid = (height: number, { objectPitchPx: pitch }: ParagraphLines): numbe
 
 /** Its width follows from where it stands on the page (`tab-layout.ts`). */
 function drawTab(node: TabNode, place: object, context: InlineContext): VNode | VNode[] {
-  const { nonPrinting, textFormat, direction, lines } = context
+  const { nonPrinting, textFormat, direction } = context
   const { positional } = node
   const format = runFormat(node.format ?? {}, context)
   // A box of its own takes no lines over from its paragraph.
@@ -168,7 +168,7 @@ function drawTab(node: TabNode, place: object, context: InlineContext): VNode | 
     style: cssText({
       ...inlineRunStyle({ ...format, effects: undefined }, context.showsHidden, textFormat),
       ...decoration,
-      'line-height': lines.runBox && '0',
+      'line-height': '0',
     }),
   })
   if (!direction) return tab
