@@ -160,6 +160,8 @@ it('only minds what the opened file had not already', () => {
   const edited = broken['word/document.xml'].replace('/>', '>more</d>')
   expect(check(broken, 'a.docx', broken)).toBe('sound')
   expect(check({ ...broken, 'word/document.xml': edited }, 'a.docx', broken)).toBe('sound')
+  // What is lost is lost for copies, too.
+  expect(check({ ...broken, 'word/copy.xml': broken['word/document.xml'] }, 'a.docx', broken)).toBe('sound')
   expect(check({ ...broken, 'word/document.xml': edited.replace('r9', 'r8') }, 'a.docx', broken)).toBe(
     'word/document.xml: unresolved r:id=r8',
   )

@@ -43,16 +43,19 @@ export function assertOfficePackageIntegrity(bytes: Uint8Array, fileName: string
   const before = opened && packageEntries(opened)
   const found = faultsOf(readZip(bytes), extension, before)
   if (found.length === 0) return
-  const known = new Set(before && faultsOf(before, extension))
-  let fault = found.find((one) => !known.has(one))
+  const known = new Set(before && faultsOf(before, extension).map(withoutPlace))
+  let fault = found.find((one) => !known.has(withoutPlace(one)))
   // A damaged file was mended before it opened: what it has lost stays lost.
   const mended = fault === undefined || !opened ? undefined : mendedEntries(opened)
   if (mended) {
-    for (const one of faultsOf(mended, extension)) known.add(one)
-    fault = found.find((one) => !known.has(one))
+    for (const one of faultsOf(mended, extension)) known.add(withoutPlace(one))
+    fault = found.find((one) => !known.has(withoutPlace(one)))
   }
   if (fault !== undefined) throw new Error(`Cannot save ${extension.toUpperCase()}: ${fault}`)
 }
+
+/** A copied slide misses the picture that its original has lost. */
+const withoutPlace = (fault: string): string => fault.replace(/^.*: (?=unresolved )/, '')
 
 /** Documents of older programs are no packages, and damaged ones may have lost the list of their parts. */
 const packageEntries = (bytes: Uint8Array) => unlessDamaged(() => readZip(bytes))
