@@ -133,14 +133,21 @@ export async function backgroundPicture(file: Blob, slide: Pick<Box, 'width' | '
   return (await pictureFill(cut?.blob ?? picture))(slide)
 }
 
-async function readPictures(files: readonly Blob[]) {
-  const read = []
+/** One damaged photo doesn't keep the others away: `failures` are told once those are there. */
+export async function readPictures(files: readonly Blob[]) {
+  const read: { readonly file: Blob; readonly own: Pick<Box, 'width' | 'height'>; readonly src: string }[] = []
+  const failures: unknown[] = []
   for (const file of files) {
-    const picture = await uprightPicture(file)
-    const own = (await pictureSize(picture)) ?? { width: 360, height: 270 }
-    read.push({ file, own, src: await pictureDataUrl(picture) })
+    try {
+      const picture = await uprightPicture(file)
+      const own = (await pictureSize(picture)) ?? { width: 360, height: 270 }
+      read.push({ file, own, src: await pictureDataUrl(picture) })
+    } catch (error) {
+      failures.push(error)
+    }
   }
-  return read
+  if (read.length === 0 && failures.length > 0) throw failures[0]
+  return { read, failures }
 }
 
 const dataUrlOf = async (file: Blob, type = file.type) =>
@@ -350,7 +357,7 @@ export function useInsertCommands(
       if (id === undefined || !size) return
       const hasGoneOnSince = followGoingOn(texts, chosen)
       const { value: selected } = selection.elements
-      const loaded = await readingPictures(readPictures(files))
+      const { read: loaded, failures } = await readingPictures(readPictures(files))
       // Large photos take a while: the presentation may be another one by now, and their place taken.
       if (deck.session.value !== session) return
       const hasGoneOn = hasGoneOnSince()
@@ -360,8 +367,8 @@ export function useInsertCommands(
       const places = placesFor(['pic', 'obj'], slide, selected)
       const middle = middleOf(size.width, size.height)
       // One picture may be meant for the whole slide, several are shown beside each other.
-      const free = files.length > 1 ? belowHeading(middle, slide, size.height) : middle
-      const rooms = roomsForPictures(places, files.length, free)
+      const free = loaded.length > 1 ? belowHeading(middle, slide, size.height) : middle
+      const rooms = roomsForPictures(places, loaded.length, free)
       for (const [index, { file, own, src }] of loaded.entries()) {
         const { room, place, isInPlace } = rooms[index]!
         const box = place?.isForPicture ? place.box : fitted(room, own, isInPlace ? Infinity : 1)
@@ -373,7 +380,7 @@ export function useInsertCommands(
           src,
           ...(isInPlace
             ? box
-            : droppedAt && files.length === 1
+            : droppedAt && loaded.length === 1
               ? around(droppedAt, box, size)
               : besideOthers(slide.elements, box)),
           ...(place && { id: elementId, placeholderId: place.placeholderId }),
@@ -387,6 +394,7 @@ export function useInsertCommands(
       }
       if (hasGoneOn) deck.run(actions)
       else add(actions)
+      if (failures.length > 0) throw failures[0]
     },
     async media(file) {
       const { value: session } = deck.session
