@@ -54,6 +54,9 @@ export interface LayoutKeys {
   /** Where the first line begins beside an object, from where the others do. */
   readonly __layoutFirstIndentPx?: number
 
+  /** How far a band of a paragraph above pushes the text down. The paragraph's own objects count from where it would begin. */
+  readonly __layoutPushedPx?: number
+
   /** What stands beside a paragraph or table at a place of the page. */
   readonly __layoutPageExclusions?: readonly Exclusion[]
 

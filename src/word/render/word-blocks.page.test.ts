@@ -298,6 +298,30 @@ test('an object counts from the top of its paragraph, also where a masthead push
   expect(topOf('logo') - topOf('masthead')).toBeCloseTo(10, 0)
 })
 
+test('an object in front of a text counts from its paragraph, though a masthead above pushes the text down', () => {
+  const placed = (id: string, wrap: 'topBottom' | 'inFrontText', offsetPx: number): InlineNode => {
+    const position = { relativeTo: 'paragraph', offsetPx }
+    return { id, type: 'inlinePicture', src: '', wrap, widthPx: 100, heightPx: 50, verticalPosition: position }
+  }
+  const withObject = (block: ParagraphBlock, object: InlineNode) => ({
+    ...block,
+    children: [object, ...block.children],
+  })
+  const blocks = [
+    withObject(paragraph('first', 'first'), placed('masthead', 'topBottom', 25)),
+    withObject(paragraph('second', 'second'), placed('front', 'inFrontText', 5)),
+  ]
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks })
+  const { element } = mountBlocks(page!.blocks)
+  const second = element.querySelector('[data-word-block-id=second]')!.getBoundingClientRect()
+  expect(boxOf(element, 'second').top - second.top).toBeGreaterThan(40)
+  expect(
+    Math.abs(element.querySelector('[data-word-node-id=front]')!.getBoundingClientRect().top - second.top - 5),
+  ).toBeLessThan(2)
+})
+
 test('an empty line stands below objects that take the whole column', () => {
   const beside = [{ side: 'left', width: 600, top: 0, bottom: 40 }]
   const { element } = mountBlocks([{ ...paragraph('p', ''), __layoutPageExclusions: beside } as unknown as WordBlock])

@@ -84,13 +84,22 @@ export const withClearance = (piece: LayoutPiece, clearance: number): LayoutPiec
 /** A paragraph with what its plan says of lines beside objects: so many of them may have parts at both sides. */
 export function withLineParts(
   whole: LayoutPiece<ParagraphBlock>,
-  { lines, exclusions, firstIndentPx: indent }: Pick<ParagraphPlan, 'lines' | 'exclusions' | 'firstIndentPx'>,
+  {
+    lines,
+    exclusions,
+    firstIndentPx: indent,
+    pushedPx: pushed,
+  }: Pick<ParagraphPlan, 'lines' | 'exclusions' | 'firstIndentPx' | 'pushedPx'>,
   count = lines.length,
 ): LayoutPiece<ParagraphBlock> {
   const piece =
-    indent === undefined
+    indent === undefined && pushed === undefined
       ? whole
-      : rememberPiece(whole, `indent ${indent}`, () => ({ ...whole, __layoutFirstIndentPx: indent }))
+      : rememberPiece(whole, `first line ${indent} ${pushed}`, () => ({
+          ...whole,
+          ...(indent !== undefined && { __layoutFirstIndentPx: indent }),
+          ...(pushed !== undefined && { __layoutPushedPx: pushed }),
+        }))
   const parts = lines.slice(0, count).flatMap((line) => line.parts ?? [])
   if (parts.length === 0 && !exclusions.some(({ side }) => side === 'middle')) return piece
   return rememberPiece(piece, `parts ${JSON.stringify(parts)}`, () => ({ ...piece, __layoutLineParts: parts }))

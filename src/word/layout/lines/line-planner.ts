@@ -53,6 +53,8 @@ export interface ParagraphPlan {
   readonly punctuation?: PunctuationFit
   /** Where the first line begins beside an object that its marker or first word would hang over, from the others' start. */
   readonly firstIndentPx?: number
+  /** How far bands of the paragraphs above push down a text that has objects. */
+  readonly pushedPx?: number
 }
 
 /** No text is broken into narrower lines. */
@@ -107,6 +109,10 @@ export function planParagraph(
   const { markerPx, textPx: firstIndent } = paragraph.__layoutContinuation
     ? { markerPx: 0, textPx: 0 }
     : firstLineStart(paragraph, styles, format, textFormat)
+  const pushedPx =
+    exclusions.length > 0 && objects.length > 0
+      ? roomAt(exclusions, 0, { width: 1, height: heights.empty.height }, width, left, right, 0).gap
+      : 0
   const markerWidth = markerPx < 0 ? firstIndent - markerPx : 0
   let firstIndentPx: number | undefined
   const hyphenated =
@@ -190,6 +196,7 @@ export function planParagraph(
     exclusions: own,
     ...(punctuation.size > 0 && { punctuation }),
     ...(firstIndentPx !== undefined && { firstIndentPx }),
+    ...(pushedPx > 0 && { pushedPx }),
   }
 }
 

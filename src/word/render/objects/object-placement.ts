@@ -24,6 +24,8 @@ export interface ObjectColumn {
   readonly rightPx: number
   /** Between the paragraph's top, from which its objects' heights count, and its text. */
   readonly spaceAbovePx: number
+  /** How far the text stands below that because of what is anchored above. */
+  readonly pushedPx?: number
   /** Its text stands at both sides of objects. */
   readonly hasBothSides?: boolean
   /** Of the first line, where a list's marker begins it. */
@@ -202,6 +204,6 @@ function vertical(position: ObjectPosition | undefined, height: number, column: 
     case 'bottomMargin':
       return at(`(${PAGE_HEIGHT} - ${BOTTOM})`, '0px')
     default:
-      return { 'margin-top': px(offsetPx - column.spaceAbovePx) }
+      return { 'margin-top': px(offsetPx - column.spaceAbovePx - (column.pushedPx ?? 0)) }
   }
 }
