@@ -114,16 +114,18 @@ export function headerFooterRunsFromInlines(
           return
         }
         // Other programs show what the file says: until somebody updates these, or always.
-        const isKept = /^(?:DATE|TIME|FILENAME|SECTION|SECTIONPAGES)$/.test(fieldType) && node.instruction.trim() !== ''
+        const shown = inlinePlainText(node.children)
+        const isKept =
+          /^(?:DATE|TIME|FILENAME)$/.test(fieldType) || (/^SECTION(?:PAGES)?$/.test(fieldType) && shown !== '')
         // A number may ask to be written in a way of its own.
         const isWritten = /\\\*\s*(?!MERGEFORMAT|CHARFORMAT)\w/i.test(node.instruction)
-        const cached = { instruction: node.instruction, cachedText: inlinePlainText(node.children) }
+        const cached = { instruction: node.instruction, cachedText: shown }
         runs.push({
           type: 'field',
           fieldType,
           format,
           ...(isWritten && { instruction: node.instruction }),
-          ...(isKept && { ...cached, ...(node.locked && { locked: true }) }),
+          ...(isKept && node.instruction.trim() !== '' && { ...cached, ...(node.locked && { locked: true }) }),
           ...around,
         })
         return

@@ -14,7 +14,7 @@ test('a header keeps its empty last line while it is edited', () => {
 test.each([
   ['FILENAME', undefined, 'Harbour.docx'],
   ['SECTION', undefined, '2'],
-  ['SECTIONPAGES', '1', '3'],
+  ['SECTIONPAGES', '3', '3'],
 ])('%s in a header says it in programs that show fields as they are stored, too', (fieldType, cachedText, shown) => {
   const stored = cachedText === undefined ? {} : { cachedText }
   const content: HeaderFooterMarkup[] = [{ runs: [{ type: 'field', fieldType, ...stored }] }]

@@ -22,9 +22,6 @@ export type FieldPreview = (fieldType: string) => string
 
 export const fieldInstruction = (fieldType: string) => `${fieldType} \\* MERGEFORMAT`
 
-/** What the file says of these may be long past. */
-const COUNTED = /^SECTION(?:PAGES)?$/
-
 function inlinesOf(run: HeaderFooterRun, id: string, preview: FieldPreview): InlineNode[] {
   switch (run.type) {
     case 'tab':
@@ -34,7 +31,7 @@ function inlinesOf(run: HeaderFooterRun, id: string, preview: FieldPreview): Inl
     case 'field': {
       const { fieldType, cachedText, locked, format = {} } = run
       const instruction = run.instruction ?? (fieldType === 'DATE' ? '' : fieldInstruction(fieldType))
-      const text = (COUNTED.test(fieldType) ? undefined : cachedText) ?? preview(fieldType)
+      const text = cachedText ?? preview(fieldType)
       const children = [{ id: `${id}-result`, type: 'text' as const, text, format }]
       return [{ id, type: 'field', fieldType, instruction, syntax: 'simple', ...(locked && { locked }), children }]
     }
@@ -91,6 +88,9 @@ export function shownCorner(content: readonly HeaderFooterMarkup[], { left, top 
   return { left, top: tops.length > 0 ? Math.max(0, Math.min(top, ...tops)) : 0 }
 }
 
+/** Names the paragraph that only ends a region behind its last table. */
+const END = '-end'
+
 /**
  * A header's or footer's content as a document of its own, with the looks of the one that it belongs to. `name` begins the
  * names of its paragraphs. Objects that the page places stand as on a page where it begins at `corner`.
@@ -104,7 +104,7 @@ export function regionDocument(
   { left, top }: RegionCorner = { left: 0, top: 0 },
 ): WordDocument {
   const blocks = content.map((markup, index) => blockOf(markup, `${name}-p${index}`, preview))
-  if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(`${name}-p${blocks.length}`))
+  if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(name + END))
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts, documentProtection } = owner
   const pageMargins = { top, right: 0, bottom: 0, left, header: 0, footer: 0 }
   return {
@@ -139,7 +139,7 @@ function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): Head
   }
 }
 
-/** A region's document as content again, without the empty paragraph that only ends it behind a table. */
+/** A region's document as content again, without the paragraph that only ends it, unless somebody has written there. */
 export function regionContent(
   { blocks, contentControls }: Pick<WordDocument, 'blocks' | 'contentControls'>,
   partPath?: string,
@@ -151,7 +151,6 @@ export function regionContent(
       return [{ runs: [], table: block, ...(controls && { controls }), ...(partPath && { partPath }) }]
     return block.type === 'paragraph' ? [{ ...markupOf(block, partPath), ...(controls && { controls }) }] : []
   })
-  const [before, last] = content.slice(-2)
-  if (before?.table && last && !last.table && last.runs.length === 0 && !last.__paragraphBorders) content.pop()
+  if (blocks.at(-1)?.id.endsWith(END) && content.at(-1)?.runs.length === 0) content.pop()
   return content
 }
