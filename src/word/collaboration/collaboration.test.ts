@@ -623,7 +623,7 @@ test.each([1, 2, 3, 4, 5])(
   },
 )
 
-test('while somebody writes, others answer comments on the same text and switch tracking on', async () => {
+test('while somebody writes, others answer comments on the same text, switch tracking on and protect it', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One', 'Two')).save()
   const options = { leases: { idleReleaseMs: 60_000 } }
@@ -637,13 +637,11 @@ test('while somebody writes, others answer comments on the same text and switch 
   bob!.controller.execute({ type: 'comment.reply', commentId, text: 'Because.' })
   bob!.controller.execute({ type: 'tracking.set', enabled: true })
   bob!.controller.execute({ type: 'text.insert', at: { blockId: second!, offset: 3 }, text: '!' })
+  bob!.controller.execute({ type: 'document.protection.set', protection: { mode: 'comments', enforcement: true } })
   await service.settle(bob!)
-  const { comments, revisions, trackChanges } = ann!.controller.getDocument()
-  expect([comments[0]!.replies?.map(({ initials }) => initials), revisions.length, trackChanges]).toEqual([
-    ['b'],
-    1,
-    true,
-  ])
+  const { comments, revisions, trackChanges, documentProtection } = ann!.controller.getDocument()
+  expect(comments[0]!.replies?.map(({ initials }) => initials)).toEqual(['b'])
+  expect([revisions.length, trackChanges, documentProtection?.mode]).toEqual([1, true, 'comments'])
   expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
 })
 

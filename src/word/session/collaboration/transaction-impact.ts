@@ -1,4 +1,5 @@
 import {
+  areSwitches,
   commandRow,
   type DocxCommand,
   headerFooterZoneId,
@@ -48,10 +49,10 @@ const ANSWERS: ReadonlySet<string> = new Set(['comment.reply', 'comment.edit', '
 
 /** Names what changes no text. Each letter tells by itself whether it is tracked, and answers stand beside one another. */
 function placeBesideText({ id, intents }: WordTransaction): string | undefined {
-  const types = intents.map(({ command }) => command.type).filter((type) => type !== 'selection.set')
-  if (types.length === 0) return undefined
-  if (types.every((type) => type === 'tracking.set')) return 'tracking'
-  return types.every((type) => ANSWERS.has(type)) ? `comments:${id}` : undefined
+  const commands = intents.map(({ command }) => command).filter(({ type }) => type !== 'selection.set')
+  if (commands.length === 0) return undefined
+  if (areSwitches(commands)) return 'tracking'
+  return commands.every(({ type }) => ANSWERS.has(type)) ? `comments:${id}` : undefined
 }
 
 /** Sections that keep their pages as they are: only what headers and footers say in them has changed. */
