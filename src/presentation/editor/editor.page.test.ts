@@ -391,6 +391,22 @@ test('tabs keep their widths when fonts arrive while another document is shown',
   await expect.poll(width).toBeCloseTo(before, 0)
 })
 
+test('what stands behind a tab stays at its stop while the words before it are typed', async () => {
+  const { wrapper, text } = await open()
+  const [{ id: elementId }] = wrapper.vm.getDocument()!.slides[0]!.elements as [PptxElement]
+  const target = { slideId: '256', elementIds: [elementId] }
+  wrapper.vm.run([
+    { type: 'rewriteSlideText', slideId: '256', elementId, text: 'Harbour\tPier' },
+    { type: 'updateParagraphStyle', ...target, align: 'l', tabStops: [{ position: 500, align: 'r' }] },
+  ])
+  await text.click()
+  const letters = () => page.getByRole('textbox', { name: /title/i }).getByText('Pier').element()
+  await expect.poll(() => letters().getBoundingClientRect().left).toBeGreaterThan(0)
+  const { left } = letters().getBoundingClientRect()
+  await userEvent.keyboard('{Home}{Delete}{Delete}')
+  expect(letters().getBoundingClientRect().left).toBeCloseTo(left, 0)
+})
+
 test('an effect for a new group takes the place of those of its members', async () => {
   const deck = Deck.create()
   const [{ id: slideId, elements }] = deck.model.slides as [PptxSlide]

@@ -39,7 +39,7 @@ function measure(slide: HTMLElement, paragraph: HTMLElement) {
   }
 }
 
-/** Gives the tabs of a slide their widths. It must stand in the page, with its fonts. */
+/** Gives the tabs of a slide, or of a part of it, their widths. It must stand in the page, with its fonts. */
 export function placeTabs(slide: HTMLElement): void {
   const paragraphs = new Set<HTMLElement>()
   for (const tab of slide.querySelectorAll<HTMLElement>('[data-tab]')) {
