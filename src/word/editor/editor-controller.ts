@@ -464,8 +464,12 @@ export function createDocxEditorController(
     ...useDocxViews(props, emit, {
       onLayoutChange(isOtherView) {
         const top = editor.viewportBlockId.value
+        const written = snapshot.value.selection?.focus.blockId
+        const isWritten = written !== undefined && editor.isBlockSeen(written)
         editor.scheduleAutomaticZoom()
-        if (isOtherView && top !== undefined) void editor.revealBlock(top, 'top')
+        if (!isOtherView) return
+        if (isWritten) void editor.revealBlock(written)
+        else if (top !== undefined) void editor.revealBlock(top, 'top')
       },
       isReadonly: () => readonlySurface.value,
     }),

@@ -9,6 +9,8 @@ export interface Reveal {
   readonly revealRenderBlockIds: ShallowRef<readonly string[]>
   /** Brings a block into view, to the middle unless it should stand on top. Answers whether it is there. */
   revealBlock(id: string, place?: 'top'): Promise<boolean>
+  /** Whether some of a block is in the window. */
+  isBlockSeen(id: string): boolean
   revealInlineObject(nodeId: string, paragraphId: string): Promise<boolean>
   /** Brings a change in a page's header or footer into view. The block stands on the page, too. */
   revealRunningRevision(revisionId: string, pageId: string, blockId: string): Promise<boolean>
@@ -152,6 +154,15 @@ export function useDocxReveal(
   return {
     revealRenderBlockIds,
     revealBlock,
+    isBlockSeen(id) {
+      const canvas = editor.editorRoot.value?.querySelector('.qrn-kit-docx-word-canvas')
+      if (!canvas) return false
+      const view = canvas.getBoundingClientRect()
+      return [...canvas.querySelectorAll(piecesOf(id))].some((piece) => {
+        const { top, bottom } = piece.getBoundingClientRect()
+        return bottom > view.top && top < view.bottom
+      })
+    },
     revealRange,
     revealInlineObject: (nodeId, paragraphId) =>
       reveal(paragraphId, first(`[data-word-node-id="${CSS.escape(nodeId)}"]`), showObject),

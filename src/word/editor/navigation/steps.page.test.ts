@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { paragraphsOf } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
@@ -21,4 +22,27 @@ test('steps back and forth show what they change, also several paragraphs', asyn
   editor.redo()
   editor.redo()
   await expect.poll(() => Math.abs(root.scrollTop - lowest)).toBeLessThan(900)
+})
+
+test('the line that is written on stays in the window in other views', async () => {
+  const lines = Array.from({ length: 200 }, (_, index) => `<w:p><w:r><w:t>Line ${index}</w:t></w:r></w:p>`)
+  const editor = await openEditor(lines.join(''))
+  const at = { blockId: paragraphsOf(editor.getDocument())[90]!.id, offset: 0 }
+  editor.setSelection({ kind: 'text', anchor: at, focus: at })
+  editor.dispatch({ type: 'text.insert', at, text: 'New ' })
+  const root = document.querySelector('.qrn-kit-docx-word-canvas')!
+  const height = () => {
+    const line = document.querySelector(`[data-word-block-id="${at.blockId}"]`)
+    return line ? line.getBoundingClientRect().top - root.getBoundingClientRect().top : Infinity
+  }
+  const isSeen = () => height() > 20 && height() < root.clientHeight - 20
+  await expect.poll(isSeen).toBe(true)
+  root.scrollTop += height() - 30
+  for (const view of ['Web', 'Pages', 'Web', 'Pages']) {
+    await page.getByRole('tab', { name: view, exact: true }).click()
+    await expect.element(page.getByRole('tab', { name: view, exact: true })).toHaveAttribute('aria-selected', 'true')
+    // Pages far away are drawn first.
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(isSeen(), view).toBe(true)
+  }
 })
