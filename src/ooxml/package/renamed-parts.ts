@@ -28,11 +28,11 @@ export function withRenamedParts(bytes: Uint8Array, names: ReadonlyMap<string, s
     if (moved === undefined) return name
     return source ? relationshipPartPathForSourcePart(moved) : moved
   }
-  /** What an address in a list stands for, when that has another name now. */
+  /** What an address in a list stands for, when that has another name now, or is seen from elsewhere. */
   const moved = (source: string | null, target: string): string | undefined => {
     try {
       const part = file.get(resolveInternalRelationshipTarget(source, target))
-      return part && names.get(part.name)
+      return part && (names.get(part.name) ?? (names.has(source ?? '') ? part.name : undefined))
     } catch {
       // It leads out of the package.
       return undefined

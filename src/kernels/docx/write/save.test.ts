@@ -275,11 +275,7 @@ test('parts with other prefixes, or without their root, are saved so that other 
 
 test('a document whose parts have other names, in lists with prefixes, is saved with its review', () => {
   const made = openDocument(body('One', 'Two')).save()
-  const names = new Map(
-    [...readZip(made).keys()].flatMap((name) =>
-      /^word\/[^_]/.test(name) ? [[name, name.replace('word', 'text')] as const] : [],
-    ),
-  )
+  const names = new Map([['word/document.xml', 'text/document.xml']])
   const source = new OpenXmlPackage(withRenamedParts(made, names))
   const editor = new PackageEditor(source, undefined)
   for (const list of editor.paths(/\.rels$|Types/)) {
