@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
-import { createMathNode, createMathRoot } from '@/text/equations'
+import { createMathNode, createMathRoot, parseMathLinear } from '@/text/equations'
 import {
   createBlankDocument,
   createParagraph,
@@ -172,6 +172,18 @@ test('changed text is in the colour of who changed it, and white where that coul
   const colors = [...element.querySelectorAll('[data-revision-mark]')].map((one) => getComputedStyle(one).color)
   expect(colors).toEqual([colors[0], 'rgb(255, 255, 255)', colors[0]])
   expect(colors[0]).not.toBe(colors[1])
+})
+
+test.each([
+  ['insert', 'underline'],
+  ['delete', 'line-through'],
+] as const)('an equation is seen to be changed: %s', (changeType, line) => {
+  const ast = parseMathLinear({ text: 'a+b' }).root
+  const equation = { id: 'm', type: 'math', ast, textFallback: 'a+b' } as unknown as InlineNode
+  const change: InlineNode = { id: '1', type: 'revision', revisionId: 'r', changeType, children: [equation] }
+  const { element } = mountBlocks([{ ...paragraph('a', ''), children: [change] }], { revisionsView: 'all' })
+  const letters = [...element.querySelectorAll('mi, mo')].map((one) => getComputedStyle(one).textDecorationLine)
+  expect(letters).toEqual([line, line, line])
 })
 
 test.each(['deleted', 'struck'])('the line through %s letters lies where each font has it', (kind) => {
