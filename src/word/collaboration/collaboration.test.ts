@@ -674,6 +674,24 @@ test.each([
   }
 })
 
+test('tracked words get a paragraph of the same name everywhere when somebody removes theirs', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One', 'Two', 'Three')).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const { id: blockId } = paragraphsOf(ann.getDocument())[1]!
+  ann.execute({ type: 'tracking.set', enabled: true })
+  await service.settle(...people)
+  service.disconnect('ann')
+  ann.execute({ type: 'text.insert', at: { blockId, offset: 3 }, text: ' and a half' })
+  bob.execute({ type: 'paragraph.delete', blockIds: [blockId] }, { untracked: true })
+  await service.settle(people[1]!)
+  service.reconnect('ann')
+  await service.settle(...people)
+  expect(paragraphsOf(bob.getDocument()).map(paragraphText)).toEqual(['One', ' and a half', 'Three'])
+  expect(contentOf(bob.getDocument())).toEqual(contentOf(ann.getDocument()))
+})
+
 test('a paragraph that was split and joined again stays whole while another steps back in it', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(body('One two')).save()

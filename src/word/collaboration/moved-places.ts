@@ -518,8 +518,10 @@ export class MovedPlaces {
     const nativeParaId = this.takeParaId()
     const id = blockIdOfParaId(nativeParaId)
     this.standIns.set(blockId, id)
-    const { idSequence: _, createdContentControlIds: __, ...recorded } = intent
-    return { ...recorded, ...opening, createdBlockIds: [id], nativeParaIds: [nativeParaId] }
+    const { createdContentControlIds: _, ...recorded } = intent
+    // A tracked change that it makes has one name everywhere, and no other has that.
+    const idSequence = { start: 0, siteId: nativeParaId }
+    return { ...recorded, ...opening, idSequence, createdBlockIds: [id], nativeParaIds: [nativeParaId] }
   }
 
   /** Where a caret is after all of these changes, if it stands where the other has written or they have. */
