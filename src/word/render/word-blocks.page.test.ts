@@ -87,6 +87,14 @@ test('lines are as high as planned with loaded fonts, deleted paragraphs and cha
       ...exact,
     },
     { ...paragraph('gone', ''), children: [changed('delete', text('gone', { fontFamily: 'Meiryo', fontSizePt: 8 }))] },
+    {
+      ...paragraph('open', ''),
+      children: [
+        changed('delete', text('old', { fontSizePt: 20 })),
+        text('new'),
+        { id: 'b', type: 'break', breakType: 'line' },
+      ],
+    },
   ]
   const fontLineMetrics = Object.assign(() => 2, {})
   const { element, rendering } = mountBlocks(blocks, { revisionsView: 'markup', fontLineMetrics })

@@ -32,7 +32,10 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
     paragraphEnds ? endOf(text, text.length === floating.length, context, isStruck) : []
   if (parted) return h(Fragment, [...floating, ...drawParts(nodes, offsetStart, own, parted, ending)])
   const lines = drawInlines(nodes, offsetStart, own)
-  const isStruck = lines.some(({ props }) => props?.role === 'deletion') && nodes.some(hasDeletedLetters)
+  const isStruck =
+    text.length === floating.length &&
+    lines.some(({ props }) => props?.role === 'deletion') &&
+    nodes.some(hasDeletedLetters)
   return h(Fragment, [...floating, ...lines, ...ending(isStruck)])
 }
 WordInlineRuns.props = ['nodes', 'offsetStart', 'context', 'paragraphEnds', 'parted']
