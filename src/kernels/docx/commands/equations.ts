@@ -17,7 +17,7 @@ import {
   type EquationNode,
   type EquationOperation,
   type InlineNode,
-  isDeletion,
+  isStruckOut,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
@@ -145,12 +145,12 @@ function change(edit: DocumentEdit, found: FoundNode<EquationNode>, next: Equati
   const { node, offset } = found
   const { id: blockId, children } = found.paragraph
   const by = edit.changeAuthor
-  /** Struck ones are as good as gone, and one's own new ones had no look before. */
-  const isFree = (nodes: readonly InlineNode[]): boolean =>
-    nodes.some(
-      (one) => holds(one, node.id) && (isDeletion(one) || isOwn(one, by, 'insert') || isFree(childrenOf(one) ?? [])),
-    )
-  if (!edit.isTracked || isFree(children)) return replaceNode(edit, found, [next])
+  // Whoever refuses the deletion wants back what was deleted.
+  if (isStruckOut(children, node.id)) throw new KernelFailure('InvalidArgument', `Equation ${node.id} is deleted.`)
+  /** One's own new ones had no look before. */
+  const isOwnNew = (nodes: readonly InlineNode[]): boolean =>
+    nodes.some((one) => holds(one, node.id) && (isOwn(one, by, 'insert') || isOwnNew(childrenOf(one) ?? [])))
+  if (!edit.isTracked || isOwnNew(children)) return replaceNode(edit, found, [next])
   const id = by.nodeId()
   replaceNode(edit, found, [{ ...node, id, ...(node.ast && { ast: numbered(node.ast, id) }) }])
   const paragraph = edit.paragraph(blockId)

@@ -1533,6 +1533,9 @@ test.each([
     run(kernel, { type: 'math.replace', mathId, input: { kind: 'linear', text: letters } })
   }
   expect(equations(kernel)).toEqual(['a+b', 'a+bcd'])
+  const former = nodes(kernel)[0]!.id
+  const again = { type: 'math.replace', mathId: former, input: { kind: 'linear', text: 'x' } } as const
+  expect(() => run(kernel, again)).toThrow('is deleted')
   const settled = (type: 'revision.accept' | 'revision.reject') => {
     const again = new WordKernel()
     again.open(kernel.save())

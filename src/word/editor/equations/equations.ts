@@ -23,7 +23,14 @@ import {
   wrapInEquationTemplate,
 } from '@/text/equations'
 import type { EquationCaret, MathOperation, MathSlot } from '@/word/canvas'
-import { type DocxCommand, type EquationInput, type EquationNode, findInlineNode, inlineLength } from '@/word/model'
+import {
+  type DocxCommand,
+  type EquationInput,
+  type EquationNode,
+  findInlineNode,
+  inlineLength,
+  isStruckOut,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { selectedMatrix } from './matrix'
 
@@ -99,9 +106,17 @@ export function useDocxEquations(
     },
     { flush: 'sync' },
   )
+  /** Deleted equations wait as they are until somebody decides. */
+  function isDeleted(node: EquationNode | undefined): boolean {
+    const found = node && findInlineNode(editor.snapshot.value.document, node.id)
+    return found !== undefined && isStruckOut(found.paragraph.children, found.node.id)
+  }
   /** Equations of other programs that can't be edited part by part have no tree to work on. */
   const treeOf = (node: EquationNode | undefined): MathAst | undefined =>
-    node?.compatibility?.level === 'opaque' || editor.readonlySurface.value || editor.props.equations === false
+    node?.compatibility?.level === 'opaque' ||
+    editor.readonlySurface.value ||
+    editor.props.equations === false ||
+    isDeleted(node)
       ? undefined
       : node?.ast
 
@@ -152,6 +167,7 @@ export function useDocxEquations(
       return tree && selectedMatrix(tree, equationCaret.value?.caret)
     }),
     openEquationDialog() {
+      if (isDeleted(selectedMath.value)) return
       equationDialog.value = selectedMath.value ? { node: selectedMath.value } : {}
     },
     submitEquation({ text, syntax, display }, isTextChanged) {

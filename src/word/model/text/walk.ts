@@ -1,7 +1,7 @@
 import type { ParagraphBlock, TableBlock, TableCell, TableRow, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import type { WordDrawingElement } from '../records/drawing'
-import { childrenOf, type InlineNode, type PictureNode } from '../records/inline'
+import { childrenOf, type InlineNode, isDeletion, type PictureNode } from '../records/inline'
 import type { HeaderFooter } from '../records/section'
 import { isEmptyInlines } from './text'
 
@@ -244,6 +244,14 @@ function findNode(nodes: readonly InlineNode[], id: string): InlineNode | undefi
   }
   return undefined
 }
+
+/** Whether a node is in a pending deletion. */
+export const isStruckOut = (nodes: readonly InlineNode[], id: string): boolean =>
+  nodes.some((node) => {
+    const children = childrenOf(node)
+    if (!children) return false
+    return isDeletion(node) ? findNode(children, id) !== undefined : isStruckOut(children, id)
+  })
 
 type DocumentPicture = PictureNode | (WordDrawingElement & { readonly kind: 'image' })
 
