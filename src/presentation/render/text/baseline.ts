@@ -31,6 +31,30 @@ const reachOf = (fontStack: string): Reach => {
   return USUAL
 }
 
+const SAMPLE_SIZE = 1000
+const onDevice = new Map<string, Reach | undefined>()
+
+/**
+ * With which reach the browser sets a font of the device. Files of fonts hold several, of which each system takes
+ * another: Calibri is one fifth higher under Windows than elsewhere.
+ */
+function reachOnDevice(family: string): Reach | undefined {
+  if (typeof OffscreenCanvas === 'undefined') return undefined
+  if (onDevice.has(family)) return onDevice.get(family)
+  const context = new OffscreenCanvas(1, 1).getContext('2d')!
+  const measure = (stack: string) => {
+    context.font = `${SAMPLE_SIZE}px ${stack}`
+    return context.measureText('Quay 17, mill')
+  }
+  const isInstalled = ['monospace', 'serif'].every(
+    (other) => measure(`${family}, ${other}`).width !== measure(other).width,
+  )
+  const { fontBoundingBoxAscent: above, fontBoundingBoxDescent: below } = measure(family)
+  const reach: Reach | undefined = isInstalled && above > 0 ? [above / SAMPLE_SIZE, below / SAMPLE_SIZE] : undefined
+  onDevice.set(family, reach)
+  return reach
+}
+
 export interface LineOfText {
   /** CSS families of its letters. */
   readonly fontStack: string
@@ -50,6 +74,8 @@ export function baselineShift({ fontStack, fontSize, lineHeight }: LineOfText): 
   const ofFont = (single * above) / (above + below) - Math.max(0, single - lineHeight)
   const wanted = Math.max(ofFont, 0.75 * lineHeight)
   // Browsers round both reaches, and what is left above them, to whole pixels.
-  const [top, bottom] = [Math.round(above * fontSize), Math.round(below * fontSize)]
+  const [top, bottom] = (reachOnDevice(fontStack.split(',')[0]!) ?? [above, below]).map((reach) =>
+    Math.round(reach * fontSize),
+  ) as [number, number]
   return wanted - (top + Math.floor((lineHeight - top - bottom) / 2))
 }

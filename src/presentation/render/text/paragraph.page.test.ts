@@ -64,3 +64,23 @@ test('a line may end between a closing bracket and a plus', () => {
   expect([lines.size, node.textContent]).toEqual([2, 'Bevel(Circle)+Shadow(Outer)'])
   node.remove()
 })
+
+test('letters stand on the same line whichever of its measures the browser takes from a font', async () => {
+  const face = new FontFace('Calibri', 'local("Liberation Sans"), local("Arial")', {
+    ascentOverride: '75%',
+    descentOverride: '25%',
+  })
+  document.fonts.add(await face.load())
+  const node = document.body.appendChild(document.createElement('div'))
+  node.className = 'qrn-kit-pptx-slide'
+  const runs = [{ text: 'Tide', fontFamily: 'Calibri', fontSize: 75 }]
+  renderParagraphs({ document } as SlideContext, node, [{ runs }])
+  const foot = document.createElement('span')
+  foot.style.cssText = 'display: inline-block; height: 1px'
+  node.querySelector('p')!.append(foot)
+  const baseline = foot.getBoundingClientRect().bottom - node.getBoundingClientRect().top
+  // 100 pixels high, of which Calibri keeps 22 % of its line below the letters.
+  expect(baseline).toBeCloseTo((120 * 0.952) / 1.221, 0)
+  node.remove()
+  document.fonts.delete(face)
+})
