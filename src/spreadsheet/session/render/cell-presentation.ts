@@ -256,6 +256,7 @@ export class CellPresentation {
         text: draft.text,
         font,
         ...(needed === undefined ? {} : { needed }),
+        indent: (draft.style?.indent ?? 0) * INDENT,
         horizontal: draft.horizontal,
         isOverflowing,
         isOccupied: draft.text !== '' || draft.record?.formula !== undefined,
@@ -437,7 +438,7 @@ export class CellPresentation {
       `left:${startOf(columns, column) - 1}px;width:${width + 1}px;height:${height + 1}px;` +
       (layers.length ? `background:${layers.join()};` : '') +
       (merge ? 'z-index:1;' : '') +
-      (text ? `${css.text}${alignmentCss(draft, height === DEFAULT_ROW_PIXELS)}` : '') +
+      (text ? `${css.text}${alignmentCss(draft, width, height === DEFAULT_ROW_PIXELS)}` : '') +
       (color ? `color:${cssColor(color, 'inherit')};` : '') +
       (size ?? '') +
       (draft.spacing ? `letter-spacing:${draft.spacing.toFixed(3)}px;` : '') +
@@ -495,9 +496,8 @@ export class CellPresentation {
     // Its middle stays above that of its cell, however much room there is on either side.
     const isAcross = draft.style?.horizontalAlignment === 'centerContinuous'
     const isUneven = draft.horizontal === 'center' && !isAcross && left !== right
-    const padding = isUneven
-      ? `padding:0 ${Math.max(0, right - left)}px 0 ${Math.max(0, left - right)}px;`
-      : 'padding:inherit;padding-block:0;'
+    const [before, after] = isUneven ? [Math.max(0, left - right), Math.max(0, right - left)] : paddingOf(draft)
+    const padding = `padding:0 ${after}px 0 ${before}px;`
     return (
       `position:absolute;display:flex;align-items:inherit;justify-content:${sideOf(draft)};` +
       `inset:1px ${-right}px 1px ${-left}px;${padding}overflow:hidden;text-decoration:inherit;` +
@@ -570,19 +570,28 @@ function sideOf(draft: DraftCell): string {
   return (draft.horizontal === 'right') === isRightToLeft(draft) ? 'flex-start' : 'flex-end'
 }
 
-/** The rows of a new workbook are higher than their text, which looks better in the middle. */
-function alignmentCss(draft: DraftCell, isPlainRow: boolean): string {
-  const { style, horizontal, spacing } = draft
-  const vertical = style?.verticalAlignment ?? (isPlainRow ? 'center' : 'bottom')
-  const text = horizontal === 'fill' ? 'left' : horizontal === 'distributed' ? 'justify' : horizontal
+/** Pixels before and after a text. */
+function paddingOf({ style, horizontal, spacing }: DraftCell): readonly [number, number] {
   const isCentered = horizontal === 'center'
   const far = spacing === undefined ? TEXT_INSET : isCentered ? 2 : 1
   const indent = (isCentered ? far : TEXT_INSET) + (style?.indent ?? 0) * INDENT
   const [before, after] = horizontal === 'right' ? [far, indent] : [indent, horizontal === 'distributed' ? indent : far]
+  return [before + 1, after]
+}
+
+/** The rows of a new workbook are higher than their text, which looks better in the middle. */
+function alignmentCss(draft: DraftCell, width: number, isPlainRow: boolean): string {
+  const { style, horizontal } = draft
+  const vertical = style?.verticalAlignment ?? (isPlainRow ? 'center' : 'bottom')
+  const text = horizontal === 'fill' ? 'left' : horizontal === 'distributed' ? 'justify' : horizontal
+  const [before, after] = paddingOf(draft)
+  // A wider indent would make the cell grow; there is no room for the text then.
+  const isBeyond = before + after > width + 1
+  const [left, right] = !isBeyond ? [before, after] : horizontal === 'right' ? [0, width + 1] : [width + 1, 0]
   return (
     `align-items:${CROSS[vertical] ?? 'center'};justify-content:${sideOf(draft)};text-align:${text};` +
     (isRightToLeft(draft) ? 'direction:rtl;' : '') +
-    `padding:1px ${after}px 1px ${before + 1}px;`
+    `padding:1px ${right}px 1px ${left}px;`
   )
 }
 

@@ -251,6 +251,16 @@ test('a long text that is centred keeps its middle above that of its cell, also 
   expect(Number(right) - Number(after)).toBe(Number(left) - Number(before))
 })
 
+test('an indented text runs into empty cells, and stays out of filled ones however far it is indented', () => {
+  const indented: CellRecord = { value: 'abcdef', style: { indent: 15 } }
+  const boxOf = (cells: Cells) => present(cells).row(0).cells[0]!
+  expect(boxOf({ A1: indented }).value).toMatch(/inset:1px -[1-9]/)
+  const { box, value } = boxOf({ A1: indented, B1: 1 })
+  const [, width, after, before] = /width:(\d+)px.*padding:1px (\d+)px 1px (\d+)px/.exec(box)!
+  expect(value).toBeUndefined()
+  expect(Number(before) + Number(after)).toBeLessThanOrEqual(Number(width))
+})
+
 test('an edit makes only the views of its row and the next anew', () => {
   const { session, presentation, row } = present({ A1: 1, A2: 2, A3: 3 })
   const before = [0, 1, 2].map(row)

@@ -94,6 +94,8 @@ export interface SpanInput {
   readonly isOverflowing: boolean
   /** Pixels of the text, where the font doesn't tell. */
   readonly needed?: number
+  /** Pixels. */
+  readonly indent?: number
   /** It holds a text or a formula. */
   readonly isOccupied: boolean
   /** It lies in a merged area, but isn't its first column. */
@@ -152,8 +154,9 @@ export function computeOverflowSpans(
       if (right) spans.set(cell.column, { left: 0, right })
     }
     if (!cell.isOverflowing || spans.has(cell.column)) return
-    const overflow = (cell.needed ?? measureCellText(cell.text, cell.font)) - (cell.width - 2 * TEXT_INSET)
-    const { horizontal } = cell
+    const { horizontal, indent = 0 } = cell
+    const needed = cell.needed ?? measureCellText(cell.text, cell.font)
+    const overflow = needed + indent - (cell.width - 2 * TEXT_INSET)
     const left = horizontal === 'right' ? overflow : horizontal === 'center' ? overflow / 2 : 0
     const span = { left: left && walk(index, -1, left), right: overflow - left && walk(index, 1, overflow - left) }
     if (span.left || span.right) spans.set(cell.column, span)
