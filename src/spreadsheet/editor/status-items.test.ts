@@ -40,6 +40,13 @@ test('months over amounts count neither in their sum nor for how it is written',
   ])
   workbook.select({ sheetId: 'sheet-1', range: 'A1:B1' })
   expect(items.value.slice(2).map(({ label }) => label)).toEqual(['status.average Jan-26', 'status.count 2'])
+  // The label of a row says nothing about its numbers.
+  workbook.apply([{ type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell: { value: 'Month' } }])
+  workbook.apply([
+    { type: 'range.copy', sourceSheet: 'sheet-1', sourceRange: 'B1', targetSheet: 'sheet-1', targetRange: 'C1' },
+  ])
+  workbook.select({ sheetId: 'sheet-1', range: 'A1:C1' })
+  expect(items.value.slice(2).map(({ label }) => label)).toEqual(['status.average Jan-26', 'status.count 3'])
   scope.stop()
 })
 
