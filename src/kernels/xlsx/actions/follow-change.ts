@@ -517,8 +517,17 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     })
     return values.length ? same(scenario, { values: Object.fromEntries(values) }) : undefined
   })
-  for (const name of ['printArea', 'ignoredNumberAsText'] as const) update(name, settings[name], range)
-  for (const name of ['scenarios', 'printArea', 'ignoredNumberAsText'] as const) {
+  for (const name of ['printArea', 'ignoredNumberAsText', 'openAreas'] as const) update(name, settings[name], range)
+  if (settings.keptAreas) {
+    const { protectedRanges, ignoredErrors } = settings.keptAreas
+    const follow = (places: readonly string[]) => places.flatMap((text) => range(text) ?? [])
+    const kept = same(settings.keptAreas, {
+      protectedRanges: protectedRanges.map(follow),
+      ignoredErrors: ignoredErrors.map(follow),
+    })
+    if (kept !== settings.keptAreas) next.keptAreas = kept
+  }
+  for (const name of ['scenarios', 'printArea', 'ignoredNumberAsText', 'openAreas'] as const) {
     if ((next[name] as readonly unknown[] | undefined)?.length === 0) next[name] = undefined
   }
   if (settings.autoFilter) {

@@ -142,6 +142,30 @@ test('a filter by average hides its rows until it is cleared, and is kept', () =
   expect(subtotal()).toBe(10)
 })
 
+test('ranges of a protected sheet that are open to all can be changed, and go along with their cells', () => {
+  const ranges = (closed: string, open: string) =>
+    `<protectedRanges><protectedRange password="CC1A" sqref="${closed}" name="Boss"/>` +
+    `<protectedRange sqref="${open}" name="All"/></protectedRanges>`
+  const errors = (place: string) => `<ignoredErrors><ignoredError sqref="${place}" formula="1"/></ignoredErrors>`
+  const bytes = fileOf(workbookOf(cells), {
+    [SHEET]: (text) =>
+      text
+        .replace('</sheetData>', `</sheetData><sheetProtection sheet="1" insertRows="0"/>${ranges('A2', 'B2:B3 D1')}`)
+        .replace('</worksheet>', `${errors('B3')}</worksheet>`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const set = (address: string) =>
+    workbook.apply({ actions: [{ type: 'cell.set', sheet, address, cell: { value: 7 } }], protection: true })
+  set('B3')
+  expect(() => set('A2')).toThrow('protected')
+  change(workbook, { type: 'row.insert', sheet, index: 1, count: 1 })
+  set('B4')
+  expect(() => set('B2')).toThrow('protected')
+  const written = partOf(readZip(workbook.save()), SHEET)
+  expect(written).toContain(ranges('A3', 'B3:B4 D1'))
+  expect(written).toContain(errors('B4'))
+})
+
 test.each([
   ['<dynamicFilter type="aboveAverage" val="1"/>', 'val="5"', [2, 3]],
   ['<dynamicFilter type="thisMonth" val="1" maxVal="2"/>', 'val="46023" maxVal="46054"', [2, 4]],

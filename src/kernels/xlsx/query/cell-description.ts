@@ -1,4 +1,4 @@
-import type { CellStyle, CellValue, DataValidation } from '@/spreadsheet/session/model'
+import { type CellStyle, type CellValue, type DataValidation, isLockedAt } from '@/spreadsheet/session/model'
 import { effectiveStyle } from '../actions/cell-input'
 import { listItems, validationAt } from '../actions/validation'
 import { cellName, parseArea } from '../package/references'
@@ -96,7 +96,7 @@ function editabilityOf(
 
   function refusalOf(): Editability['reason'] {
     const own = effectiveStyle(view, sheet, row, column)
-    const isLocked = looks.full(own ? own - 1 : 0).protection?.locked !== false
+    const isLocked = isLockedAt(sheet.settings, looks.full(own ? own - 1 : 0), { row, column })
     if (sheet.settings.protection?.enabled && isLocked) return 'sheetProtected'
     const formula = sheet.cells.formula(row, column)
     if (formula === 0) return pivotTableAt(sheet, row, column) ? 'pivotTable' : undefined

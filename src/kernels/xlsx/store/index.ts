@@ -34,6 +34,7 @@ export {
   DEFAULT_SETTINGS,
   isFreeColumn,
   type Sheet,
+  type KeptList,
   type SheetSettings,
   type SheetTable,
   type TableColumnRecord,

@@ -56,7 +56,12 @@ export type SheetSettings = Omit<
   | 'columnStyles'
   | 'merges'
   | 'tables'
->
+> & {
+  /** Where the elements of a list of the file stand that are kept as they are: none for those whose cells are gone. */
+  readonly keptAreas?: Readonly<Record<KeptList, readonly (readonly string[])[]>>
+}
+
+export type KeptList = 'protectedRanges' | 'ignoredErrors'
 
 export const DEFAULT_SETTINGS: SheetSettings = {
   frozenRows: 0,

@@ -1,6 +1,7 @@
 import {
   type CellPosition,
   cellStyleAt,
+  isLockedAt,
   parseRangeAddress,
   type WorkbookState,
   type WorksheetState,
@@ -21,7 +22,7 @@ export function nextOpenCell(
   if (!sheet.protection?.enabled) return undefined
   const merges = sheet.merges.map(parseRangeAddress)
   const isOpen = (cell: CellPosition) =>
-    cellStyleAt(workbook, sheet, cell.row, cell.column)?.protection?.locked === false &&
+    !isLockedAt(sheet, cellStyleAt(workbook, sheet, cell.row, cell.column), cell) &&
     isShown(cell) &&
     merges.every((area) => !isInRange(area, cell) || (area.start.row === cell.row && area.start.column === cell.column))
   const last = lastUsedCell(sheet)

@@ -258,6 +258,8 @@ export interface WorksheetState {
   /** Areas whose numbers stored as text aren't marked. */
   readonly ignoredNumberAsText?: readonly string[]
   readonly protection?: SheetProtection
+  /** Areas that everybody may change though the sheet is protected, whether their cells are locked or not. */
+  readonly openAreas?: readonly string[]
   readonly scenarios?: readonly Scenario[]
   /** Formats of whole rows and columns, for cells without a record; the row's wins. */
   readonly rowStyles?: Readonly<Record<number, CellStyle>>

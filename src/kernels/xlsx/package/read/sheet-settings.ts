@@ -72,9 +72,10 @@ export function readSheetSettings(root: XmlNode, palette: Palette, digit: number
   const columnBreaks = readBreaks(childOf(root, 'colBreaks'))
   const protection = readSheetProtection(childOf(root, 'sheetProtection'))
   const scenarios = readScenarios(childOf(root, 'scenarios'))
-  const ignored = childrenOf(childOf(root, 'ignoredErrors'), 'ignoredError')
-    .filter(({ attributes }) => isOn(attributes.numberStoredAsText))
-    .flatMap(({ attributes }) => (attributes.sqref ?? '').split(/\s+/).filter(Boolean))
+  const errors = childrenOf(childOf(root, 'ignoredErrors'), 'ignoredError')
+  const ignored = errors.filter(({ attributes }) => isOn(attributes.numberStoredAsText)).flatMap(placesOf)
+  const ranges = childrenOf(childOf(root, 'protectedRanges'), 'protectedRange')
+  const open = ranges.filter(isOpenToAll).flatMap(placesOf)
   return {
     frozenRows,
     frozenColumns,
@@ -98,6 +99,10 @@ export function readSheetSettings(root: XmlNode, palette: Palette, digit: number
     ...(protection ? { protection } : {}),
     ...(scenarios.length ? { scenarios } : {}),
     ...(ignored.length ? { ignoredNumberAsText: ignored } : {}),
+    ...(open.length ? { openAreas: open } : {}),
+    ...(errors.length || ranges.length
+      ? { keptAreas: { ignoredErrors: errors.map(placesOf), protectedRanges: ranges.map(placesOf) } }
+      : {}),
   }
 }
 
@@ -212,6 +217,12 @@ function readBreaks(node: XmlNode | undefined): number[] {
     .map(({ attributes }) => Number(attributes.id) - 1)
     .sort((one, other) => one - other)
 }
+
+const placesOf = ({ attributes }: XmlNode): readonly string[] => (attributes.sqref ?? '').split(/\s+/).filter(Boolean)
+
+/** The others ask for a password, or for who somebody is. */
+const isOpenToAll = ({ attributes, children }: XmlNode): boolean =>
+  !attributes.password && !attributes.hashValue && !attributes.securityDescriptor && !children.length
 
 function readSheetProtection(node: XmlNode | undefined): SheetProtection | undefined {
   if (!node) return undefined

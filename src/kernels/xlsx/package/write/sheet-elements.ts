@@ -1,6 +1,6 @@
 import type { CellHyperlink, HeaderFooter, PageMargins, PrintOptions } from '@/spreadsheet/session/model'
 import { attributeText, escapeXml10Text } from '@/ooxml'
-import type { RowFormatTable, Sheet, SheetSettings } from '../../store'
+import type { KeptList, RowFormatTable, Sheet, SheetSettings } from '../../store'
 import { toFileWidth } from '../../styles/digit-width'
 import type { FileIndices } from '../bytes/file-indices'
 import { passwordHashAttributes } from '../password-hash'
@@ -265,6 +265,19 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     differs(context, 'columnPageBreaks')
       ? breaks(context, 'colBreaks', context.sheet.settings.columnPageBreaks, 1048575)
       : undefined,
+  protectedRanges: (context) => keptList(context, 'protectedRanges'),
+  ignoredErrors: (context) => keptList(context, 'ignoredErrors'),
+}
+
+/** The elements stay as they are, but go along with their cells. */
+function keptList(context: SheetElementContext, name: KeptList): string | undefined {
+  const places = context.sheet.settings.keptAreas?.[name]
+  if (!places || places === context.before.settings.keptAreas?.[name]) return undefined
+  const list = element(context, name)
+  const items = list.children.filter((child) => 'sqref' in child.attributes)
+  const left = list.children.filter((child) => places[items.indexOf(child)]?.length !== 0)
+  items.forEach((child, index) => child.set('sqref', places[index]!.join(' ')))
+  return left.some((child) => items.includes(child)) ? String(list.setChildren(left)) : ''
 }
 
 function breaks(context: SheetElementContext, name: string, indices: readonly number[] = [], max: number): string {

@@ -5,6 +5,7 @@ import {
   cellStyleAt,
   filtersOf,
   formatCellAddress,
+  isLockedAt,
   parseRangeAddress,
   type WorkbookState,
   type WorksheetState,
@@ -18,7 +19,7 @@ export function cellRemarks(workbook: WorkbookState, sheet: WorksheetState, posi
   const cell = cellAt(sheet.cells, position.row, position.column)
   const address = formatCellAddress(position)
   const merge = sheet.merges.find((range) => isInRange(parseRangeAddress(range), position))
-  const isLocked = cellStyleAt(workbook, sheet, position.row, position.column)?.protection?.locked !== false
+  const isLocked = isLockedAt(sheet, cellStyleAt(workbook, sheet, position.row, position.column), position)
   const isFilteredHere = filtersOf(sheet).some(({ range, columns }) => {
     const { start } = parseRangeAddress(range)
     return start.row === position.row && columns[position.column - start.column] !== undefined
