@@ -250,6 +250,20 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   expect(await press('ArrowUp')).toMatchObject({ blockId: 'b-2' })
 })
 
+test('Up and Down lead behind the tab that ends a line, where a form is filled in, and before one that begins it', async () => {
+  const { caret, focus } = await mountCanvas([
+    createParagraph('street', 'Street and number'),
+    { ...createParagraph('name', ''), children: [...createParagraph('', 'Name:').children, { id: 't', type: 'tab' }] },
+    { ...createParagraph('date', ''), children: [{ id: 'u', type: 'tab' }, ...createParagraph('', 'Date').children] },
+  ])
+  await caret('street', 17)
+  await userEvent.keyboard('{ArrowDown}')
+  expect(focus()).toMatchObject({ blockId: 'name', offset: 6 })
+  await caret('name', 0)
+  await userEvent.keyboard('{ArrowDown}')
+  expect(focus()).toMatchObject({ blockId: 'date', offset: 0 })
+})
+
 test('Down leaves the header row of a table that repeats it on the next pages', async () => {
   const row = (id: string) => ({ id, cells: [{ id: `cell-${id}`, blocks: [createParagraph(`in-${id}`, id)] }] })
   const rows = [{ ...row('head'), isHeader: true }, ...Array.from({ length: 70 }, (_, index) => row(`${index}`))]

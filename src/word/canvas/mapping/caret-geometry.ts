@@ -9,7 +9,16 @@ import {
   positionIn,
   positionToDomPoint,
 } from './dom-positions'
-import { countedTexts, type DomPoint, fragmentStart, numberMark, ownElements, textsAndBreaks } from './inline-places'
+import {
+  countedTexts,
+  type DomPoint,
+  fragmentStart,
+  numberMark,
+  ownElements,
+  placeOf,
+  TAB,
+  textsAndBreaks,
+} from './inline-places'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from './character-boundaries'
 
 /** One line of a block as it is drawn. Viewport pixels. */
@@ -188,6 +197,18 @@ function isBelowObject(fragment: Element, offset: number, x: number, y: number):
   return isUnder || !linesOf(fragment).some((line) => line.bottom > (top + bottom) / 2)
 }
 
+/** The place before or behind the tab on which a point lies: lines may begin and end with tabs. */
+function besideTab(fragment: Element, x: number, y: number): number | undefined {
+  const tab = ownElements(fragment, TAB).find((one) => {
+    const { left, right, top, bottom } = one.getBoundingClientRect()
+    return left <= x && x <= right && top <= y && y <= bottom
+  })
+  if (!tab) return undefined
+  const { left, right } = tab.getBoundingClientRect()
+  const { start, end } = placeOf(tab)
+  return x > (left + right) / 2 === runsRightToLeft(tab) ? start : end
+}
+
 /** The place in a piece of a block that is nearest to a point of the screen. */
 export function measuredPositionInBlock(
   host: Element,
@@ -204,6 +225,8 @@ export function measuredPositionInBlock(
   if (isBehind || isBelowObject(fragment, endOffset, x, y)) return positionIn(fragment, blockId, endOffset)
   const empty = linesOf(fragment).find(({ onlyBreak, top, bottom }) => onlyBreak && top <= y && y <= bottom)
   if (empty) return positionIn(fragment, blockId, numberMark(empty.onlyBreak!, marks.inlineOffsetStart) ?? endOffset)
+  const tabbed = besideTab(fragment, x, y)
+  if (tabbed !== undefined) return positionIn(fragment, blockId, tabbed)
   const text = nearestText(fragment, x, y)
   if (!text) return positionIn(fragment, blockId, fragmentStart(fragment))
   return domPointToPosition(host, text, nearestBoundary(text, x, y))
@@ -255,6 +278,14 @@ export function linesOf(element: Element): VisualLine[] {
       range.selectNodeContents(node)
       for (const box of range.getClientRects()) add(box)
     }
+  }
+  // Tabs make them wider.
+  for (const tab of ownElements(element, TAB)) {
+    const { left, right, top, bottom } = tab.getBoundingClientRect()
+    const middle = (top + bottom) / 2
+    const at = lines.findIndex((line) => line.top <= middle && middle <= line.bottom)
+    const line = lines[at]
+    if (line) lines[at] = { ...line, left: Math.min(line.left, left), right: Math.max(line.right, right) }
   }
   return lines
 }

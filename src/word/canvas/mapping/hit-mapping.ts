@@ -5,7 +5,7 @@ import type { CanvasPorts } from '../canvas-props'
 import type { DocumentRanges } from '../selection/document-ranges'
 import { distanceTo, measuredPositionInBlock, paragraphSelector, renderedBlockEndOffset } from './caret-geometry'
 import { domPointToPosition, fragmentOf, positionIn } from './dom-positions'
-import { elementOf, fragmentStart, numberMark } from './inline-places'
+import { elementOf, fragmentStart, numberMark, TAB } from './inline-places'
 
 const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawing]
   .map((name) => `.${name}[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`)
@@ -87,8 +87,6 @@ export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number
   const place = textPlaceAt(x, y)
   return place && domPointToPosition(pages, ...place)
 }
-
-export const TAB = '.qrn-kit-docx-word-inline--tab'
 
 /**
  * The place behind the tab in whose farther half a point lies, or behind which it lies at a line's end. Browsers mean the

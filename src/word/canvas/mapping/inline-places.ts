@@ -15,12 +15,9 @@ export interface InlinePlace {
 const INLINE = `[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`
 const TEXT_BOX = `.${classes.textBox}`
 const CARET_ANCHOR = `[${marks.caretOffset}]`
+export const TAB = '.qrn-kit-docx-word-inline--tab'
 /** These take one place, whatever they show. */
-const ATOMIC = [
-  `${INLINE}[contenteditable="false"]`,
-  `${INLINE}.qrn-kit-docx-word-inline--tab`,
-  `${INLINE}.${classes.break}`,
-].join(',')
+const ATOMIC = [`${INLINE}[contenteditable="false"]`, `${INLINE}${TAB}`, `${INLINE}.${classes.break}`].join(',')
 
 export function numberMark(element: Element, name: string): number | undefined {
   const value = element.getAttribute(name)
