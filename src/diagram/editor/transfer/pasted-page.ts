@@ -134,9 +134,11 @@ function tableOf(table: HTMLTableElement): OfficeTablePayload {
   }
   const filled = rows.map((row) => Array.from(row, (cell): OfficeTableCell => cell ?? { text: '' }))
   const rowHeightsPx = filled.map((row) => {
-    const lines = row.map(({ text, format }, column) => {
-      const room = (columnWidthsPx[column] ?? 96) - BESIDE / 2
-      return text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line, format) / room)), 0)
+    const lines = row.map(({ text, format, columnSpan = 1, rowSpan = 1 }, column) => {
+      const width = columnWidthsPx.slice(column, column + columnSpan).reduce((sum, one = 64) => sum + one, 0)
+      const room = (width || 96) - BESIDE / 2
+      const needed = text.split('\n').map((line) => Math.max(1, Math.ceil(widthOf(line, format) / room)))
+      return Math.ceil(needed.reduce((sum, one) => sum + one, 0) / rowSpan)
     })
     return Math.max(1, ...lines) * LINE + BELOW
   })

@@ -42,6 +42,13 @@ test('columns of a copied table are as wide as their words, and these stand wher
   expect(rows.map(([cell]) => cell!.format!.horizontalAlign)).toEqual(['center', 'right'])
 })
 
+test('a heading over all columns of a copied table stands on one line, and its row is no higher', () => {
+  const cells = (text: string) => `<tr>${`<td>${text}</td>`.repeat(4)}</tr>`
+  const { tables } = tablesOfHtml(`<table><tr><th colspan=4>Takings of the summer</th></tr>${cells('9')}</table>`)
+  const [heading, figures] = tables[0]!.rowHeightsPx!
+  expect(heading).toBe(figures)
+})
+
 test('cells look as a style sheet says, and words stand where their paragraphs do', () => {
   const { tables } = tablesOfHtml(
     `<style>.a { background: #c6e0b4; font-weight: 700 }</style>
