@@ -90,7 +90,8 @@ export function createCellPointer(
   return (event) => {
     const cell = view.cellAt(event)
     if (event.button === 2) {
-      if (!selection.ranges.value.some((range) => isInRange(range, cell))) selection.moveTo(cell)
+      const isNew = !selection.ranges.value.some((range) => isInRange(range, cell))
+      if (isNew && selection.canSelect(cell)) selection.moveTo(cell)
       return
     }
     if (event.button !== 0) return
@@ -103,6 +104,11 @@ export function createCellPointer(
         event.preventDefault()
         return
       }
+    }
+    if (!selection.canSelect(cell)) {
+      event.preventDefault()
+      editing.focus()
+      return
     }
     if (event.pointerType === 'touch') {
       tap(cell, event)

@@ -43,6 +43,7 @@ export function createGridKeyboard({
   const { sheet, isEditable } = workbook
 
   function goTo(target: { row: number; column: number }, extend: boolean) {
+    if (!extend && !selection.canSelect(target)) return
     selection.moveTo(target, extend)
     view.reveal(target)
   }
@@ -67,9 +68,10 @@ export function createGridKeyboard({
     const along = key.shiftKey ? { ...selection.anchor.value, [axis]: from[axis] } : from
     const index = key.isCommand
       ? findDataEdge(sheet.value, view.geometry.value, along, down, right)[axis]
-      : down
-        ? stepFrom(rows, from.row, down)
-        : stepFrom(columns, from.column, right)
+      : key.shiftKey
+        ? stepFrom(down ? rows : columns, from[axis], down || right)
+        : selection.nextSelectable(from, axis, down || right)[axis]
+    if (!key.shiftKey && !selection.canSelect({ ...from, [axis]: index })) return true
     selection.moveTo({ ...from, [axis]: index }, key.shiftKey)
     view.reveal(key.shiftKey ? { [axis]: index } : { ...from, [axis]: index })
     return true

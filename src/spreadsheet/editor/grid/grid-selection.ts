@@ -22,8 +22,8 @@ import { type AxisLayout, sizeOf, stepFrom } from '../../session/render'
 import type { EarlierCells, WorkbookBinding } from '../workbook-binding'
 import { dimensionRange, wholeDimensionIntervals } from './headers/dimension-ranges'
 import type { GridView } from './grid-view'
-import { nextOpenCell } from './open-cells'
-import { isInRange, expandForMerges, isSameCell, lastFilledCell, isFilled } from './sheet-areas'
+import { canBeSelected, nextOpenCell } from './open-cells'
+import { isInRange, expandForMerges, isSameCell, isFilled, lastFilledCell, lastUsedCell } from './sheet-areas'
 
 export interface GridSelection {
   readonly selection: ComputedRef<WorkbookSelection>
@@ -38,6 +38,10 @@ export interface GridSelection {
   readonly anchor: ShallowRef<CellPosition>
   /** When others last took the active cell away; 0 when they never did. */
   lostAt(): number
+  /** Whether the sheet's protection lets people select it. */
+  canSelect(cell: CellPosition): boolean
+  /** The next cell that way that can be selected, else the same one. */
+  nextSelectable(from: CellPosition, axis: Axis, step: number): CellPosition
   /** Selects one cell, or everything between the anchor and it. */
   moveTo(position: CellPosition, extend?: boolean): void
   selectRanges(ranges: readonly string[], active?: CellPosition): void
@@ -191,6 +195,29 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     isFollowing = false
   })
 
+  const canSelect = (cell: CellPosition) => canBeSelected(snapshot.value.workbook, sheet.value, cell)
+  function nextSelectable(from: CellPosition, axis: Axis, step: number): CellPosition {
+    const { rows, columns } = view.geometry.value
+    const layout = axis === 'row' ? rows : columns
+    const along = (cell: CellPosition) => ({ ...cell, [axis]: stepFrom(layout, cell[axis], step) })
+    let cell = along(from)
+    if (canSelect(cell)) return cell
+    // Behind all that is filled one cell is as the next.
+    const last = Math.max(lastUsedCell(sheet.value)[axis], from[axis]) + 1
+    for (let before = from; !isSameCell(before, cell) && cell[axis] <= last; cell = along(cell)) {
+      if (canSelect(cell)) return cell
+      before = cell
+    }
+    return from
+  }
+
+  /** Enter goes down the column, then on as Tab does. */
+  function nextFillable(cell: CellPosition, step: 1 | -1, isShown: (cell: CellPosition) => boolean): CellPosition {
+    const below = nextSelectable(cell, 'row', step)
+    if (!isSameCell(below, cell)) return below
+    return nextOpenCell(snapshot.value.workbook, sheet.value, active.value, step, isShown) ?? active.value
+  }
+
   function moveTo(position: CellPosition, extend = false) {
     if (!extend) anchor.value = position
     const area = expandForMerges(sheet.value, rangeOf(anchor.value, position))
@@ -261,10 +288,11 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
         key === 'Tab' ? nextOpenCell(snapshot.value.workbook, sheet.value, { row, column }, step, isShown) : undefined
       const newRow = key === 'Tab' && !backwards && !open ? nextTableRow(inTable) : undefined
       if (newRow) leaveCourse()
-      const next =
+      const wanted =
         key === 'Tab'
           ? (open ?? newRow ?? { row, column: stepFrom(columns, from.column, step) })
           : { row: following?.row ?? stepFrom(rows, from.row, step), column: backwards ? column : first }
+      const next = canSelect(wanted) ? wanted : nextFillable(wanted, step, isShown)
       if (course && following && key === 'Enter') course = { ...course, row: following.before }
       const last = Math.max(filled?.last ?? column, column)
       // A row of open cells may lead to the next one.
@@ -313,6 +341,8 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     activeAddress,
     activeCell: computed(() => cellAt(sheet.value.cells, active.value.row, active.value.column) ?? {}),
     anchor,
+    canSelect,
+    nextSelectable,
     lostAt: () => lostAt,
     moveTo,
     isFollowing: () => isFollowing,

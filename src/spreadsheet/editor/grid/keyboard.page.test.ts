@@ -103,6 +103,26 @@ test('on a protected sheet Tab leads to the cells that can be written in', async
   expect(visited).toEqual(['B9', 'E9', 'A8', 'B8', 'A8', 'A9'])
 })
 
+test('protection may leave only the cells to fill in within reach', async () => {
+  await begin('B2')
+  const options = { sheet: sheet().id }
+  session.apply({
+    actions: [
+      { type: 'protection.range.set', ...options, range: 'B2', locked: false },
+      { type: 'protection.range.set', ...options, range: 'B5', locked: false },
+      { type: 'protection.range.set', ...options, range: 'D5', locked: false },
+      { type: 'protection.sheet.set', ...options, options: { selectLockedCells: true } },
+    ],
+  })
+  await userEvent.click(wrapper.get('[data-address="C3"]').element)
+  const visited = [session.getSelection().range]
+  for (const keys of ['{ArrowDown}', '{ArrowRight}', '{ArrowRight}', '{ArrowUp}', '{Enter}', '{Enter}', '{Home}']) {
+    await userEvent.keyboard(keys)
+    visited.push(session.getSelection().range)
+  }
+  expect(visited).toEqual(['B2', 'B5', 'D5', 'D5', 'D5', 'B2', 'B5', 'B5'])
+})
+
 test("Tab and Enter in selected cells skip those that aren't seen", async () => {
   await begin('B2:D6')
   const id = sheet().id

@@ -1,12 +1,23 @@
 import {
   type CellPosition,
   cellStyleAt,
+  isForbidden,
   isLockedAt,
   parseRangeAddress,
   type WorkbookState,
   type WorksheetState,
 } from '../../session'
 import { isInRange, lastUsedCell } from './sheet-areas'
+
+/** Protection may leave nothing but the cells to be filled in. */
+export function canBeSelected(workbook: WorkbookState, sheet: WorksheetState, cell: CellPosition): boolean {
+  const { protection } = sheet
+  if (!isForbidden(protection, 'selectLockedCells') && !isForbidden(protection, 'selectUnlockedCells')) return true
+  const merge = sheet.merges.map(parseRangeAddress).find((area) => isInRange(area, cell))
+  const place = merge?.start ?? cell
+  const isLocked = isLockedAt(sheet, cellStyleAt(workbook, sheet, place.row, place.column), place)
+  return !isForbidden(protection, isLocked ? 'selectLockedCells' : 'selectUnlockedCells')
+}
 
 /**
  * The next cell of a protected sheet that can be written in, row by row and from the end to the beginning again. Nothing
