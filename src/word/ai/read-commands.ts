@@ -244,7 +244,9 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
           ],
         },
         maxChars: whole('Characters after which the answer ends with a paragraph; 20000 without it.', 1, 200_000),
-        cursor: text('The nextCursor of the answer before.'),
+        cursor: text(
+          'The nextCursor of the answer before. When somebody has written since, it is refused: read on from the block that the refusal names, by fromBlockId.',
+        ),
       },
       run: (request) => readDocumentText(document(), request as TextRequest, room(request) - 512),
     }),

@@ -491,6 +491,15 @@ test('a long document is read in pieces that fit, to its end', async () => {
   })
 })
 
+test('a document in which somebody writes can be read to its end', async () => {
+  const { read, ai, controller } = await openForAi(['One', 'Two', 'Three'])
+  const { nextCursor } = await read({ type: 'document.text.get', maxChars: 1 })
+  controller.execute({ type: 'text.insert', at: at('p1', 0), text: 'x' })
+  const refused = await ai.executeCommands({ type: 'document.text.get', cursor: nextCursor }).catch((error) => error)
+  const { blocks } = await read(refused.details.recovery)
+  expect(blocks.map(({ text }: any) => text)).toEqual(['Two', 'Three'])
+})
+
 test('what is too large to answer is kept by the host, and protected text is told to nobody', async () => {
   const { aiResourceOptions, aiContentTransfer } = createMemoryAiHost().servicesFor('a')
   const options = {

@@ -94,7 +94,9 @@ function selectedParagraphs(document: WordDocument, range: TextRequest['range'])
   return all.slice(start, end + 1)
 }
 
-function cursorStart(cursor: string | undefined, scope: string, selected: readonly ParagraphBlock[]): number {
+/** Where the piece begins that a cursor names. While somebody writes, a refused cursor says from where to read on. */
+function cursorStart(request: TextRequest, scope: string, selected: readonly ParagraphBlock[]): number {
+  const { cursor, range } = request
   if (cursor === undefined) return 0
   const path = 'cursor'
   let value: { readonly scope?: unknown; readonly blockId?: unknown } | null
@@ -103,11 +105,14 @@ function cursorStart(cursor: string | undefined, scope: string, selected: readon
   } catch {
     throw invalid('Invalid document.text.get cursor; use nextCursor verbatim or restart the read.', { path })
   }
-  if (typeof value !== 'object' || value?.scope !== scope || typeof value.blockId !== 'string') {
+  const blockId = typeof value === 'object' ? value?.blockId : undefined
+  const index = selected.findIndex(({ id }) => id === blockId)
+  if (typeof value !== 'object' || value?.scope !== scope || typeof blockId !== 'string') {
     const message = 'Cursor does not belong to this document version/query; restart the read without cursor.'
-    throw refusal('RevisionConflict', message, { path })
+    const rest = { fromBlockId: blockId, ...(range && { toBlockId: selected.at(-1)?.id }) }
+    const recovery = { type: 'document.text.get', range: rest }
+    throw refusal('RevisionConflict', message, { path, ...(index >= 0 && { recovery }) })
   }
-  const index = selected.findIndex(({ id }) => id === value.blockId)
   if (index < 0) throw invalid('Cursor block is not in the selected range; restart the read.', { path })
   return index
 }
@@ -128,7 +133,7 @@ export function readDocumentText(document: WordDocument, request: TextRequest, m
   const blocks: Fields[] = []
   const encoder = new TextEncoder()
   let [characters, bytes] = [0, 0]
-  let index = cursorStart(request.cursor, scope, selected)
+  let index = cursorStart(request, scope, selected)
   for (; index < selected.length && !(blocks.length > 0 && characters >= maxChars); index++) {
     const paragraph = selected[index]!
     const { id: blockId, styleId: style = 'Normal', numbering } = paragraph
