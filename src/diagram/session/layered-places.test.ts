@@ -5,12 +5,16 @@ import { layeredPlaces } from './layered-places'
 const box = (id: string) => ({ id, width: 100, height: 50 }) as VsdxElement
 
 /** For leads such as "ab". */
-function placesOf(leads: string, alone = ''): Record<string, [x: number, y: number]> {
+function layered(leads: string, alone = '') {
   const boxes = new Map([...new Set([...leads.replaceAll(' ', ''), ...alone])].map((id) => [id, box(id)]))
-  const { places } = layeredPlaces(
+  return layeredPlaces(
     [...boxes.values()],
     leads.split(' ').map((id) => ({ id, from: boxes.get(id[0]!)!, to: boxes.get(id[1]!)! })),
   )
+}
+
+function placesOf(leads: string, alone = ''): Record<string, [x: number, y: number]> {
+  const { places } = layered(leads, alone)
   const round = (value: number) => Math.round(value * 2) / 2
   return Object.fromEntries([...places].map(([{ id }, { x, y }]) => [id, [round(x), round(y)]]))
 }
@@ -33,4 +37,16 @@ test('a circle begins where it is read from, and children stand around their par
 test('what follows on one of two ways stands right below it', () => {
   const { a, b, c, d, e } = placesOf('ab ac bd de') as Record<string, [number, number]>
   expect([d![0], e![0], (b![0] + c![0]) / 2]).toEqual([b![0], b![0], a![0]])
+})
+
+test.each([
+  ['ab bc br cd de dr ef fg fr rk gw kx ka', { ka: [1, 1] }],
+  ['ab ac ad ca', { ca: [1, 1], ad: [2, 0] }],
+])('a line back up runs where no shapes stand, and others leave it its side: %s', (leads, sites) => {
+  const { ways } = layered(leads)
+  const found = Object.keys(sites).map((id) => {
+    const { fromConnectionSite, toConnectionSite } = ways.get(id)!
+    return [id, [fromConnectionSite, toConnectionSite]]
+  })
+  expect(Object.fromEntries(found)).toEqual(sites)
 })

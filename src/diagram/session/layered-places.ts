@@ -39,6 +39,8 @@ const PASSAGE = 24
 /** Long connectors run straight, and shapes make way. */
 const PASSAGE_PULL = 1e6
 const SWEEPS = 6
+/** A way so much longer is better than one with a shape in it. */
+const BLOCKED = 1e4
 
 /**
  * Places for shapes that lead to each other: each below all that lead to it, and near the middle of them. `elements`
@@ -101,13 +103,24 @@ export function layeredPlaces(elements: readonly VsdxElement[], leads: readonly 
     const { x, y } = places.get(element)!
     return { x: x + element.width / 2, y: y + height }
   }
+  /** Where ways back run. */
+  const taken = new Map<VsdxElement, Set<number>>()
+  for (const { id, from, to } of leads) {
+    if (chains.has(id)) continue
+    // Up again, beside the others.
+    const [upper, lower] = [layerOf.get(to)!, layerOf.get(from)!]
+    const site = sideOfWayBack(nodes.get(from)!, nodes.get(to)!, layers.slice(upper, lower + 1))
+    ways.set(id, { fromConnectionSite: site, toConnectionSite: site })
+    for (const end of [from, to]) taken.set(end, (taken.get(end) ?? new Set()).add(site))
+  }
   for (const { id, from, to } of leads) {
     const chain = chains.get(id)
-    if (!chain) {
-      // Back up again, beside the others.
-      const site = nodes.get(from)!.x < nodes.get(to)!.x ? 3 : 1
-      ways.set(id, { fromConnectionSite: site, toConnectionSite: site })
-    } else if (chain.length > 2) {
+    if (!chain) continue
+    if (chain.length === 2) {
+      const aside = nodes.get(to)!.x - nodes.get(from)!.x
+      const isTaken = Math.abs(aside) > 1 && taken.get(from)?.has(aside > 0 ? 1 : 3)
+      if (isTaken) ways.set(id, { fromConnectionSite: 2, toConnectionSite: 0 })
+    } else {
       const bends = chain.slice(1).flatMap(({ x }, index) => {
         const before = chain[index]!.x
         const y = between[layerOf.get(from)! + index]!
@@ -121,6 +134,21 @@ export function layeredPlaces(elements: readonly VsdxElement[], leads: readonly 
     }
   }
   return { places, ways }
+}
+
+/** The side, 1 right or 3 left, where fewer shapes stand beside the ends, and from where it is less far around the others. */
+function sideOfWayBack(from: Node, to: Node, layers: readonly (readonly Node[])[]): number {
+  const rows = layers.map((layer) => layer.filter(({ element }) => element))
+  const [right, left] = [1, -1].map((side) => {
+    const edgeOf = ({ x, width }: Node) => side * x + width / 2
+    const farthest = Math.max(...rows.flat().map(edgeOf))
+    const effort = (end: Node) => {
+      const beside = rows.find((row) => row.includes(end))!.filter((node) => edgeOf(node) > edgeOf(end))
+      return beside.length * BLOCKED + farthest - edgeOf(end)
+    }
+    return effort(from) + effort(to)
+  })
+  return left! < right! - 1 ? 3 : 1
 }
 
 /** Each element behind those that lead to it. Circles begin with the first of theirs that is given. */
