@@ -168,7 +168,6 @@ function drawTab(node: TabNode, place: object, context: InlineContext): VNode | 
     style: cssText({
       ...inlineRunStyle({ ...format, effects: undefined }, context.showsHidden, textFormat),
       ...decoration,
-      'line-height': '0',
     }),
   })
   if (!direction) return tab
