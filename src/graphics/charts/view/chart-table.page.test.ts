@@ -44,19 +44,26 @@ test('days are read and written as dates, and stay numbers', async () => {
 })
 
 test('who types into a cell goes on there when others add a row above it, and both have what they wrote', async () => {
-  const chart = { title: 'Loans', kind: 'column', categories: ['Q1', 'Q2'], series: [{ name: 'Lent', values: [1, 2] }] }
+  const chart = {
+    title: 'Loans',
+    kind: 'column',
+    categories: ['Q1', 'Q2'],
+    series: [{ name: 'Lent', values: [1, 2], color: '#2F6DB5' }],
+  }
   const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
   await page.getByRole('textbox', { name: 'Title' }).fill('Loans, in hundreds')
   await page.getByRole('textbox', { name: 'Lent Q2' }).click()
   await userEvent.keyboard('{End}4')
-  const series = [{ name: 'Lent', values: [9, 1, 2] }]
+  const series = [{ name: 'Lent', values: [9, 1, 2], color: '#6B4FA3' }]
+  // Somebody chooses other colours for the whole presentation, and adds a row.
+  await view.setProps({ chart: { ...chart, series: [{ ...chart.series[0]!, color: '#6B4FA3' }] } })
   await view.setProps({ chart: { ...chart, kind: 'line', categories: ['Q0', 'Q1', 'Q2'], series } })
   await userEvent.keyboard('7')
   expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({
     title: 'Loans, in hundreds',
     kind: 'line',
     categories: ['Q0', 'Q1', 'Q2'],
-    series: [{ name: 'Lent', values: [9, 1, 247] }],
+    series: [{ name: 'Lent', values: [9, 1, 247], color: '#6B4FA3' }],
   })
   view.unmount()
 })
