@@ -266,7 +266,8 @@ export function useSheetCommands(
           : undefined
       if (!axis) return
       const index = axis === 'row' ? row : column
-      workbook.apply([{ type: `${axis}.outline.collapse`, sheet: id, index, collapsed }])
+      if (workbook.apply([{ type: `${axis}.outline.collapse`, sheet: id, index, collapsed }]))
+        selection.leaveClosedGroup(axis)
     },
     clearOutline() {
       const { rowOutlineLevels, columnOutlineLevels, id } = sheet.value

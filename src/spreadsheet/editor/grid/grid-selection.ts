@@ -60,6 +60,8 @@ export interface GridSelection {
   showSelected(): void
   /** Where a filter hides the active cell, the next row of its list that is shown gets what is typed. */
   leaveFilteredOut(): void
+  /** Where the group of the active cell was closed, the summary gets what is typed. */
+  leaveClosedGroup(axis: Axis): void
   lastFilled(): CellPosition
 }
 
@@ -362,6 +364,15 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       view.scrollTo(area.start)
     },
     leaveFilteredOut,
+    leaveClosedGroup(axis) {
+      const { rows, columns } = view.geometry.value
+      const layout = axis === 'row' ? rows : columns
+      const index = active.value[axis]
+      if (sizeOf(layout, index) > 0) return
+      const { summaryBelow, summaryRight } = sheet.value
+      const isAfter = (axis === 'row' ? summaryBelow : summaryRight) !== false
+      moveTo({ ...active.value, [axis]: stepFrom(layout, index, isAfter ? 1 : -1) })
+    },
     showSelected() {
       leaveFilteredOut()
       anchor.value = active.value

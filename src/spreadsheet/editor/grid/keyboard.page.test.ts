@@ -123,6 +123,13 @@ test('protection may leave only the cells to fill in within reach', async () => 
   expect(visited).toEqual(['B2', 'B5', 'D5', 'D5', 'D5', 'B2', 'B5', 'B5'])
 })
 
+test('what is typed once the group of the selected cell was closed goes into its summary', async () => {
+  await begin('A5')
+  session.apply({ actions: [{ type: 'row.outline.group', sheet: sheet().id, index: 3, count: 2 }] })
+  await page.getByRole('button', { name: 'Close rows 4 to 5' }).click()
+  expect(session.getSelection().range).toBe('A6')
+})
+
 test("Tab and Enter in selected cells skip those that aren't seen", async () => {
   await begin('B2:D6')
   const id = sheet().id
