@@ -1,4 +1,4 @@
-import type { VsdxConnector, VsdxElement } from './element'
+import type { VsdxConnector, VsdxElement, VsdxShape } from './element'
 import type { VsdxPage } from './page'
 
 const indexes = new WeakMap<readonly VsdxElement[], ReadonlyMap<number, VsdxElement>>()
@@ -43,6 +43,12 @@ export function movingElements(page: Pick<VsdxPage, 'elements'>, elementIds: rea
     gluedShape(chosen, connector.fromShapeId) !== undefined &&
     gluedShape(chosen, connector.toShapeId) !== undefined
   return page.elements.filter((element) => named.has(element.id) || (element.kind === 'connector' && isInside(element)))
+}
+
+/** Whether people made this group of whole shapes, so that it can be taken apart; devices and icons are drawn of parts. */
+export function isMadeGroup(element: VsdxElement): element is VsdxShape {
+  if (element.kind !== 'shape' || !element.children?.length || element.semanticRole) return false
+  return (element.masterId ?? element.sourceMasterId ?? element.sourceStencilId) === undefined
 }
 
 const ASSET_ADDRESS = /^data:([^;,]*);asset=(sha256-[0-9a-f]{64}),/

@@ -67,7 +67,7 @@ export {
   positionOn,
   seenGroupBox,
 } from './held-places'
-export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf, withMembers } from './element-sets'
+export { gluedShape, isMadeGroup, movingElements, referencedVsdxAssets, vsdxAssetOf, withMembers } from './element-sets'
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'
 export { vsdxDeepEqual, vsdxLooksEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'

@@ -94,6 +94,45 @@ test('members of a mirrored and turned group stand where they are seen', () => {
   })
 })
 
+test('a group of another program is taken apart: its shapes stay where they are seen, as they are in the file', () => {
+  const follows = 'PinX=0.5|Sheet.1!Width*0.25 PinY=0.5|Sheet.1!Height*0.5 Width=0.5|Sheet.1!Width*0.25 Height=0.5'
+  const members = [
+    shape({ id: 2, cells: `${follows} UnknownCell=7`, content: RECTANGLE }),
+    shape({ id: 3, cells: 'PinX=1.5 PinY=0.5 Width=0.5 Height=0.5', content: RECTANGLE }),
+    shape({
+      id: 4,
+      cells: 'BeginX=0.75 BeginY=0.5 EndX=1.25 EndY=0.5 PinX=1 PinY=0.5 Width=0.5 Height=0 ObjType=2',
+      content: outline('MoveTo X=0 Y=0', 'LineTo X=0.5 Y=0'),
+    }),
+  ]
+  const connects = '<Connect FromSheet="4" FromCell="BeginX" ToSheet="2" ToCell="PinX"/>'
+  const group = { id: 1, attributes: { Type: 'Group' }, content: `<Shapes>${members.join('')}</Shapes>` }
+  const cells = 'PinX=3 PinY=5 Width=2 Height=1 Angle=1.5707963267949 ColorSchemeIndex=33'
+  const drawing = new TestDrawing(drawingFile({ shapes: [shape({ ...group, cells })], connects }))
+  const { createdIds } = drawing.apply({ type: 'elements.ungroup', pageId: 0, elementIds: ['shape-1'] })
+  expect(createdIds).toEqual(['shape-2', 'shape-3', 'shape-4'])
+  const places = (one: TestDrawing) => one.page.elements.map(({ x, y, width, height }) => [x, y, width, height])
+  expect(places(drawing).map((place) => place.map(Math.round))).toEqual([
+    [264, 504, 48, 48],
+    [264, 408, 48, 48],
+    [288, 504, 0, -48],
+  ])
+  const again = drawing.reopened()
+  expect(places(again)).toEqual(places(drawing))
+  expect(again.page.elements.map(({ id, rotation }) => [id, rotation])).toEqual([
+    ['shape-2', 270],
+    ['shape-3', 270],
+    ['shape-4', undefined],
+  ])
+  expect(again.page.elements[2]).toMatchObject({ fromShapeId: 2 })
+  const text = textOf(again.bytes, 'visio/pages/page1.xml')
+  expect(text).toContain('UnknownCell')
+  expect(text).not.toContain('Sheet.1!')
+  expect(text.match(/ColorSchemeIndex/g), 'the theme of the group').toHaveLength(3)
+  drawing.request({ op: 'undo' })
+  expect(drawing.page.elements.map(({ id }) => id)).toEqual(['shape-1'])
+})
+
 const CHANGES: readonly object[] = [
   { text: 'One & <two>\nthree' },
   {

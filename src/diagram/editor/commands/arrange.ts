@@ -1,5 +1,12 @@
 import type { IconName, TextIn } from '@/ui/base'
-import { type VsdxAction, type VsdxAlignment, type VsdxArrangement, type VsdxAxis, withListMembers } from '../../model'
+import {
+  isMadeGroup,
+  type VsdxAction,
+  type VsdxAlignment,
+  type VsdxArrangement,
+  type VsdxAxis,
+  withListMembers,
+} from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { placeWithRoom } from '../stage/moving-room'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
@@ -54,10 +61,19 @@ export const group = (editor: DiagramEditor): void =>
   onSelection(editor, 2, (target) => [{ type: 'elements.group', ...target }])
 
 export const ungroup = (editor: DiagramEditor): void =>
-  onSelection(editor, 1, (target) => [{ type: 'elements.ungroup', ...target }])
+  onSelection(
+    editor,
+    1,
+    (target) => [{ type: 'elements.ungroup', ...target }],
+    (actions) => {
+      const done = editor.run(actions)
+      // Members of a group that was one shape.
+      if (done?.createdIds.length) editor.selection.select([...editor.selection.elementIds.value, ...done.createdIds])
+    },
+  )
 
 export const canUngroup = (editor: DiagramEditor): boolean =>
-  editor.selection.elements.value.some(({ groupId }) => groupId !== undefined)
+  editor.selection.elements.value.some((element) => element.groupId !== undefined || isMadeGroup(element))
 
 /** The whole selection joins the group that its first grouped element is in. */
 export function addToGroup(editor: DiagramEditor): void {

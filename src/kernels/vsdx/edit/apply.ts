@@ -1,6 +1,7 @@
 import {
   boxOf,
   gluedShape,
+  isMadeGroup,
   pageUpdateFields,
   type Point,
   validateVsdxAction,
@@ -29,6 +30,7 @@ import { labelsOnGround } from './label-grounds'
 import { beneathLabels, isStruckThrough, withFreeLabel } from './labels'
 import { isObstacle, type Moves, movesOf, onlyNewShape, pastMovedShapes, routeConnector } from './route'
 import { followPages } from './shown-fields'
+import { takeApart } from './taken-apart'
 
 /** What the drawing's own masters give to shapes that name one. */
 export type MasterLook = (masterId: number) => Partial<VsdxShape> | undefined
@@ -192,8 +194,13 @@ const handlers: Handlers = {
     const group = groupId ?? draft.newGroup()
     page.update(elementIds, (element) => ({ ...element, groupId: group }))
   },
-  'elements.ungroup': (draft, { pageId, elementIds }) =>
-    draft.page(pageId).update(elementIds, (element) => merged(element, {}, ['groupId'])),
+  'elements.ungroup'(draft, { pageId, elementIds }) {
+    const page = draft.page(pageId)
+    for (const element of page.named(elementIds)) {
+      if (element.groupId === undefined && isMadeGroup(element)) takeApart(page, element)
+      else page.set(merged(element, {}, ['groupId']))
+    }
+  },
   'elements.duplicate': duplicateElements,
   'elements.move-to-page': moveToPage,
 

@@ -9,13 +9,11 @@ import {
   type VsdxArrangement,
   type VsdxAxis,
   type VsdxElement,
-  placeRoute,
+  rotationAbout,
   shiftElement,
 } from '@/diagram/model'
-import { rotationAbout, roundLength, transformPoint } from '@/diagram/model'
-import { normalDegrees } from '../read/frame'
 import type { PageDraft } from './draft'
-import { commonBounds, flipElement } from './element-geometry'
+import { commonBounds, flipElement, turnElement } from './element-geometry'
 
 /** What has a place of its own: connectors follow the shapes that they are glued to. */
 const placedOf = (page: PageDraft, elementIds: readonly string[]) =>
@@ -97,30 +95,7 @@ export function rotateElements(page: PageDraft, { elementIds, degrees }: VsdxAct
   if (!elements.length || !degrees) return
   const common = commonBounds(elements)
   const matrix = rotationAbout(degrees, (common.left + common.right) / 2, (common.top + common.bottom) / 2)
-  for (const element of elements) {
-    if (element.kind !== 'connector') {
-      const [x, y] = [element.x + element.width / 2, element.y + element.height / 2]
-      const [centreX, centreY] = transformPoint(matrix, x, y)
-      const moved = shiftElement(element, centreX - x, centreY - y)
-      const { rotation: _rotation, ...rest } = moved
-      const rotation = normalDegrees((element.rotation ?? 0) + degrees)
-      page.set((rotation ? { ...rest, rotation } : rest) as VsdxElement)
-      continue
-    }
-    const [startX, startY] = transformPoint(matrix, element.x, element.y)
-    const [endX, endY] = transformPoint(matrix, element.x + element.width, element.y + element.height)
-    const placed = {
-      ...placeRoute(element, matrix),
-      x: roundLength(startX),
-      y: roundLength(startY),
-      width: roundLength(endX - startX),
-      height: roundLength(endY - startY),
-    }
-    // A route along the axes can't be slanted.
-    const isSlanted = element.connectorType === 'elbow' && degrees % 90 !== 0
-    const { routePoints: _points, ...fresh } = placed
-    page.set(isSlanted ? { ...fresh, path: '' } : placed)
-  }
+  for (const element of elements) page.set(turnElement(element, degrees, matrix))
 }
 
 export function flipElements(page: PageDraft, { elementIds, axis }: VsdxActionOf<'elements.flip'>): void {

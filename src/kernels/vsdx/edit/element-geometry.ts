@@ -22,6 +22,7 @@ import {
   placeRoute,
   shiftElement,
 } from '@/diagram/model'
+import { normalDegrees } from '../read/frame'
 
 export interface Bounds {
   readonly left: number
@@ -149,6 +150,30 @@ function withBandOf(before: VsdxShape, geometry: ShapeGeometry, { axis, depth }:
       : { ...path, d: formatPathData(parsePathData(path.d).map((one) => ({ ...one, points: moved(one.points) }))) },
   )
   return { ...geometry, paths }
+}
+
+/** Turned by so many degrees about the point that the matrix turns about. */
+export function turnElement(element: VsdxElement, degrees: number, matrix: Matrix): VsdxElement {
+  if (element.kind !== 'connector') {
+    const [x, y] = [element.x + element.width / 2, element.y + element.height / 2]
+    const [centreX, centreY] = transformPoint(matrix, x, y)
+    const { rotation: _rotation, ...rest } = shiftElement(element, centreX - x, centreY - y)
+    const rotation = normalDegrees((element.rotation ?? 0) + degrees)
+    return (rotation ? { ...rest, rotation } : rest) as VsdxElement
+  }
+  const [startX, startY] = transformPoint(matrix, element.x, element.y)
+  const [endX, endY] = transformPoint(matrix, element.x + element.width, element.y + element.height)
+  const placed = {
+    ...placeRoute(element, matrix),
+    x: roundLength(startX),
+    y: roundLength(startY),
+    width: roundLength(endX - startX),
+    height: roundLength(endY - startY),
+  }
+  // A route along the axes can't be slanted.
+  const isSlanted = element.connectorType === 'elbow' && degrees % 90 !== 0
+  const { routePoints: _points, ...fresh } = placed
+  return isSlanted ? { ...fresh, path: '' } : placed
 }
 
 /** Mirrored about a line through the given place: `horizontal` swaps left and right. Texts stay readable. */

@@ -37,13 +37,19 @@ const opacityOf = (transparency: number | undefined) => {
 /** Numbers that say "as the one above": shapes look at their group, and at last at the page. */
 const AS_ABOVE = 65534
 
-function schemeIndex(shape: ShapeCells, name: string): number | undefined {
+/** What the shape or a group around it says; nothing where they leave it to the page. */
+export function ownSchemeIndex(shape: ShapeCells, name: string): number | undefined {
   for (let one: ShapeCells | undefined = shape; one; one = one.parent) {
     const index = numberOf(one.text(name))
     if (index !== undefined && index !== AS_ABOVE) return index
   }
+  return undefined
+}
+
+function schemeIndex(shape: ShapeCells, name: string): number | undefined {
   const { cells } = shape.context.page
   return (
+    ownSchemeIndex(shape, name) ??
     numberOf(cells.get(name)?.value) ??
     (name === 'ColorSchemeIndex' ? numberOf(cells.get('ThemeIndex')?.value) : undefined)
   )

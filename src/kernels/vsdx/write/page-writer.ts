@@ -6,7 +6,7 @@ import {
   parsingXmlElement,
   tag,
 } from '@/ooxml'
-import { shapesIn } from './sheet-editor'
+import { SheetEditor, shapesIn } from './sheet-editor'
 import {
   gluedShape,
   type Point,
@@ -17,10 +17,11 @@ import {
 } from '@/diagram/model'
 import { cellsWithControls } from '../read/control-glue'
 import { type Frame, pageFrame, placeShape } from '../read/frame'
-import type { Paints } from '../read/paint'
-import type { ReadPage } from '../read/page'
+import { ownSchemeIndex, type Paints } from '../read/paint'
+import { type ReadPage, THEME_CELLS } from '../read/page'
 import type { ShapeSheet } from '../sheet/sheet'
-import type { ShapeCells } from '../sheet/shape-cells'
+import { numberOf, type ShapeCells } from '../sheet/shape-cells'
+import { isSameScale } from './box-cells'
 import type { ConnectorGlue, GlueTarget } from './connector-cells'
 import { linkContainers } from './container-links'
 import { type ElementContext, type PlainStyle, writeElement } from './element-writer'
@@ -69,6 +70,9 @@ export class PageWriter {
   /** The file's numbers of members of new and copied groups, by those that they have here. */
   private readonly memberNumbers = new Map<number, number>()
   private readonly copiedConnects: EditableElement[] = []
+  /** Shapes that stand in groups of the file, and on the page now that those were taken apart: the way to each. */
+  private readonly freed: ReadonlyMap<string, readonly VsdxElement[]>
+  private readonly freedOrigins = new Map<string, Origin>()
   private highest = 0
   private elements: readonly VsdxElement[] = []
 
@@ -81,6 +85,8 @@ export class PageWriter {
     this.source = text ?? `<?xml version="1.0" encoding="utf-8"?>\n${EMPTY_PAGE}`
     this.frame = pageFrame(page.height, ports.scale)
     this.known = new Map(read?.page.elements.map((element) => [element.id, element]))
+    const missing = new Set(page.elements.flatMap(({ id }) => (this.known.has(id) ? [] : id)))
+    this.freed = new Map(missing.size ? waysTo(missing, read?.page.elements ?? []) : [])
     for (const id of read?.cells.keys() ?? []) this.take(id)
     for (const number of ports.numbers.values()) this.take(number)
     // Saves of one drawing may overlap, but never give one number twice.
@@ -122,15 +128,47 @@ export class PageWriter {
 
   /** The shape's number in the file, the same at every save. */
   private numberOf(element: VsdxElement): number {
-    if (this.known.has(element.id)) return this.known.get(element.id)!.sourceShapeId
+    const inFile = this.inFile(element.id)
+    if (inFile) return inFile.sourceShapeId
     let number = this.ports.numbers.get(element.id)
     if (number === undefined)
       this.ports.numbers.set(element.id, (number = this.newNumber(Math.abs(element.sourceShapeId))))
     return number
   }
 
+  private inFile(id: string): VsdxElement | undefined {
+    return this.known.get(id) ?? this.freed.get(id)?.at(-1)
+  }
+
+  /** Nothing for parts that are only written with their group: those of its master, and mirrored ones. */
+  private freedOrigin([group, ...members]: readonly VsdxElement[]): Origin | undefined {
+    const cells = this.read!.cells.get(group!.sourceShapeId)
+    const piece = this.pieces.get(group!.sourceShapeId)
+    let origin: Origin | undefined = cells && piece && { element: group!, cells, frame: this.read!.frame, piece }
+    for (const member of members) origin &&= memberOrigin(member, -1, origin)
+    const isWhole = origin && origin.piece.attributes.MasterShape === undefined
+    return isWhole && isSameScale(origin!.frame, this.frame) ? origin : undefined
+  }
+
+  /** Without formulas that follow a group which is gone, whose values stay, and in the theme that it wore there. */
+  private freedPiece(piece: EditableElement, cells: ShapeCells, groups: readonly VsdxElement[]): EditableElement {
+    for (const name of Object.values(THEME_CELLS)) {
+      const index = ownSchemeIndex(cells, name)
+      if (index !== undefined && index !== numberOf(cells.text(name))) new SheetEditor(piece).set(name, index)
+    }
+    const names = groups.map(({ sourceShapeId }) => `Sheet.${sourceShapeId}!`)
+    const text = piece
+      .toString()
+      .replace(/<Cell\b[^>]*>/g, (cell) =>
+        names.some((name) => cell.includes(name)) ? cell.replace(/\sF\s*=\s*("[^"]*"|'[^']*')/, '') : cell,
+      )
+    return editableFragment(text)
+  }
+
   private originOf(element: VsdxElement): Origin | undefined {
     const { read } = this
+    const freed = this.freedOrigins.get(element.id)
+    if (freed?.element.kind === element.kind) return freed
     const known = this.known.get(element.id)
     if (read && known && known.kind === element.kind) {
       const cells = read.cells.get(known.sourceShapeId)
@@ -255,6 +293,11 @@ export class PageWriter {
     const before = root.child('Shapes')
     const sheets = shapesIn(before)
     read?.sheets.forEach(({ id }, index) => this.pieces.set(id, sheets[index]!))
+    // Before their groups are written without them.
+    for (const [id, way] of this.freed) {
+      const origin = this.freedOrigin(way)
+      if (origin) this.freedOrigins.set(id, origin)
+    }
     const written = new Map<number, EditableElement>()
     // Connection points that only a connector names have to be there before it is written.
     const places = gluePlaces(page.elements)
@@ -264,7 +307,10 @@ export class PageWriter {
       const number = this.numberOf(element)
       const piece = writeElement(element, this.frame, number, this.context, this.originOf(element))
       // As text already, so that little is left for the end.
-      written.set(number, piece.isTouched ? editableFragment(piece.write()) : piece)
+      const whole = piece.isTouched ? editableFragment(piece.write()) : piece
+      const freed = this.freedOrigins.get(element.id)
+      const groups = this.freed.get(element.id)?.slice(0, -1)
+      written.set(number, freed && groups ? this.freedPiece(whole, freed.cells, groups) : whole)
       if (written.size % 16 === 0) yield
     }
     linkContainers(
@@ -314,7 +360,7 @@ export class PageWriter {
       const from = Number(piece.attributes.FromSheet)
       const line = lines.get(from)
       if (!line) return (numbers.has(from) || !this.known.has(`shape-${from}`)) && !isGone(piece)
-      const old = this.known.get(line.id)
+      const old = this.inFile(line.id)
       return old?.kind === 'connector' && sameGlue(old, line)
     }
     const kept = holder?.all('Connect').filter(isKept) ?? []
@@ -347,6 +393,19 @@ export class PageWriter {
     } else if (connects.length && (added.length || read)) {
       root.insert(tag('Connects', {}, connects.join('')))
     }
+  }
+}
+
+/** From the outermost group to each member that is wanted. */
+function* waysTo(
+  ids: ReadonlySet<string>,
+  elements: readonly VsdxElement[],
+  groups: readonly VsdxElement[] = [],
+): Generator<[id: string, way: readonly VsdxElement[]], void> {
+  for (const element of elements) {
+    const way = [...groups, element]
+    if (groups.length && ids.has(element.id)) yield [element.id, way]
+    if (element.kind === 'shape' && element.children) yield* waysTo(ids, element.children, way)
   }
 }
 
