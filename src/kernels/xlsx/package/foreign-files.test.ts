@@ -164,6 +164,12 @@ test('ranges of a protected sheet that are open to all can be changed, and go al
   const written = partOf(readZip(workbook.save()), SHEET)
   expect(written).toContain(ranges('A3', 'B3:B4 D1'))
   expect(written).toContain(errors('B4'))
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const copies = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model.worksheets
+  expect(copies.map(({ openAreas }) => openAreas)).toEqual([
+    ['B3:B4', 'D1'],
+    ['B3:B4', 'D1'],
+  ])
 })
 
 test.each([

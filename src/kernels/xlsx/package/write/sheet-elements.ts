@@ -265,14 +265,33 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     differs(context, 'columnPageBreaks')
       ? breaks(context, 'colBreaks', context.sheet.settings.columnPageBreaks, 1048575)
       : undefined,
-  protectedRanges: (context) => keptList(context, 'protectedRanges'),
-  ignoredErrors: (context) => keptList(context, 'ignoredErrors'),
+  protectedRanges: (context) =>
+    keptList(context, 'protectedRanges', 'protectedRange', context.sheet.settings.openAreas, 'name="Range1"'),
+  ignoredErrors: (context) =>
+    keptList(
+      context,
+      'ignoredErrors',
+      'ignoredError',
+      context.sheet.settings.ignoredNumberAsText,
+      'numberStoredAsText="1"',
+    ),
 }
 
-/** The elements stay as they are, but go along with their cells. */
-function keptList(context: SheetElementContext, name: KeptList): string | undefined {
+/** The elements stay as they are, but go along with their cells. The copy of a sheet has those that are understood. */
+function keptList(
+  context: SheetElementContext,
+  name: KeptList,
+  item: string,
+  understood: readonly string[] | undefined,
+  attributes: string,
+): string | undefined {
   const places = context.sheet.settings.keptAreas?.[name]
   if (!places || places === context.before.settings.keptAreas?.[name]) return undefined
+  if (!childOf(context.root, name)) {
+    if (!understood?.length) return undefined
+    const sqref = attributeText(understood.join(' '))
+    return `<${p(context)}${name}><${p(context)}${item} sqref="${sqref}" ${attributes}/></${p(context)}${name}>`
+  }
   const list = element(context, name)
   const items = list.children.filter((child) => 'sqref' in child.attributes)
   const left = list.children.filter((child) => places[items.indexOf(child)]?.length !== 0)
