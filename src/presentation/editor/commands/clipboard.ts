@@ -91,6 +91,7 @@ import {
 import type { ArrangeCommands } from './arrange-commands'
 import type { ContentImport } from './content-import'
 import {
+  diagramLines,
   elementHtml,
   numberedElements,
   paragraphsHtml,
@@ -198,7 +199,10 @@ const textOf = (element: PptxElement): string => {
     return chartRows(element.chart)
       .map((row) => row.join('\t'))
       .join('\n')
-  if (element.type === 'diagram') return (element.diagramDrawingElements ?? []).map(textOf).filter(Boolean).join('\n')
+  if (element.type === 'diagram')
+    return diagramLines(element)
+      .map(({ text }) => text)
+      .join('\n')
   if (element.type !== 'table') return ''
   return element.rows.map(({ cells }) => cells.map(wordsOfCell).join('\t')).join('\n')
 }
@@ -507,7 +511,7 @@ export function useDeckClipboard(
       copied = { token, session: new WeakRef(session), document: { ...document, slides: found } }
       const plainText = found
         .map(({ id, elements }) =>
-          inReadingOrder(numberedElements(elements, numberOf(id)))
+          inReadingOrder(numberedElements(withoutFurniture(elements), numberOf(id)))
             .map(textOf)
             .filter(Boolean)
             .join('\n'),

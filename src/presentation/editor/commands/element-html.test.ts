@@ -60,7 +60,8 @@ test('a diagram says its entries in their order, each below its heading', () => 
   const diagram = createDrawingmlSmartArt('x', { layout: 'list1', items }).data
   const drawn = [text('Snipe'), text('Birds'), text('Newts')]
   const element = { type: 'diagram', diagram, diagramDrawingElements: drawn } as unknown as PptxElement
-  expect(elementHtml(element)).toBe('<ul><li>Birds</li><ul><li>Snipe</li></ul><li>Newts</li></ul>')
+  const list = '<ul><li>Birds</li><ul><li>Snipe</li></ul><li>Newts</li></ul>'
+  expect([elementHtml(element), slideHtml([element], () => 'Snipe Birds')]).toEqual([list, list])
 })
 
 test('lists keep their levels', () => {

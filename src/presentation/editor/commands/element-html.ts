@@ -8,7 +8,14 @@ import { equationHtml } from '@/text/equations'
 import { sharedFontFamily } from '@/text/fonts'
 import { isLostOn } from './legible-texts'
 import { seenPicture } from './office-drawing'
-import { isInheritedProjection, paragraphText, type PptxElement, type PptxParagraph, type PptxRun } from '../../model'
+import {
+  isInheritedProjection,
+  paragraphText,
+  type PptxDiagramElement,
+  type PptxElement,
+  type PptxParagraph,
+  type PptxRun,
+} from '../../model'
 import { withSharedCut, withWrittenSymbols } from '../../render'
 import { DECK_LINK } from '../text/pasted-text'
 
@@ -73,6 +80,16 @@ export const paragraphsHtml = (paragraphs: readonly PptxParagraph[], ground?: st
     }),
   )
 
+/** What a diagram says, as its author wrote it: what is drawn first may stand below what covers it. */
+export function diagramLines({ diagram, diagramDrawingElements = [] }: PptxDiagramElement) {
+  const entries = diagram
+    ? drawingmlSmartArtOutline(diagram)
+    : diagramDrawingElements
+        .filter((one) => one.type === 'text')
+        .map(({ paragraphs }) => ({ text: paragraphs.map(paragraphText).join(' '), level: 0 }))
+  return entries.map(({ text, level }) => ({ text: text.trim(), level })).filter(({ text }) => text)
+}
+
 /** What programs outside of the suite take of an element; nothing for what only a slide can show. */
 export function elementHtml(element: PptxElement): string {
   if (element.type === 'text') {
@@ -87,15 +104,8 @@ export function elementHtml(element: PptxElement): string {
   }
   if (element.type === 'chart' && element.chart) return chartRowsHtml(chartRows(element.chart))
   if (element.type === 'diagram') {
-    // What is drawn first may stand below what covers it.
-    const entries = element.diagram
-      ? drawingmlSmartArtOutline(element.diagram)
-      : (element.diagramDrawingElements ?? [])
-          .filter((one) => one.type === 'text')
-          .map(({ paragraphs }) => ({ text: paragraphs.map(paragraphText).join(' '), level: 0 }))
-    const items = entries.filter(({ text }) => text.trim())
     return withLists(
-      items.map(({ text, level }) => ({ html: `<li>${escapeHtml(text.trim())}</li>`, list: 'ul', level })),
+      diagramLines(element).map(({ text, level }) => ({ html: `<li>${escapeHtml(text)}</li>`, list: 'ul', level })),
     )
   }
   if (element.type !== 'table') return ''
@@ -163,7 +173,8 @@ export function slideHtml(elements: readonly PptxElement[], wordsOf: (element: P
     const picture = areSeen && isPicture(element) && !isInheritedProjection(element) && elementHtml(element)
     if (picture) return picture
     if (element.type === 'text') return paragraphsHtml(plainly(element.paragraphs))
-    if (element.type === 'table') return elementHtml(element)
+    // Numbers and points of charts and diagrams stay in their columns and levels.
+    if (element.type !== 'image') return elementHtml(element)
     const words = wordsOf(element)
     return words ? `<p>${escapeHtml(words).replaceAll('\n', '<br>')}</p>` : ''
   })
