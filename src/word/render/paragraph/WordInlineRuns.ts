@@ -30,8 +30,9 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
   const own: InlineContext = { ...context, floating, ...(hangsFrom && { hangsFrom }) }
   const ending = (isStruck = false): VNode[] =>
     paragraphEnds ? endOf(text, text.length === floating.length, context, isStruck) : []
-  if (parted) return h(Fragment, [...floating, ...drawParts(nodes, offsetStart, own, parted, ending)])
-  const lines = drawInlines(nodes, offsetStart, own)
+  // What is drawn adds to `floating`.
+  const lines = parted ? drawParts(nodes, offsetStart, own, parted, ending) : drawInlines(nodes, offsetStart, own)
+  if (parted) return h(Fragment, [...floating, ...lines])
   const isStruck =
     text.length === floating.length &&
     lines.some(({ props }) => props?.role === 'deletion') &&
