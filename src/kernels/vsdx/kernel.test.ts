@@ -2465,13 +2465,14 @@ test('ornaments of a resized group follow members that come after them, and so d
   const members = [
     shape({ id: 2, cells: `PinX=1.25|Sheet.4!PinX-0.5 PinY=1 ${size}`, content: RECTANGLE }),
     shape({ id: 3, cells: `${ends} ${between}`, content: outline('MoveTo X=0 Y=0', 'LineTo X=1.75|Width Y=0') }),
-    shape({ id: 4, cells: `PinX=1.75|Sheet.1!Width-0.25 PinY=1 ${size}`, content: RECTANGLE }),
+    shape({ id: 4, cells: `PinX=1.75|Sheet.5!PinX PinY=1 ${size}`, content: RECTANGLE }),
+    shape({ id: 5, cells: `PinX=1.75|Sheet.1!Width-0.25 PinY=1 ${size}`, content: RECTANGLE }),
   ]
   const content = tag('Shapes', {}, members.join(''))
   const group = { id: 1, attributes: { Type: 'Group' }, cells: 'PinX=3 PinY=5 Width=2 Height=3', content }
   const drawing = open(shape(group))
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width: 384, height: 576 } })
-  const children = [{ x: 492 }, { x: 192, y: 384, width: 360, height: 0 }, { x: 540 }]
+  const children = [{ x: 492 }, { x: 192, y: 384, width: 360, height: 0 }, { x: 540 }, { x: 540 }]
   expect(drawing.page.elements[0]).toMatchObject({ x: 192, y: 336, children })
   expect(drawing.reopened().page.elements[0]).toMatchObject({ children })
 })

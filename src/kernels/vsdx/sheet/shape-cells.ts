@@ -33,6 +33,8 @@ const TEXT_SIZE = /\bTEXT(?:WIDTH|HEIGHT)\(/
 const asksForFormer = new WeakSet<CellsContext>()
 
 const MOST_STEPS = 64
+/** Of members of which each stands where the next one puts it. */
+const LONGEST_CHAIN = 8
 let steps = 0
 
 /** A formula that counts: "Inh" and "No Formula" only say where a value comes from. */
@@ -261,8 +263,27 @@ export class ShapeCells {
   /** `next` is this shape as it will be; its context learns what becomes of the members. */
   private layOutMembers(next: ShapeCells, context: CellsContext): void {
     this.layOutInOrder(next, context)
-    // Where a member stands may follow from a later one, which has its new place only now.
-    if (asksForFormer.has(context)) this.layOutInOrder(next, context)
+    // Where a member stands may follow from a later one, which has its new place only now, and that from another one.
+    if (!asksForFormer.has(context)) return
+    let places = next.placesOfMembers()
+    for (let turn = 0; turn < LONGEST_CHAIN; turn++) {
+      this.layOutInOrder(next, context)
+      const now = next.placesOfMembers()
+      if (now === places) return
+      places = now
+    }
+  }
+
+  private placesOfMembers(): string {
+    const members = this.sheet.shapes.flatMap(({ id }) => this.context.shapes.get(id) ?? [])
+    return members
+      .map(
+        (one) =>
+          Object.keys(PLACES)
+            .map((name) => one.number(name))
+            .join() + one.placesOfMembers(),
+      )
+      .join(';')
   }
 
   private layOutInOrder(next: ShapeCells, context: CellsContext): void {
