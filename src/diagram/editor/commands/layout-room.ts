@@ -1,5 +1,14 @@
-import { isTouching, pageWithBackgrounds, type Point, type VsdxElement, type VsdxPage, withMembers } from '../../model'
+import {
+  isTouching,
+  pageWithBackgrounds,
+  type Point,
+  type VsdxAction,
+  type VsdxElement,
+  type VsdxPage,
+  withMembers,
+} from '../../model'
 import { vsdxPaintBounds } from '../../render'
+import { boxWithNames, PAGE_STEP } from '../stage/page-growth'
 import { freePlaceNear } from './free-place'
 
 type Box = Pick<VsdxElement, 'x' | 'y' | 'width' | 'height'>
@@ -120,4 +129,37 @@ export function inRoomOf(
     const [from, to] = [placed(one), placed({ x: one.x + width, y: one.y + height })]
     return { ...one, ...from, width: to.x - from.x, height: to.y - from.y, routePoints: one.routePoints.map(placed) }
   })
+}
+
+/**
+ * Where laid out elements run over what stood below them, that goes down, to where the page will grow. A frame around
+ * them with a footer of its own gets longer instead.
+ */
+export function makeRoomBelow(
+  page: VsdxPage,
+  elements: readonly VsdxElement[],
+): { readonly elementIds: readonly string[]; readonly actions: readonly VsdxAction[] } {
+  const moved = elements.filter(({ kind }) => kind !== 'connector')
+  const ids = new Set(moved.map(({ id }) => id))
+  const before = page.elements.filter(({ id }) => ids.has(id))
+  const [start, end] = [startOf(before, ['y', 'height']), endOf(before, ['y', 'height'])]
+  const others = page.elements.filter(({ id, kind }) => !ids.has(id) && kind !== 'connector')
+  const isBelow = (one: VsdxElement) => one.y >= end
+  const footersIn = (one: VsdxElement) => (one.kind === 'shape' && one.children?.filter(isBelow)) || []
+  const footers = others.filter(isBelow)
+  const frames = others.filter((one) => one.y <= start && one.y + one.height >= end && footersIn(one).length > 0)
+  const below = [...footers, ...frames.flatMap(footersIn)]
+  const missing = endOf(moved.map(boxWithNames), ['y', 'height']) + BESIDE - startOf(below, ['y', 'height'])
+  if (below.length === 0 || missing <= 0) return { elementIds: [], actions: [] }
+  const [pageId, dy] = [page.id, PAGE_STEP * Math.ceil(missing / PAGE_STEP)]
+  const elementIds = footers.map(({ id }) => id)
+  return {
+    elementIds: [...elementIds, ...frames.map(({ id }) => id)],
+    actions: [
+      ...(elementIds.length > 0 ? [{ type: 'elements.move', pageId, elementIds, dx: 0, dy } as const] : []),
+      ...frames.map(({ id, height }): VsdxAction => {
+        return { type: 'element.update', pageId, elementId: id, changes: { height: height + dy } }
+      }),
+    ],
+  }
 }

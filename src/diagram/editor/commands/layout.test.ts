@@ -3,7 +3,7 @@ import { ref, shallowRef } from 'vue'
 import { isTouching, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { previewLayout } from './layout'
-import { inRoomOf } from './layout-room'
+import { inRoomOf, makeRoomBelow } from './layout-room'
 
 const box = (id: string, number: number, x: number, y: number, [width, height]: readonly [number, number]) =>
   ({
@@ -45,6 +45,7 @@ test.each([[[]], [['Boat', 'Crew']], [['Boat', 'name', 'Crew', 'age']]])(
           }),
         }),
         layoutPreview,
+        view: { autoSizePage: ref(true) },
       } as unknown as DiagramEditor,
       'hierarchy',
     )
@@ -79,4 +80,18 @@ test('what is laid out begins below the title of its page, also when it is too l
   const page = { id: 0, name: 'Page', width: 960, height: 960, elements } as VsdxPage
   const laidOut = steps.map((step, index) => ({ ...step, y: 150 + 800 * index, height: 400 }))
   expect(inRoomOf([page], page, laidOut)[0]!.y).toBeLessThan(150)
+})
+
+test('a footer goes down before steps that are too long for their page, and a frame with one gets longer', () => {
+  const steps = [box('Ask', 2, 300, 150, [100, 60]), box('Answer', 3, 300, 600, [100, 60])]
+  const footer = box('Footer', 4, 20, 880, [900, 60])
+  const frame = { ...box('Frame', 5, 10, 10, [940, 940]), children: [footer] } as VsdxElement
+  const laidOut = (y: number) => [steps[0]!, { ...steps[1]!, y }]
+  const madeBelow = (other: VsdxElement, y: number) =>
+    makeRoomBelow({ id: 0, name: 'Page', width: 960, height: 960, elements: [other, ...steps] }, laidOut(y)).actions
+  expect(madeBelow(footer, 800)).toEqual([])
+  expect(madeBelow(footer, 900)).toEqual([{ type: 'elements.move', pageId: 0, elementIds: ['Footer'], dx: 0, dy: 96 }])
+  expect(madeBelow(frame, 950)).toEqual([
+    { type: 'element.update', pageId: 0, elementId: 'Frame', changes: { height: 1132 } },
+  ])
 })

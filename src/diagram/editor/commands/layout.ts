@@ -4,7 +4,7 @@ import { inFlowOrder, laidOutIds, proposeVsdxLayout, type VsdxLayoutKind, withWh
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, hasElements, isWritable } from './conditions'
-import { inRoomOf } from './layout-room'
+import { inRoomOf, makeRoomBelow } from './layout-room'
 
 /** Lanes keep their steps; all else makes way for what stays. */
 function onPage(pages: readonly VsdxPage[], page: VsdxPage, elements: readonly VsdxElement[]): readonly VsdxElement[] {
@@ -27,9 +27,10 @@ export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void
     pageId: page.id,
     elements: withWhatTheyHold(page, onPage(editor.pages.value, page, inFlowOrder(page, proposal))),
   } as const
+  const below = editor.view.autoSizePage.value ? makeRoomBelow(page, update.elements) : undefined
   // As it will be, with connectors on their new ways.
-  const laidOut = session.probe([update]).pages.find(({ id }) => id === page.id)
-  const ids = new Set([...proposal.elementIds, ...update.elements.map(({ id }) => id)])
+  const laidOut = session.probe([update, ...(below?.actions ?? [])]).pages.find(({ id }) => id === page.id)
+  const ids = new Set([...proposal.elementIds, ...update.elements.map(({ id }) => id), ...(below?.elementIds ?? [])])
   const elements = laidOut?.elements.filter(({ id }) => ids.has(id)) ?? []
   editor.layoutPreview.value = { ...proposal, elements }
 }

@@ -4,7 +4,7 @@ import { vsdxTextBounds } from '../../render'
 import type { DiagramEditor } from '../editor-context'
 
 /** An inch, by which pages grow. */
-const STEP = 96
+export const PAGE_STEP = 96
 const MARGIN = 24
 
 /** Lines may lead farther out than the shapes that they join. */
@@ -61,8 +61,9 @@ export function grownPage(
     if (!old || farY > old.y + old.height) bottom = Math.max(bottom, farY + MARGIN)
   }
   // A shape at the very edge stays where it is.
-  const before = (edge: number) => (edge < -MARGIN ? STEP * Math.ceil(-edge / STEP) : 0)
-  const after = (edge: number, side: number) => (edge > side + MARGIN ? STEP * Math.ceil((edge - side) / STEP) : 0)
+  const before = (edge: number) => (edge < -MARGIN ? PAGE_STEP * Math.ceil(-edge / PAGE_STEP) : 0)
+  const after = (edge: number, side: number) =>
+    edge > side + MARGIN ? PAGE_STEP * Math.ceil((edge - side) / PAGE_STEP) : 0
   const [offsetX, offsetY] = [before(left), before(top)]
   return {
     x: -offsetX || 0,
