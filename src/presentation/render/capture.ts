@@ -3,7 +3,7 @@ import { deckSlideOptions } from './deck-slides'
 import type { PptxDocument } from '../model'
 import { RenderedSlide } from './slide'
 import type { PartCache } from './source'
-import { placeTabs } from './text/tabs'
+import { settleTexts } from './text/settling'
 import { pictureOf } from './vector-picture'
 
 export interface CaptureRect {
@@ -130,7 +130,7 @@ async function slidePicture(
   document.body.append(place)
   try {
     await Promise.all([rendered.ready(), document.fonts.ready])
-    placeTabs(rendered.node)
+    settleTexts(rendered.node)
     signal?.throwIfAborted()
     const faces = await openFontFaces(fontKeys(rendered.node), 'pptx')
     signal?.throwIfAborted()

@@ -2,7 +2,7 @@ import { loadKernel, OfficeKernelInstance } from '@/core/kernels'
 import { installOpenFonts } from '@/text/fonts/view'
 import type { Drawings } from '../../../tools/look/drawing'
 import type { PptxRenderAnswer, PptxResource } from '../model'
-import { createPartSource, PartCache, placeTabs, RenderedSlide } from '.'
+import { createPartSource, PartCache, settleTexts, RenderedSlide } from '.'
 
 const draw: Drawings[string] = async (bytes, { page }) => {
   await installOpenFonts()
@@ -24,7 +24,7 @@ const draw: Drawings[string] = async (bytes, { page }) => {
   document.body.append(slide.node)
   await slide.ready()
   await document.fonts.ready
-  placeTabs(slide.node)
+  settleTexts(slide.node)
   return slide.node
 }
 

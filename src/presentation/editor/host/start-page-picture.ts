@@ -1,5 +1,5 @@
 import { previewMarks } from '@/core/host'
-import { deckSlideOptions, placeTabs, RenderedSlide } from '../../render'
+import { deckSlideOptions, settleTexts, RenderedSlide } from '../../render'
 import type { PresentationEditor } from '../editor-context'
 
 /**
@@ -32,6 +32,6 @@ export function drawForPicture({ deck, selection, text, view }: PresentationEdit
   unseen.append(page)
   // The first page of an editor is taken. Beside the stage, no assistant finds its words there twice.
   scroller.before(unseen)
-  placeTabs(drawn.node)
+  settleTexts(drawn.node)
   return () => unseen.remove()
 }

@@ -1,5 +1,5 @@
 import type { PptxDocument } from '../../model'
-import { deckSlideOptions, type PartCache, placeTabs, RenderedSlide } from '../../render'
+import { deckSlideOptions, type PartCache, settleTexts, RenderedSlide } from '../../render'
 
 /** Slides beside the editor, in their own size; without a choice of them, all but hidden ones. The container is the caller’s to take away. */
 export async function drawSlides(
@@ -14,6 +14,6 @@ export async function drawSlides(
   )
   container.append(...drawn.map(({ node }) => node))
   await Promise.all([document.fonts.ready, ...drawn.map((slide) => slide.ready())])
-  for (const { node } of drawn) placeTabs(node)
+  for (const { node } of drawn) settleTexts(node)
   return drawn.map(({ node }) => node)
 }

@@ -22,7 +22,7 @@ import {
   type PptxRun,
   type PptxRunStyle,
 } from '../../model'
-import { placeTabs } from '../../render'
+import { growColumns, placeTabs } from '../../render'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import {
@@ -458,11 +458,12 @@ export function useTextEditing(
     return node instanceof Text && node.parentElement?.localName === 'p'
   }
 
-  /** What stands behind a tab stays at its stop while words before it grow or shrink. */
-  function moveTabs() {
+  /** What stands behind a tab stays at its stop while words before it grow or shrink, and columns in their box. */
+  function settle() {
     const node = document.getSelection()?.anchorNode
     const paragraph = (node instanceof Element ? node : node?.parentElement)?.closest('p')
     if (paragraph && host?.contains(paragraph)) placeTabs(paragraph)
+    if (host) growColumns(host)
   }
 
   /** Letters typed where a link lost its last ones would otherwise count as their replacement, and so join the link. */
@@ -483,7 +484,7 @@ export function useTextEditing(
     on('input', (event) => {
       onTyped()
       typedTo = selectedRange(target)?.to
-      moveTabs()
+      settle()
       if (isComposing) return
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them, and so does the look of a new line.

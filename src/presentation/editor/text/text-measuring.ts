@@ -1,5 +1,5 @@
 import { lineReductionAt, type PptxTextElement } from '../../model'
-import { deckSlideOptions, type PartCache, RenderedSlide } from '../../render'
+import { deckSlideOptions, type PartCache, RenderedSlide, settleTexts } from '../../render'
 import type { TextMeasurer } from '../../session'
 
 /** Shrunken text never gets smaller than this, in percent. */
@@ -35,6 +35,7 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
       place.append(drawn.node)
       document.body.append(place)
       try {
+        settleTexts(drawn.node)
         return roomOf(drawn.node, element)
       } finally {
         place.remove()

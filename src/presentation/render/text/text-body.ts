@@ -103,6 +103,7 @@ export function paintText(
     }),
     ...(element.rtlColumns && { direction: 'rtl' }),
   })
+  if (columns > 1) setFacts(flow, { columns })
   if (element.verticalOverflow === 'clip') setStyles(body, { overflow: 'hidden' })
   setFacts(node, {
     autoFit: autoFit?.type,
