@@ -173,6 +173,25 @@ test('text stands below a picture that leaves it no room beside one that hangs d
   ])
 })
 
+test('text makes way for a picture beside it though a wide box hangs down from the heading above', () => {
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const section = { id: 'title', pageSize: { width: 300, height: 400 }, pageMargins }
+  const article = { ...section, id: 'article', sectionType: 'continuous' as const }
+  const blocks: WordBlock[] = [
+    // The picture hangs down out of its section.
+    lineOfText('title', { ...picture(70, 190, 120), id: 'photo' } as InlineNode),
+    { id: 'break', type: 'sectionBreak', section: article },
+    lineOfText('heading', { ...picture(200, 10, 20), id: 'box' } as InlineNode),
+    createParagraph('article', 'A long text. '.repeat(60)),
+  ]
+  const document = { ...createBlankDocument('test'), blocks, sections: [section, article] }
+  const pieces = new WordPaginator().paginate(document)[0]!.blocks as LayoutPiece[]
+  // The page has no room for a float beside the box.
+  expect(pieces.find(({ id }) => id === 'article')!.__layoutPageExclusions).toEqual([
+    { side: 'right', top: 80, bottom: 120, width: 70, from: 40 },
+  ])
+})
+
 test.each([
   ['below each other at one side', 0, [20, 140]],
   ['at both sides, with room for both', 160, [undefined, undefined]],

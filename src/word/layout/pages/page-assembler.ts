@@ -388,12 +388,11 @@ export class PageAssembler {
     const widest = (ones: readonly Exclusion[]) => Math.max(0, ...ones.map(({ width }) => width))
     return beside.flatMap((one) => {
       const across = hanging.filter(({ side }) => side === OTHER_SIDE[one.side])
-      // What fills the column has no room beside them either. The page rounds.
-      const isFull = across.length > 0 && one.width >= column
-      const others = hanging.filter(({ side }) => side === one.side || (isFull && side === OTHER_SIDE[one.side]))
+      // Next to what leaves them no room, it begins below that. The page rounds.
+      const taken = across.length > 0 && widest(across) + one.width > column - 1 ? widest(across) + 1 : 0
+      const others = hanging.filter(({ side }) => side === one.side || (taken > 0 && side === OTHER_SIDE[one.side]))
       const from = Math.max(0, ...others.map(({ bottom }) => bottom))
-      const taken = isFull ? widest(across) + 1 : 0
-      const more = one.width - taken - widest(others.filter(({ side }) => side === one.side))
+      const more = Math.min(one.width, column - taken) - widest(others.filter(({ side }) => side === one.side))
       const isCovered = others.every(({ top: start }) => start <= one.top)
       if (from === 0 || (one.top < from && more <= 0 && !isCovered)) return [one]
       // Next to the others, the page keeps free what it takes beyond them.
