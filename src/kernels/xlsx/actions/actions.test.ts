@@ -2379,6 +2379,16 @@ test('copied parts of what a formula fills are values, and all of it with the fo
   expect(valuesOf(workbook)).toMatchObject({ E1: 1, E4: 4 })
 })
 
+test('columns change places under a title that spans them, but the first one holds it', () => {
+  const workbook = workbookOf({ A1: 'Title', A2: 'Item', B2: 'Net', C2: 'Due' }, {}, { merges: ['A1:C1'] })
+  const move = (index: number, destination: number) =>
+    change(workbook, { type: 'column.move', sheet, index, count: 1, destination })
+  move(2, 1)
+  expect(cellsOf(workbook)).toEqual({ A1: 'Title', A2: 'Item', B2: 'Due', C2: 'Net' })
+  expect(workbook.introduce().model.worksheets[0]!.merges).toEqual(['A1:C1'])
+  expect(() => move(0, 2)).toThrow('tear merged cells')
+})
+
 test('a spilling formula that goes with its row takes its values along', () => {
   const workbook = workbookOf({ A1: 1, B2: '=SEQUENCE(4)' })
   change(workbook, { type: 'row.delete', sheet, index: 1, count: 1 })

@@ -255,10 +255,11 @@ function* reorder(
   const change = { type: 'reorder', sheet: key, axis, index, count, destination } as const
   const end = Math.max(index, destination) + count
   if (end > (axis === 'row' ? LAST_ROW : LAST_COLUMN) + 1) throw new Error('The block doesn’t fit on the sheet')
-  const cuts = [...sheet.merges, ...sheet.arrays.values()]
-  const isTableTorn = sheet.tables.some((table) => isTorn(table.area, change) && !isWithin(table, change))
-  if (isTableTorn || cuts.some((area) => isTorn(area, change)))
-    throw new Error('This would tear merged cells, a table or an array')
+  const isCut =
+    sheet.tables.some((table) => isTorn(table.area, change) && !isWithin(table, change)) ||
+    sheet.merges.some((area) => isTorn(area, change) && !isBehindFirst(area, change)) ||
+    [...sheet.arrays.values()].some((area) => isTorn(area, change))
+  if (isCut) throw new Error('This would tear merged cells, a table or an array')
   if (axis === 'row') {
     const [low, high] = destination < index ? [destination, index + count] : [index, destination + count]
     const stretches: RowStretch[] = [
@@ -400,6 +401,13 @@ function isWithin(
   return axis === 'row'
     ? low >= area.top + headerRows && high <= area.bottom - totalsRows
     : low >= area.left && high <= area.right
+}
+
+/** Whether rows or columns only change places under merged cells, such as a title: what these show stands in the first one. */
+function isBehindFirst({ top, left, bottom, right }: Area, change: Extract<AxisChange, { type: 'reorder' }>): boolean {
+  const { index, destination, count, axis } = change
+  const [first, last] = axis === 'row' ? [top, bottom] : [left, right]
+  return Math.min(index, destination) > first && Math.max(index, destination) + count - 1 <= last
 }
 
 /** What merged cells show stands in their first one: when that one goes, it moves into the first that stays. */
