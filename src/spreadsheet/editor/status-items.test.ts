@@ -47,6 +47,10 @@ test('months over amounts count neither in their sum nor for how it is written',
   ])
   workbook.select({ sheetId: 'sheet-1', range: 'A1:C1' })
   expect(items.value.slice(2).map(({ label }) => label)).toEqual(['status.average Jan-26', 'status.count 3'])
+  // Nor do the title and the heading above a whole column.
+  workbook.apply([{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 3 }])
+  workbook.select({ sheetId: 'sheet-1', range: 'B1:C100' })
+  expect(items.value.slice(2).map(({ label }) => label)).toEqual(['status.average Jan-26', 'status.count 2'])
   scope.stop()
 })
 

@@ -2,7 +2,15 @@ import type { TextIn } from '@/ui/base'
 import { computed, onScopeDispose, watch, type ComputedRef } from 'vue'
 import { formatCellValue, numberKind } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
-import { cellAt, type CellRecord, parseRangeAddress, plainCellValue, type WorksheetState } from '../session'
+import {
+  cellAt,
+  cellsIn,
+  type CellRange,
+  type CellRecord,
+  parseRangeAddress,
+  plainCellValue,
+  type WorksheetState,
+} from '../session'
 import type { GridSelection } from './grid/grid-selection'
 import type { WorkbookBinding } from './workbook-binding'
 
@@ -43,6 +51,16 @@ function datesAbove({ cells }: WorksheetState, area: string): readonly number[] 
   })
 }
 
+/** Row by row; it isn't looked for in what is longer than a list of names. */
+function firstCell({ cells }: WorksheetState, range: CellRange, is: (cell: CellRecord) => boolean) {
+  let count = 0
+  for (const { cell } of cellsIn(cells, range)) {
+    if (is(cell)) return cell
+    if (++count > 1000) return undefined
+  }
+  return undefined
+}
+
 /** The status bar: what went wrong last, what is selected, and its figures. */
 export function useStatusItems(
   workbook: WorkbookBinding,
@@ -50,7 +68,7 @@ export function useStatusItems(
   t: Translate,
 ): ComputedRef<readonly StatusBarItem[]> {
   forgetRefusals(workbook, selection)
-  /** Written as the active cell is, or the one below it; as the first number beside them, if both are names. */
+  /** Written as the active cell is, or the one below it; as the first number of all, if both are names. */
   const summary = computed((): StatusBarItem[] => {
     const { ranges, range } = selection.selection.value
     const { session, sheet, snapshot } = workbook
@@ -65,16 +83,14 @@ export function useStatusItems(
     const numbers = add((one) => one.numericCount) - headings.length
     const sum = add((one) => one.sum) - headings.reduce((total, date) => total + date, 0)
     const { row, column } = selection.active.value
-    const { start, end } = selection.range.value
-    const rows = end.row === row ? [row] : [row, row + 1]
-    const columns = Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
+    const isAlone = selection.range.value.end.row === row
     const isFigure = (one: CellRecord | undefined) => {
       const value = plainCellValue(one)
       return typeof value === 'number' && !headings.includes(value)
     }
-    const cellsOf = (at: number) => columns.map((one) => cellAt(sheet.value.cells, at, one))
     const cell =
-      rows.map((at) => cellAt(sheet.value.cells, at, column)).find(isFigure) ?? rows.flatMap(cellsOf).find(isFigure)
+      (isAlone ? [row] : [row, row + 1]).map((at) => cellAt(sheet.value.cells, at, column)).find(isFigure) ??
+      firstCell(sheet.value, selection.range.value, isFigure)
     const numberFormat = cell?.style?.numberFormat
     const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
     const item = (id: 'average' | 'count' | 'sum', value: string) => ({ id, label: t(`status.${id}`, { value }) })
