@@ -294,7 +294,16 @@ test('an object is renamed in place, chosen, or left alone', async () => {
 
   await name(1).trigger('click')
   await name(2).trigger('click')
-  expect(pane.emitted('select')?.map(([chosen]) => (chosen as SelectionPaneRow).id)).toEqual(['b', 'c'])
+  await name(2).trigger('click', { ctrlKey: true })
+  // Fingers have no keys: each tap adds, or takes away.
+  name(0).element.dispatchEvent(new PointerEvent('click', { pointerType: 'touch', bubbles: true }))
+  const chosen = pane.emitted('select')?.map(([row, isAdding]) => [(row as SelectionPaneRow).id, isAdding])
+  expect(chosen).toEqual([
+    ['b', false],
+    ['c', false],
+    ['c', true],
+    ['a', true],
+  ])
   expect(pane.find('[data-element-id="c"] [aria-label="Lock"]').exists()).toBe(false)
 })
 
