@@ -116,13 +116,13 @@ class Arrangement {
       if (!isDict(annotation)) return []
       const target = isName(annotation.raw('Subtype'), 'Link') ? this.destinations.target(annotation) : undefined
       if (target && (target.page === undefined || !this.kept.has(target.page))) return []
-      const taken = annotation.copy({ ...this.destinations.steadyEntries(annotation), P: ref, StructParent: undefined })
+      const taken = annotation.copy({ ...this.destinations.steadyEntries(annotation), P: ref })
       if (entry instanceof PdfRef && !isCopy) {
         file.set(entry, taken)
         own.set(entry.number, entry)
         return [entry]
       }
-      const copy = file.add(taken.copy({ NM: undefined }))
+      const copy = file.add(taken.copy({ NM: undefined, StructParent: undefined }))
       added.push(copy)
       if (entry instanceof PdfRef) own.set(entry.number, copy)
       if (isName(taken.raw('Subtype'), 'Widget')) {

@@ -19,6 +19,7 @@ export { drawingNames, glyphDrawings, readFont, type ReadFont, type ShownGlyph }
 export { imagePixels } from './image-colors'
 export { checkJbig2Sizes, imageSamples, type ImageSamples } from './images'
 export { joinRevisions } from './join-revisions'
+export { leaveStructure } from './left-structure'
 export { isBlank, PdfKeyword, PdfLexer } from './lexer'
 export {
   dictOf,

@@ -3,6 +3,7 @@ import {
   arrangePages,
   assertAllowed,
   dropSignatures,
+  leaveStructure,
   noteChange,
   PdfDict,
   type PdfValue,
@@ -10,7 +11,7 @@ import {
 } from '@/kernels/pdf-core'
 import { PdfSource } from './source'
 
-/** What a page keeps; threads, private data and the structure that spans the document stay behind. */
+/** What a page keeps; threads and private data stay behind. */
 const pageKeys = [
   'Type',
   'Resources',
@@ -25,6 +26,7 @@ const pageKeys = [
   'Annots',
   'UserUnit',
   'Tabs',
+  'StructParents',
   'Trans',
   'Dur',
   'BoxColorInfo',
@@ -38,6 +40,8 @@ const catalogKeys = [
   'ViewerPreferences',
   'PageLayout',
   'Lang',
+  'MarkInfo',
+  'StructTreeRoot',
   'Metadata',
   'OCProperties',
   'OutputIntents',
@@ -56,7 +60,10 @@ export function extractPages(source: PdfSource, numbers: readonly number[], now:
   const catalog = new PdfDict()
   for (const key of catalogKeys) if (file.catalog.has(key)) catalog.entries.set(key, file.catalog.raw(key))
   const own: Record<string, PdfValue> = { ...arranged, Names: Dests && PdfDict.of({ Dests }) }
-  file.trailer.entries.set('Root', file.add(catalog.copy(own)))
+  const root = file.add(catalog.copy(own))
+  file.trailer.entries.set('Root', root)
+  // Screen readers still know what the pages show.
+  if (!leaveStructure(file)) file.set(root, file.catalog.copy({ StructTreeRoot: null, MarkInfo: null }))
   dropSignatures(file)
   noteChange(file, now)
   return writeWhole(file, now)

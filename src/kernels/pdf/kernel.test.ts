@@ -524,6 +524,32 @@ describe('pages taken out', () => {
   })
 })
 
+it('pages taken out keep what screen readers are told of them, and nothing of the others', () => {
+  const { ask, save } = openPdf(
+    pdfOf([
+      '<</Type/Catalog/Pages 2 0 R/MarkInfo<</Marked true>>/StructTreeRoot 6 0 R>>',
+      '<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/StructParents 0>>',
+      '<</Type/Page/Parent 2 0 R/StructParents 1/Annots[5 0 R]>>',
+      '<</Type/Annot/Subtype/Link/Rect[10 50 60 60]/StructParent 2/A<</S/URI/URI(https://example.org)>>>>',
+      '<</Type/StructTreeRoot/K[7 0 R 8 0 R 9 0 R]/ParentTree<</Nums[0[7 0 R]1[8 0 R]2 9 0 R]>>>>',
+      '<</S/Figure/P 6 0 R/Pg 3 0 R/K 0/Alt(salaries)>>',
+      '<</S/Figure/P 6 0 R/Pg 4 0 R/K 0/Alt(a park)>>',
+      '<</S/Link/P 6 0 R/Pg 4 0 R/K<</Type/OBJR/Obj 5 0 R>>>>',
+    ]),
+  )
+  ask('extractPages', { pages: [2], now })
+  const text = Buffer.from(save()).toString('latin1')
+  expect(text).not.toContain('salaries')
+  const { file, pages } = new PdfSource(save(), '')
+  const root = file.dict(file.catalog.raw('StructTreeRoot'))!
+  const numbers = file.list(file.dict(root.raw('ParentTree'))!.raw('Nums'))
+  const elementAt = (key: unknown) => file.dict(file.list(root.raw('K'))[numbers.indexOf(key as number) / 2]!)
+  const [link] = file.list(pages[0]!.dict.raw('Annots'))
+  expect(textOf(elementAt(pages[0]!.dict.raw('StructParents'))!.raw('Alt'))).toBe('a park')
+  expect(elementAt(file.dict(link!)!.raw('StructParent'))!.has('K')).toBe(true)
+})
+
 it('pages taken out leave the pictures of the others behind, also where one list has all', () => {
   const { ask, save } = openPdf(
     pdfOf([

@@ -3,6 +3,7 @@ import {
   arrangePages,
   assertAllowed,
   dropSignatures,
+  leaveStructure,
   noteChange,
   pageEntry,
   PageGeometry,
@@ -14,7 +15,6 @@ import {
   writeRevision,
   writeWhole,
 } from '../../pdf-core'
-import { leaveStructure } from './left-structure'
 
 export type PageOperation =
   | { readonly type: 'delete' | 'duplicate'; readonly pages: readonly number[] }

@@ -1,14 +1,7 @@
-import {
-  isDict,
-  isList,
-  PdfDict,
-  type PdfFile,
-  PdfName,
-  PdfRef,
-  type PdfValue,
-  readPages,
-  treeEntries,
-} from '../../pdf-core'
+import { treeEntries } from './destinations'
+import type { PdfFile } from './file'
+import { isDict, isList, PdfDict, PdfName, PdfRef, type PdfValue } from './objects'
+import { readPages } from './pages'
 
 /** What could tell of the content that an element has lost. */
 const descriptions = { Alt: null, ActualText: null, E: null, Ref: null }
