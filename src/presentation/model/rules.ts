@@ -79,6 +79,27 @@ export function lineReductionAt(
   return Math.max(own ?? 0, Math.min(100 - fontScale, paragraphs.every(isFixed) ? 90 : 20))
 }
 
+/**
+ * To how many percent letters shrink until their text is no higher than `room`: the most that fits in steps of five, and
+ * never below 25. `heightAt` lays out the whole text, so it is asked near the answer only.
+ */
+export function fittingFontScale(room: number, fullHeight: number, heightAt: (fontScale: number) => number): number {
+  const [smallest, step, largest] = [25, 5, 95]
+  const fits = (scale: number) => heightAt(scale) <= room
+  // Smaller letters are lower, and need fewer lines.
+  const guess = Math.ceil((Math.sqrt(Math.max(0, room) / fullHeight) * 100) / step) * step
+  let scale = Math.min(largest, Math.max(smallest, guess))
+  if (fits(scale)) {
+    while (scale < largest && fits(scale + step)) scale += step
+    return scale
+  }
+  while (scale > smallest) {
+    scale -= step
+    if (fits(scale)) break
+  }
+  return scale
+}
+
 /** Search, replacing and counts of ids leave these elements out. */
 export const isExcludedFromSearch = isInheritedProjection
 

@@ -1,5 +1,6 @@
 import { findFontCatalogRow, type FontKind, normalizeFontFamilyKey } from '@/text/fonts'
 import {
+  fittingFontScale,
   lineReductionAt,
   type PptxMeasure,
   type PptxParagraph,
@@ -161,11 +162,8 @@ export function measureText(element: PptxTextElement): TextMeasurement {
   const full = layOut(1, shownReduction)
   const room = element.height - down
   const overflowsY = full.height > room + 1
-  let suggestedFontScale = 100
-  for (let scale = 95; overflowsY && scale >= 25; scale -= 5) {
-    suggestedFontScale = scale
-    if (layOut(scale / 100, lineReductionAt(element, scale)).height <= room + 1) break
-  }
+  const heightAt = (scale: number) => layOut(scale / 100, lineReductionAt(element, scale)).height
+  const suggestedFontScale = overflowsY ? fittingFontScale(room + 1, full.height, heightAt) : 100
   return {
     suggestedHeight: Math.round((full.height + down) * 100) / 100,
     requiredHeight: Math.round(full.height * 100) / 100,

@@ -1,9 +1,6 @@
-import { lineReductionAt, type PptxTextElement } from '../../model'
+import { fittingFontScale, lineReductionAt, type PptxTextElement } from '../../model'
 import { deckSlideOptions, type PartCache, RenderedSlide, settleTexts } from '../../render'
 import type { TextMeasurer } from '../../session'
-
-/** Shrunken text never gets smaller than this, in percent. */
-const SMALLEST = 25
 
 /** Draws a text out of sight to see how much room it takes. */
 export function createTextMeasurer(parts: () => PartCache | undefined): TextMeasurer {
@@ -57,12 +54,8 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
       availableHeight: Math.max(0, hundredths(room - full.padding)),
       overflowsY,
       get suggestedFontScale() {
-        let scale = 100
-        while (overflowsY && scale > SMALLEST) {
-          scale -= 5
-          if (heightAt(scale, lineReductionAt(element, scale))!.text <= room + 1) break
-        }
-        return scale
+        if (!overflowsY) return 100
+        return fittingFontScale(room + 1, full.text, (scale) => heightAt(scale, lineReductionAt(element, scale))!.text)
       },
       requiredWidth: hundredths(full.requiredWidth),
       availableWidth: hundredths(full.availableWidth),
