@@ -185,6 +185,25 @@ function plain({ geometry, fillGradient, ...element }: VsdxElement & { geometry?
   return { ...element, geometry: Boolean(geometry), gradient: JSON.stringify(fillGradient) }
 }
 
+test('lines that hold on to other lines come along with them, whatever their order', () => {
+  const line = (id: number, from: readonly [number, number], to: readonly [number, number]) => {
+    const [width, height] = [to[0] - from[0], to[1] - from[1]]
+    const ends = `BeginX=${from[0]} BeginY=${from[1]} EndX=${to[0]} EndY=${to[1]} ObjType=2`
+    const place = `PinX=${from[0] + width / 2} PinY=${from[1] + height / 2} Width=${width} Height=${height}`
+    const rows = ['MoveTo X=0 Y=0', `LineTo X=${width} Y=${height}`]
+    return shape({ id, cells: `${ends} ${place} ConLineRouteExt=1 ShapeRouteStyle=2`, content: outline(...rows) })
+  }
+  const glue = (line: number, to: number) =>
+    `<Connect FromSheet="${line}" FromCell="BeginX" ToSheet="${to}" ToCell="PinX"/>`
+  const shapes = [line(2, [2, 8], [6, 7]), line(3, [2, 8], [6, 9]), line(4, [2, 8], [6, 8]), box(1)]
+  const connects = glue(2, 3) + glue(3, 4) + glue(4, 1)
+  const drawing = new TestDrawing(drawingFile({ shapes, connects }))
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: -96, dy: 192 })
+  const [first, second, third] = drawing.page.elements
+  for (const one of [first!, second!]) expect([one.x, one.y]).toEqual([third!.x, third!.y])
+  expect(third!.y).toBeGreaterThan(300)
+})
+
 test.each(CHANGES.map((changes) => [JSON.stringify(changes).slice(0, 80), changes]))(
   'a shape comes back with %s',
   (_name, changes) => {

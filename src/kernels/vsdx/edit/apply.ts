@@ -528,7 +528,27 @@ function routeConnectors(page: PageDraft): void {
   // The first of them couldn't know yet where the others would end.
   const settled = { ...around, isSettled: () => true }
   if (lines.length > 1) for (const line of lines) page.set(routed(line, known.get(line.id), settled, page.drawn, moves))
+  followLines(page, known, lines)
   placeLabels(page, known, lines, settled)
+}
+
+/** Lines that hold on to others come along once these are where they end, and then those that hold on to them. */
+function followLines(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, lines: readonly VsdxConnector[]): void {
+  let ahead = new Set(lines.map(({ sourceShapeId }) => sourceShapeId))
+  while (ahead.size) {
+    const around = surroundings(page.elements, known)
+    const isLed = (id: number | undefined) => ahead.has(around.shapeOf(id)?.sourceShapeId ?? NaN)
+    const next = new Set<number>()
+    for (const line of page.elements) {
+      if (line.kind !== 'connector' || line !== known.get(line.id)) continue
+      if (!isLed(line.fromShapeId) && !isLed(line.toShapeId)) continue
+      const led = routed(line, line, around, page.drawn)
+      if (led === line) continue
+      page.set(led)
+      next.add(line.sourceShapeId)
+    }
+    ahead = next
+  }
 }
 
 function groundLabels(page: PageDraft): void {
