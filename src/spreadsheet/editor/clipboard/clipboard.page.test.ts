@@ -51,6 +51,10 @@ test('a table of a web page keeps values, merges and looks, and the text around 
     { row: 3, column: 1, altText: 'Moon' },
     { row: 5, altText: 'Sun', width: 30, height: 50 },
   ])
+  // A long title in the middle of its page would begin left of column A.
+  const centred = 'style="text-align:center"'
+  const titled = readSpreadsheetHtmlTable(`<p ${centred}>Title</p><table><tr><td ${centred}>1</td></tr></table>`)!
+  expect(titled.cells.map(([cell]) => cell!.style?.horizontalAlignment)).toEqual([undefined, 'center'])
   expect(readSpreadsheetHtmlTable('<p>only text</p>')).toBeUndefined()
   const styled = `<head><style><!--td {font-weight:400;} .xl65 {background:#FFFF00; font-weight:700;}--></style></head>
     <table><tr><td class=xl65>Sum</td><td>12</td></tr></table>`

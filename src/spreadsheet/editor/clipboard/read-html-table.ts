@@ -442,7 +442,12 @@ function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
   const shown = isMixed ? font : (told[0]?.font ?? font)
   const links = [...cell.querySelectorAll('a[href]')].map((link) => link.getAttribute('href')!)
   const target = links.length === 1 && /^(?:https?|mailto|tel):/i.test(links[0]!) ? links[0] : undefined
-  const horizontal = /^(?:left|center|right|justify)$/.exec(own.textAlign)?.[0] as CellStyle['horizontalAlignment']
+  const isCell = block instanceof HTMLTableCellElement
+  // The middle of a page is none of a column: long lines would begin left of the sheet.
+  const isPlaced = isCell || block.closest('[dir="rtl"]') !== null
+  const horizontal = isPlaced
+    ? (/^(?:left|center|right|justify)$/.exec(own.textAlign)?.[0] as CellStyle['horizontalAlignment'])
+    : undefined
   const vertical = { middle: 'center', top: 'top', bottom: 'bottom' } as const
   const look: CellStyle = present({
     font: Object.keys(shown).length ? shown : undefined,
@@ -451,7 +456,7 @@ function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
     verticalAlignment: vertical[own.verticalAlign as keyof typeof vertical],
     wrapText: text.includes('\n') || undefined,
     numberFormat: (text && (block as HTMLElement).dataset.numberFormat) || undefined,
-    borders: block instanceof HTMLTableCellElement ? bordersOf(block) : undefined,
+    borders: isCell ? bordersOf(block) : undefined,
   })
   return {
     value: text,
