@@ -302,6 +302,24 @@ test.each([
   expect(box.top - element.getBoundingClientRect().top).toBeGreaterThanOrEqual(top!)
 })
 
+test('a line makes way for an object below its beginning as planned when a picture among its words reaches down to that', () => {
+  const picture = (id: string, widthPx: number, heightPx: number, place = {}): InlineNode =>
+    ({ id, type: 'inlinePicture', src: '', altText: '', widthPx, heightPx, ...place }) as const
+  const verticalPosition = { relativeTo: 'paragraph', offsetPx: 50 }
+  const beside = picture('beside', 560, 80, { wrap: 'square', verticalPosition })
+  const [before, behind] = ['The new ', ' quay is open'].map((words) => paragraph(words, words).children[0]!)
+  const block = {
+    ...paragraph('p', '', { spaceAfterPt: 0 }),
+    children: [beside, before!, picture('within', 90, 70), behind!],
+  }
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const sections = [{ id: 's', pageSize: { width: 640, height: 900 }, pageMargins }]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), sections, blocks: [block] })
+  const { height } = mountBlocks(page!.blocks).element.getBoundingClientRect()
+  expect(Math.abs(height - page!.estimatedContentHeightPx)).toBeLessThan(2)
+  expect(height).toBeGreaterThan(190)
+})
+
 test('an object counts from the top of its paragraph, also where a masthead pushes the text down', () => {
   const place = (offsetPx: number) => ({ verticalPosition: { relativeTo: 'paragraph', offsetPx } })
   const picture = (id: string, wrap: 'topBottom' | 'square', widthPx: number, offsetPx: number): InlineNode => {

@@ -40,6 +40,7 @@ export class LineBreaker {
   private start = 0
   private next = 0
   private isDone = false
+  private before = { start: 0, next: 0 }
 
   constructor(
     private readonly text: string,
@@ -99,10 +100,18 @@ export class LineBreaker {
     let end = offset
     while (this.text.charAt(end) === ' ') end++
     const line = { start: this.start, end }
+    this.before = { start: this.start, next: this.next }
     this.start = end
     while ((this.opportunities[this.next] ?? Infinity) <= end) this.next++
     this.isDone = end >= this.text.length
     return line
+  }
+
+  /** Takes the last line back, which needs another width. */
+  takeBack(): void {
+    this.start = this.before.start
+    this.next = this.before.next
+    this.isDone = false
   }
 }
 

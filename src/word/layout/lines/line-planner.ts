@@ -143,11 +143,13 @@ export function planParagraph(
     const inSegment = (start: number, end: number) => roomIn(from + start, from + end)
     const shown = pictures.flatMap((at) => (at >= from && at < from + segment.length ? at - from : []))
     const breaker = new LineBreaker(segment, measureSegment, isStart, inSegment, keepsWords, shown)
+    /** How high the next line is at least. */
+    let known = 0
     while (breaker.hasMore) {
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0
-      const unit = around.length > 0 ? objectsBetween(objects, offset, breaker.firstUnit) : []
-      const tallest = Math.max(heights.empty.height, ...unit.map((one) => (one.isAlone ? 0 : one.height)))
+      const heightOf = (text: TextLine) => (around.length > 0 ? tallestOf(objectsBetween(objects, offset, text)) : 0)
+      const tallest = Math.max(heights.empty.height, heightOf(breaker.firstUnit), known)
       const least = { width: Math.max(NARROWEST, breaker.leastWidth), height: tallest }
       const { gap, room, beside, pushed } = roomAt(
         around,
@@ -168,10 +170,19 @@ export function planParagraph(
         const { height, leading } = heightWithObjects(heights, objects, start, end, isFirst)
         lines.push({ start, end, height: gap + height, leading, parts: placed })
         y += gap + height
+        known = 0
         continue
       }
       const end = hyphenated?.[lines.length]
       const line = end === undefined ? breaker.nextLine(Math.max(NARROWEST, room)) : breaker.endAt(end)
+      // A high object behind the first words may reach down to what stands beside the text.
+      const reach = heightOf(line)
+      if (reach > tallest) {
+        known = reach
+        breaker.takeBack()
+        continue
+      }
+      known = 0
       const [start, stop] = [offset + line.start, offset + line.end]
       if (marks) {
         const seen = segment.slice(0, line.end).trimEnd().length
@@ -265,6 +276,9 @@ function placeParts(
   const first = above > 0 ? placed.with(0, { ...placed[0]!, above }) : placed
   return first.with(-1, { ...first.at(-1)!, rest: to - end })
 }
+
+const tallestOf = (objects: readonly PlacedObject[]) =>
+  Math.max(0, ...objects.map(({ isAlone, height }) => (isAlone ? 0 : height)))
 
 const objectsBetween = (objects: readonly PlacedObject[], from: number, { start, end }: TextLine) =>
   objects.filter(({ offset }) => offset >= from + start && offset < from + end)
