@@ -239,6 +239,22 @@ test.each([
   expect(session.view.getWorksheet('sheet-1')!.cells.B2).not.toHaveProperty('note')
 })
 
+test('a comment is not put at another cell when its own is deleted while somebody writes it', async () => {
+  const { session } = await open('B2')
+  const comments = () => session.view.getWorksheet('sheet-1')!.threadedComments.map(({ address }) => address)
+  await userEvent.keyboard('{Shift>}{F2}{/Shift}')
+  await page.getByText('Comments at B2').click()
+  await page.getByPlaceholder('Add a comment').click()
+  await userEvent.keyboard('Who pays?')
+  session.apply({ actions: [{ type: 'row.delete', sheet: 'sheet-1', index: 1, count: 1 }] }, { isOthers: true })
+  await button('Comment').click()
+  await expect.element(page.getByText(/deleted the cell/)).toBeVisible()
+  expect(comments()).toEqual([])
+  // Whoever means the cell that stands there now sends it again.
+  await button('Comment').click()
+  await expect.poll(comments).toEqual(['B2'])
+})
+
 test('a built-in cell style that is changed keeps its borders, and loses the fill that it shall not have', async () => {
   await page.viewport(1900, 800)
   const { session } = await open('A2')

@@ -9,6 +9,10 @@ export const reviewPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.accessibility.sheetName': ['The sheet’s name says nothing about it.', '工作表名称未说明其内容。'],
   'xlsx.accessibility.show': ['Show', '显示'],
   'xlsx.accessibility.tableHeader': ['The table “{name}” has no header row.', '表格“{name}”没有标题行。'],
+  'xlsx.comments.cellGone': [
+    'Somebody has deleted the cell that this is about. Send it again to have it at {address}.',
+    '此内容所针对的单元格已被删除。再次发送可将其放在 {address}。',
+  ],
   'xlsx.comments.deleteNote': ['Delete note', '删除备注'],
   'xlsx.comments.elsewhere': ['Other cells with comments', '其他带批注的单元格'],
   'xlsx.comments.notePlaceholder': ['A reminder for whoever reads this cell', '为阅读此单元格的人留下备注'],
