@@ -930,6 +930,28 @@ test('a straight line leaves a shape beside an arriving one rather than run thro
   }
 })
 
+test('a line to the second of two steps that stand close together doesn’t run through the first one', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const places = [
+    [80, 200, 60, 60],
+    [200, 230, 120, 44],
+    [200, 272, 120, 44],
+  ] as const
+  for (const [index, [x, y, width, height]] of places.entries()) {
+    const look = { id: `step-${index}`, kind: 'shape', shapeType: 'ellipse', fill: '#FFFFFF', zIndex: index }
+    drawing.apply({
+      type: 'element.add',
+      pageId,
+      element: { ...look, sourceShapeId: -1 - index, x, y, width, height },
+    })
+  }
+  const element = { ...LINK, connectorType: 'elbow', path: '', sourceShapeId: -9, fromShapeId: -1, toShapeId: -3 }
+  drawing.apply({ type: 'element.add', pageId, element })
+  const { x, y, width, height } = lineOf(drawing.page)
+  expect([x + width, y + height]).toEqual([200, 294])
+})
+
 test('connectors leave a wave downwards, not sideways through the shape', () => {
   const drawing = open(...TWO_BOXES)
   const wave = 'M 0 0 H 100 V 80 C 70 50 40 130 0 90 Z'

@@ -377,6 +377,11 @@ function roundName(
   return shortest() ?? shortest('aside')
 }
 
+const withinBorder = ({ x, y, width, height }: Box): Box => {
+  const [across, down] = [width, height].map((side) => Math.min(LEEWAY / 2, side / 4)) as [number, number]
+  return { x: x + across, y: y + down, width: width - 2 * across, height: height - 2 * down }
+}
+
 /** Whether a line leaves downwards for the top of a shape that isn't below its own, or alike elsewhere. */
 function windsBetween(way: readonly Point[]): boolean {
   if (way.length < 6) return false
@@ -397,7 +402,8 @@ function fromOtherSides(
   around: Around,
   routeAt: RouteAt,
 ): VsdxConnector | undefined {
-  const ends = [boxOf(from), boxOf(to)]
+  // Others may stand close to an end, or overlap it a little.
+  const ends = [from, to].map((shape) => withinBorder(boxOf(shape)))
   const between = boxesIn(around.others()).seen.filter((box) => !ends.some((end) => isTouching(box, end)))
   const isBlocked = (way: readonly Point[]) => between.some((box) => runsThrough(way, box))
   const isShared = (way: readonly Point[]) =>
