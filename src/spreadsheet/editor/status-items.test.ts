@@ -47,6 +47,20 @@ test('months over amounts count neither in their sum nor for how it is written',
   ])
   workbook.select({ sheetId: 'sheet-1', range: 'A1:C1' })
   expect(items.value.slice(2).map(({ label }) => label)).toEqual(['status.average Jan-26', 'status.count 3'])
+  workbook.apply([
+    {
+      type: 'range.setCells',
+      sheet: 'sheet-1',
+      range: 'E2:E4',
+      cells: [[{ value: 46023, ...style('mmm-yy') }], [{ value: 5 }], [{ value: 7 }]],
+    },
+  ])
+  workbook.select({ sheetId: 'sheet-1', range: 'E1:E100' })
+  expect(items.value.slice(2).map(({ label }) => label)).toEqual([
+    'status.average 6',
+    'status.count 3',
+    'status.sum 12',
+  ])
   // Nor do the title and the heading above a whole column.
   workbook.apply([{ type: 'row.insert', sheet: 'sheet-1', index: 0, count: 3 }])
   workbook.select({ sheetId: 'sheet-1', range: 'B1:C100' })

@@ -36,18 +36,26 @@ function forgetRefusals({ message, sheet }: WorkbookBinding, selection: GridSele
   onScopeDispose(() => clearTimeout(timer))
 }
 
+/** Rows in which a table's heading may stand below its title. */
+const MOST_TITLE_ROWS = 10
+
 /** Dates that head columns of other numbers, such as months over amounts. */
 function datesAbove({ cells }: WorksheetState, area: string): readonly number[] {
   const { start, end } = parseRangeAddress(area)
-  if (start.row === end.row) return []
   const numberAt = (row: number, column: number) => {
     const cell = cellAt(cells, row, column)
     const value = plainCellValue(cell)
     return typeof value === 'number' ? { value, isDate: numberKind(cell?.style?.numberFormat) === 'date' } : undefined
   }
+  const last = Math.min(end.row, start.row + MOST_TITLE_ROWS)
   return Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index).flatMap((column) => {
-    const [first, next] = [start.row, start.row + 1].map((row) => numberAt(row, column))
-    return first?.isDate && next && !next.isDate ? first.value : []
+    for (let row = start.row; row < last; row++) {
+      const first = numberAt(row, column)
+      if (!first) continue
+      const next = numberAt(row + 1, column)
+      return first.isDate && next && !next.isDate ? first.value : []
+    }
+    return []
   })
 }
 
