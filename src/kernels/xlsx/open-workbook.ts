@@ -590,7 +590,8 @@ export class OpenWorkbook implements WorkbookView {
     const bytes = changedBytes(before.content, after.content)
     this.undone = isOthers ? this.undoneBeside(after) : []
     const typed = this.done.at(-1)
-    if (continuesStep && !isOthers && typed && !typed.isOthers && typed.after.revision === before.revision) {
+    const isSame = !typed?.isOthers === !isOthers && typed?.after.revision === before.revision
+    if (continuesStep && typed && isSame) {
       this.done[this.done.length - 1] = { ...typed, after, made: now.content, bytes: typed.bytes + bytes }
       return 'joined'
     }

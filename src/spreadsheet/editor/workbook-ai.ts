@@ -5,6 +5,7 @@ import type { GridClipboard } from './clipboard/grid-clipboard'
 import { createWorkbookTransferAdapter } from './clipboard/transfer-adapter'
 import type { GridSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
+import { fittedColumns } from './grid/headers/fitted-columns'
 import type { CellEditing } from './grid/typing/cell-editing'
 import type { WorkbookBinding } from './workbook-binding'
 
@@ -75,6 +76,7 @@ export function useWorkbookAi(
             ? { sheet: workbook.sheet.value.id, ...parseRangeAddress(selection().activeAddress.value).start }
             : undefined),
         filledColumns: () => selection().filledColumns(),
+        fittedColumns: (sheet, columns) => fittedColumns(workbook.session.value!, sheet, columns),
         reveal: unlessSomebodyTypes(reveal),
       })
       ports.showReads(made, follow)

@@ -14,6 +14,6 @@ export interface ApplyOptions {
   readonly protection?: boolean
   /** An application's change. Undoing takes back first what a person has just entered in other cells. */
   readonly isOthers?: boolean
-  /** More of what the person has just done: both are undone together. */
+  /** More of what the same person, or an application, has just done: both are undone together. */
   readonly continuesStep?: boolean
 }

@@ -172,6 +172,26 @@ test('a fitted column has room for a heading that its table makes bold', async (
   expect(await fitted()).toBe(byTable)
 })
 
+test('an application fits columns as closely as people do, in one step', async () => {
+  const session = sessionOf({ A1: 'Departures of the morning' })
+  const props = { source: session, currentUser: { id: 'app', name: 'App' } }
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props })
+  onTestFinished(() => wrapper.unmount())
+  const width = () => session.getSnapshot().workbook.worksheets[0]!.columnWidths[0]
+  const handle = await vi.waitFor(() => wrapper.get('[aria-label="Width of column A"]').element)
+  handle.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  await expect.poll(width).toBeDefined()
+  const byHand = width()
+  session.undo()
+  expect(width()).toBeUndefined()
+
+  const fit = { type: 'column.autofit', sheet: 'Sheet1', index: 0, count: 3 }
+  await wrapper.vm.executeCommands([fit], { baseRevision: session.getRevision() })
+  expect(width()).toBe(byHand)
+  session.undo()
+  expect(width()).toBeUndefined()
+})
+
 test('on touch screens the comment of a cell shows once the cell is tapped', async () => {
   const { matchMedia } = window
   const onTouch = (media: string) =>

@@ -11,7 +11,7 @@ import {
   personWritingConflict,
 } from '@/core/ai'
 import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
-import { formatCellAddress, parseRangeAddress } from '../model'
+import { formatCellAddress, parseRangeAddress, type SpreadsheetAction } from '../model'
 import type { XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
 import { type CellOfSheet, type FilledColumns, takesCell } from './taken-cell'
@@ -45,6 +45,8 @@ export interface SpreadsheetAiOptions {
   readonly typedCell?: () => CellOfSheet | undefined
   /** The columns that they fill row by row, as long as they do. */
   readonly filledColumns?: () => FilledColumns | undefined
+  /** Gives columns the widths that their texts have on the screen; the kernel can only estimate them. */
+  readonly fittedColumns?: (sheet: string, columns: { index: number; count: number }) => readonly SpreadsheetAction[]
   /** For sessions that stand open in an editor. */
   readonly reveal?: RevealCells
   readonly transfer?: {
@@ -58,7 +60,7 @@ const READING_STRATEGY =
 
 /** The commands by which connected applications read and change a workbook. */
 export function createSpreadsheetAi(session: XlsxKernelSession, options: SpreadsheetAiOptions): SpreadsheetAi {
-  const { actor, resourceOptions, transfer, typedCell, filledColumns } = options
+  const { actor, resourceOptions, transfer, typedCell, filledColumns, fittedColumns } = options
   const format = (options.format ?? resourceOptions?.format) === 'jmp' ? 'jmp' : 'xlsx'
   const isReadOnly = () => format === 'jmp' || options.isReadOnly()
   const permission = options.permission ?? (resourceOptions?.permission as SpreadsheetAiOptions['permission'])
@@ -111,7 +113,7 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
         )
       }
       const resolve = resourceOptions?.resolveResource as ResourceResolver | undefined
-      return applyCommands(session, commands, options, writer, resolve, { typedCell, filledColumns })
+      return applyCommands(session, commands, options, writer, resolve, { typedCell, filledColumns, fittedColumns })
     },
     ...(resourceOptions && { resourceOptions }),
     ...(transfer && {
@@ -151,7 +153,11 @@ async function applyCommands(
   { baseRevision, summary, diagnostics }: AiExecuteOptions,
   actor: AiActor,
   resolveResource: ResourceResolver | undefined,
-  { typedCell, filledColumns }: Pick<SpreadsheetAiOptions, 'typedCell' | 'filledColumns'>,
+  {
+    typedCell,
+    filledColumns,
+    fittedColumns,
+  }: Pick<SpreadsheetAiOptions, 'typedCell' | 'filledColumns' | 'fittedColumns'>,
 ): Promise<AiWriteReceipt> {
   try {
     const actions = await Promise.all(
@@ -181,10 +187,17 @@ async function applyCommands(
     if (typed && takesCell(actions, typed, (name) => session.view.getWorksheet(name), filledColumns?.()))
       throw personWritingConflict(plainError, { isOpen: open !== undefined })
     const tellMerges = notesOnMerges(commands, (sheet) => session.view.getWorksheet(sheet)?.cells)
-    const result = session.apply(
-      { actions: placed, actor, ...(summary === undefined ? {} : { summary }) },
+    const about = { actor, ...(summary === undefined ? {} : { summary }) }
+    const applied = session.apply(
+      { actions: placed, ...about },
       { baseRevision: baseRevision as number, isOthers: true },
     )
+    const widths = placed.flatMap((action) =>
+      action.type === 'column.autofit' ? (fittedColumns?.(action.sheet, action) ?? []) : [],
+    )
+    const fitted =
+      widths.length > 0 && session.apply({ actions: widths, ...about }, { isOthers: true, continuesStep: true })
+    const result = fitted ? { ...applied, revision: fitted.revision } : applied
     const { view } = session
     const valueOf = (sheet: string, address: string) => view.getWorksheet(sheet) && view.getCellValue(sheet, address)
     const notes = [
