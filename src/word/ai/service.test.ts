@@ -495,7 +495,8 @@ test('a document in which somebody writes can be read to its end', async () => {
   const { read, ai, controller } = await openForAi(['One', 'Two', 'Three'])
   const { nextCursor } = await read({ type: 'document.text.get', maxChars: 1 })
   controller.execute({ type: 'text.insert', at: at('p1', 0), text: 'x' })
-  const refused = await ai.executeCommands({ type: 'document.text.get', cursor: nextCursor }).catch((error) => error)
+  const reading = ai.executeCommands({ type: 'document.text.get', cursor: nextCursor })
+  const refused = (await reading.catch((error: unknown) => error)) as any
   const { blocks } = await read(refused.details.recovery)
   expect(blocks.map(({ text }: any) => text)).toEqual(['Two', 'Three'])
 })
