@@ -24,6 +24,10 @@ export const canvasTexts = /* @__PURE__ */ defineTexts({
   'comments.resolved': ['Resolved', '已解决'],
   'comments.resolveThread': ['Resolve thread', '解决会话'],
   'comments.save': ['Save', '保存'],
+  'comments.subjectGone': [
+    'What this is about has been deleted. It would now go to what you see instead.',
+    '此内容所针对的对象已被删除。发送后将附在当前显示的内容上。',
+  ],
   'comments.undo': ['Undo', '撤销'],
   'comments.unread': ['New', '新'],
   'drawing.canvas': ['Drawing', '绘图'],

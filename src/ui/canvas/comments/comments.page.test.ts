@@ -218,6 +218,24 @@ test('what was being written about one cell comes back there, and about no other
   expect([await openAt('B13'), await openAt('A3')]).toEqual([[''], ['Why?']])
 })
 
+test('who writes about a slide hears when others delete it, and not when another one is shown', async () => {
+  const wrapper = mount(UiCommentsEditor, {
+    attachTo: document.body,
+    props: { items: [], subject: 'money', subjects: ['plan', 'money', 'work'] },
+  })
+  view = wrapper
+  const isTold = () => wrapper.find('[role=alert]').exists()
+  find('textarea').focus()
+  await userEvent.keyboard('How much?')
+  await wrapper.setProps({ subject: 'plan' })
+  await wrapper.setProps({ subject: 'money' })
+  expect(isTold()).toBe(false)
+  await wrapper.setProps({ subject: 'work', subjects: ['plan', 'work'] })
+  expect(isTold()).toBe(true)
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  await expect.poll(isTold).toBe(false)
+})
+
 test('a new comment comes back with its category, also when it had to wait for earlier edits', async () => {
   let refuse: (outcome: { status: string }) => void = () => {}
   const sharing: { latestEdit?: string; delayedEdit?: Promise<{ status: string }> } = {}
