@@ -1,4 +1,6 @@
+import { unzlibSync } from 'fflate'
 import { expect, test } from 'vitest'
+import { packPixels } from '../write/pixels'
 import { createPicturePacker } from './packed-pictures'
 
 test('what is left of a photo without its end is made smaller, and white where it is lost', async () => {
@@ -14,4 +16,19 @@ test('what is left of a photo without its end is made smaller, and white where i
   const colors = [2, 21].map((y) => context.getImageData(16, y, 1, 1).data[0]! > 128)
   expect(colors).toEqual([false, true])
   packer.dispose()
+})
+
+test('around what is seen of a picture its colours go on, or its edges would be dark in some readers', async () => {
+  const context = new OffscreenCanvas(5, 5).getContext('2d')!
+  context.fillStyle = 'rgb(10, 20, 30)'
+  context.fillRect(1, 1, 2, 3)
+  const { colors, alpha } = await packPixels(context)
+  // Each row has a mark and then differences from pixel to pixel.
+  const evenRow = (first: number[]) => [
+    1,
+    ...first,
+    ...Array.from({ length: 5 * first.length - first.length }, () => 0),
+  ]
+  expect([...unzlibSync(colors)]).toEqual(Array.from({ length: 5 }, () => evenRow([10, 20, 30])).flat())
+  expect([...unzlibSync(alpha!)].slice(0, 12)).toEqual([1, 0, 0, 0, 0, 0, 1, 0, 255, 0, 1, 0])
 })

@@ -11,19 +11,32 @@ interface Channels {
   readonly isOpaque: boolean
 }
 
+/** What isn't seen has the colour beside it: readers blend the edges of what is seen with that. It takes no room. */
 async function channelsOf({ data, width, height }: ImageData): Promise<Channels> {
-  const colors = new Uint8Array(height * (3 * width + 1))
+  const rowLength = 3 * width + 1
+  const colors = new Uint8Array(height * rowLength)
   const alpha = new Uint8Array(height * (width + 1))
-  let [at, veil, isOpaque] = [0, 0, true]
+  let isOpaque = true
+  let firstSeen = -1
   for (let row = 0; row < height; row++) {
     if (row > 0 && (row * width) % PIXELS_AT_ONCE < width) await new Promise((resolve) => setTimeout(resolve))
+    const [start, end] = [4 * row * width, 4 * (row + 1) * width]
+    let [at, veil] = [row * rowLength, row * (width + 1)]
+    let seen = start
+    while (seen < end && data[seen + 3] === 0) seen += 4
+    if (seen === end) {
+      isOpaque = false
+      alpha[veil] = 1
+      if (firstSeen >= 0) colors.copyWithin(at, at - rowLength, at)
+      continue
+    }
     // Each byte is written as what it adds to that of its left neighbour.
     colors[at++] = alpha[veil++] = 1
     let [red, green, blue, shown] = [0, 0, 0, 0]
-    for (let pixel = 4 * row * width, end = pixel + 4 * width; pixel < end; pixel += 4) {
+    let [r, g, b] = [data[seen]!, data[seen + 1]!, data[seen + 2]!]
+    for (let pixel = start; pixel < end; pixel += 4) {
       const opacity = data[pixel + 3]!
-      // What isn't seen has no colour, which takes less room.
-      const [r, g, b] = opacity === 0 ? [red, green, blue] : [data[pixel]!, data[pixel + 1]!, data[pixel + 2]!]
+      if (opacity !== 0) [r, g, b] = [data[pixel]!, data[pixel + 1]!, data[pixel + 2]!]
       colors[at++] = r - red
       colors[at++] = g - green
       colors[at++] = b - blue
@@ -31,6 +44,9 @@ async function channelsOf({ data, width, height }: ImageData): Promise<Channels>
       if (opacity !== 255) isOpaque = false
       ;[red, green, blue, shown] = [r, g, b, opacity]
     }
+    if (firstSeen >= 0) continue
+    firstSeen = row
+    for (let above = 0; above < row; above++) colors.copyWithin(above * rowLength, row * rowLength, at)
   }
   return { colors, alpha, isOpaque }
 }
