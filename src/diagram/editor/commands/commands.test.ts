@@ -76,6 +76,9 @@ test('a quickly added shape stays in line beside a line between phases with a lo
   const textMargins = { top: -30, bottom: 700, left: -60, right: -60 }
   const phase = shape(106, 40, 8, 700, { geometry, text: 'Order placed', textMargins })
   expect(quickAddPosition(source, pageOf([phase, source]), 'down')).toEqual({ x: 150, y: 240 })
+  // However close to it the source stands.
+  const close = { ...source, x: 120 }
+  expect(quickAddPosition(close, pageOf([phase, close]), 'down')).toEqual({ x: 120, y: 240 })
 })
 
 test('a quickly added shape makes way for the members of a title that lies under the whole page, not for all of it', () => {
@@ -567,6 +570,10 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   page.value = pageOf([...selection.elements.value, shape(300, 327, 144, 54, { text: 'Tell the customer' })])
   changeShape(editor, 'rect', 'Rectangle')
   expect(run.mock.lastCall![0][0].changes).toMatchObject({ y: 327, height: 54 })
+  const text = 'Hand over the homework, explain what was new, write the test again'
+  selection.elements.value = [{ ...selection.elements.value[0]!, text } as VsdxShape]
+  changeShape(editor, 'rect', 'Rectangle')
+  expect(run.mock.lastCall![0][0].changes.height ?? 108).toBeGreaterThan(60)
   selection.elements.value = [shape(0, 300, 144, 108, { text: 'Leave it' }), shape(0, 300, 144, 300)]
   changeShape(editor, 'flowChartTerminator', 'Start / End')
   const [end, tall] = run.mock.lastCall![0]

@@ -201,7 +201,8 @@ function roomForWords(
     return height < width * DECISION_HEIGHT ? heightened(Math.min(width * DECISION_HEIGHT, 2 * height)) : undefined
   }
   const step = nearestStep((type) => type !== DECISION)
-  return step && isLower(step.height) ? heightened(step.height) : undefined
+  const next = step && isLower(step.height) ? heightForText({ ...shape, shapeType, height: step.height }) : height
+  return next < height ? heightened(next) : undefined
 }
 
 /** The margins of its new type, unless somebody has set others. */

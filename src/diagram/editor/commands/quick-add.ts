@@ -1,4 +1,4 @@
-import { selectionBounds } from '@/graphics/shapes'
+import { type Box, selectionBounds } from '@/graphics/shapes'
 import {
   boxOf,
   containerOf,
@@ -48,6 +48,9 @@ const NEARER = [CLEARANCE, 2 * CLEARANCE]
 /** Places beside the first one, nearest first. */
 const LANES = [0, 1, -1, 2, -2, 3, -3]
 
+const gapBetween = (a: Box, b: Box): number =>
+  Math.max(b.x - a.x - a.width, a.x - b.x - b.width, b.y - a.y - a.height, a.y - b.y - b.height)
+
 /**
  * Where a new element of this size stands beside the source: in the first lane in which nothing is in its way, and on
  * the swimlane or frame of the source if there is a place. On a crowded page it stands farther away, and past the edge of
@@ -85,14 +88,20 @@ export function quickAddPosition(
   // The new one will have its name where the source has it.
   const named = taken[0]!
   const below = named.y + named.height - source.y - source.height
+  // As near to a line between phases as the source, so that both stand in one row.
+  const clearances = obstacles.map((one, index) =>
+    isDivider(one) ? Math.max(0, Math.min(CLEARANCE, gapBetween(boxOf(source), taken[index]!))) : CLEARANCE,
+  )
   const isFree = (at: Point) =>
-    !taken.some(
-      (one) =>
-        at.x < one.x + one.width + CLEARANCE &&
-        at.x + width + CLEARANCE > one.x &&
-        at.y < one.y + one.height + CLEARANCE &&
-        at.y + height + below + CLEARANCE > one.y,
-    )
+    !taken.some((one, index) => {
+      const clearance = clearances[index]!
+      return (
+        at.x < one.x + one.width + clearance &&
+        at.x + width + clearance > one.x &&
+        at.y < one.y + one.height + clearance &&
+        at.y + height + below + clearance > one.y
+      )
+    })
   const depth = isAcross ? height : width
   const beside = (by: number) => onPage(isAcross ? { x: first.x, y: first.y + by } : { x: first.x + by, y: first.y })
   const nearer = (by: number) =>
