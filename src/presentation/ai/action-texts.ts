@@ -63,7 +63,7 @@ export const ACTION_TEXTS: Readonly<Record<string, Readonly<Partial<Record<Offer
     ],
     addSmartArt: [
       'Add SmartArt',
-      'Place a diagram of texts with a named layout. With placeholderId it fills an empty placeholder.',
+      'Place a diagram of texts. Layouts are named like "process1", "cycle2", "orgChart1", "hierarchy1", "pyramid1", "venn1" or "default". With placeholderId it fills an empty placeholder.',
     ],
     updateSmartArt: [
       'Change SmartArt',

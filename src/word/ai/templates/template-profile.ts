@@ -71,6 +71,12 @@ export const planTemplateProfileSet: SemanticPlanner = (_, input) => {
 const controlsOf = ({ contentControls }: WordDocument, { controlTag }: TemplateSlot) =>
   contentControls.filter(({ tag }) => tag === controlTag)
 
+/** Which slot it is about, and the command that fills it nevertheless. */
+const otherwise = ({ key }: TemplateSlot, { id }: ContentControl) => ({
+  slot: key,
+  recovery: { type: 'contentControl.data.set', id },
+})
+
 /** A slot's control and paragraphs, once they are known to be plain text that nothing else holds on to. */
 function plainSlot(document: WordDocument, slot: TemplateSlot, taken: Set<string>) {
   const controls = controlsOf(document, slot)
@@ -85,7 +91,7 @@ function plainSlot(document: WordDocument, slot: TemplateSlot, taken: Set<string
   }
   if (inlineNodeId !== undefined || binding || blockIds.length === 0) {
     const message = 'Only unbound block content-control slots are supported by this template action.'
-    throw refusal('NotSupported', message)
+    throw refusal('NotSupported', message, otherwise(slot, control))
   }
   const roots = rootBlockIds?.length ? rootBlockIds : blockIds
   if (roots.length !== blockIds.length) {
@@ -146,11 +152,13 @@ export const planTemplateFill: SemanticPlanner = (document, input) => {
     document,
     profile,
     keys,
-    ({ key, role }, { paragraphs }, index) => {
+    (slot, { control, paragraphs }, index) => {
+      const { key, role } = slot
       const texts = slots[index]!.paragraphs
       if (texts.length !== paragraphs.length) {
         throw invalid(
           `Slot ${key} requires exactly ${paragraphs.length} paragraphs; structural replacement is not implicit.`,
+          otherwise(slot, control),
         )
       }
       if (mode === 'fillEmpty' && paragraphs.some((paragraph) => paragraphText(paragraph).trim() !== '')) {
