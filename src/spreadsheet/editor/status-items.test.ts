@@ -18,7 +18,7 @@ async function openItems() {
   return { scope, workbook, items }
 }
 
-test('months over amounts count neither in their sum nor for how it is written', async () => {
+test('dates among amounts count neither in their sum nor for how it is written', async () => {
   const { scope, workbook, items } = await openItems()
   const style = (numberFormat: string) => ({ style: { numberFormat } })
   workbook.apply([
@@ -59,6 +59,13 @@ test('months over amounts count neither in their sum nor for how it is written',
   expect(items.value.slice(2).map(({ label }) => label)).toEqual([
     'status.average 6',
     'status.count 3',
+    'status.sum 12',
+  ])
+  workbook.apply([{ type: 'cell.set', sheet: 'sheet-1', address: 'D4', cell: { value: 46030, ...style('mmm-yy') } }])
+  workbook.select({ sheetId: 'sheet-1', range: 'D2:E4' })
+  expect(items.value.slice(2).map(({ label }) => label)).toEqual([
+    'status.average 6',
+    'status.count 4',
     'status.sum 12',
   ])
   // Nor do the title and the heading above a whole column.

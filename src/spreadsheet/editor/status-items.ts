@@ -2,15 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { computed, onScopeDispose, watch, type ComputedRef } from 'vue'
 import { formatCellValue, numberKind } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
-import {
-  cellAt,
-  cellsIn,
-  type CellRange,
-  type CellRecord,
-  parseRangeAddress,
-  plainCellValue,
-  type WorksheetState,
-} from '../session'
+import { cellAt, cellsIn, type CellRange, type CellRecord, plainCellValue, type WorksheetState } from '../session'
 import type { GridSelection } from './grid/grid-selection'
 import type { WorkbookBinding } from './workbook-binding'
 
@@ -36,29 +28,6 @@ function forgetRefusals({ message, sheet }: WorkbookBinding, selection: GridSele
   onScopeDispose(() => clearTimeout(timer))
 }
 
-/** Rows in which a table's heading may stand below its title. */
-const MOST_TITLE_ROWS = 10
-
-/** Dates that head columns of other numbers, such as months over amounts. */
-function datesAbove({ cells }: WorksheetState, area: string): readonly number[] {
-  const { start, end } = parseRangeAddress(area)
-  const numberAt = (row: number, column: number) => {
-    const cell = cellAt(cells, row, column)
-    const value = plainCellValue(cell)
-    return typeof value === 'number' ? { value, isDate: numberKind(cell?.style?.numberFormat) === 'date' } : undefined
-  }
-  const last = Math.min(end.row, start.row + MOST_TITLE_ROWS)
-  return Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index).flatMap((column) => {
-    for (let row = start.row; row < last; row++) {
-      const first = numberAt(row, column)
-      if (!first) continue
-      const next = numberAt(row + 1, column)
-      return first.isDate && next && !next.isDate ? first.value : []
-    }
-    return []
-  })
-}
-
 /** Row by row; it isn't looked for in what is longer than a list of names. */
 function firstCell({ cells }: WorksheetState, range: CellRange, is: (cell: CellRecord) => boolean) {
   let count = 0
@@ -82,20 +51,20 @@ export function useStatusItems(
     const { session, sheet, snapshot } = workbook
     if (!session.value || (!ranges && !range.includes(':'))) return []
     const { view } = session.value
-    const found = (ranges ?? [range]).map((area) => view.describeRange(sheet.value.id, area, { onlyShown: true }))
-    const add = (pick: (one: (typeof found)[number]) => number | null) =>
+    const options = { onlyShown: true, dates: true }
+    const found = (ranges ?? [range]).map((area) => view.describeRange(sheet.value.id, area, options))
+    const add = (pick: (one: (typeof found)[number]) => number | null | undefined) =>
       found.reduce((sum, one) => sum + (pick(one) ?? 0), 0)
     const populated = add((one) => one.populated)
     if (populated < 2) return []
-    const headings = (ranges ?? [range]).flatMap((area) => datesAbove(sheet.value, area))
-    const numbers = add((one) => one.numericCount) - headings.length
-    const sum = add((one) => one.sum) - headings.reduce((total, date) => total + date, 0)
+    // Dates only count among themselves: months over amounts and the days of a journal are no part of its sum.
+    const others = add((one) => one.withoutDates?.count)
+    const numbers = others || add((one) => one.numericCount)
+    const sum = others ? add((one) => one.withoutDates?.sum) : add((one) => one.sum)
     const { row, column } = selection.active.value
     const isAlone = selection.range.value.end.row === row
-    const isFigure = (one: CellRecord | undefined) => {
-      const value = plainCellValue(one)
-      return typeof value === 'number' && !headings.includes(value)
-    }
+    const isFigure = (one: CellRecord | undefined) =>
+      typeof plainCellValue(one) === 'number' && (!others || numberKind(one?.style?.numberFormat) !== 'date')
     const cell =
       (isAlone ? [row] : [row, row + 1]).map((at) => cellAt(sheet.value.cells, at, column)).find(isFigure) ??
       firstCell(sheet.value, selection.range.value, isFigure)

@@ -92,6 +92,8 @@ export interface RangeDescription {
   readonly average: number | null
   readonly min: number | null
   readonly max: number | null
+  /** The other numbers, where they were asked for. */
+  readonly withoutDates?: { readonly count: number; readonly sum: number }
 }
 
 /** A cell as people and AI commands see it. */
@@ -395,8 +397,8 @@ export class WorkbookModel {
   }
 
   /** With `onlyShown`, cells in rows that a filter hides don't count. */
-  describeRange(sheet: SheetReference, range: string, { onlyShown = false } = {}): RangeDescription {
-    return this.query({ type: 'range.describe', sheet, range, onlyShown })
+  describeRange(sheet: SheetReference, range: string, { onlyShown = false, dates = false } = {}): RangeDescription {
+    return this.query({ type: 'range.describe', sheet, range, onlyShown, dates })
   }
 
   findPage(query: string, options: FindOptions, paging: { from?: number; limit?: number } = {}): FindPage {

@@ -2,6 +2,7 @@ import { ExactSum } from '../exact-sum'
 import { cellValueOf } from '../records/cell-records'
 import { areaName } from '../package/references'
 import { finish } from '@/kernels/frame'
+import { numberKind } from '@/text/numbers'
 import { PAGE_ROWS } from '../store'
 import { isFiltered } from '../actions/formats'
 import { bodyOf, findDuplicates } from '../actions/sorting'
@@ -58,10 +59,21 @@ export const rangeReads = {
 
   'range.describe'(
     view: WorkbookView,
-    { sheet: reference, range, onlyShown = false }: RangeRead & { onlyShown?: boolean },
+    { sheet: reference, range, onlyShown = false, dates = false }: RangeRead & { onlyShown?: boolean; dates?: boolean },
   ) {
     const sheet = sheetOf(view, reference)
     const area = rangeOf(range)
+    const { styles } = view.workbook
+    const dateStyles = new Map<number, boolean>()
+    const isDate = (style: number): boolean => {
+      let known = dateStyles.get(style)
+      if (known === undefined) {
+        known = numberKind(styles.get(style ? style - 1 : 0).numberFormat) === 'date'
+        dateStyles.set(style, known)
+      }
+      return known
+    }
+    const others = { count: 0, total: new ExactSum() }
     const counts = { populated: 0, numericCount: 0, textCount: 0, booleanCount: 0, errorCount: 0, formulaCount: 0 }
     const total = new ExactSum()
     let min = Infinity
@@ -94,6 +106,10 @@ export const rangeReads = {
             const value = page.numbers[offset]!
             counts.numericCount++
             total.add(value)
+            if (dates && !isDate(cells.style(row, column))) {
+              others.count++
+              others.total.add(value)
+            }
             if (value < min) min = value
             if (value > max) max = value
           } else if (kind === 3) counts.booleanCount++
@@ -111,6 +127,7 @@ export const rangeReads = {
       average: hasNumbers ? total.total / counts.numericCount : null,
       min: hasNumbers ? min : null,
       max: hasNumbers ? max : null,
+      ...(dates ? { withoutDates: { count: others.count, sum: others.total.total } } : {}),
     }
   },
 
