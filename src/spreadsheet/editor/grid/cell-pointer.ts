@@ -107,7 +107,8 @@ export function createCellPointer(
     }
     if (!selection.canSelect(cell)) {
       event.preventDefault()
-      editing.focus()
+      // A finger may be about to scroll.
+      if (event.pointerType !== 'touch') editing.focus()
       return
     }
     if (event.pointerType === 'touch') {
