@@ -41,6 +41,7 @@ export {
   listAssetReferences,
   referToAssets,
 } from './media-references'
+export { namePlacesMoved } from './moved-together'
 export { persisting } from './persisting'
 export {
   DOCUMENT_SCOPE,

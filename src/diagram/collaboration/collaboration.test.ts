@@ -283,6 +283,28 @@ test('people change different members of one group at once', async () => {
   }
 })
 
+test('a shape that somebody moves while another one moves all around it goes both ways', async () => {
+  const service = new TestService({ format: 'vsdx', random: () => 0 })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const move = ({ client }: typeof ann, elementIds: readonly string[], dx: number, dy: number) =>
+    client.edit([{ type: 'elements.move', pageId: 0, elementIds, dx, dy }]).done
+  const placeOf = ({ session }: typeof ann) => contentOf(session)[0]!.elements.map(({ x, y }) => [x, y])
+  const both = [move(ann, ['shape-1', 'shape-2'], 0, 200), move(bob, ['shape-2'], 30, 10)]
+  await service.settle(ann, bob)
+  expect((await Promise.all(both)).map(({ status }) => status)).toEqual(['acknowledged', 'acknowledged'])
+  for (const person of [ann, bob])
+    expect(placeOf(person).slice(0, 2)).toEqual([
+      [50, 300],
+      [130, 310],
+    ])
+
+  // What both wanted elsewhere goes where one of them has put it.
+  const same = [move(ann, ['shape-1'], 0, -50), move(bob, ['shape-1'], 0, -50)]
+  await service.settle(ann, bob)
+  expect((await Promise.all(same)).map(({ status }) => status).toSorted()).toEqual(['acknowledged', 'rejected'])
+  for (const person of [ann, bob]) expect(placeOf(person)[0]).toEqual([50, 250])
+})
+
 test('edits that wait for the answer to an earlier one travel together, and stay steps of their own', async () => {
   const service = new TestService({ format: 'vsdx', random: () => 0 })
   const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]

@@ -1,4 +1,4 @@
-import { normalizeScopes, scopeId } from '@/core/collaboration'
+import { namePlacesMoved, normalizeScopes, scopeId } from '@/core/collaboration'
 import { isEqual } from '@/schema'
 import type { VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../model'
 import { memberPairs } from './moved-members'
@@ -118,7 +118,10 @@ export function changedDetails(
     })
     return [
       ...own.flatMap((field) => fieldDetails(change.before!, change.after!, field, [['page', id]])),
-      ...details,
+      ...namePlacesMoved(
+        details,
+        actions.map((action) => (action.type === 'elements.move' ? action.elementIds : undefined)),
+      ),
       ...[...known.keys()].map((gone) => scopeId(['page', id], ['element', gone])),
     ]
   })

@@ -71,8 +71,38 @@ function slideDetails(deck: PptxDocument, operation: Extract<PptxOperation, { re
   })
 }
 
-/** Every single thing that the changes set, so that two changes of different things are told from a conflict. */
-export function changeDetails(deck: PptxDocument, { operations }: Pick<PptxTransaction, 'operations'>) {
+interface NamesElements {
+  readonly elementId?: string
+  readonly elementIds?: readonly string[]
+  readonly elements?: readonly { readonly elementId?: string }[]
+}
+
+/** Tells lines that are joined to something and only follow it from what the actions name. */
+function findFollowing(deck: PptxDocument, actions: readonly EditorAction[]) {
+  const named = new Set(
+    actions.flatMap((action) => {
+      const { elementId, elementIds = [], elements = [] } = action as NamesElements
+      return [elementId, ...elementIds, ...elements.map((one) => one.elementId)]
+    }),
+  )
+  return (slideId: string, elementId: string): boolean => {
+    if (named.has(elementId)) return false
+    const element = deck.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+    const { start, end } = (element?.type === 'shape' && element.connector) || {}
+    return (start?.elementId ?? end?.elementId) !== undefined
+  }
+}
+
+/**
+ * Every single thing that the changes set, so that two changes of different things are told from a conflict. Lines that
+ * only follow their shapes do so whoever moves these.
+ */
+export function changeDetails(
+  deck: PptxDocument,
+  { operations }: Pick<PptxTransaction, 'operations'>,
+  actions: readonly EditorAction[],
+) {
+  const isFollowing = findFollowing(deck, actions)
   const movesSlides = operations.some(({ type }) => type.endsWith('Slide') && type !== 'updateSlide')
   return operations.flatMap((operation): readonly string[] => {
     switch (operation.type) {
@@ -92,6 +122,7 @@ export function changeDetails(deck: PptxDocument, { operations }: Pick<PptxTrans
       case 'updateElement':
       case 'resizeElement': {
         const { slideId, elementId } = operation
+        if (isFollowing(slideId, elementId)) return []
         const fields = operation.type === 'resizeElement' ? ['height'] : Object.keys(operation.patch)
         return fields.map((field) => scopeId(['slide', slideId], ['element', elementId], ['field', field]))
       }

@@ -370,6 +370,36 @@ test('a new look of all slides goes together with what others do at the same mom
   expect(slide(ann.session.peekDocument()).elements.at(-1)).toMatchObject({ id, x: x + 10 })
 })
 
+test('several people move things at once that are joined, or that somebody else moves with others', async () => {
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const [ann, bob] = [share(service, source, 'ann'), share(service, source, 'bob')]
+  const box = { type: 'addShape', slideId: '256', shapeType: 'rect', width: 100, height: 50 } as const
+  ann.run({ ...box, x: 100, y: 100 }, { ...box, x: 500, y: 100 })
+  const [one, two] = slide(ann.session.peekDocument())
+    .elements.slice(-2)
+    .map(({ id }) => id) as [string, string]
+  const anchors = {
+    startAnchor: { elementId: one, side: 'right' },
+    endAnchor: { elementId: two, side: 'left' },
+  } as const
+  ann.run({ type: 'addLine', slideId: '256', x1: 200, y1: 125, x2: 500, y2: 125, ...anchors })
+  await service.settle()
+  const move = (elementIds: readonly string[], dx: number, dy: number) =>
+    ({ type: 'nudgeSelection', slideId: '256', elementIds, dx, dy }) as const
+  const both = async (first: EditorAction, second: EditorAction) => {
+    const outcomes = [ann.run(first).done, bob.run(second).done]
+    await service.settle()
+    return (await Promise.all(outcomes)).map(({ status }) => status)
+  }
+  expect(await both(move([one], 0, 50), move([two], 0, 80))).toEqual(['acknowledged', 'acknowledged'])
+  expect(await both(move([one, two], 0, 100), move([two], 10, 10))).toEqual(['acknowledged', 'acknowledged'])
+  for (const { session } of [ann, bob]) {
+    const [first, second, line] = slide(session.peekDocument()).elements.slice(-3)
+    expect([first!.y, second!.x, second!.y, line!.y, line!.height]).toEqual([250, 510, 290, 275, 40])
+  }
+})
+
 test('several people animate different things of a slide at once', async () => {
   // Nothing is on its way until the test says so.
   const service = new TestService({ format: 'pptx', random: () => 0 })

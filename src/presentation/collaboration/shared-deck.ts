@@ -5,6 +5,7 @@ import {
   extractInlineMedia,
   hasInlineMedia,
   listAssetReferences,
+  namePlacesMoved,
   type PlannedChange,
   referToAssets,
   type ReplayTransaction,
@@ -90,8 +91,13 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       const failure = checkCreatedIds(before, documentAfter(session, planned.transaction), intents)
       if (failure) throw new Error(failure)
       const onLetters = letterChange(intents)
-      const every = changeDetails(before, planned.transaction)
-      const all = lookDetails(intents, every) ?? every
+      const every = changeDetails(before, planned.transaction, intents)
+      const all =
+        lookDetails(intents, every) ??
+        namePlacesMoved(
+          every,
+          intents.map((action) => (action.type === 'nudgeSelection' ? action.elementIds : undefined)),
+        )
       const { needs, sets } = tableDetails(intents, all, before) ?? diagramDetails(intents) ?? { needs: all, sets: all }
       // Formats go together with what others type and format, but not with another text.
       const within = (details: readonly string[], part?: string) =>
