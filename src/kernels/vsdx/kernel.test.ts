@@ -117,8 +117,11 @@ test('a group of another program is taken apart: its shapes stay where they are 
     [264, 408, 48, 48],
     [288, 504, 0, -48],
   ])
+  const comment = { id: 'comment-1', author: 'Ann', text: 'Why?', createdAt: '2026-01-02T10:00:00Z' }
+  drawing.apply({ type: 'comment.add', pageId: 0, elementId: 'shape-3', comment })
   const again = drawing.reopened()
   expect(places(again)).toEqual(places(drawing))
+  expect(again.page.elements.map(({ comments = [] }) => comments.map(({ text }) => text))).toEqual([[], ['Why?'], []])
   expect(again.page.elements.map(({ id, rotation }) => [id, rotation])).toEqual([
     ['shape-2', 270],
     ['shape-3', 270],
@@ -129,7 +132,7 @@ test('a group of another program is taken apart: its shapes stay where they are 
   expect(text).toContain('UnknownCell')
   expect(text).not.toContain('Sheet.1!')
   expect(text.match(/ColorSchemeIndex/g), 'the theme of the group').toHaveLength(3)
-  drawing.request({ op: 'undo' })
+  for (const op of ['undo', 'undo']) drawing.request({ op })
   expect(drawing.page.elements.map(({ id }) => id)).toEqual(['shape-1'])
 })
 

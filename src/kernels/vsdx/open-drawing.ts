@@ -22,7 +22,7 @@ import { withDates } from './read/dates'
 import { DrawingFile } from './read/drawing'
 import { withFittedTexts, withNamesFitted } from './read/fitted-text'
 import { withGuardedColors } from './read/guarded-paint'
-import type { ReadPage } from './read/page'
+import { elementInFile, type ReadPage } from './read/page'
 import { resizedByFormulas } from './read/resized-element'
 import { ThemedPages } from './read/themed-pages'
 import type { ShapeSheet } from './sheet/sheet'
@@ -162,7 +162,7 @@ export class OpenDrawing {
     const place = `${pageId}/${id}`
     const [sourcePage, ...rest] = (this.writer.copies.get(place) ?? place).split('/')
     const page = this.read.find((one) => one.page.id === Number(sourcePage))
-    const element = page?.page.elements.find((one) => one.id === rest.join('/'))
+    const element = page && elementInFile(page, rest.join('/'))
     return element && { page: page!, element }
   }
 

@@ -9,7 +9,7 @@ import {
 import { isNoPaint } from '../sheet/palette'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { type Frame, placeShape } from './frame'
-import type { ReadPage } from './page'
+import { elementInFile, type ReadPage } from './page'
 import { layoutOf } from './shape'
 import { growthOf, isMadeFor, isSameSize, shareOf, textSizeIn } from './text-size'
 
@@ -98,7 +98,7 @@ function fitted(page: ReadPage, frame: Frame, read: VsdxElement, before: VsdxEle
 }
 
 export function withFittedTexts(page: ReadPage, before: VsdxElement, after: VsdxElement): VsdxElement {
-  const read = page.page.elements.find(({ id }) => id === before.id)
+  const read = elementInFile(page, before.id)
   return read ? fitted(page, page.frame, read, before, after) : after
 }
 

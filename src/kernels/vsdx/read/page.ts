@@ -1,5 +1,5 @@
 import type { Point, VsdxConnector, VsdxElement, VsdxPage, VsdxPageTheme } from '@/diagram/model'
-import { positionOn, roundLength } from '@/diagram/model'
+import { positionOn, roundLength, withMembers } from '@/diagram/model'
 import { finish, type Steps } from '@/kernels/frame'
 import type { Connect, ShapeSheet, Sheet } from '../sheet/sheet'
 import { type CellsContext, isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
@@ -26,6 +26,10 @@ export interface ReadPage {
   readonly cells: ReadonlyMap<number, ShapeCells>
   readonly frame: Frame
 }
+
+/** How an element of the page stands in the file, where it may be the member of a group that was taken apart since. */
+export const elementInFile = ({ page }: ReadPage, elementId: string): VsdxElement | undefined =>
+  page.elements.find(({ id }) => id === elementId) ?? withMembers(page.elements).find(({ id }) => id === elementId)
 
 export const THEME_CELLS: Readonly<Record<keyof VsdxPageTheme, string>> = {
   themeIndex: 'ThemeIndex',

@@ -7,6 +7,7 @@ import {
   type VsdxElement,
   vsdxLooksEqual,
   type VsdxShape,
+  withMembers,
 } from '@/diagram/model'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { DrawingFile } from './drawing'
@@ -49,7 +50,7 @@ function layOut(
   worded = size,
 ): VsdxShape | undefined {
   const cells = page.cells.get(number)
-  const read = page.page.elements.find(({ sourceShapeId }) => sourceShapeId === number)
+  const read = withMembers(page.page.elements).find(({ sourceShapeId }) => sourceShapeId === number)
   if (!cells || !read) return undefined
   const scale = Math.abs(page.frame.scaleX)
   const sized = withTitlesOf(cells, read, worded, scale).withMembersResized(size.width / scale, size.height / scale)

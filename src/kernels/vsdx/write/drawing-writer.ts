@@ -10,7 +10,7 @@ import {
 } from '@/ooxml'
 import { withDates } from '../read/dates'
 import type { DrawingFile } from '../read/drawing'
-import { type ReadPage, scaleOf } from '../read/page'
+import { elementInFile, type ReadPage, scaleOf } from '../read/page'
 import { readReplies, REPLIES_ROW } from '../read/comments'
 import { plainStyleOf } from '../read/plain-text'
 import type { ThemedPages } from '../read/themed-pages'
@@ -269,10 +269,11 @@ export class DrawingWriter {
   }
 
   private writeComments(editor: PackageEditor, pages: readonly VsdxPage[]): void {
-    const numberOf = (pageId: number, elementId: string) =>
-      this.numbersOf(pageId).get(elementId) ??
-      this.byId.get(pageId)?.page.elements.find(({ id }) => id === elementId)?.sourceShapeId ??
-      0
+    const numberOf = (pageId: number, elementId: string) => {
+      const read = this.byId.get(pageId)
+      const inFile = read && elementInFile(read, elementId)
+      return this.numbersOf(pageId).get(elementId) ?? inFile?.sourceShapeId ?? 0
+    }
     const now = commentsOf(pages, numberOf)
     const before = commentsOf(
       this.read.map(({ page }) => page),
