@@ -673,6 +673,16 @@ test('a new heading below a centred line looks like headings, a new line of text
   ])
 })
 
+test('text below a caption is no caption', async () => {
+  const { write, controller } = await openForAi(['A boat'])
+  await write(
+    { type: 'caption.insert', id: 'caption', target: 'p1', label: 'Figure', text: 'Boat' },
+    { type: 'paragraph.insert', after: 'caption', text: 'It is red.' },
+  )
+  const styles = controller.getDocument().blocks.map((block: any) => block.styleId ?? 'Normal')
+  expect(styles).toEqual(['Normal', 'Caption', 'Normal'])
+})
+
 test('content controls take formatted text and are emptied again', async () => {
   const { write, read, texts, controller } = await openForAi(['Terms', 'End'])
   await write({ type: 'contentControl.insert', id: 'terms', blockIds: ['p1'], placeholder: 'Which terms?' })

@@ -19,21 +19,25 @@ import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { bindToList, blockAbove, joinListOfType, leaveList, listBeside } from './lists'
 
-/** A new paragraph that looks like its neighbour. */
+/** A new paragraph that looks like its neighbour; beside a heading, caption or the like it is one of the text after those. */
 function like(edit: DocumentEdit, neighbour: ParagraphBlock | undefined, named: string | undefined, text: string) {
   const id = edit.ids.paragraph(named)
   if (!neighbour) return { id, type: 'paragraph', format: {}, children: edit.textNodes(text, {}) } as const
   const { format, styleId, __paragraphMarkFormat } = neighbour
   const { pageBreakBefore: _, listType: __, listLevel: ___, ...kept } = format
-  const isHeading = neighbour.outlineLevel !== undefined || /^heading|^title/i.test(styleId ?? '')
-  const textFormat = isHeading ? {} : edit.typingFormat(neighbour, Infinity)
+  const styles = edit.get('styles')
+  const nextId = styleId === undefined ? undefined : resolveStyle(styles, styleId)?.nextStyleId
+  const isFollowed = nextId !== undefined && nextId !== styleId && styles.some((style) => style.id === nextId)
+  const isAlone = isFollowed || neighbour.outlineLevel !== undefined || /^heading|^title/i.test(styleId ?? '')
+  const newStyleId = isAlone ? (nextId === 'Normal' || !isFollowed ? undefined : nextId) : styleId
+  const textFormat = isAlone ? {} : edit.typingFormat(neighbour, Infinity)
   const paragraph: ParagraphBlock = {
     id,
     type: 'paragraph',
-    format: isHeading || neighbour.listId !== undefined ? {} : kept,
+    format: isAlone || neighbour.listId !== undefined ? {} : kept,
     children: edit.textNodes(text, textFormat),
-    ...(styleId !== undefined && !isHeading && { styleId }),
-    ...(__paragraphMarkFormat && !isHeading && { __paragraphMarkFormat }),
+    ...(newStyleId !== undefined && { styleId: newStyleId }),
+    ...(__paragraphMarkFormat && !isAlone && { __paragraphMarkFormat }),
   }
   return paragraph
 }
