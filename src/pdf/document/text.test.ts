@@ -59,6 +59,12 @@ it.each([
   expect(findInBlocks(groupPdfTextBlocks([item(line, 0, 80)], page), word)).toHaveLength(1)
 })
 
+it('shows found headings of a contents list without the dots behind them', () => {
+  const blocks = groupPdfTextBlocks([item('3 Harbour walls ................ 12', 0, 80)], page)
+  const [{ line, start, end }] = findInBlocks(blocks, 'walls') as [ReturnType<typeof findInBlocks>[number]]
+  expect([line, line.slice(start, end)]).toEqual(['3 Harbour walls … 12', 'walls'])
+})
+
 it.each([
   ['beside a word', 0.4, 0.24, 0.3],
   ['beside the nearer of two', 0.7, 0.24, 0.28],

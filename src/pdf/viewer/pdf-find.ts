@@ -79,6 +79,9 @@ function patternOf(query: string): RegExp | undefined {
   return new RegExp(words.map(patternOfWord).join('\\s+'), 'giu')
 }
 
+/** The dots that lead to a page's number in a contents list would leave no room for its words. */
+const readable = (piece: string) => withBullets(piece.replaceAll('\n', ' ')).replace(/(?:[.·…_] ?){4,}/g, '… ')
+
 /** Finds text on a page, whose blocks are lines or pieces of lines. */
 export function findInBlocks(
   blocks: readonly PdfTextBlock[],
@@ -103,15 +106,15 @@ export function findInBlocks(
     const touched = lines.slice(first, last + 1)
     const lead = Math.max(lines[first]!.from, at - 32)
     const isCut = lead > lines[first]!.from
-    const around = text.slice(lead, Math.min(lines[last]!.to, after + 48))
-    const line = `${isCut ? '…' : ''}${withBullets(around.replaceAll('\n', ' '))}`
-    const start = at - lead + (isCut ? 1 : 0)
+    const before = (isCut ? '…' : '') + readable(text.slice(lead, at))
+    const found = withBullets(words.replaceAll('\n', ' '))
+    const line = before + found + readable(text.slice(after, Math.min(lines[last]!.to, after + 48)))
     const parts = touched.map(({ block, from, to }) => ({
       block,
       from: Math.max(at, from) - from,
       to: Math.min(after, to) - from,
     }))
-    return { parts, line, start, end: start + words.length }
+    return { parts, line, start: before.length, end: before.length + words.length }
   })
 }
 
