@@ -87,10 +87,10 @@ it('keeps merged cells, borders and colours as an HTML table', () => {
   expect(htmlToMarkdown(table, { htmlTextColor: false }).split('\n')).toEqual([
     '<table style="border-collapse:collapse">',
     '  <tr>',
-    `    <td colspan="2" style="${['top', 'right', 'bottom', 'left'].map((side) => `border-${side}:1pt solid #000000`).join(';')};background-color:#AABBCC;color:#FFFFFF;text-align:center">a</td>`,
+    '    <td colspan="2" style="border:1pt solid #000000;background-color:#AABBCC;color:#FFFFFF;text-align:center">a</td>',
     '  </tr>',
     '  <tr>',
-    `    <td style="${['top', 'right', 'bottom', 'left'].map((side) => `border-${side}:none`).join(';')}">b</td>`,
+    '    <td style="border:none">b</td>',
     expect.stringMatching(/<ul><li>c<ul><li>d<\/li><\/ul><\/li><\/ul><\/td>$/),
     expect.stringMatching(/>d<br>e<br>f<\/td>$/),
     '  </tr>',

@@ -141,14 +141,13 @@ function cellStyle(cell: HTMLElement, table: Element): string {
   const own = readCssBorders(cell.getAttribute('style') ?? '')
   const hasGrid = Number(table.getAttribute('border') ?? 0) > 0 || readCssBorders(table.getAttribute('style') ?? '').top
   const grid: CssBorder | undefined = hasGrid ? { style: 'solid', widthPt: 1, color: '#000000' } : undefined
-  const styles: string[] = []
-  for (const side of ['top', 'right', 'bottom', 'left'] as const) {
+  const lines = (['top', 'right', 'bottom', 'left'] as const).flatMap((side) => {
     const border = own[side] ?? grid
-    if (border)
-      styles.push(
-        `border-${side}:${border.style === 'none' ? 'none' : `${border.widthPt}pt ${border.style} ${border.color}`}`,
-      )
-  }
+    if (!border) return []
+    return [[side, border.style === 'none' ? 'none' : `${border.widthPt}pt ${border.style} ${border.color}`] as const]
+  })
+  const isFrame = lines.length === 4 && lines.every(([, line]) => line === lines[0]![1])
+  const styles = isFrame ? [`border:${lines[0]![1]}`] : lines.map(([side, line]) => `border-${side}:${line}`)
   const background = normalizeHexColor(cell.style?.backgroundColor || cell.getAttribute('bgcolor') || '')
   if (background) styles.push(`background-color:${background}`)
   // Without it nobody could read what stands on a dark ground.
