@@ -1,4 +1,4 @@
-import { blockPlainText, drawingWords } from '../text/text'
+import { blockPlainText, drawingWords, withoutStruckParagraphs } from '../text/text'
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { childrenOf, type InlineNode } from '../records/inline'
@@ -270,7 +270,8 @@ export function fragmentToClipboardHtml({ blocks, tableStyles }: ClipboardFragme
   )
 }
 
-const plainTextOf = (blocks: readonly WordBlock[]) => withCommonSigns(blocks).map(blockPlainText).join('\n')
+const plainTextOf = (blocks: readonly WordBlock[]) =>
+  withCommonSigns(withoutStruckParagraphs(blocks)).map(blockPlainText).join('\n')
 
 /** Lines and plain shapes are named only where nothing else was copied. */
 export function fragmentPlainText({ blocks }: ClipboardFragment): string {

@@ -3,6 +3,7 @@ import { parseMathLinear } from '@/text/equations'
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import { createBlankDocument } from '../looks/default-styles'
 import type { DrawingNode, InlineNode } from '../records/inline'
+import { blocksToHtml } from '../render'
 import { createParagraph } from '../text/text'
 import { captureClipboardFragment, type ClipboardFragment, fragmentPlainText } from './fragment'
 import {
@@ -137,6 +138,19 @@ test('programs without notes get them below the text', () => {
   const reference: InlineNode = { id: 'r', type: 'footnoteReference', footnoteId: 'n' }
   const noted = { ...fragment(paragraph(text('a'), reference)), footnotes: [{ id: 'n', text: 'By hand.' }] }
   expect(fragmentPlainText(withWrittenNotes(noted))).toBe('a¹\n¹ By hand.')
+})
+
+test('a paragraph that is struck out whole leaves no empty line elsewhere', () => {
+  const struck = {
+    id: 'x',
+    type: 'revision',
+    revisionId: '1',
+    changeType: 'delete',
+    children: [text('b')],
+  } as InlineNode
+  const gone = { ...paragraph(struck), markRevision: { id: '2', type: 'delete' } } as WordBlock
+  const copied = fragment(paragraph(text('a')), gone, paragraph(text('c')))
+  expect([fragmentPlainText(copied), blocksToHtml(copied.blocks)]).toEqual(['a\nc', '<p>a</p><p>c</p>'])
 })
 
 test('plain text names no lines that stand among words', () => {

@@ -22,7 +22,7 @@ import {
 } from '../records/inline'
 import type { WordTableStyle } from '../records/style'
 import { pointsText, tableCellGrid, type TableGridEntry, twipsOf } from '../structure'
-import { drawingWords, inlinePlainText } from '../text/text'
+import { drawingWords, inlinePlainText, withoutStruckParagraphs } from '../text/text'
 import { rowGridWidth } from '../text/walk'
 import { seenPicture } from './seen-picture'
 
@@ -175,7 +175,10 @@ function inlineToHtml(node: InlineNode, index: number, nodes: readonly InlineNod
 
 /** Tables without lines of their own have those of their styles. */
 export const blocksToHtml = (blocks: readonly WordBlock[], tableStyles: readonly WordTableStyle[] = []): string =>
-  withLists(blocks.map((block) => blockToHtml(block, tableStyles))).replaceAll('</blockquote><blockquote>', '')
+  withLists(withoutStruckParagraphs(blocks).map((block) => blockToHtml(block, tableStyles))).replaceAll(
+    '</blockquote><blockquote>',
+    '',
+  )
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const
 

@@ -98,6 +98,13 @@ export function blockText(block: WordBlock): string {
     .join('\n')
 }
 
+/** Without the paragraphs that a pending deletion takes whole: read elsewhere, they would be empty lines. */
+export const withoutStruckParagraphs = (blocks: readonly WordBlock[]): readonly WordBlock[] =>
+  blocks.filter(
+    (block) =>
+      !(block.type === 'paragraph' && block.markRevision?.type === 'delete' && inlineLength(block.children) === 0),
+  )
+
 /** Text for reading: objects by their alternative text, a table's cells between tabs. */
 export function blockPlainText(block: WordBlock): string {
   if (block.type === 'paragraph') return inlinePlainText(block.children)
