@@ -5,6 +5,7 @@ import {
   type VsdxAlignment,
   type VsdxArrangement,
   type VsdxAxis,
+  type VsdxElement,
   withListMembers,
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
@@ -72,8 +73,10 @@ export const ungroup = (editor: DiagramEditor): void =>
     },
   )
 
+const isGrouped = ({ groupId }: VsdxElement): boolean => groupId !== undefined
+
 export const canUngroup = (editor: DiagramEditor): boolean =>
-  editor.selection.elements.value.some((element) => element.groupId !== undefined || isMadeGroup(element))
+  editor.selection.elements.value.some((element) => isGrouped(element) || isMadeGroup(element))
 
 /** The whole selection joins the group that its first grouped element is in. */
 export function addToGroup(editor: DiagramEditor): void {
@@ -96,7 +99,6 @@ export const orderCommands = drawingCommands(
   { can: [isWritable, selects(1)], isUnlisted: true },
 )
 
-const hasGroup = (editor: DiagramEditor) => canUngroup(editor) || 'drawing.cannot.noGroup'
 export const groupCommands = drawingCommands({
   'arrange.group': {
     text: 'drawing.group.group',
@@ -109,7 +111,7 @@ export const groupCommands = drawingCommands({
     text: 'drawing.group.ungroup',
     icon: 'ungroup',
     keys: ['Ctrl+Shift+G'],
-    can: [isWritable, hasGroup],
+    can: [isWritable, (editor) => canUngroup(editor) || 'drawing.cannot.noGroup'],
     run: ungroup,
   },
   'arrange.addToGroup': {
@@ -118,7 +120,7 @@ export const groupCommands = drawingCommands({
     can: [
       isWritable,
       selects(2),
-      hasGroup,
+      ({ selection }) => selection.elements.value.some(isGrouped) || 'drawing.cannot.noGroup',
       ({ selection }) =>
         new Set(selection.elements.value.map(({ groupId }) => groupId)).size > 1 || 'drawing.cannot.sameGroup',
     ],
