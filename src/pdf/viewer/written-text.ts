@@ -7,6 +7,7 @@ interface WrittenText {
   readonly subtype: string
   readonly rect: readonly [number, number, number, number]
   readonly textContent?: readonly string[]
+  readonly contentsObj?: { readonly str: string }
   /** Where the lowest line begins, from the bottom left of the rectangle. */
   readonly textPosition?: readonly [number, number]
   readonly defaultAppearanceData?: { readonly fontSize: number }
@@ -69,7 +70,7 @@ function wordsOf(
 const usualStep = 1.15
 
 function linesOf(written: WrittenText, rotation: number): PdfTextItem[] {
-  const { rect, textContent: lines, textPosition, defaultAppearanceData } = written
+  const { rect, textContent: lines, textPosition, defaultAppearanceData, contentsObj } = written
   const size = defaultAppearanceData?.fontSize
   if (!lines || !size) return []
   // It stands upright as the page is shown.
@@ -80,8 +81,10 @@ function linesOf(written: WrittenText, rotation: number): PdfTextItem[] {
   const highest = Math.max(bottom * cos - left * sin, top * cos - right * sin) - writingPadding - firstLine * size
   const isTold = rotation === 0 && textPosition && lines.length > 1
   const step = isTold ? (highest - bottom - textPosition[1]) / (lines.length - 1) : usualStep * size
+  const paragraphs = contentsObj?.str.split(/\r\n?|\n/) ?? []
   return lines.flatMap((line, index) => {
-    const isFromRight = startsFromRight(line)
+    // It may go on with a word of another script.
+    const isFromRight = startsFromRight(paragraphs.find((paragraph) => paragraph.includes(line.trim())) ?? line)
     const y = highest - step * index
     const x = isFromRight ? end - widthOf(line) * size : start
     return wordsOf(line, size, x, y, isFromRight, [cos, sin])

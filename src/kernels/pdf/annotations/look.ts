@@ -3,8 +3,8 @@ import { firstLine, writingPadding as padding } from '@/pdf/model'
 import { appearanceStream, colorParts, number, numbers, type Rotation } from '../drawing'
 import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
-import { drawnCharacters, startsFromRight } from '../text/joining'
-import { lineStep, lineWidth, wrapText } from '../text/lines'
+import { drawnCharacters } from '../text/joining'
+import { lineStep, lineWidth, wrapParagraphs, wrapText } from '../text/lines'
 
 export const defaultColors = {
   Text: '#FFD54F',
@@ -130,14 +130,14 @@ function freeText(
   }
   let size = letters
   while (size > letters / 2 && !fits(size)) size -= 0.5
-  const lines = wrapText(font, contents, size, inner)
+  const lines = wrapParagraphs(font, contents, size, inner)
   const step = lineStep(font, size, (frame.height - padding * 2 - firstHeight * size) / (lines.length - 1))
   let y = frame.height - padding - firstLine * size
   let text = ''
-  for (const line of lines) {
-    const signs = drawnCharacters(line, font.has)
+  for (const { line, isFromRight } of lines) {
+    const signs = drawnCharacters(line, font.has, isFromRight)
     assertShown(font, signs)
-    const x = padding + (startsFromRight(line) ? inner - lineWidth(font, signs, size) : 0)
+    const x = padding + (isFromRight ? inner - lineWidth(font, signs, size) : 0)
     if (signs.length) text += `1 0 0 1 ${numbers(x, y)} Tm ${font.show(signs, size)}`
     y -= step
   }

@@ -14,7 +14,7 @@ import { appearanceStream, number, numbers, type Rotation } from '../drawing'
 import { assertShown } from '../text/font'
 import type { EditFonts } from '../text/fonts'
 import { drawnCharacters, startsFromRight } from '../text/joining'
-import { lineHeight, lineStep, lineWidth, wrapText } from '../text/lines'
+import { lineHeight, lineStep, lineWidth, wrapParagraphs, wrapText } from '../text/lines'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
 import { fieldOptions, fieldRotation, type FieldWidget, FLAG, type FormField, frameWidth, isListBox } from './fields'
@@ -101,10 +101,17 @@ export function drawTextWidget(
   const padding = frame.border + 2
   const inner = { width: Math.max(1, frame.width - padding * 2), height: Math.max(1, frame.height - padding * 2) }
   const stated = Number(inherited(file, node, 'Q')) || 0
-  const alignOf = (paragraph: string) => (stated === 0 && startsFromRight(paragraph) ? 2 : stated)
   let background = ''
-  const draw = (text: string, size: number, x: number, y: number, width: number, align = alignOf(shown)) => {
-    const signs = drawnCharacters(text, font.has)
+  const draw = (
+    text: string,
+    size: number,
+    x: number,
+    y: number,
+    width: number,
+    isFromRight = startsFromRight(shown),
+  ) => {
+    const signs = drawnCharacters(text, font.has, isFromRight)
+    const align = stated === 0 && isFromRight ? 2 : stated
     assertShown(font, signs)
     const free = width - lineWidth(font, signs, size)
     const left = x + (align === 1 ? free / 2 : align === 2 ? free : 0)
@@ -145,14 +152,11 @@ export function drawTextWidget(
       for (size = largestText; size > smallestText && !fits(size);) size -= 0.5
     }
     // Each paragraph begins on its own side.
-    const lines = shown.split(/\r\n?|\n/).flatMap((paragraph) => {
-      const align = alignOf(paragraph)
-      return wrapText(font, paragraph, size, inner.width).map((line) => ({ line, align }))
-    })
+    const lines = wrapParagraphs(font, shown, size, inner.width)
     const step = lineStep(font, size, inner.height / lines.length)
     let y = frame.height - padding - (step - lineHeight(font, size)) / 2 - font.ascent * size
-    for (const { line, align } of lines) {
-      text += draw(line, size, padding, y, inner.width, align)
+    for (const { line, isFromRight } of lines) {
+      text += draw(line, size, padding, y, inner.width, isFromRight)
       y -= step
     }
   } else {

@@ -1,4 +1,5 @@
 import { signsOf } from '@/pdf/model'
+import { directedStretches, firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 
 /**
  * Letters as they are drawn, from left to right. PDF files hold drawn signs, not text: letters that join
@@ -40,9 +41,6 @@ const lamLigatures: Readonly<Record<string, number>> = {
 }
 
 const isMark = (character: string) => /\p{Mn}/u.test(character)
-const isRightToLeft = (character: string) =>
-  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(character) && !/[\u0660-\u0669\u06f0-\u06f9]/.test(character)
-const isLeftToRight = (character: string) => /[\p{L}\p{N}]/u.test(character) && !isRightToLeft(character)
 const mirrored: Readonly<Record<string, string>> = {
   '(': ')',
   ')': '(',
@@ -94,38 +92,42 @@ function joined(characters: readonly string[], has: (character: string) => boole
   return result
 }
 
-/** One line as it is drawn. */
-export function drawnCharacters(line: string, has: (character: string) => boolean): DrawnCharacter[] {
-  const characters = signsOf(line)
-  if (!characters.some(isRightToLeft)) return characters.map((character) => ({ character, text: character }))
-  const drawn = joined(characters, has)
-  const first = characters.find((character) => isRightToLeft(character) || isLeftToRight(character))!
-  const isRight = isRightToLeft(first)
-  // Runs of one direction; what has none goes with the text around it, else with the line.
-  const runs: { right: boolean; signs: DrawnCharacter[] }[] = []
-  for (const [index, sign] of drawn.entries()) {
-    const strong = (from: number, step: number): boolean | undefined => {
-      for (let at = from; drawn[at]; at += step) {
-        if (isRightToLeft(drawn[at]!.text)) return true
-        if (isLeftToRight(drawn[at]!.text)) return false
-      }
-      return undefined
-    }
-    const own = isRightToLeft(sign.text) ? true : isLeftToRight(sign.text) ? false : undefined
-    const before = strong(index - 1, -1) ?? isRight
-    const right = own ?? (before === (strong(index + 1, 1) ?? isRight) ? before : isRight)
-    if (runs.at(-1)?.right !== right) runs.push({ right, signs: [] })
-    runs.at(-1)!.signs.push(sign)
+/** Numbers run from left to right within such words, with the signs that belong to them; in Arabic these are fewer. */
+const numbersIn = (text: string) =>
+  /\p{Script=Arabic}/u.test(text) ? /\p{Nd}+(?:[.,:/]\p{Nd}+)*/gu : /[#$€£₪%°]*\p{Nd}+(?:[.,:/+-]\p{Nd}+)*[$€£₪%‰°]*/gu
+
+/** Signs that are read from right to left, as they are drawn. */
+function fromRight(signs: readonly DrawnCharacter[]): DrawnCharacter[] {
+  const text = signs.map((sign) => sign.text).join('')
+  const numbers = Array.from(text.matchAll(numbersIn(text)), ({ 0: { length }, index }) => [index, index + length])
+  const pieces: DrawnCharacter[][] = []
+  let offset = 0
+  for (const sign of signs) {
+    const start = numbers.find(([from, to]) => offset >= from! && offset < to!)?.[0]
+    if (start !== undefined && offset > start) pieces.at(-1)!.push(sign)
+    else pieces.push([{ ...sign, character: mirrored[sign.character] ?? sign.character }])
+    offset += sign.text.length
   }
-  const shown = runs.map(({ right, signs }) =>
-    right
-      ? signs.toReversed().map((sign) => ({ ...sign, character: mirrored[sign.character] ?? sign.character }))
-      : signs,
-  )
-  return (isRight ? shown.toReversed() : shown).flat()
+  return pieces.toReversed().flat()
 }
 
-export const startsFromRight = (text: string): boolean => {
-  const first = [...text].find((character) => isRightToLeft(character) || isLeftToRight(character))
-  return first !== undefined && isRightToLeft(first)
+export const startsFromRight = (text: string): boolean => RIGHT_TO_LEFT.test(firstLetter(text) ?? '')
+
+/** One line as it is drawn; its paragraph may begin on the other side. */
+export function drawnCharacters(
+  line: string,
+  has: (character: string) => boolean,
+  isFromRight = startsFromRight(line),
+): DrawnCharacter[] {
+  const characters = signsOf(line)
+  if (!RIGHT_TO_LEFT.test(line)) return characters.map((character) => ({ character, text: character }))
+  const drawn = joined(characters, has)
+  let [next, offset] = [0, 0]
+  const stretches = directedStretches(line, isFromRight).map(({ end, isRightToLeft }) => {
+    const first = next
+    while (offset < end && next < drawn.length) offset += drawn[next++]!.text.length
+    const signs = drawn.slice(first, next)
+    return isRightToLeft ? fromRight(signs) : signs
+  })
+  return (isFromRight ? stretches.toReversed() : stretches).flat()
 }

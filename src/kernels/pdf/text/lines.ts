@@ -1,6 +1,6 @@
 import { signsOf } from '@/pdf/model'
 import type { TextFont } from './font'
-import { type DrawnCharacter, drawnCharacters } from './joining'
+import { type DrawnCharacter, drawnCharacters, startsFromRight } from './joining'
 
 type Measured = Pick<TextFont, 'has' | 'width'>
 
@@ -37,6 +37,18 @@ export function wrapText(font: Measured, text: string, size: number, width: numb
   }
   return lines
 }
+
+/** Each line, and whether its paragraph begins on the right. */
+export const wrapParagraphs = (
+  font: Measured,
+  text: string,
+  size: number,
+  width: number,
+): { readonly line: string; readonly isFromRight: boolean }[] =>
+  text.split(/\r\n?|\n/).flatMap((paragraph) => {
+    const isFromRight = startsFromRight(paragraph)
+    return wrapText(font, paragraph, size, width).map((line) => ({ line, isFromRight }))
+  })
 
 /** How far apart lines stand where there is room, by the size of their letters: as while they are typed. */
 const usualLine = 1.15
