@@ -673,6 +673,17 @@ test('a new heading below a centred line looks like headings, a new line of text
   ])
 })
 
+test('an entry that names no level is no part of the deeper one above it', async () => {
+  const { write, controller } = await openForAi([''])
+  const entry = (text: string, listLevel?: number) => ({
+    runs: [{ text }],
+    format: { listType: 'bullet', ...(listLevel && { listLevel }) },
+  })
+  const paragraphs = [entry('Crane'), entry('bought', 1), entry('Guard')]
+  await write({ type: 'text.insertRich', at: at('p1', 0), paragraphs })
+  expect(controller.getDocument().blocks.map((block: any) => block.listLevel)).toEqual([0, 1, 0])
+})
+
 test('text below a caption is no caption', async () => {
   const { write, controller } = await openForAi(['A boat'])
   await write(

@@ -120,11 +120,31 @@ export function withFormat(
   return rest.borderPreset === undefined ? next : without(next, '__paragraphBorders')
 }
 
+/**
+ * For paragraphs that are written one below the other: whose list and level a new one goes on with. One that names no level
+ * is beside the last one that named none, not beside the deeper entries below that.
+ */
+export function listLeader(above?: WordBlock) {
+  type Named = { readonly listLevel?: number | null }
+  let last = above
+  let plain = above
+  const listOf = (block: WordBlock | undefined) => (block?.type === 'paragraph' ? block.listId : undefined)
+  return {
+    for: ({ listLevel }: Named) =>
+      typeof listLevel !== 'number' && listOf(plain) !== undefined && listOf(plain) === listOf(last) ? plain : last,
+    follow(made: WordBlock, { listLevel }: Named) {
+      last = made
+      if (typeof listLevel !== 'number') plain = made
+    },
+  }
+}
+
 /** Paragraphs as callers write them: their formats also say what the document keeps beside them. */
 export function withWrittenFormats(edit: DocumentEdit, blocks: readonly WordBlock[]): WordBlock[] {
-  let last: WordBlock | undefined
+  const leader = listLeader()
   return blocks.map((block) => {
     let next = block
+    let named: { listLevel?: number } = {}
     if (block.type === 'table') {
       const rows = block.rows.map((row) => ({
         ...row,
@@ -139,9 +159,12 @@ export function withWrittenFormats(edit: DocumentEdit, blocks: readonly WordBloc
         ...(outlineLevel !== undefined && { outlineLevel }),
         ...(lineHeightRule && { lineHeightRule }),
       }
-      if (Object.keys(written).length > 0) next = withFormat(edit, { ...block, format }, written, () => last)
+      named = written
+      if (Object.keys(written).length > 0) {
+        next = withFormat(edit, { ...block, format }, written, () => leader.for(written))
+      }
     }
-    last = next
+    leader.follow(next, named)
     return next
   })
 }

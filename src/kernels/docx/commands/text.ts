@@ -35,7 +35,7 @@ import { insertContent } from './insert-blocks'
 import { insertFragment } from './insert-fragment'
 import { blockAbove, type GivenList, withGivenLists } from './lists'
 import { keepLinkStyle } from './links'
-import { withFormat } from './paragraphs'
+import { listLeader, withFormat } from './paragraphs'
 
 /**
  * Puts other content in the place of a range, within whatever encloses it: so that anchors and bookmarks round the range
@@ -251,7 +251,7 @@ export function richBlocks(
   base: TextFormat | ((index: number) => TextFormat),
   above?: WordBlock,
 ): ParagraphBlock[] {
-  let last = above
+  const leader = listLeader(above)
   const blocks = paragraphs.map(({ runs, format = {}, styleId }, index) => {
     const around = typeof base === 'function' ? base(index) : base
     const block: ParagraphBlock = {
@@ -280,8 +280,8 @@ export function richBlocks(
       format: {},
       ...(styleId !== undefined && { styleId }),
     }
-    const made = withFormat(edit, block, format, () => last)
-    last = made
+    const made = withFormat(edit, block, format, () => leader.for(format))
+    leader.follow(made, format)
     return made
   })
   if (!paragraphs.some((one) => one.list)) return blocks
