@@ -29,3 +29,20 @@ test('lines of a hierarchy leave below, but not through the name that stands the
     expect([fromConnectionSite, toConnectionSite]).toEqual([site, 0])
   }
 })
+
+test('a line that holds on to another line leads from the shape where that one begins', () => {
+  const between = (id: number, fromShapeId: number, toShapeId: number, y: number) =>
+    ({
+      ...line(fromShapeId, toShapeId),
+      id: `line-${id}`,
+      sourceShapeId: id,
+      x: 9,
+      y: 5,
+      width: 90,
+      height: y,
+    }) as never
+  const shapes = [shape(3, 100), shape(2, 100, 99), shape(1, 300)]
+  const elements = [...shapes, between(8, 9, 3, 100), between(9, 1, 2, 0)]
+  const order = flowOrder({ elements } as unknown as VsdxPage, shapes)
+  expect(order.map(({ sourceShapeId }) => sourceShapeId)).toEqual([1, 3, 2])
+})

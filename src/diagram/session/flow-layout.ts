@@ -1,14 +1,28 @@
-import { isTextBeside, type Point, type VsdxElement, type VsdxPage } from '../model'
+import { isTextBeside, type Point, type VsdxConnector, type VsdxElement, type VsdxPage } from '../model'
 import { laidOutInLanes } from './lane-layout'
 import { layeredPlaces, type Lead, type Way } from './layered-places'
 import type { VsdxLayoutKind, VsdxLayoutProposal } from './layout'
 
+const ENDS = ['from', 'to'] as const
+const endOf = ({ x, y, width, height }: VsdxConnector, end: 'from' | 'to'): Point =>
+  end === 'from' ? { x, y } : { x: x + width, y: y + height }
+
 /** Which of the elements a connector leads to which. */
 function leadsOf(page: VsdxPage, elements: readonly VsdxElement[]): readonly Lead[] {
   const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
+  const lines = new Map(page.elements.flatMap((one) => (one.kind === 'connector' ? [[one.sourceShapeId, one]] : [])))
+  /** What holds on to another line belongs to the shape at the nearer end of that. */
+  const heldAt = (line: VsdxConnector, end: 'from' | 'to', passed: readonly VsdxConnector[] = []) => {
+    const number = line[`${end}ShapeId`] ?? 0
+    const other = lines.get(number)
+    if (!other || passed.includes(other)) return byNumber.get(number)
+    const { x, y } = endOf(line, end)
+    const [start, goal] = ENDS.map((one) => Math.hypot(endOf(other, one).x - x, endOf(other, one).y - y))
+    return heldAt(other, start! <= goal! ? 'from' : 'to', [...passed, line])
+  }
   return page.elements.flatMap((line): Lead[] => {
     if (line.kind !== 'connector') return []
-    const [from, to] = [byNumber.get(line.fromShapeId ?? 0), byNumber.get(line.toShapeId ?? 0)]
+    const [from, to] = [heldAt(line, 'from'), heldAt(line, 'to')]
     return from && to && from !== to ? [{ from, to, id: line.id }] : []
   })
 }

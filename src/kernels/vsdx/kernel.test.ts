@@ -202,9 +202,17 @@ test('lines that hold on to other lines come along with them, whatever their ord
   const connects = glue(2, 3) + glue(3, 4) + glue(4, 1)
   const drawing = new TestDrawing(drawingFile({ shapes, connects }))
   drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: -96, dy: 192 })
-  const [first, second, third] = drawing.page.elements
-  for (const one of [first!, second!]) expect([one.x, one.y]).toEqual([third!.x, third!.y])
-  expect(third!.y).toBeGreaterThan(300)
+  const starts = () => drawing.page.elements.slice(0, 3).map(({ x, y }) => `${x} ${y}`)
+  expect(new Set(starts()).size).toBe(1)
+  expect(drawing.page.elements[2]!.y).toBeGreaterThan(300)
+  // Also when all of them look for a new way, as in another layout.
+  const elements = drawing.page.elements.map((one) =>
+    one.kind === 'connector' ? { ...one, path: '' } : { ...one, x: one.x + 200, y: one.y + 100 },
+  )
+  const before = starts()[0]
+  drawing.apply({ type: 'elements.update', pageId: 0, elements })
+  expect(new Set(starts()).size).toBe(1)
+  expect(starts()[0]).not.toBe(before)
 })
 
 test.each(CHANGES.map((changes) => [JSON.stringify(changes).slice(0, 80), changes]))(

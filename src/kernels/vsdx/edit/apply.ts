@@ -535,20 +535,32 @@ function routeConnectors(page: PageDraft): void {
 /** Lines that hold on to others come along once these are where they end, and then those that hold on to them. */
 function followLines(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, lines: readonly VsdxConnector[]): void {
   let ahead = new Set(lines.map(({ sourceShapeId }) => sourceShapeId))
+  const done = new Set<string>()
   while (ahead.size) {
     const around = surroundings(page.elements, known)
     const isLed = (id: number | undefined) => ahead.has(around.shapeOf(id)?.sourceShapeId ?? NaN)
     const next = new Set<number>()
     for (const line of page.elements) {
-      if (line.kind !== 'connector' || line !== known.get(line.id)) continue
-      if (!isLed(line.fromShapeId) && !isLed(line.toShapeId)) continue
-      const led = routed(line, line, around, page.drawn)
+      if (line.kind !== 'connector' || page.drawn.has(line.id) || done.has(line.id)) continue
+      const before = known.get(line.id)
+      if (before?.kind !== 'connector' || (!isLed(line.fromShapeId) && !isLed(line.toShapeId))) continue
+      const led = line === before ? routed(line, before, around, page.drawn) : ledAlong(line, before, around)
       if (led === line) continue
       page.set(led)
+      done.add(line.id)
       next.add(line.sourceShapeId)
     }
     ahead = next
   }
+}
+
+/** A line with a new way, whose ends on other lines were still looked for where those had been. */
+function ledAlong(line: VsdxConnector, before: VsdxConnector, around: Surroundings): VsdxConnector {
+  const held = [line.fromShapeId, line.toShapeId].map((id) => around.shapeOf(id))
+  const led = alongLines(line, before, held, around)
+  if (!differ(line, led, ['x', 'y', 'width', 'height'])) return line
+  const [start, end] = held.map((shape) => (shape?.kind === 'connector' ? undefined : shape))
+  return routeConnector({ ...led, path: '' }, start, end, line, around.all, around.isSettled)
 }
 
 function groundLabels(page: PageDraft): void {
