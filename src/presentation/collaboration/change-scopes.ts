@@ -136,8 +136,21 @@ export function changeDetails(
   })
 }
 
-const DRESSES: ReadonlySet<string> = new Set(['restyleDeck', 'updateSlideBackground'] satisfies EditorAction['type'][])
+const DRESSES: ReadonlySet<string> = new Set([
+  'restyleDeck',
+  'updateSlideBackground',
+  'updateSlideSize',
+] satisfies EditorAction['type'][])
 const FITS: ReadonlySet<string> = new Set(['autoFitTextToBox', 'autoFitBoxToText'] satisfies EditorAction['type'][])
+
+/** The members of an action that say what it does, rather than to what. */
+const membersOf = (action: EditorAction): readonly string[] =>
+  Object.keys(action).filter((name) => !/^(?:type|slideId|elementIds?|actorId|timestamp)$/.test(name))
+
+/** Whether an action only lets a text fit its box. */
+const isFit = (action: EditorAction) =>
+  FITS.has(action.type) ||
+  (action.type === 'updateTextBoxFormat' && membersOf(action).every((member) => member === 'autoFit'))
 
 /**
  * What a new look of slides sets beside their elements: these get the look whatever others make of them meanwhile. Nothing
@@ -145,8 +158,8 @@ const FITS: ReadonlySet<string> = new Set(['autoFitTextToBox', 'autoFitBoxToText
  */
 export function lookDetails(actions: readonly EditorAction[], all: readonly string[]): readonly string[] | undefined {
   const isLook = actions.some(({ type }) => DRESSES.has(type))
-  if (!isLook || !actions.every(({ type }) => DRESSES.has(type) || FITS.has(type))) return undefined
-  return all.filter((detail) => !parseScopeId(detail).some(({ name }) => name === 'element'))
+  if (!isLook || !actions.every((action) => DRESSES.has(action.type) || isFit(action))) return undefined
+  return all.filter((detail) => !parseScopeId(detail).some(({ name }) => name === 'element' || name === 'comments'))
 }
 
 const INSERTS_CELLS: ReadonlySet<string> = new Set([
@@ -213,6 +226,37 @@ export function diagramDetails(
 }
 
 /**
+ * What changes of charts need and set: somebody types its numbers while others choose a title or another place for the
+ * legend. Nothing for other changes.
+ */
+export function chartDetails(
+  actions: readonly EditorAction[],
+): { readonly needs: readonly string[]; readonly sets: readonly string[] } | undefined {
+  const details = actions.map((action) => {
+    const { slideId, elementId } = action as { readonly slideId: string; readonly elementId: string }
+    const within = (name: string, key?: string | number) =>
+      scopeId(['slide', slideId], ['element', elementId], ['field', 'chart'], key === undefined ? [name] : [name, key])
+    if (action.type === 'replaceChartData') {
+      const sets = [within('data'), ...(action.title === undefined ? [] : [within('format', 'title')])]
+      return { needs: sets, sets }
+    }
+    if (action.type === 'updateChartFormat') {
+      const sets = membersOf(action).map((member) =>
+        within('format', member === 'axis' ? `axis ${action.axis!.which ?? ''}` : member),
+      )
+      return { needs: sets, sets }
+    }
+    if (action.type !== 'updateChartSeriesFormat') return undefined
+    // Other numbers may make another series of it.
+    const sets = [within('series', action.seriesIndex)]
+    return { needs: [within('data'), ...sets], sets }
+  })
+  const known = details.filter((one) => one !== undefined)
+  if (known.length < actions.length) return undefined
+  return { needs: known.flatMap(({ needs }) => needs), sets: known.flatMap(({ sets }) => sets) }
+}
+
+/**
  * What changes of a table need and set, when that isn't `all` of it: people write in different cells at the same time, and
  * put rows and columns between these or take some away. Nothing for other changes.
  */
@@ -237,6 +281,11 @@ export function tableDetails(
   })
   const known = cells.filter((cell) => cell !== undefined)
   if (known.length === cells.length) return { needs: known, sets: known }
+  if (actions.every(({ type }) => type === 'updateTableStyle')) {
+    // Whatever stands in the cells by then gets the style.
+    const look = all.filter((detail) => parseScopeId(detail).at(-1)!.key !== 'rows')
+    return { needs: look, sets: look }
+  }
   const [action] = actions
   if (actions.length !== 1) return undefined
   const deleted = cellsDeleted(deck, action!)

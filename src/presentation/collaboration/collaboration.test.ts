@@ -370,6 +370,67 @@ test('a new look of all slides goes together with what others do at the same mom
   expect(slide(ann.session.peekDocument()).elements.at(-1)).toMatchObject({ id, x: x + 10 })
 })
 
+const onTable = { slideId: '256', elementId: '256.8' }
+const onChart = { slideId: '256', elementId: '256.9' }
+const series = [{ name: 'Sales', values: [7, 8] }]
+test.each<[one: string, other: string, first: EditorAction, second: EditorAction]>([
+  [
+    'sets a slide size',
+    'writes',
+    { type: 'updateSlideSize', width: 960, height: 720 },
+    { type: 'updateTableCell', ...onTable, rowIndex: 0, columnIndex: 0, text: 'Tea' },
+  ],
+  [
+    'gives a table a style',
+    'adds a row',
+    { type: 'updateTableStyle', ...onTable, bandedRows: false },
+    { type: 'insertTableRows', ...onTable, index: 1 },
+  ],
+  [
+    'moves a legend',
+    'types numbers',
+    { type: 'updateChartFormat', ...onChart, legendPosition: 't' },
+    { type: 'replaceChartData', ...onChart, categories: ['Q1', 'Q2'], series },
+  ],
+  [
+    'comments on a slide',
+    'copies it',
+    { type: 'addSlideComment', slideId: '256', text: 'Why?', authorName: 'Ann' },
+    { type: 'duplicateSlide', slideId: '256' },
+  ],
+])('both get in when one %s while another %s', async (_one, _other, first, second) => {
+  const deck = Deck.create()
+  deck.run({
+    type: 'addTable',
+    slideId: '256',
+    id: '256.8',
+    values: [
+      ['a', 'b'],
+      ['c', 'd'],
+    ],
+  })
+  deck.run({
+    type: 'addChart',
+    slideId: '256',
+    id: '256.9',
+    categories: ['Q1', 'Q2'],
+    series: [{ name: 'Sales', values: [1, 2] }],
+  })
+  const source = Uint8Array.from(deck.kernel.save())
+  for (const actions of [
+    [first, second],
+    [second, first],
+  ] as const) {
+    const service = new TestService({ format: 'pptx', random: () => 0 })
+    const people = [share(service, source, 'ann'), share(service, source, 'bob')]
+    const edits = people.map(({ run }, index) => run(actions[index]!).done)
+    await service.settle(...people)
+    expect((await Promise.all(edits)).map(({ status }) => status)).toEqual(['acknowledged', 'acknowledged'])
+    const [ann, bob] = people.map(({ session }) => contentOf(session.peekDocument()))
+    expect(ann).toEqual(bob)
+  }
+})
+
 test('several people move things at once that are joined, or that somebody else moves with others', async () => {
   const service = new TestService({ format: 'pptx', random: () => 0 })
   const source = bytes()

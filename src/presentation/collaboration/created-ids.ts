@@ -118,7 +118,8 @@ function named(
     if (lacks('newSlideIds')) ids.newSlideIds = times(slideIds.length, newSlideId)
     else if (lacks('id')) ids.id = newSlideId()
     const comments = after.slides.flatMap((slide) => (slideIds.includes(slide.id) ? (slide.comments ?? []) : []))
-    if (comments.length > 0 && lacks('newCommentIds')) {
+    // None are named, too: others may comment on the original before they have the copy.
+    if ((comments.length > 0 || action.type === 'duplicateSlide') && lacks('newCommentIds')) {
       ids.newCommentIds = comments.map(({ authorId = '', authorName }) => {
         const isKnown = before.commentAuthors?.[authorId] !== undefined
         const author = isKnown ? authorId : commentAuthor(before, authorName, () => String(take('commentId')))

@@ -15,6 +15,7 @@ import { type CellNow, type EditorAction, isEditorActionType, type PptxDocument 
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import {
   changeDetails,
+  chartDetails,
   computeWriteScopes,
   diagramDetails,
   lookDetails,
@@ -98,7 +99,9 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
           every,
           intents.map((action) => (action.type === 'nudgeSelection' ? action.elementIds : undefined)),
         )
-      const { needs, sets } = tableDetails(intents, all, before) ?? diagramDetails(intents) ?? { needs: all, sets: all }
+      const { needs, sets } = tableDetails(intents, all, before) ??
+        diagramDetails(intents) ??
+        chartDetails(intents) ?? { needs: all, sets: all }
       // Formats go together with what others type and format, but not with another text.
       const within = (details: readonly string[], part?: string) =>
         part ? details.map((detail) => `${detail}/${part}`) : details

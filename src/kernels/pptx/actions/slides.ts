@@ -476,7 +476,9 @@ export const slideActions: ActionTable = {
     const id = edit.newSlideId(givenId)
     const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
     const at = index ?? edit.deck.slides.indexOf(original) + 1
-    const [comments] = copiedComments(edit, [original], new GivenIds(newCommentIds))
+    // What others have written since the ids were given is about the original.
+    const known = original.comments?.slice(0, newCommentIds?.length)
+    const [comments] = copiedComments(edit, [{ ...(known && { comments: known }) }], new GivenIds(newCommentIds))
     const copy = copiedSlide({ ...original, ...(comments && { comments }) }, id, ids)
     insertSlide(edit, { ...copy, ...(name && { name }) }, at)
   },
