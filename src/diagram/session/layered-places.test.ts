@@ -39,6 +39,11 @@ test('what follows on one of two ways stands right below it', () => {
   expect([d![0], e![0], (b![0] + c![0]) / 2]).toEqual([b![0], b![0], a![0]])
 })
 
+test('a step that has hardly any room below the one that leads to it stands below it all the same', () => {
+  const { f, g, w } = placesOf('ab bc br cd de dr ef fg fr rk gw kx ka') as Record<string, [number, number]>
+  expect([g![0], w![0]]).toEqual([f![0], f![0]])
+})
+
 test.each([
   ['ab bc br cd de dr ef fg fr rk gw kx ka', { ka: [1, 1] }],
   ['ab ac ad ca', { ca: [1, 1], ad: [2, 0] }],

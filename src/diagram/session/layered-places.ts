@@ -195,6 +195,15 @@ function arrange(layers: readonly (Node[] | undefined)[]): void {
       spread(row, (node) => places.get(node)!)
     }
   }
+  for (const row of rows) row.forEach((node, place) => straighten(node, [row[place - 1], row[place + 1]]))
+}
+
+/** A shape that stands hardly beside the only one that leads to it comes below that, a little nearer to its neighbours. */
+function straighten(node: Node, neighbours: readonly (Node | undefined)[]): void {
+  const [above, another] = node.above
+  if (!node.element || !above || another || Math.abs(above.x - node.x) > GAP / 2) return
+  const isApart = neighbours.every((one) => !one || Math.abs(one.x - above.x) >= (one.width + node.width) / 2 + GAP / 2)
+  if (isApart) node.x = above.x
 }
 
 /** Puts nodes as near as possible to where they want to be, in their order and with room between them. */
