@@ -4,7 +4,7 @@ import { type DocumentFrameState, unlessSomebodyTypes } from '@/ui/document'
 import type { HistoryTarget } from '@/ui/tools'
 import { createPresentationAi, type PresentationAi } from '../ai'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
-import { cellAfter, type EditorAction, type PptxDeckSelection, type PptxDocument } from '../model'
+import { cellAfter, type EditorAction, fittingTexts, type PptxDeckSelection, type PptxDocument } from '../model'
 import { aiSourcesOf, applyEditorActions, findText, type SearchOptions, type TextHit } from '../session'
 import type { DeckClipboard } from './commands/clipboard'
 import { createDeckTransferAdapter } from './commands/content-transfer'
@@ -43,6 +43,19 @@ type DeckAi = PresentationAi & {
   redo(): void
   findText(query: string, options?: SearchOptions): readonly TextHit[]
 }
+
+/** What gives texts other words or letters. */
+const WRITES: ReadonlySet<EditorAction['type']> = new Set([
+  'addTextBox',
+  'rewriteSlideText',
+  'fillPlaceholder',
+  'insertText',
+  'deleteText',
+  'replaceText',
+  'updateTextStyle',
+  'updateTextRangeStyle',
+  'updateParagraphStyle',
+])
 
 /** Whether new rows or columns come right behind a cell. */
 function isPutBehind(action: EditorAction, place: DeckTextPlace): boolean {
@@ -89,6 +102,17 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
         // However long they pause, a text with their caret stays.
         throw personWritingConflict(aiError, { isOpen: !options.typedTexts.isTyping })
       }
+      const withFittedTexts = (actions: readonly EditorAction[]) => {
+        if (!actions.some(({ type }) => WRITES.has(type))) return actions
+        const before = session.peekDocument()
+        const { document } = session.planActionsOnDocument(before, actions)
+        const fits = fittingTexts(
+          before,
+          document,
+          (slide, text) => measure(document, slide, text)?.overflowsY === true,
+        )
+        return [...actions, ...fits]
+      }
       const api = createPresentationAi(
         {
           getDocument: () => session.peekDocument(),
@@ -98,7 +122,8 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
             assertDialogStays(actions)
             finishTyping()
           },
-          apply(actions, facts) {
+          apply(given, facts) {
+            const actions = withFittedTexts(given)
             applyEditorActions(session, actions, {
               ...facts,
               origin: 'ai',

@@ -198,6 +198,21 @@ test('while one fills a table, no application hides it or puts a column where on
   await insert(0)
 })
 
+test('a box in which an application writes is as high as its text', async () => {
+  const { wrapper } = await open()
+  const write = (...commands: { readonly type: string }[]) =>
+    wrapper.vm.api!.executeCommands(commands, { baseRevision: wrapper.vm.getRevision() })
+  const found = () => wrapper.vm.getDocument()!.slides[0]!.elements.find(({ id }) => id === 'box')
+  const box = { type: 'addTextBox', slideId: '256', id: 'box', text: 'Oak', width: 200 }
+  await write(box as never)
+  const { height } = found()!
+  const text = 'Oak and ash and elm. '.repeat(9)
+  await write({ type: 'rewriteSlideText', slideId: '256', elementId: 'box', text } as never)
+  expect(found()!.height).toBeGreaterThan(3 * height)
+  wrapper.vm.api!.undo()
+  expect(found()!.height).toBe(height)
+})
+
 test('no application deletes a chart while its data stand in a dialog', async () => {
   const { wrapper } = await open()
   const chartXml = newChartMarkup({ series: [{ name: 'Girth', values: [2] }] })

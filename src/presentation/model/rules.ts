@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import type { EditorAction } from './actions'
 import type { PptxDocument } from './deck'
 import type { PptxDiagramElement, PptxElement, PptxLockKind, PptxLockName, PptxTextElement } from './element'
@@ -50,6 +51,28 @@ export function fittingMoves(
       if (text.width !== was.width || text.height !== was.height) return []
       const isSame = onSlide(text, after).height === onSlide(was, before).height
       return isSame || text.paragraphs.every(({ runs }) => runs.length === 0) ? [] : fittingActions(slideId, text)
+    })
+  })
+}
+
+/** The same for texts that others than people have written or changed. Boxes only grow: their height may be on purpose. */
+export function fittingTexts(
+  before: PptxDocument,
+  after: PptxDocument,
+  spillsOver: (slide: PptxSlide, text: PptxTextElement) => boolean,
+): readonly EditorAction[] {
+  const slides = new Map(before.slides.map((slide) => [slide.id, slide]))
+  return after.slides.flatMap((slide) => {
+    const old = slides.get(slide.id)
+    if (slide === old) return []
+    const texts = new Map(old?.elements.map((one) => [one.id, one]))
+    return slide.elements.flatMap((text) => {
+      const was = texts.get(text.id)
+      if (text === was || text.type !== 'text' || text.paragraphs.every(({ runs }) => runs.length === 0)) return []
+      // Who says how a text is to fit has chosen.
+      if (was?.type === 'text' && (isEqual(was.paragraphs, text.paragraphs) || !isEqual(was.autoFit, text.autoFit)))
+        return []
+      return text.autoFit?.type === 'shape' && !spillsOver(slide, text) ? [] : fittingActions(slide.id, text)
     })
   })
 }
