@@ -1,7 +1,10 @@
 import { isTextBeside, type Point, type VsdxConnector, type VsdxElement, type VsdxPage } from '../model'
 import { laidOutInLanes } from './lane-layout'
-import { layeredPlaces, type Lead, type Way } from './layered-places'
+import { layeredPlacesWithin, type Lead, type Way } from './layered-places'
 import type { VsdxLayoutKind, VsdxLayoutProposal } from './layout'
+
+/** Pixels at both sides of the page. */
+const EDGE = 20
 
 const ENDS = ['from', 'to'] as const
 const endOf = ({ x, y, width, height }: VsdxConnector, end: 'from' | 'to'): Point =>
@@ -69,7 +72,8 @@ export function inFlowOrder(page: VsdxPage, { kind, elements }: VsdxLayoutPropos
   const leads = isGrid ? leadsOf(page, order) : []
   const inLanes = isGrid ? laidOutInLanes(page, order, leads) : undefined
   if (inLanes) return [...inLanes, ...elements.filter((element) => element.kind === 'connector')]
-  if (leads.length > 0) return layered(elements, moved, order, leads, kind === 'hierarchy')
+  const width = page.width - 2 * EDGE
+  if (leads.length > 0) return layered(elements, moved, order, leads, { width, isUpright: kind === 'hierarchy' })
   const middles = inPlaces(moved, order, isGrid)
   return elements.map((element) => {
     const middle = middles.get(element.id)
@@ -88,17 +92,23 @@ const downwardsFrom = (element: VsdxElement): Partial<Way> => ({
   toConnectionSite: 0,
 })
 
+interface LayeredLook {
+  /** What the page has room for. */
+  readonly width: number
+  /** All lines leave below, unless a name stands there, and arrive above. */
+  readonly isUpright: boolean
+}
+
 function layered(
   elements: readonly VsdxElement[],
   moved: readonly VsdxElement[],
   order: readonly VsdxElement[],
   leads: readonly Lead[],
-  /** All lines leave below, unless a name stands there, and arrive above. */
-  isUpright: boolean,
+  { width, isUpright }: LayeredLook,
 ): readonly VsdxElement[] {
   const [left, top] = [Math.min(...moved.map(({ x }) => x)), Math.min(...moved.map(({ y }) => y))]
   const inPage = ({ x, y }: Point): Point => ({ x: left + x, y: top + y })
-  const { places, ways } = layeredPlaces(order, leads)
+  const { places, ways } = layeredPlacesWithin(width, order, leads)
   const placeOf = new Map([...places].map(([{ id }, place]) => [id, inPage(place)]))
   return elements.map((element): VsdxElement => {
     if (element.kind !== 'connector') return { ...element, ...placeOf.get(element.id) }

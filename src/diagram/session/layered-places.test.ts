@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement } from '../model'
-import { layeredPlaces } from './layered-places'
+import { layeredPlacesWithin } from './layered-places'
 
 const box = (id: string) => ({ id, width: 100, height: 50 }) as VsdxElement
 
 /** For leads such as "ab". */
-function layered(leads: string, alone = '') {
+function layered(leads: string, alone = '', width = Infinity) {
   const boxes = new Map([...new Set([...leads.replaceAll(' ', ''), ...alone])].map((id) => [id, box(id)]))
-  return layeredPlaces(
+  return layeredPlacesWithin(
+    width,
     [...boxes.values()],
     leads.split(' ').map((id) => ({ id, from: boxes.get(id[0]!)!, to: boxes.get(id[1]!)! })),
   )
@@ -54,4 +55,18 @@ test.each([
     return [id, [fromConnectionSite, toConnectionSite]]
   })
   expect(Object.fromEntries(found)).toEqual(sites)
+})
+
+test('parts that have nothing to do with each other stand below one another where the page is too narrow', () => {
+  const at = (width: number) =>
+    Object.fromEntries([...layered('ab cd ef', 'x', width).places].map(([{ id }, { x, y }]) => [id, [x, y]]))
+  expect(at(1000).c![1]).toBe(0)
+  const { a, c, d, e, x } = at(350)
+  expect([a, c, d, e, x]).toEqual([
+    [0, 0],
+    [196, 0],
+    [196, 98],
+    [0, 244],
+    [196, 244],
+  ])
 })

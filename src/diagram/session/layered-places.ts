@@ -64,7 +64,7 @@ export function layeredPlaces(elements: readonly VsdxElement[], leads: readonly 
     ;(layers[layer] ??= []).push(node)
     return node
   }
-  const last = Math.max(...layerOf.values()) + 1
+  const last = linked.size > 0 ? Math.max(...layerOf.values()) + 1 : 0
   const alone = elements.filter((element) => !linked.has(element))
   const perRow = Math.max(3, Math.ceil(Math.sqrt(elements.length)))
   for (const [index, element] of alone.entries()) layerOf.set(element, last + Math.floor(index / perRow))
@@ -149,6 +149,57 @@ function sideOfWayBack(from: Node, to: Node, layers: readonly (readonly Node[])[
     return effort(from) + effort(to)
   })
   return left! < right! - 1 ? 3 : 1
+}
+
+/** Elements that lead to one another, by whatever way; those that lead nowhere are the last part. */
+function partsOf(elements: readonly VsdxElement[], leads: readonly Lead[]): readonly (readonly VsdxElement[])[] {
+  const partners = new Map<VsdxElement, VsdxElement[]>()
+  for (const { from, to } of leads) {
+    partners.set(from, [...(partners.get(from) ?? []), to])
+    partners.set(to, [...(partners.get(to) ?? []), from])
+  }
+  const found = new Set<VsdxElement>()
+  const parts = elements.flatMap((start) => {
+    if (found.has(start) || !partners.has(start)) return []
+    const part = new Set([start])
+    for (const element of part) for (const other of partners.get(element)!) part.add(other)
+    for (const element of part) found.add(element)
+    return [elements.filter((element) => part.has(element))]
+  })
+  const alone = elements.filter((element) => !found.has(element))
+  return alone.length > 0 ? [...parts, alone] : parts
+}
+
+/** The same, but parts that have nothing to do with each other stand in rows of this width where side by side they don't fit. */
+export function layeredPlacesWithin(
+  width: number,
+  elements: readonly VsdxElement[],
+  leads: readonly Lead[],
+): LayeredPlaces {
+  const whole = layeredPlaces(elements, leads)
+  const rightOf = ({ places }: LayeredPlaces) => Math.max(...[...places].map(([one, { x }]) => x + one.width))
+  const parts = partsOf(elements, leads)
+  if (parts.length < 2 || rightOf(whole) <= width) return whole
+  const places = new Map<VsdxElement, Point>()
+  const ways = new Map<string, Way>()
+  let [left, top, bottom] = [0, 0, 0]
+  for (const part of parts) {
+    const own = layeredPlaces(
+      part,
+      leads.filter(({ from }) => part.includes(from)),
+    )
+    const right = rightOf(own)
+    if (left > 0 && left + right > width) [left, top] = [0, bottom + 2 * GAP]
+    const [x, y] = [left, top]
+    const moved = (point: Point): Point => ({ x: x + point.x, y: y + point.y })
+    for (const [element, place] of own.places) {
+      places.set(element, moved(place))
+      bottom = Math.max(bottom, y + place.y + element.height)
+    }
+    for (const [id, way] of own.ways) ways.set(id, { ...way, ...(way.points && { points: way.points.map(moved) }) })
+    left += right + 2 * GAP
+  }
+  return { places, ways }
 }
 
 /** Each element behind those that lead to it. Circles begin with the first of theirs that is given. */
