@@ -1,7 +1,14 @@
 import { computed, inject, type InjectionKey, provide, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import { useRunningExport } from '@/ui/document'
 import type { NoteTool } from '../canvas'
-import { elementsBounds, type NotebookElement, type Point, snapToGrid, type TextElement } from '../model'
+import {
+  elementsBounds,
+  type NotebookElement,
+  type Point,
+  snapToGrid,
+  type TextElement,
+  visibleElements,
+} from '../model'
 import { normalizeNoteColor } from './color-field'
 import { useNoteTools } from './note-tools'
 import { addToPage } from './page-commands'
@@ -34,6 +41,8 @@ export type NotePanel = '' | 'settings' | 'colors' | 'more' | 'page' | 'view' | 
 
 /** Milliseconds after which ink is kept between two strokes, however soon they follow one another. */
 const LONGEST_WRITING = 1000
+/** What stays free around a pasted text, in page points. */
+const PASTE_MARGIN = 24
 
 /** All that the parts of an open notebook's editor share: its document, tools and view, and what people do with them. */
 export function createNotesEditor(firstName: string, settings: NotesEditorSettings) {
@@ -174,6 +183,18 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
       const isSnapping = view.options.value.snapGrid && !element
       const at = isSnapping ? { x: snapToGrid(point.x), y: snapToGrid(point.y) } : point
       texts.open(at, element, tools.ink.value.color)
+    },
+    /** Words from elsewhere come into view, below what is written there, as a text that one goes on typing. */
+    pasteText(words: string) {
+      const seen = canvas.value?.viewBounds()
+      if (!seen || !page.value) return
+      const [left, top] = view.isBoard.value ? [seen.x, seen.y] : [Math.max(0, seen.x), Math.max(0, seen.y)]
+      const written = elementsBounds(visibleElements(page.value))
+      const below = written ? written.y + written.height : top
+      const isFree = below > top && below + 3 * PASTE_MARGIN < seen.y + seen.height
+      const at = { x: left + PASTE_MARGIN, y: (isFree ? below : top) + PASTE_MARGIN }
+      // Pages have no tab stops.
+      texts.open(at, undefined, tools.ink.value.color, words.replaceAll('\t', '   '))
     },
     /** What a new area bookmark holds: the selection, or what is in view. */
     areaToSave: () => elementsBounds(selection.selection.value) ?? canvas.value?.viewBounds(),

@@ -64,6 +64,15 @@ test.each([
   scope.stop()
 })
 
+test('a pasted text is on the sheet, and one types on behind it', () => {
+  const { edit, open, settle, page, scope } = startTyping()
+  open({ x: 20, y: 830 }, undefined, '#000000', 'Gas\nWater')
+  expect([edit.value!.caret, edit.value!.y + 2 * 16]).toEqual([9, expect.toSatisfy((end) => end < 841.89)])
+  settle()
+  expect(page.value!.layers[0]!.elements).toMatchObject([{ text: 'Gas\nWater' }])
+  scope.stop()
+})
+
 test('a text gets another size while it is typed or later, and new ones have it too', () => {
   const { edit, open, type, changeSize, settle, page, scope } = startTyping()
   const element = () => page.value!.layers[0]!.elements.at(-1) as TextElement

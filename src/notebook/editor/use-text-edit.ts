@@ -31,7 +31,8 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
   /** That of new texts: the one that was chosen last. */
   let usualSize = 16
 
-  function open(point: Point, element: TextElement | undefined, color: string) {
+  /** `words` are those that a new text begins with. */
+  function open(point: Point, element: TextElement | undefined, color: string, words = '') {
     settle()
     const { value: page } = notebook.page
     if (!page) return
@@ -39,7 +40,9 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     const text = element ?? { id: newNotebookId(), x, y, text: '', size: usualSize, color }
     const room = isInfiniteBoard(page) ? Infinity : roomAt(page, text.x, text.size)
     const begun = element ? {} : { start: { x, y } }
-    edit.value = { ...text, ...begun, pageId: page.id, isNew: !element, room, caret: letterAt(text, point) }
+    const caret = element ? letterAt(text, point) : words.length
+    edit.value = { ...text, ...begun, pageId: page.id, isNew: !element, room, caret }
+    if (words) type(words)
   }
 
   /** Beside an edge of the sheet a new text moves away from it as it grows: what lies beyond isn't seen. */
