@@ -98,7 +98,10 @@ export const imageTexts = /* @__PURE__ */ defineTexts({
   ],
   'imageEditor.chooseImage': ['Choose an image', '选择图片'],
   'imageEditor.newImage': ['No picture yet', '还没有图片'],
-  'imageEditor.emptyHint': ['Open a picture to crop, turn and adjust it.', '打开图片即可裁剪、旋转和调整。'],
+  'imageEditor.emptyHint': [
+    'Open or paste a picture to crop, turn and adjust it.',
+    '打开或粘贴图片即可裁剪、旋转和调整。',
+  ],
   'imageEditor.cornerNorthWest': ['top left', '左上角'],
   'imageEditor.cornerNorthEast': ['top right', '右上角'],
   'imageEditor.cornerSouthWest': ['bottom left', '左下角'],
