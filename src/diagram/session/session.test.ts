@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
-import type { VsdxElement, VsdxPage, VsdxShape } from '../model'
+import { laneBand, type VsdxElement, type VsdxPage, type VsdxShape } from '../model'
 import { renderVsdxPageSvg, resolveVsdxPageImageExportPage } from '../render'
 import { createVsdxAiApi, type VsdxAiOptions } from './ai'
 import { checkVsdxAccessibility, validateVsdxDiagram } from './checks'
@@ -76,6 +76,17 @@ test('a box that an application gives round corners has them', async () => {
   // Each corner is a curve.
   expect(renderVsdxPageSvg(session.peekPages()[0]!).match(/ C /g)).toHaveLength(8)
 })
+
+test.each([{ shapeType: 'crossFunctionalSwimlane' }, { masterId: 'swimlane' }])(
+  'a lane that an application inserts by %o has its name in the band at its beginning',
+  async (kind) => {
+    const box = { x: 40, y: 60, width: 700, height: 150 }
+    const { session } = await call({}, [], { type: 'shape.insert', pageId: 0, ...box, ...kind, text: 'Guard' } as never)
+    const [lane] = session.peekPages()[0]!.elements
+    expect(lane).toMatchObject({ ...box, text: 'Guard', textRotation: 270 })
+    expect(laneBand(lane!)).toMatchObject({ axis: 'x', depth: expect.closeTo(34, -1) })
+  },
+)
 
 test('names of one’s own do wherever an element’s id does', async () => {
   const ends = { fromElementId: 'a', toElementId: 'b' }

@@ -10,6 +10,7 @@ import {
   type VsdxPage,
   type VsdxShape,
 } from '../../model'
+import { BUILT_IN_STENCIL_PRESETS } from '../../stencils'
 import { elementOf, vsdxAiError } from './error'
 import { facingSides, type GlueRequest, resolveGlueConnectionPoint, resolveGlueSite, type ResolvedGlue } from './glue'
 import type { Plan, WriteBatch } from './write-batch'
@@ -30,6 +31,12 @@ export function assertOutline(batch: WriteBatch, page: VsdxPage, { shapeType }: 
   throw vsdxAiError('InvalidArgument', message, { commandIndex: index, path: `commands[${index}].${path}` })
 }
 
+/** Lanes and phase lines have their words in a place of their own, which their outline alone doesn't tell. */
+const lanePreset = ({ masterId, shapeType }: Fields) =>
+  masterId === undefined && String(shapeType).startsWith('crossFunctional')
+    ? BUILT_IN_STENCIL_PRESETS.find((preset) => preset.shapeType === shapeType)
+    : undefined
+
 /** Plans that add something to a page. */
 export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, index: number): Plan {
   assertOutline(batch, page, command, index, 'shapeType')
@@ -37,10 +44,11 @@ export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandI
   const { x, y, width, height, name, altText, semanticRole, cornerRadius, style = {} } = command as Fields
   const { fill, ...look } = style as Fields
   const identity = batch.identity(page, command, index, isText ? 'text' : 'shape')
-  const master = batch.master(command.masterId, index)
+  const lane = lanePreset(command)
+  const master = lane ?? batch.master(command.masterId, index)
   const size = { width: width as number, height: height as number }
   // Another outline or round corners take the place of what the master draws.
-  const isReshaped = command.shapeType !== undefined || cornerRadius !== undefined
+  const isReshaped = (command.shapeType !== undefined && !lane) || cornerRadius !== undefined
   const element = {
     ...(master && shapeFromPreset({ label: '', ...size, ...master }, page, identity)),
     ...(isReshaped && { geometry: undefined, path: undefined }),
@@ -52,16 +60,24 @@ export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandI
     width,
     height,
     ...given({ name, altText, semanticRole, cornerRadius }),
-    ...(command.text !== undefined && { text: command.text }),
+    ...((command.text !== undefined || lane) && { text: command.text }),
     ...given(look),
     ...given({ fill: fill ?? (isText ? 'transparent' : undefined) }),
     ...(isText && { stroke: look.stroke ?? 'none' }),
   } as unknown as VsdxShape
   batch.note(page, element)
   const pageId = page.id
+  if (isText) {
+    const actions = [{ type: 'text-box.insert', pageId, textBox: element } as const]
+    return { actions, effectCount: 1, createdIds: [element.id] }
+  }
+  // Words, bands and members follow when what the master draws gets another size.
+  const own = { ...size, ...(master?.width && master.height && { width: master.width, height: master.height }) }
+  const isResized = own.width !== width || own.height !== height
   return {
     actions: [
-      isText ? { type: 'text-box.insert', pageId, textBox: element } : { type: 'element.add', pageId, element },
+      { type: 'element.add', pageId, element: { ...element, ...own } },
+      ...(isResized ? [{ type: 'element.update', pageId, elementId: element.id, changes: size } as const] : []),
     ],
     effectCount: 1,
     createdIds: [element.id],
