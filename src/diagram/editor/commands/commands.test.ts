@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { computed, ref, shallowRef } from 'vue'
 import {
+  isTouching,
   type Point,
   shapeFromPreset,
   type VsdxAction,
@@ -20,7 +21,7 @@ import { parseVsdxCsv } from './csv'
 import { changeShape, patchSelection, patchTextFormat, selectedLength } from './formats'
 import { applyShapeStyle, shapeStyles } from './shape-styles'
 import { nearestConnectionSite, nearestSide } from './glue'
-import { freeMiddle, uncoveringPlace } from './free-place'
+import { freeMiddle, placeAmongOthers, uncoveringPlace } from './free-place'
 import { inRoomOf } from './layout-room'
 import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
@@ -85,6 +86,23 @@ test('a quickly added shape makes way for the members of a title that lies under
   const source = shape(100, 100)
   const title = shape(0, 0, 1000, 800, { children: [shape(0, 0, 1000, 800), shape(280, 100)] })
   expect(quickAddPosition(source, pageOf([title, source]), 'right')).toEqual({ x: 280, y: 200 })
+})
+
+test('shapes that are chosen one after the other stand below one another, and beside them where the page ends', () => {
+  const steps: VsdxShape[] = []
+  for (let count = 0; count < 4; count++) {
+    const step = shape(450, 370)
+    steps.push({ ...step, ...placeAmongOthers(step, pageOf(steps)) })
+  }
+  expect(steps.slice(0, 3).map(({ x, y }) => [x, y])).toEqual([
+    [450, 370],
+    [450, 478],
+    [450, 586],
+  ])
+  const [last] = steps.slice(3)
+  expect(steps.slice(0, 3).some((one) => isTouching(one, last!))).toBe(false)
+  const ground = shape(0, 0, 1000, 800)
+  expect(placeAmongOthers(shape(450, 370), pageOf([ground]))).toMatchObject({ x: 450, y: 370 })
 })
 
 test.each([

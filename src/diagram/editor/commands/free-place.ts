@@ -111,6 +111,22 @@ export function uncoveringPlace(elements: readonly VsdxElement[], bounds: Box, p
   return isHiding(obstacles) ? freePlaceNear(bounds, { page, obstacles, floors }) : bounds
 }
 
+/** Room for a line between two steps. */
+const BETWEEN = 48
+
+/** Where a shape comes to stand for which nobody chose a place: where it would be, or below what stands there. */
+export function placeAmongOthers(shape: VsdxElement, page: VsdxPage): Point {
+  let box: Box = boxOf(shape)
+  const isInWay = (one: Box) => isTouching(box, one) && !standsOn(box, one) && !standsOn(one, box)
+  const nextInWay = () => obstaclesAround(box, page.elements).map(boxOf).findLast(isInWay)
+  for (let other = nextInWay(); other; other = nextInWay()) {
+    box = { ...box, x: other.x + (other.width - box.width) / 2, y: other.y + other.height + BETWEEN }
+  }
+  const { x, y } = box.y + box.height > page.height - MARGIN ? shape : box
+  const placed = { ...shape, x, y } as VsdxElement
+  return uncoveringPlace([placed], boxOf(placed), page)
+}
+
 const STEP = 24
 
 /** The middle of what people see, or a step beside it for each element that stands there already. */

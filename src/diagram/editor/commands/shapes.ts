@@ -3,6 +3,7 @@ import {
   isBareGroup,
   type Point,
   shapeFromPreset,
+  shiftElement,
   type ShapePreset,
   type VsdxAction,
   type VsdxShape,
@@ -12,7 +13,7 @@ import { shapeEditing } from '../geometry/shape-editing'
 import { laneBefore, laneBesideActions, laneBesideDropped, throughLanes } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
-import { freeMiddle } from './free-place'
+import { freeMiddle, placeAmongOthers } from './free-place'
 import { dressed } from './themes'
 
 export interface ElementIdentity {
@@ -34,7 +35,9 @@ export function insertShapePreset(
   const { value: page } = editor.page
   if (!page || editor.isReadOnly.value) return
   const identity = editor.nextIdentity('shape')
-  const shape = dressed(editor, shapeFromPreset(preset, page, identity, at))
+  const wanted = dressed(editor, shapeFromPreset(preset, page, identity, at))
+  const { x, y } = isAnywhere ? placeAmongOthers(wanted, page) : wanted
+  const shape = shiftElement(wanted, x - wanted.x, y - wanted.y)
   const growsPage = editor.view.autoSizePage.value
   const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBesideDropped(page, shape)
   const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
