@@ -77,6 +77,7 @@ it.each([
     '- a\n  - b\n\n  c d\n  ```\n  e\n  ```\n\n  f\n- g',
   ],
   ['<h2>Notes in C #</h2><p>#</p>', '## Notes in C \\#\n\n\\#'],
+  ['<p>the <cite>Arabian Nights</cite></p>', 'the *Arabian Nights*'],
   ['<p><s>https://a.b/c</s> <i>https://a.b/c</i>s</p>', '~~https://a.b/c~~ <em>https://a.b/c</em>s'],
   ['<p><b>Note:</b>a <b>b <strong>c</strong></b> (<i>d</i>)</p>', '<strong>Note:</strong>a **b c** (*d*)'],
 ])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))

@@ -1,4 +1,5 @@
 import { normalizeHexColor } from '@/ui/base'
+import { writeOutSlant } from '@/ui/canvas'
 import { escapeMarkdown, HeadingIds } from '../model'
 import {
   collapse,
@@ -16,6 +17,7 @@ import { htmlTableToHtml, htmlTableToPipeTable, isBlock, ownSide, readTableStruc
 export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll('script, style, meta, link, title')) element.remove()
+  writeOutSlant(body)
   nameMarks(body)
   joinLines(body)
   pointToPlaces(body)

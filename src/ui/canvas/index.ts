@@ -61,6 +61,7 @@ export {
   writeOutColors,
   writeOutLines,
   writeOutPage,
+  writeOutSlant,
   writeOutPlaces,
 } from './clipboard/copied-page'
 export { takePicturesOut } from './clipboard/cell-pictures'

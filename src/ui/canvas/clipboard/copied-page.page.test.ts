@@ -56,6 +56,11 @@ test.each<[what: string, html: string, written: string]>([
     '<li role="checkbox" aria-checked="true"><img alt="on"><p>a</p></li><li role="checkbox"><img><p>b</p></li>',
     '<li aria-checked="true" style="list-style-type: none;">☑ a</li><li style="list-style-type: none;">☐ b</li>',
   ],
+  [
+    'names of works',
+    '<cite>a</cite> <cite style="font-style:normal">b</cite>',
+    '<em>a</em> <cite style="font-style:normal">b</cite>',
+  ],
   ['emoji that are drawn', 'a <img alt="👍🏽" src="https://a.example/1.png">', 'a 👍🏽'],
   [
     'the line above code',

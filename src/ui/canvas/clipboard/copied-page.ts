@@ -172,6 +172,18 @@ export function unwrapPlain(page: ParentNode): void {
   }
 }
 
+/** Names of works, new terms and variables are slanted on pages, unless their style says otherwise. */
+export function writeOutSlant(page: ParentNode): void {
+  for (const part of page.querySelectorAll<HTMLElement>('cite, dfn, var')) {
+    const { cssText, fontStyle } = part.style
+    if (fontStyle) continue
+    const slanted = part.ownerDocument.createElement('em')
+    if (cssText) slanted.style.cssText = cssText
+    slanted.append(...part.childNodes)
+    part.replaceWith(slanted)
+  }
+}
+
 /** Makes paragraphs of the captions of tables. */
 export function writeOutCaptions(page: ParentNode): void {
   for (const table of page.querySelectorAll('table')) {
@@ -306,6 +318,7 @@ export function writeOutPage(page: ParentNode, hasTurnedTables = false): void {
   // The readings above Japanese characters would stand within their words.
   for (const reading of page.querySelectorAll('rt, rp')) reading.remove()
   writeOutParts(page)
+  writeOutSlant(page)
   readSlideItems(page)
   writeOutPlaces(page)
   writeOutLetters(page)
