@@ -58,6 +58,8 @@ export interface PresentationEditor {
   readonly imports: ContentImport
   /** The picture whose hidden parts are shown for cropping. */
   readonly cropping: Ref<string | undefined>
+  /** Behind Enter in a diagram: the words that follow go a level down or up. False elsewhere. */
+  readonly stepDiagramLevel: Ref<((step: 1 | -1) => boolean) | undefined>
   /**
    * Puts the caret into the chosen shape of a diagram, whose text gives way to the letters, or between the letters where
    * the pointer is. False without such a shape, or beside all letters. With `isOneMore` they only go into a shape of their

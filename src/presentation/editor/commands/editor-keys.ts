@@ -307,6 +307,7 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
       case 'Tab': {
         const { tableCellSelection: cells } = selection.record.value
         const step = event.shiftKey ? -1 : 1
+        if (editor.stepDiagramLevel.value?.(step)) return true
         if (!cells || !selection.cells.value) return stepElement(step)
         selectNextCell({ row: cells.focusRow, column: cells.focusColumn }, step)
         return true

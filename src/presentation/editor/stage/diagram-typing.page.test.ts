@@ -132,6 +132,23 @@ test('a press on another line of the same shape goes on there, where it was pres
   await expect.poll(() => document.activeElement!.textContent).toBe('Weed')
 })
 
+test('behind Enter, Tab takes the next words of a diagram a level down, and Shift+Tab up again', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 300 }
+  const items = [{ id: 'garden', text: 'Garden' }, { parentId: 'garden', text: 'Sow' }, { text: 'Orchard' }]
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'hList1', items, ...box })
+  const stage = await openDeck(deck)
+  await stage.getByText('Sow').first().dblClick()
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await userEvent.keyboard('{End}!{Enter}{Tab}Peas{Enter}Beans{Enter}{Shift>}{Tab}{/Shift}Weed{Escape}')
+  const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
+  await expect.poll(texts).toEqual(['Garden', '• Sow!', '• Peas', '• Beans', '• Weed', 'Orchard'])
+  const points = Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'))
+  const [sow, peas, , weed] = points.slice(1).map((one) => one.firstElementChild!.getBoundingClientRect().left)
+  expect(peas).toBeGreaterThan(sow!)
+  expect(weed).toBeCloseTo(sow!, 0)
+})
+
 test('behind the words of a point one goes on writing, and steps are taken back one after the other', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 300 }
