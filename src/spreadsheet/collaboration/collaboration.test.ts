@@ -385,6 +385,34 @@ test('charts draw the cells that were chosen when somebody inserts a column betw
   }
 })
 
+test('what several people do to one sheet at once beside its cells all gets in', async () => {
+  const service = new TestService({ format: 'xlsx', random: () => 0 })
+  const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))
+  const rule = { type: 'cellIs', operator: 'greaterThan', formula1: '4', style: { font: { bold: true } } } as const
+  const rename = (name: string): SpreadsheetAction => ({ type: 'sheet.rename', sheet, name })
+  const mark = (range: string): SpreadsheetAction => ({
+    type: 'conditionalFormatting.add',
+    sheet,
+    ranges: [range],
+    rule,
+  })
+  const freeze: SpreadsheetAction = { type: 'sheet.freezePanes.set', sheet, rows: 1, columns: 0 }
+  const all = [
+    [chart, rename('Costs')],
+    [chart, freeze, mark('A1:A4')],
+    [mark('B1:B4'), rename('Prices')],
+  ]
+  const outcomes = people.flatMap(({ client }, index) => all[index]!.map((action) => client.edit([action]).done))
+  await service.settle(...people)
+  // A sheet has one name.
+  const statuses = (await Promise.all(outcomes)).map(({ status }) => status)
+  expect(statuses.filter((status) => status !== 'acknowledged')).toEqual(['rejected'])
+  for (const { session } of people) {
+    const { name, charts, conditionalFormatting, frozenRows } = session.getSnapshot().workbook.worksheets[0]!
+    expect([name, charts?.length, conditionalFormatting.length, frozenRows]).toEqual(['Costs', 2, 2, 1])
+  }
+})
+
 test.each([1, 2, 3, 4])('what is changed about new things never overtakes what made them (%i)', async (seed) => {
   const roll = dice(seed)
   const service = new TestService({ format: 'xlsx', random: () => roll(2 ** 30) / 2 ** 30 })

@@ -100,7 +100,29 @@ function cellsWritten(action: SpreadsheetAction, workbook: () => WorkbookState):
   return [action]
 }
 
-const besideCells = (action: SpreadsheetAction) => actionScopes([action]).map((scope) => `${scope}/beside-cells`)
+/** Things that lie beside others, as many as people like to add at once. */
+const ADDS =
+  /^(?:chart|pivot|pivot\.chart|slicer|table)\.create$|^drawing\.(?:image|shape)\.add$|^conditionalFormatting\.add$|^sheet\.duplicate$/
+
+/** Parts that people change each for itself: somebody names a sheet while others freeze its first row or title a chart. */
+function partsBesideCells(action: SpreadsheetAction): readonly string[] {
+  const { type } = action
+  const kind = type.split('.')[0]!
+  if (type === 'chart.update' || type === 'drawing.update') return Object.keys(action.patch)
+  if (type === 'name.define')
+    return [action.name, action.previousName ?? action.name].map((name) => `name ${name.toLowerCase()}`)
+  if (type === 'name.delete') return [`name ${action.name.toLowerCase()}`]
+  if (type === 'dataValidation.set') return [`${kind} ${action.ranges.join(' ')}`]
+  return [kind === 'sheet' ? type : kind]
+}
+
+function besideCells(action: SpreadsheetAction): readonly string[] {
+  const scopes = actionScopes([action])
+  // With all that is in it.
+  if (action.type === 'chart.delete' || action.type === 'drawing.delete') return scopes
+  const parts = partsBesideCells(action).map((part) => `beside-cells:${encodeURIComponent(part)}`)
+  return scopes.flatMap((scope) => parts.map((part) => `${scope}/${part}`))
+}
 
 /** The same cells under a name of their own within the sheet. */
 function cellsFor(name: 'notes' | 'order', action: SpreadsheetAction): readonly string[] {
@@ -124,6 +146,7 @@ function neededOrder(action: SpreadsheetAction): readonly string[] {
 
 function neededBy(action: SpreadsheetAction): readonly string[] {
   const { type, sheet, index = 0, count = 1 } = action as unknown as StretchAction
+  if (ADDS.test(type)) return actionScopes([action]).map((scope) => `${scope}/presence`)
   if (BESIDE_CELLS.test(type)) return besideCells(action)
   // Whatever stands there is sorted, and comments follow on those of others.
   if (type === 'range.sort' || type === 'comment.add') return []
@@ -233,7 +256,7 @@ export const neededScopes = (actions: readonly SpreadsheetAction[], workbook: ()
 export function setScopes(actions: readonly SpreadsheetAction[], workbook: () => WorkbookState): readonly string[] {
   const scopes = actions
     .flatMap((action) => cellsWritten(action, workbook))
-    .filter(({ type }) => !MOVES_CELLS.test(type) && !LOOKS.test(type))
+    .filter(({ type }) => !MOVES_CELLS.test(type) && !LOOKS.test(type) && !ADDS.test(type))
     .flatMap((action) => {
       if (BESIDE_CELLS.test(action.type)) return besideCells(action)
       if (NOTES.has(action.type)) return cellsFor('notes', action)
