@@ -537,16 +537,19 @@ function followLines(page: PageDraft, known: ReadonlyMap<string, VsdxElement>, l
   let ahead = new Set(lines.map(({ sourceShapeId }) => sourceShapeId))
   const done = new Set<string>()
   while (ahead.size) {
+    const isAhead = (id = 0) => ahead.has(id) || (id < 0 && ahead.has(-id))
+    const isLed = (one: VsdxElement): one is VsdxConnector =>
+      one.kind === 'connector' && (isAhead(one.fromShapeId) || isAhead(one.toShapeId))
+    const led = page.elements.filter(isLed)
+    if (!led.length) return
     const around = surroundings(page.elements, known)
-    const isLed = (id: number | undefined) => ahead.has(around.shapeOf(id)?.sourceShapeId ?? NaN)
     const next = new Set<number>()
-    for (const line of page.elements) {
-      if (line.kind !== 'connector' || page.drawn.has(line.id) || done.has(line.id)) continue
+    for (const line of led) {
       const before = known.get(line.id)
-      if (before?.kind !== 'connector' || (!isLed(line.fromShapeId) && !isLed(line.toShapeId))) continue
-      const led = line === before ? routed(line, before, around, page.drawn) : ledAlong(line, before, around)
-      if (led === line) continue
-      page.set(led)
+      if (before?.kind !== 'connector' || page.drawn.has(line.id) || done.has(line.id)) continue
+      const now = line === before ? routed(line, before, around, page.drawn) : ledAlong(line, before, around)
+      if (now === line) continue
+      page.set(now)
       done.add(line.id)
       next.add(line.sourceShapeId)
     }
