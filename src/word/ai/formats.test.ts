@@ -153,6 +153,23 @@ test('how applications make things look stands in the saved file', async () => {
   expect(objects.find(({ advancedObject }) => advancedObject)).toMatchObject({ advancedObject: { data: chart } })
 })
 
+test('what a call leaves open about a shape is seen as it is saved', async () => {
+  const { write, controller } = await openForAi([''])
+  const box = { x: 0, y: 0, width: 90, height: 50 }
+  const elements = [
+    { ...box, kind: 'shape', text: 'Gate' },
+    { ...box, kind: 'connector', height: 0 },
+  ]
+  await write({ type: 'drawing.insert', at: at('p1', 0), drawing: { elements } })
+  const reopened = new WordEditorController({})
+  await reopened.loadView(new Uint8Array(await (await controller.preview()).arrayBuffer()))
+  const looks = ({ blocks }: { readonly blocks: readonly unknown[] }) =>
+    (blocks as any[])[0].children
+      .flatMap(({ elements: all = [] }) => all)
+      .map(({ fill, stroke, strokeWidth, verticalAlignment }: any) => [fill, stroke, strokeWidth, verticalAlignment])
+  expect(looks(reopened.getDocument())).toEqual(looks(controller.getDocument()))
+})
+
 test('lines that are asked for take the place of all that a table has', async () => {
   const { write, controller } = await openForAi(['One'])
   await write({ type: 'table.insert', id: 't', rows: 1, columns: 1, at: at('p1', 0) })

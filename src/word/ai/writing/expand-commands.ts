@@ -29,6 +29,7 @@ import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooter, expandHeaderFooterReplacement, withKnownLists } from './header-footer-text'
 import { assertNoName, fillControl } from './control-value'
 import { setsAny, withoutNullFormats } from './new-formats'
+import { withNewElements } from './new-elements'
 import { withLookOfItsStyle } from './new-paragraph'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
@@ -607,6 +608,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return [{ title: contentsTitle(command['captionLabel']), ...command } as unknown as DocxCommand]
     case 'drawing.insert':
     case 'drawing.element.add':
+    case 'drawing.applyPatch':
+      return [withNewElements(expansion.document, withoutNullFormats(plain) as DocxCommand<'drawing.insert'>)]
     case 'picture.insert':
       return [withoutNullFormats(plain)]
     case 'paragraph.format':
