@@ -52,3 +52,20 @@ test('letters of cells that bring their colour along can be read on it', () => {
     { format },
   ])
 })
+
+test('figures stay on the right of their columns, and cells take no indent of the text around the table', () => {
+  const place = { ...createParagraph('place'), format: { leftIndentPt: 90, spaceAfterPt: 8 } }
+  const document = { ...createBlankDocument('Report'), blocks: [place] }
+  const format = { alignment: 'right', spaceAfterPt: 0 }
+  const cell = {
+    id: 'c',
+    type: 'tableCell',
+    blocks: [{ ...createParagraph('9'), format: { ...format, shading: 'FF0000' } }],
+  }
+  const fragment = {
+    version: 1,
+    blocks: [{ id: 't', type: 'table', rows: [{ id: 'r', type: 'tableRow', cells: [cell] }] }],
+  }
+  const { blocks } = matchingFragment(fragment as never, document, { blockId: 'place', offset: 0 })
+  expect(paragraphsOf({ blocks })[0]!.format).toEqual(format)
+})

@@ -29,6 +29,23 @@ const KEPT = [
   'highlight',
 ] as const satisfies readonly (keyof TextFormat)[]
 
+/** How words stand in their cells belongs to the table: its columns of figures, and its low rows. */
+const KEPT_IN_CELLS = [
+  'alignment',
+  'leftIndentPt',
+  'rightIndentPt',
+  'firstLineIndentPt',
+  'spaceBeforePt',
+  'spaceAfterPt',
+  'lineSpacing',
+  'rightToLeft',
+  'listType',
+  'listLevel',
+] as const satisfies readonly (keyof ParagraphFormat)[]
+
+const formatInCell = (own: ParagraphFormat): ParagraphFormat =>
+  Object.fromEntries(KEPT_IN_CELLS.flatMap((key) => (own[key] === undefined ? [] : [[key, own[key]]])))
+
 interface Destination {
   readonly text: TextFormat
   readonly paragraph: ParagraphFormat
@@ -84,6 +101,9 @@ export function matchingFragment(
     ),
   )
   const grounded = paragraphsOnOwnGround(fragment.blocks)
+  const inCells = new Set(
+    paragraphsOf({ blocks: fragment.blocks.filter(({ type }) => type === 'table') }).map(({ id }) => id),
+  )
   const inGray = (nodes: readonly InlineNode[]) =>
     mapNodes(nodes, (node) =>
       node.type === 'text' ? { ...node, format: { ...node.format, color: PROMPT_COLOR } } : node,
@@ -108,7 +128,11 @@ export function matchingFragment(
     return {
       ...rest,
       ...(destination.styleId !== undefined && { styleId: destination.styleId }),
-      format: list ? { ...besideLists, ...list } : destination.paragraph,
+      format: inCells.has(paragraph.id)
+        ? formatInCell(paragraph.format)
+        : list
+          ? { ...besideLists, ...list }
+          : destination.paragraph,
       children: asking.has(paragraph.id) ? inGray(children) : children,
     }
   })
