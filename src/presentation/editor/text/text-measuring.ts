@@ -67,6 +67,8 @@ function roomOf(node: HTMLElement, { height, wrap }: PptxTextElement) {
   const body = node.querySelector<HTMLElement>('.qrn-kit-pptx-text-body')
   const flow = body?.querySelector<HTMLElement>('.qrn-kit-pptx-text')
   if (!body || !flow) return undefined
+  // Columns are as high as their box, and tell how much of it they need only where they are equally long.
+  if (flow.dataset.columns) flow.dataset.overflows = 'true'
   const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(body)
   const padding = parseFloat(paddingTop) + parseFloat(paddingBottom)
   const text = flow.offsetHeight + padding
