@@ -30,7 +30,8 @@ const COLUMN_GAP = 20
 /** Where cells begin that tabs divide, below one another. */
 export function columnStarts(text: string, widthOf: (text: string) => number): number[] {
   const starts = [0]
-  const rows = text.split('\n').map((line) => line.split('\t'))
+  // Beside a heading over all columns there are only empty cells.
+  const rows = text.split('\n').map((line) => line.replace(/\t+$/, '').split('\t'))
   for (let column = 0; rows.some(({ length }) => length > column + 1); column++) {
     const widths = rows.map((cells) => (cells.length > column + 1 ? widthOf(cells[column]!) : 0))
     starts.push(starts[column]! + Math.max(...widths) + COLUMN_GAP)
@@ -48,7 +49,7 @@ export async function renderTextAsPicture(text: string): Promise<File> {
     const cells = line.split('\t')
     return starts[cells.length - 1]! + context.measureText(cells.at(-1)!).width
   }
-  const lines = pictureLines(text, widthOf)
+  const lines = pictureLines(text.replaceAll(/\t+$/gm, ''), widthOf)
   const width = Math.min(WIDEST, Math.max(NARROWEST, ...lines.map(widthOf)))
   canvas.width = Math.ceil(TEXT_PICTURE_DENSITY * (width + 2 * MARGIN))
   canvas.height = Math.ceil(TEXT_PICTURE_DENSITY * (LINE * lines.length + 2 * MARGIN))
