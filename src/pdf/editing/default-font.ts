@@ -1,5 +1,5 @@
 import { type FontResolution, type FontResolver, loadPdfFonts, OfficeFontResolver } from '@/text/fonts'
-import { isEmoji, signsOf } from '../model'
+import { isEmoji, isUnseen, signsOf } from '../model'
 
 /** One wrapper for each resolver, so that it remembers its answers. */
 const wrappers = new WeakMap<FontResolver, OfficeFontResolver>()
@@ -18,7 +18,7 @@ function wrapped(resolver: FontResolver): OfficeFontResolver {
 export async function resolvePdfFonts(text: string, resolver?: FontResolver): Promise<Uint8Array[]> {
   if (!resolver) return []
   // Emoji come as pictures.
-  const letters = signsOf(text).filter((sign) => !isEmoji(sign) && !/[\r\n\t]/.test(sign))
+  const letters = signsOf(text).filter((sign) => !isEmoji(sign) && !isUnseen(sign))
   const characters = [...new Set(letters)]
   const { Encodings } = await import('@pdf-lib/standard-fonts')
   const isPlain = (character: string) => Encodings.WinAnsi.canEncodeUnicodeCodePoint(character.codePointAt(0)!)

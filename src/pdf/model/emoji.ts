@@ -6,6 +6,9 @@ const signs = new RegExp(`${one.source}|.`, 'gsu')
 /** The signs of a text as people see them: letters by themselves, emoji whole. */
 export const signsOf = (text: string): string[] => text.match(signs) ?? []
 
+/** Blanks, and marks that only say how a text runs and where it may break. Fonts needn't have them. */
+export const isUnseen = (sign: string): boolean => /^[\s\p{Cc}\p{Cf}]$/u.test(sign)
+
 export const isEmoji = (sign: string): boolean => one.test(sign)
 
 /** How wide and high the picture of an emoji is, and how far it reaches below the line; all by the size of letters. */

@@ -15,4 +15,4 @@ export function lettersOn({ width, height }: { readonly width: number; readonly 
 
 export { calculatedFields, type FieldCalculation, isCalculationKind, readNumber } from './calculations'
 export { type FieldFormat, formattedText, isFieldFormat } from './field-format'
-export { emojiPicture, isEmoji, signsOf } from './emoji'
+export { emojiPicture, isEmoji, isUnseen, signsOf } from './emoji'

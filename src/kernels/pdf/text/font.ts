@@ -1,6 +1,7 @@
 import { Encodings, Font as StandardMetrics, FontNames } from '@pdf-lib/standard-fonts'
 import { KernelFailure } from '@/kernels/frame'
 import { isDict, isName, PdfDict, type PdfFile, PdfName, type PdfValue } from '@/kernels/pdf-core'
+import { isUnseen } from '@/pdf/model'
 import type { DrawnCharacter } from './joining'
 
 /** A font that text is drawn with. Widths are those at size 1. */
@@ -70,7 +71,7 @@ export function documentFont(file: PdfFile, value: PdfValue, text: string): Text
   const descriptor = file.dict(dict.raw('FontDescriptor'))
   const isEmbedded = ['FontFile', 'FontFile2', 'FontFile3'].some((key) => descriptor?.has(key))
   if (!isStandard && !isEmbedded) return undefined
-  if (![...text].every((character) => /\s/.test(character) || codes.has(character))) return undefined
+  if (![...text].every((character) => isUnseen(character) || codes.has(character))) return undefined
   const metrics = isStandard ? StandardMetrics.load((aliases[baseName] ?? baseName) as FontNames) : undefined
   const first = file.number(dict.raw('FirstChar')) ?? 0
   const widths = file.list(dict.raw('Widths'))

@@ -1,5 +1,5 @@
 import type { PdfFile, PdfValue } from '@/kernels/pdf-core'
-import { isEmoji, signsOf } from '@/pdf/model'
+import { isEmoji, isUnseen, signsOf } from '@/pdf/model'
 import { embeddedFont } from './embedded-font'
 import { emojiFont } from './emoji-font'
 import { documentFont, standardFont, type TextFont } from './font'
@@ -37,7 +37,7 @@ export class EditFonts {
 
   private letterFont(kind: 'form' | 'annotation', text: string, own?: PdfValue): FontSet {
     const files = this.sent[kind]
-    const characters = [...text].filter((character) => !/\s/.test(character))
+    const characters = [...text].filter((character) => !isUnseen(character))
     const known = own ? documentFont(this.file, own, text) : undefined
     const usual = known ?? (this.standard ??= shared(this.file, standardFont()))
     if (!files?.length || (this.sent.onlyWhereNeeded && characters.every(usual.has))) return new FontSet([usual])

@@ -1,4 +1,4 @@
-import { signsOf } from '@/pdf/model'
+import { isUnseen, signsOf } from '@/pdf/model'
 import { directedStretches, firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
 
 /**
@@ -113,14 +113,19 @@ function fromRight(signs: readonly DrawnCharacter[]): DrawnCharacter[] {
 
 export const startsFromRight = (text: string): boolean => RIGHT_TO_LEFT.test(firstLetter(text) ?? '')
 
+/** Most fonts have one kind of blank, and draw boxes for others. */
+const withPlainBlanks = (line: string) => line.replaceAll('\t', '    ').replaceAll(/[^\S\u3000]/g, ' ')
+
 /** One line as it is drawn; its paragraph may begin on the other side. */
 export function drawnCharacters(
-  line: string,
+  text: string,
   has: (character: string) => boolean,
-  isFromRight = startsFromRight(line),
+  isFromRight = startsFromRight(text),
 ): DrawnCharacter[] {
+  const line = withPlainBlanks(text)
   const characters = signsOf(line)
-  if (!RIGHT_TO_LEFT.test(line)) return characters.map((character) => ({ character, text: character }))
+  const isSeen = ({ character }: DrawnCharacter) => /\s/.test(character) || !isUnseen(character)
+  if (!RIGHT_TO_LEFT.test(line)) return characters.map((character) => ({ character, text: character })).filter(isSeen)
   const drawn = joined(characters, has)
   let [next, offset] = [0, 0]
   const stretches = directedStretches(line, isFromRight).map(({ end, isRightToLeft }) => {
@@ -129,5 +134,5 @@ export function drawnCharacters(
     const signs = drawn.slice(first, next)
     return isRightToLeft ? fromRight(signs) : signs
   })
-  return (isFromRight ? stretches.toReversed() : stretches).flat()
+  return (isFromRight ? stretches.toReversed() : stretches).flat().filter(isSeen)
 }
