@@ -122,8 +122,8 @@ export function placeAmongOthers(shape: VsdxElement, page: VsdxPage): Point {
   for (let other = nextInWay(); other; other = nextInWay()) {
     box = { ...box, x: other.x + (other.width - box.width) / 2, y: other.y + other.height + BETWEEN }
   }
-  const { x, y } = box.y + box.height > page.height - MARGIN ? shape : box
-  const placed = { ...shape, x, y } as VsdxElement
+  const y = box.y + box.height > page.height - MARGIN ? shape.y : box.y
+  const placed = { ...shape, x: box.x, y } as VsdxElement
   return uncoveringPlace([placed], boxOf(placed), page)
 }
 

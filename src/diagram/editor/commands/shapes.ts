@@ -1,6 +1,8 @@
 import {
   beneathShapes,
   isBareGroup,
+  isDivider,
+  isFloor,
   type Point,
   shapeFromPreset,
   shiftElement,
@@ -36,7 +38,8 @@ export function insertShapePreset(
   if (!page || editor.isReadOnly.value) return
   const identity = editor.nextIdentity('shape')
   const wanted = dressed(editor, shapeFromPreset(preset, page, identity, at))
-  const { x, y } = isAnywhere ? placeAmongOthers(wanted, page) : wanted
+  const isStep = !isFloor(wanted) && !isDivider(wanted)
+  const { x, y } = isAnywhere && isStep ? placeAmongOthers(wanted, page) : wanted
   const shape = shiftElement(wanted, x - wanted.x, y - wanted.y)
   const growsPage = editor.view.autoSizePage.value
   const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBesideDropped(page, shape)
