@@ -322,3 +322,21 @@ test('points below the one that is typed in make room for its words', async () =
   const next = () => stage.getByText('Water them').element().closest('p')!.getBoundingClientRect().top
   await expect.poll(() => Math.abs(next() - document.activeElement!.getBoundingClientRect().bottom)).toBeLessThan(4)
 })
+
+test('words that a full diagram has no shape for replace no others', async () => {
+  const deck = Deck.create()
+  const box = { x: 40, y: 40, width: 500, height: 200 }
+  deck.run({
+    type: 'addSmartArt',
+    slideId: '256',
+    layout: 'cycle4',
+    items: ['Ebb', 'Slack', 'Swell', 'Flood'].map((text) => ({ text })),
+    ...box,
+  })
+  const stage = await openDeck(deck)
+  await stage.getByText('Flood').first().dblClick()
+  await expect.poll(() => document.activeElement?.className).toContain('node-typing')
+  await userEvent.keyboard('{End}!{Enter}Storm{Escape}')
+  const texts = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'), (line) => line.textContent)
+  await expect.poll(texts).toEqual(['Ebb', 'Slack', 'Swell', 'Flood!'])
+})
