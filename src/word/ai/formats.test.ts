@@ -170,6 +170,18 @@ test('what a call leaves open about a shape is seen as it is saved', async () =>
   expect(looks(reopened.getDocument())).toEqual(looks(controller.getDocument()))
 })
 
+test('a box takes the letters and the alignment that an application gives it', async () => {
+  const { write, controller } = await openForAi([''])
+  const element = { id: 'gate', kind: 'shape', x: 0, y: 0, width: 90, height: 50, text: 'Gate' }
+  await write({ type: 'drawing.insert', id: 'd', at: at('p1', 0), drawing: { elements: [element] } })
+  const changes = { textFormat: { bold: true, fontSizePt: 16 }, textAlignment: 'right' }
+  await write({ type: 'drawing.element.update', drawingId: 'd', elementId: 'gate', changes })
+  const [{ children }] = controller.getDocument().blocks as any
+  expect(children[0].elements[0].textBlocks).toMatchObject([
+    { format: { alignment: 'right' }, children: [{ text: 'Gate', format: changes.textFormat }] },
+  ])
+})
+
 test('lines that are asked for take the place of all that a table has', async () => {
   const { write, controller } = await openForAi(['One'])
   await write({ type: 'table.insert', id: 't', rows: 1, columns: 1, at: at('p1', 0) })

@@ -15,6 +15,8 @@ import {
   type DrawingNode,
   type InlineNode,
   isBesideText,
+  mapInlineNodes,
+  mapParagraphs,
   movedBy,
   type ParagraphBlock,
   type Patch,
@@ -25,9 +27,10 @@ import { chartOf, newChart, patchChart } from '../charts/chart-data'
 import { bringControls } from '../edit/brought-controls'
 import { takeCaptionAlong } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
-import { formatOf, patchFormat } from '../edit/inline-edit'
+import { formatOf, patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { recordChanges } from '../edit/references'
+import { letterFormat, plainTextBlocks } from '../write/shape'
 import { copyBlocks } from './copy-blocks'
 import { newDiagram, withDiagramInFrame } from './diagrams'
 import type { CommandFamily } from './family'
@@ -101,6 +104,20 @@ function withText(edit: DocumentEdit, element: WordDrawingElement, text: string)
   return { ...element, text, textBlocks }
 }
 
+/** What a change says of a text as a whole holds for all of its paragraphs. */
+function withTextLook(element: WordDrawingElement, changes: Patch<WordDrawingElement>): WordDrawingElement {
+  const { textFormat, textAlignment: alignment } = changes
+  if (!element.textBlocks?.length || (!textFormat && !alignment)) return element
+  const letters = textFormat ? letterFormat(textFormat as NonNullable<WordDrawingElement['textFormat']>) : {}
+  const aligned = mapParagraphs(element.textBlocks, (paragraph) =>
+    alignment ? { ...paragraph, format: { ...paragraph.format, alignment } } : paragraph,
+  )
+  const textBlocks = mapInlineNodes(aligned, (node) =>
+    node.type === 'text' ? { ...node, format: patchTextFormat(node.format, letters) } : node,
+  )
+  return { ...element, textBlocks }
+}
+
 function patchElement(
   edit: DocumentEdit,
   element: WordDrawingElement,
@@ -109,7 +126,8 @@ function patchElement(
   const { fillGradient, ...plain } = element
   // A colour takes the place of a gradient.
   const before = changes.fill === undefined || !fillGradient ? element : plain
-  const next = patchFormat<WordDrawingElement>(before, changes as Patch<WordDrawingElement>)
+  const patched = patchFormat<WordDrawingElement>(before, changes as Patch<WordDrawingElement>)
+  const next = changes.textBlocks ? patched : withTextLook(patched, changes as Patch<WordDrawingElement>)
   if (typeof changes.text === 'string' && !changes.textBlocks) return withText(edit, next, changes.text)
   if (!changes.textBlocks) return next
   const textBlocks = withPastedLists(edit, changes.textBlocks)
@@ -164,7 +182,13 @@ function copyElements(edit: DocumentEdit, elements: Elements): WordDrawingElemen
 /** A new element at the top, under the name that it brings unless that is taken. */
 function added(edit: DocumentEdit, elements: Elements, element: WordDrawingElement): WordDrawingElement[] {
   const isFree = Boolean(element.id) && !elements.some((one) => one.id === element.id)
-  return renumbered([...stacked(elements), { ...element, id: isFree ? element.id : edit.ids.next('element') }])
+  const named = { ...element, id: isFree ? element.id : edit.ids.next('element') }
+  // Its text looks at once as it is saved.
+  const isPlain = named.kind === 'shape' && named.text && !named.textBlocks
+  return renumbered([
+    ...stacked(elements),
+    isPlain ? { ...named, textBlocks: copyBlocks(edit, plainTextBlocks(named)) } : named,
+  ])
 }
 
 const ARRANGEMENTS = {

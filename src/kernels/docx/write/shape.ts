@@ -192,14 +192,19 @@ export function writeLook(element: WordDrawingElement, name: string, known: Shap
   return `<${name}${writeAttributes({ bwMode: mode })}>${writeProperties(LOOK, element, source, place)}</${name}>`
 }
 
-/** The text of a shape that has no blocks yet, as paragraphs. */
-function textBlocks({ id, text, textFormat, textAlignment }: WordDrawingElement): ParagraphBlock[] {
-  const { underline, strikethrough, opacity: _, overline: __, ...rest } = textFormat ?? {}
-  const format: TextFormat = {
+/** What a shape says of all its letters, as texts have it. */
+export function letterFormat({ underline, strikethrough, ...format }: NonNullable<WordDrawingElement['textFormat']>) {
+  const { opacity: _, overline: __, ...rest } = format
+  return {
     ...rest,
     ...(underline !== undefined && { underline: underline === true ? 'single' : underline || 'none' }),
     ...(strikethrough !== undefined && { strikethrough: strikethrough !== false && strikethrough !== 'none' }),
-  }
+  } satisfies TextFormat
+}
+
+/** The text of a shape that has no blocks yet, as paragraphs. */
+export function plainTextBlocks({ id, text, textFormat = {}, textAlignment }: WordDrawingElement): ParagraphBlock[] {
+  const format: TextFormat = letterFormat(textFormat)
   return (text ?? '').split('\n').map((part, index) => ({
     id: `${id}-text-${index}`,
     type: 'paragraph',
@@ -293,7 +298,7 @@ export function writeShape(
     before &&
     saysTheSame([before.textBlocks, before.text], [element.textBlocks, element.text]) &&
     !element.textBlocks?.some((block) => part.save.isDirty(block))
-  const blocks = element.textBlocks ?? (element.text ? textBlocks(element) : undefined)
+  const blocks = element.textBlocks ?? (element.text ? plainTextBlocks(element) : undefined)
   const text = hasSameText
     ? kept('txbx') || kept('linkedTxbx')
     : blocks
