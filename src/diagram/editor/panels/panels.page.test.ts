@@ -74,6 +74,25 @@ test('a drawing that is saved while it still loads is saved once, as soon as it 
   await expect.poll(() => names).toEqual(['plan.vsdx'])
 })
 
+test('what is chosen in the panel comes one after the other: steps below one another, lanes side by side', async () => {
+  const { elements } = await open()
+  const places = () => elements().map(({ x, y, height }) => [x, y, height] as const)
+  for (const count of [1, 2]) {
+    await button('Insert Decision').click()
+    await expect.poll(() => elements().length).toBe(count)
+  }
+  const [first, second] = places()
+  expect(second![0]).toBe(first![0])
+  expect(second![1]).toBeGreaterThan(first![1] + first![2])
+  await tab('Cross-Functional Flowchart Shapes').click()
+  for (const count of [3, 4]) {
+    await button('Insert Swimlane').click()
+    await expect.poll(() => elements().length).toBe(count)
+  }
+  const lanes = elements().filter(({ name }) => name?.includes('lane'))
+  expect(lanes.map(({ y }) => y - lanes[0]!.y)).toEqual([0, lanes[0]!.height])
+})
+
 test('"Cut" takes the chosen letters of an open text, not its shape', async () => {
   const { elements } = await open()
   await button('Insert Decision').click()
