@@ -88,6 +88,13 @@ test.each([{ shapeType: 'crossFunctionalSwimlane' }, { masterId: 'swimlane' }])(
   },
 )
 
+test('letters that an application makes bold keep their font', async () => {
+  const textFormat = { fontFamily: 'Arial', fontSizePt: 8 }
+  const update = { type: 'element.update', ...one, changes: { textFormat: { bold: true } } } as never
+  const { session } = await call({}, [shape(1, { text: 'Gate', textFormat })], update)
+  expect(session.peekPages()[0]!.elements[0]).toMatchObject({ textFormat: { ...textFormat, bold: true } })
+})
+
 test('names of one’s own do wherever an element’s id does', async () => {
   const ends = { fromElementId: 'a', toElementId: 'b' }
   const { session } = await call(

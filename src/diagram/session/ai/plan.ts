@@ -163,6 +163,10 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
   if (changes.locked !== false) editable(batch, page, command, commandIndex)
   assertOutline(batch, page, { shapeType: changes.shapeType ?? undefined }, commandIndex, 'changes.shapeType')
   const next = Object.fromEntries(Object.entries(changes).map(([name, value]) => [name, value ?? undefined]))
+  // What isn't named stays: bold letters keep their font.
+  if (next.textFormat && element.kind !== 'image') {
+    next.textFormat = { ...element.textFormat, ...(next.textFormat as object) }
+  }
   if ('opacity' in changes && element.kind !== 'image') {
     if (element.kind === 'shape') {
       const message =
