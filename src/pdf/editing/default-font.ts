@@ -28,7 +28,10 @@ export async function resolvePdfFonts(text: string, resolver?: FontResolver): Pr
   while (missing.length) {
     // Fonts for all scripts at once may hold none for a rare one.
     const found = (await bestFontFor(missing, resolver)) ?? (await bestFontFor(missing.slice(0, 1), resolver))
-    if (!found) throw new Error('No available default PDF font supports all characters in this text.')
+    if (!found) {
+      const failure = new Error('No available default PDF font supports all characters in this text.')
+      throw Object.assign(failure, { code: 'MissingGlyphs', details: { character: missing[0] } })
+    }
     chosen.push(found.bytes)
     missing = missing.filter((character) => !found.has(character))
   }

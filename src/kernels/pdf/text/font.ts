@@ -126,5 +126,6 @@ export function assertShown(font: Pick<TextFont, 'has'>, signs: readonly DrawnCh
   throw new KernelFailure(
     'MissingGlyphs',
     `No available font shows the character ${missing.text}. Choose another font.`,
+    { character: missing.text },
   )
 }
