@@ -108,6 +108,13 @@ it('tells lines apart that lie close together, also within words', async () => {
   expect(Math.max(...texts.map(({ width }) => width))).toBeLessThan(76)
 })
 
+it('leaves out marks without a look, for which other fonts would draw the words', async () => {
+  const [sheet] = (await capturePages([page('Ring \u202a+33\u00a06\u202c or \u2066late\u2069r')])).pages
+  expect(sheet!.items.flatMap((item) => (item.kind === 'text' ? [item.text] : [])).join(' ')).toBe(
+    'Ring +33 6 or late r',
+  )
+})
+
 it('draws brackets the way that the text around them runs', async () => {
   const { pages } = await capturePages([
     page(

@@ -167,7 +167,8 @@ export function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
   return face
 }
 
-const WORDS = /[^\s\u200b]+/g
+/** Marks that only say how a text runs stand between words, too: few fonts have them, and others would draw the words. */
+const WORDS = /[^\s\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069]+/g
 /** Capitals and the rest, which small capitals draw in another size. */
 const CAPITALS = /[\p{Lu}\p{N}\p{P}]+|[^\p{Lu}\p{N}\p{P}]+/gu
 /** Signs that have the room of a letter, and often give half of it away. */
