@@ -163,10 +163,12 @@ function withValues(
       ? { ...axis, numberFormat: isByValue && isSame ? data[0]?.categoryFormat : undefined }
       : axis
   const showsValues = drawing.dataLabels?.showValue === true
+  // Labels that were switched on just now have the letters of the axis, as they will when the file is opened again.
+  const letters = inColor(drawing.axes?.value?.textStyle ?? drawing.legend?.textStyle)
   const labels =
     showDataLabels === undefined || showDataLabels === showsValues
       ? drawing.dataLabels
-      : { ...drawing.dataLabels, showValue: showDataLabels }
+      : { ...(letters && { textStyle: letters }), ...drawing.dataLabels, showValue: showDataLabels }
   return {
     ...drawing,
     ...(title && { title }),

@@ -62,6 +62,18 @@ test('the axis and the labels of a chart write numbers as the cells do, also aft
   expect(formats()).toEqual(['0.0%', '0.0%'])
 })
 
+test('labels that are switched on have the letters of the axis', () => {
+  const session = sessionOf({ A1: 'Rent', B1: 900 })
+  const sheet = session.getSnapshot().workbook.worksheets[0]!.id
+  const apply = (action: object) => session.apply({ actions: [action as never] }, {})
+  const chart = () => session.getSnapshot().workbook.worksheets[0]!.charts[0]!
+  apply({ type: 'chart.create', sheet, range: 'A1:B1' })
+  apply({ type: 'chart.update', sheet, chart: chart().id, patch: { showDataLabels: true } })
+  const { axes, dataLabels } = sheetChartDrawing(chart(), session.view.getChartData(sheet, chart().id).series)
+  expect(dataLabels!.textStyle).toMatchObject({ fontSize: 10 })
+  expect(dataLabels!.textStyle).toEqual(axes!.value!.textStyle)
+})
+
 test('charts ask for the fonts of their titles', () => {
   const chart = { title: 'Rent', series: [], look: { titleStyle: { fontFamily: 'Lato' } } } as unknown as ChartRecord
   expect(fontsOfObject(chart).map(({ font }) => font)).toMatchObject([{}, { bold: true }, { family: 'Lato' }])
