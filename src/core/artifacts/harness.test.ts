@@ -97,6 +97,9 @@ describe('a request is refused at once', () => {
     readonly = true
     expect(() => harness.execute('a', write(0))).toThrow('Artifact a is read-only.')
     expect(() => harness.execute('a', { commands: [], baseRevision: 0 })).toThrow('Artifact a is read-only.')
+    const details = expect.objectContaining({ hint: expect.stringContaining('reading only') })
+    const unlisted = { commands: [command('text.format')] }
+    expect(() => harness.execute('a', unlisted)).toThrow(expect.objectContaining({ details }))
     await harness.execute('a', { commands: [command('document.save')] })
     await harness.execute('a', { commands: [] })
     expect(log).toEqual(['document.save', ''])

@@ -354,6 +354,9 @@ function errorOfRecord({ error }: OperationRecord): ArtifactOperationError {
   return new ArtifactOperationError(code, error?.message ?? 'Operation failed', error?.details ?? error)
 }
 
+const READING_HINT =
+  'The document is open for reading only. Its manifest offers commands that change it while people can edit it.'
+
 /** What a batch does, once it is known that it does one thing and that the manifest offers all of it. */
 function acceptedEffect(session: OpenArtifact, request: OperationRequest): Exclude<CommandEffect, 'unknown'> {
   const { commands, baseRevision } = request
@@ -372,7 +375,8 @@ function acceptedEffect(session: OpenArtifact, request: OperationRequest): Exclu
     throw new ArtifactOperationError(
       'InvalidRequest',
       'Every artifact command must be advertised by the current command manifest.',
-      { commandIndex, type, suggestions },
+      // Manifests of documents that are only read offer no writes, whose names are right all the same.
+      { commandIndex, type, suggestions, ...(session.getState().readonly && { hint: READING_HINT }) },
     )
   }
   if (effects.has('host')) {
