@@ -143,6 +143,11 @@ export interface CoauthoringOptions<Result = unknown, Intent = unknown> {
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
   /** A stored version has all that this document has. */
   readonly onStored?: () => void
+  /**
+   * The service has ended the session, and what it doesn't have yet will be taken out of the document: that waits until a
+   * copy is made.
+   */
+  readonly onUnshared?: () => Promise<unknown>
   readonly onEnded?: (reason: EndReason) => void
 }
 
@@ -204,6 +209,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   private generation = 0
   private isPaused = false
   private ending: Promise<void> | undefined
+  private isClosed = false
 
   constructor(
     private readonly document: CoauthoredDocument<Intent, Result>,
@@ -858,26 +864,29 @@ export class CoauthoringClient<Intent extends object, Result> {
 
   /** The same when the document has been closed. */
   protected documentClosed(): Promise<void> {
-    return this.end('left', true)
+    this.isClosed = true
+    return this.end('left')
   }
 
-  private end(reason: EndReason, isClosed = false): Promise<void> {
+  private end(reason: EndReason): Promise<void> {
     if (this.ending) return this.ending
     let finish!: (ended: Promise<void>) => void
     this.ending = new Promise((resolve) => (finish = resolve))
-    this.unsubscribe()
-    this.assets?.end()
-    // Who joins again begins with what the service has.
-    const open = this.shared.local.filter(({ isAccepted }) => !isAccepted)
-    if (!isClosed) this.shared.withdraw(open)
-    for (const change of open) this.refused(change, { status: 'rejected', reason: 'ended' })
-    this.shared.dispose()
-    this.participantListeners.clear()
-    finish(this.close(reason))
+    finish(this.finish(reason))
     return this.ending
   }
 
-  private async close(reason: EndReason): Promise<void> {
+  private async finish(reason: EndReason): Promise<void> {
+    this.unsubscribe()
+    const open = this.shared.local.filter(({ isAccepted }) => !isAccepted)
+    const { onUnshared } = this.options
+    if (onUnshared && reason !== 'left' && open.length > 0) await onUnshared().catch((error) => this.report(error))
+    this.assets?.end()
+    // Who joins again begins with what the service has.
+    if (!this.isClosed) this.shared.withdraw(open)
+    for (const change of open) this.refused(change, { status: 'rejected', reason: 'ended' })
+    this.shared.dispose()
+    this.participantListeners.clear()
     this.leases.end(reason === 'left')
     try {
       await this.adapter.close?.(reason)

@@ -510,6 +510,27 @@ test('edits of a shared deck go through co-authoring until it ends', async () =>
   expect(ann.session.canUndo).toBe(true)
 })
 
+test('whoever has written without a connection can keep a copy when the service ends the session', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const source = bytes()
+  const textsOf = ({ session }: { readonly session: PptxKernelSession }) =>
+    JSON.stringify(contentOf(session.peekDocument()))
+  const copies: string[] = []
+  const reasons: string[] = []
+  const ann = share(service, source, 'ann', {
+    onUnshared: async () => copies.push(textsOf(ann)),
+    onEnded: (reason) => reasons.push(reason),
+  })
+  service.disconnect('ann')
+  ann.run(textBox('Written in the train'))
+  await service.settle()
+  service.reconnect('ann')
+  service.tell('ann', { type: 'rejoin-required' })
+  await expect.poll(() => reasons).toEqual(['rejoin-required'])
+  expect(copies).toEqual([expect.stringContaining('Written in the train')])
+  expect(textsOf(ann)).not.toContain('Written in the train')
+})
+
 test('nobody waits for a slide that its owner has left, or for the list of slides', async () => {
   const service = new TestService({ format: 'pptx' })
   const source = bytes()

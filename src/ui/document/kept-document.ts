@@ -25,6 +25,8 @@ export interface KeptDocument {
   isOpeningSnapshot(): boolean
   /** While several people share the document. The function is called when a snapshot has taken its place. */
   noteSharing(onReplaced: (() => void) | undefined): void
+  /** Opens the document as it is now beside this one, as unsaved work. False where the host has no room for it. */
+  openCopy(): Promise<boolean>
   /** Where people write comments: what they haven't sent is kept with the document. */
   noteComments(drafts: Pick<CommentDrafts, 'written' | 'restore'>): void
   /** Call it when something was written there, sent or given up. */
@@ -132,6 +134,12 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
   return {
     workspace,
     isOpeningSnapshot: () => isOpeningSnapshot,
+    async openCopy() {
+      if (!canOpenBeside()) return false
+      const blob = await ports.exportSnapshot()
+      quietly(requestFileDelivery({ blob, fileName: fileName(), intent: 'open', isUnsaved: true }))
+      return true
+    },
     noteSharing: (replaced) => void (onReplaced = replaced),
     opening: () => isOpeningSnapshot || workspace.documentOpening(),
     opened(isUnsaved = false) {

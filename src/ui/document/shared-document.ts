@@ -25,6 +25,8 @@ export interface SharingEvents<Place> {
   /** A stored version has all that this document has. */
   onStored?(): void
   onError?(error: unknown, message?: unknown): void
+  /** The service has ended the session, and what it doesn't have is about to be taken out of the document. */
+  onUnshared?(): Promise<unknown>
   onEnded?(reason: EndReason): void
 }
 
@@ -115,6 +117,7 @@ export function useSharedDocument<
       throw new Error('Connect collaboration before editing the loaded base document')
     }
     let joined: Session | undefined
+    let hasCopy = false
     const heard: SharingEvents<Place> = {
       onRefused(error) {
         // By then it is known what was typed.
@@ -141,6 +144,10 @@ export function useSharedDocument<
         frame.emit('error', asError(error))
         options.onError?.(error, message)
       },
+      async onUnshared() {
+        hasCopy = await frame.kept.openCopy()
+        await options.onUnshared?.()
+      },
       onEnded(reason) {
         if (session.value === joined) {
           session.value = undefined
@@ -149,7 +156,7 @@ export function useSharedDocument<
           participants.value = []
           own.value = undefined
           onSelection = undefined
-          if (reason !== 'left') frame.tell(i18n.value.t('document.notShared'))
+          if (reason !== 'left') frame.tell(i18n.value.t(hasCopy ? 'document.notSharedCopy' : 'document.notShared'))
         }
         options.onEnded?.(reason)
       },

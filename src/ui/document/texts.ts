@@ -22,6 +22,10 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
     'This document is no longer shared. What you change from now on stays with you: save a copy to keep it.',
     '此文档已不再共享。此后所做的更改仅保留在本地，请另存副本。',
   ],
+  'document.notSharedCopy': [
+    'This document is no longer shared. What you had written without a connection is in a copy beside it.',
+    '此文档已不再共享。您在断线期间所做的更改保存在旁边打开的副本中。',
+  ],
   'document.fit': ['Fit', '适合'],
   'document.fitTitle': ['Fit the window', '适应窗口'],
   'document.opening.downloading': ['Loading {name}…', '正在加载 {name}…'],

@@ -78,6 +78,11 @@ export interface DocxCollaborationOptions {
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
   /** A stored version has all that this document has. */
   readonly onStored?: () => void
+  /**
+   * The service has ended the session, and what it doesn't have yet will be taken out of the document: that waits until a
+   * copy is made.
+   */
+  readonly onUnshared?: () => Promise<unknown>
   readonly onEnded?: (reason: EndReason) => void
 }
 
@@ -932,6 +937,10 @@ export class DocxCollaboration {
     this.interruption.end()
     this.transport.close()
     this.pump.close()
+    const { onUnshared } = this.options
+    if (onUnshared && reason !== 'left' && this.pending > 0) {
+      await onUnshared().catch((error) => this.report(error))
+    }
     this.gate.abandon({ releases: reason === 'left' })
     this.shared.dispose()
     collaboration.setSiteId(undefined)
