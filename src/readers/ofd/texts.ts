@@ -30,6 +30,10 @@ export const ofdTexts = /* @__PURE__ */ defineTexts({
   'ofd.note.changed-after-signing': ['The document was changed after it was signed.', '文档在签名后被修改过。'],
   'ofd.note.damaged-object': ['A damaged object is left out.', '已略过损坏的对象。'],
   'ofd.note.damaged-seal': ['The picture of a seal can’t be read.', '无法读取印章图像。'],
+  'ofd.note.incomplete-file': [
+    'This file is incomplete: parts of the document are missing. Ask for another copy of it.',
+    '文件不完整，文档有部分内容缺失。请重新获取一份。',
+  ],
   'ofd.note.missing-document': ['A document of this package is missing or damaged.', '包中的某个文档缺失或已损坏。'],
   'ofd.note.missing-font': [
     'Fonts that the document doesn’t bring are replaced by similar ones.',

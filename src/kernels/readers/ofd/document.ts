@@ -95,6 +95,8 @@ export class OfdDocuments {
     private readonly tools: RenderTools,
     private readonly depth = 0,
   ) {
+    if (files.isIncomplete)
+      this.report('incomplete-file', 'This file is incomplete: parts of the document are missing.')
     const bodies = documentBodies(files)
     const { documentIndex } = options
     this.documents = bodies.flatMap((body, index) =>

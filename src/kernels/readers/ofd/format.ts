@@ -4,6 +4,7 @@ import type { FormatDocument } from '../format'
 import { decodeTiffPage } from '../images/tiff'
 import { askForColour } from './colour-host'
 import { OfdDocuments, type PageRequest, type RenderOptions } from './document'
+import { mendLostEnd } from './lost-end'
 import { elementRecord, parseMarkup } from './markup'
 import { type OfdLimits, OfdPackage, usualLimits } from './package'
 import { isSignatureKept, signatureParts } from './seals'
@@ -53,6 +54,7 @@ export function ofdFormat(configuration: Partial<OfdLimits>, frame: KernelFrame)
   const document: FormatDocument = {
     open(bytes) {
       opened = OfdPackage.open(bytes, limits)
+      mendLostEnd(opened)
     },
     upload(bytes) {
       if (!announced) throw new KernelFailure('InvalidState', 'No upload was announced.')

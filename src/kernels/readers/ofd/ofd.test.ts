@@ -29,10 +29,10 @@ const parts = {
   ),
 }
 
-function open(files: Record<string, string>) {
-  const entries = Object.entries({ ...parts, ...files }).map(([name, text]) =>
-    createZipEntry(name, new TextEncoder().encode(text)),
-  )
+function open(files: Record<string, string>, lost: readonly string[] = []) {
+  const entries = Object.entries({ ...parts, ...files })
+    .filter(([name]) => !lost.includes(name))
+    .map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text)))
   const kernel = OfficeKernelInstance.from(createKernel)
   kernel.request({ op: 'configure', format: 'ofd' })
   kernel.open(writeZip(entries))
@@ -118,6 +118,29 @@ describe('pages', () => {
 })
 
 describe('packages', () => {
+  it.each([['OFD.xml'], ['OFD.xml', 'Doc_0/Document.xml']])(
+    'show their pages without a lost end: %s, %s',
+    (...lost) => {
+      const pageNames = [0, 2, 10].map((number) => `Pages/Page_${number}/Content.xml`)
+      const list = pageNames.map((name) => `<ofd:Page BaseLoc="${name}"/>`).join('')
+      const kernel = open(
+        {
+          'Doc_0/Document.xml': root('Document', `<ofd:Pages>${list}</ofd:Pages>`),
+          ...Object.fromEntries(
+            pageNames
+              .toReversed()
+              .map((name) => [`Doc_0/${name}`, layer(path('', `M ${name.replace(/\D/g, '')} 0 L 9 9`))]),
+          ),
+        },
+        lost,
+      )
+      kernel.request({ op: 'renderBegin' })
+      const { pages, diagnostics } = kernel.request<Rendered>({ op: 'render' })
+      expect(pages.map(({ svg }) => /M\d+ 0/.exec(svg!)?.[0])).toEqual(['M0 0', 'M2 0', 'M10 0'])
+      expect(diagnostics.map(({ code }) => code)).toContain('incomplete-file')
+    },
+  )
+
   const signed = {
     'Doc_0/Page.xml': layer(path('')),
     'OFD.xml': parts['OFD.xml'].replace('</ofd:DocBody>', '<ofd:Signatures>S.xml</ofd:Signatures></ofd:DocBody>'),

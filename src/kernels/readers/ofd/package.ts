@@ -75,6 +75,9 @@ export class OfdPackage {
 
   isDirty = false
 
+  /** Parts were lost, and what named the others was put together again. */
+  isIncomplete = false
+
   get paths(): string[] {
     return [...this.entries].filter(([, { isDirectory }]) => !isDirectory).map(([path]) => path)
   }
@@ -150,6 +153,13 @@ export class OfdPackage {
     if (old?.length === bytes.length && old.every((byte, index) => byte === bytes[index])) return
     this.entries.set(path, createZipEntry(before?.name ?? path, bytes))
     this.changed()
+  }
+
+  /** Puts a part in the place of one that was lost. That is no change of the document. */
+  mend(path: string, bytes: Uint8Array): void {
+    this.store(path, bytes)
+    this.isDirty = false
+    this.isIncomplete = true
   }
 
   remove(path: string): void {
