@@ -80,6 +80,8 @@ export interface LayoutKeys {
     readonly distance: number
     readonly below: number
   }
+  /** Of a paragraph whose frame has a place on the page: from the page's edges. Pixels. */
+  readonly __layoutPlace?: { readonly left: number; readonly right: number; readonly top: number }
   /** What it takes from the text of a header or footer. */
   readonly __layoutFloatExclusion?: Exclusion
 }

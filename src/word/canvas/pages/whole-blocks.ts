@@ -28,7 +28,9 @@ const isPart = (piece: LayoutPiece): boolean =>
     ? piece.__layoutContinuation === true ||
       piece.__layoutPageTableFloatSide === 'middle' ||
       piece.rows.length < (sourceOf(piece) as typeof piece).rows.length
-    : piece.__layoutStartOffset !== undefined || piece.__layoutLineParts !== undefined)
+    : piece.__layoutStartOffset !== undefined ||
+      piece.__layoutLineParts !== undefined ||
+      piece.__layoutPlace !== undefined)
 
 /** Layout has found a place on paper for it, or for its objects. */
 const isPlacedOnPage = (piece: LayoutPiece): boolean =>

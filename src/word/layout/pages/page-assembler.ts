@@ -51,6 +51,7 @@ import { compatibilityModeOr12, layoutSettings } from '../settings'
 import { blockBox, contentHeight } from '../tables/row-heights'
 import { headerRowCount, leadingRowsKept, splitTable } from '../tables/split-table'
 import { framedParagraph } from './framed-paragraph'
+import { frameOnPage } from './page-frames'
 import { floatingTable, shiftedTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
@@ -287,7 +288,7 @@ export class PageAssembler {
     const { flow } = this
     const { context } = this.input
     const width = this.columnWidth()
-    if (source.__frame && this.placeFramed(source, width)) return
+    if (source.__frame && (this.placeFramed(source, width) || this.placeOnPage(source))) return
     let piece = withObjectsInColumn(source, this.column(), flow.section, pinned)
     const { gridPitchPx } = this.geometry()
     let box = paragraphBox(piece, width, this.context, gridPitchPx)
@@ -741,6 +742,43 @@ export class PageAssembler {
       flow.tallest = Math.max(flow.tallest, top + height)
       flow.lastIndex = flow.index - 1
     }
+    return true
+  }
+
+  /** Places a paragraph whose frame has a place on the page; tells whether it has. Text makes way for it as for pictures. */
+  private placeOnPage(source: LayoutPiece<ParagraphBlock>): boolean {
+    const { flow } = this
+    const surroundings = { section: flow.section, geometry: this.geometry(), column: this.column() }
+    const place = { blocks: this.input.document.blocks, index: flow.index - 1 }
+    const found = frameOnPage(source, place, surroundings, this.context)
+    if (!found) return false
+    const { piece, taken, isBand, lastIndex } = found
+    flow.lastSeen = Math.max(flow.lastSeen, lastIndex)
+    const text = flow.y + flow.after
+    const { gridPitchPx } = this.geometry()
+    const [line] = paragraphBox(source, this.columnWidth(), this.context, gridPitchPx).lines
+    // It stands on the page of the text that follows.
+    const isFull = text + (line?.height ?? 0) > this.columnHeight() - flow.notes.height + FIT_TOLERANCE
+    if (!this.isTopOfHighest() && (isFull || flow.away.has(source.id))) {
+      this.moveOn(source)
+      return true
+    }
+    this.add(piece)
+    flow.lastIndex = flow.index - 1
+    if (!taken) return true
+    const { left: margin = 96, gutter = 0 } = flow.section.pageMargins ?? {}
+    const box = {
+      left: taken.left - margin - gutter,
+      right: taken.right - margin - gutter,
+      top: taken.top - this.bodyTop(),
+      bottom: taken.bottom - this.bodyTop(),
+      isBand,
+    }
+    const facts = { nodeId: source.id, pageTop: taken.top, isOnPage: true, allowsOverlap: false }
+    flow.objects = [...flow.objects, { ...box, ...facts, column: flow.column, text }]
+    // The text above learns of it when the section is laid out again.
+    const top = Math.max(0, box.top, flow.knownTo)
+    if (box.bottom > top) flow.overhang = [...flow.overhang, { ...box, top }]
     return true
   }
 

@@ -624,6 +624,30 @@ test.each([
   expect(pagesOf([lines('a', 1)], {}, { sections })[0]!.geometry.bodyTop).toBe(bottom)
 })
 
+test('framed paragraphs that the page places stand there together, and text above and below makes way', () => {
+  const frame = { 'w:vAnchor': 'page', 'w:hAnchor': 'margin', 'w:xAlign': 'right', 'w:y': '900', 'w:w': '1500' }
+  const address = ['b', 'c'].map((name) => lines(name, 1, {}, { __frame: frame }))
+  const layOutWith = (...blocks: readonly WordBlock[]) =>
+    pagesOf(blocks)[0]!.blocks.map(({ id, __layoutPlace: place, __layoutPageExclusions: beside }) => [
+      id,
+      place?.top ?? beside?.map(({ side, top, bottom, width }) => [side, top, bottom, width]),
+    ])
+  const places = [
+    ['b', 60],
+    ['c', 80],
+  ]
+  expect(layOutWith(...address, lines('d', 1), lines('e', 3))).toEqual([
+    ...places,
+    ['d', undefined],
+    ['e', [['right', 20, 60, 100]]],
+  ])
+  expect(layOutWith(lines('a', 4), ...address, lines('d', 1))).toEqual([
+    ['a', [['right', 40, 79, 100]]],
+    ...places,
+    ['d', undefined],
+  ])
+})
+
 test('tables of a header or note have the spacing of their style', () => {
   const styled = { ...rows('t', [1, 1]), styleId: 'airy' }
   const airy = { id: 'airy', name: 'Airy', paragraphDefaults: { spaceBeforePt: 15 } }

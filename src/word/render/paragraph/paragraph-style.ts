@@ -112,6 +112,14 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     ...(paragraph.__layoutFrame && {
       'margin-bottom': px(paragraph.__layoutFrame.below - Math.max(0, lines.shiftPt) * PX_PER_PT),
     }),
+    ...(paragraph.__layoutPlace && {
+      position: 'absolute',
+      top: px(paragraph.__layoutPlace.top),
+      left: px(paragraph.__layoutPlace.left),
+      right: px(paragraph.__layoutPlace.right),
+      'margin-top': pt(lines.shiftPt),
+      'margin-bottom': undefined,
+    }),
     // Paragraphs that share their lines have no margins by which to move.
     ...(paragraph.__layoutInlineParagraphRun !== undefined &&
       lines.shiftPt !== 0 && { position: 'relative', top: pt(lines.shiftPt) }),
