@@ -238,14 +238,25 @@ export function readPastedHtml(
   const equations: { start: number; run: PptxRun }[] = []
   const sizes = new Map<number, number | undefined>()
   const pictures: PastedPicture[] = []
+  // Searching the whole text at each paragraph would take minutes for a book.
   const endParagraph = () => {
-    text = text.replace(/ +$/, '')
+    let end = text.length
+    while (text[end - 1] === ' ') end--
+    text = text.slice(0, end)
     if (text !== '' && !text.endsWith('\n')) text += '\n'
+  }
+  let [counted, paragraphs] = [0, 0]
+  const paragraphAtEnd = () => {
+    for (let next = text.indexOf('\n', counted); next >= 0; next = text.indexOf('\n', counted)) {
+      counted = next + 1
+      paragraphs++
+    }
+    return paragraphs
   }
   const visit = (parent: Node, look: Look, isPlain: boolean, align?: Alignment) => {
     for (const node of parent.childNodes) {
       if (node instanceof Text) {
-        const isAtStart = text === '' || /[\n\v ]$/.test(text)
+        const isAtStart = text === '' || '\n\v '.includes(text.at(-1)!)
         const words = isPlain ? node.data.replaceAll('\r\n', '\n') : node.data.replaceAll(/[\t\n\r ]+/g, ' ')
         const shown = isAtStart && !isPlain ? words.replace(/^ /, '') : words
         // Black is nobody's choice on a ground that isn't theirs.
@@ -277,7 +288,7 @@ export function readPastedHtml(
         }
         const isBlock = node.matches(BLOCKS)
         if (isBlock) endParagraph()
-        const paragraphIndex = text.split('\n').length - 1
+        const paragraphIndex = paragraphAtEnd()
         const item = listItemOf(node)
         if (item) listItems.push({ paragraphIndex, ...item })
         const side = (isBlock && alignmentOf(node)) || align
@@ -291,7 +302,7 @@ export function readPastedHtml(
         if (isBlock && text.endsWith('\v')) text = `${text.slice(0, -1)}\n`
         if (isBlock) endParagraph()
         // Of a block with nothing but a picture, the next paragraph takes over neither side nor bullet.
-        if (isBlock && text.split('\n').length - 1 === paragraphIndex) {
+        if (isBlock && paragraphAtEnd() === paragraphIndex) {
           alignments.delete(paragraphIndex)
           if (item) listItems.pop()
         }

@@ -39,35 +39,55 @@ function measure(slide: HTMLElement, paragraph: HTMLElement) {
   }
 }
 
-/** Gives the tabs of a slide, or of a part of it, their widths. It must stand in the page, with its fonts. */
-export function placeTabs(slide: HTMLElement): void {
-  const paragraphs = new Set<HTMLElement>()
-  for (const tab of slide.querySelectorAll<HTMLElement>('[data-tab]')) {
-    const paragraph = tab.closest<HTMLElement>('p')
-    if (paragraph) paragraphs.add(paragraph)
-    tab.style.paddingInlineEnd = '0px'
-  }
-  for (const paragraph of paragraphs) placeTabsOf(paragraph, measure(slide, paragraph))
+interface TabbedText {
+  readonly paragraph: HTMLElement
+  readonly tabs: HTMLElement[]
 }
 
-function placeTabsOf(paragraph: HTMLElement, { left, width }: ReturnType<typeof measure>): void {
-  const { tabStops, defaultTabSize } = paragraph.dataset
-  const tabs: TabSettings = {
+/**
+ * Gives the tabs of a slide, or of a part of it, their widths. It must stand in the page, with its fonts. Measuring and
+ * writing by turns would lay out the slide anew for each tab: all paragraphs get their first one together, then the next.
+ */
+export function placeTabs(slide: HTMLElement): void {
+  const found = new Map<HTMLElement, TabbedText>()
+  for (const tab of slide.querySelectorAll<HTMLElement>('[data-tab]')) {
+    tab.style.paddingInlineEnd = '0px'
+    const paragraph = tab.closest<HTMLElement>('p')
+    if (!paragraph) continue
+    const text = found.get(paragraph) ?? { paragraph, tabs: [] }
+    text.tabs.push(tab)
+    found.set(paragraph, text)
+  }
+  const texts = [...found.values()]
+  for (const { paragraph } of texts) paragraph.style.marginInlineEnd = '0px'
+  const widths = texts.map(({ paragraph }) => paragraph.offsetWidth)
+  for (const [index, { paragraph }] of texts.entries()) {
+    // Stops may lie beyond the text's edge: what ends there doesn't break.
+    const farthest = Math.max(0, ...settingsOf(paragraph).tabStops.map(({ position }) => position))
+    const beyond = farthest - widths[index]!
+    if (beyond > 0) paragraph.style.marginInlineEnd = px(-beyond - 1)
+  }
+  let open = texts
+  for (let at = 0; open.length > 0; at++) {
+    open = open.filter(({ tabs }) => tabs.length > at)
+    const advances = open.map(({ paragraph, tabs }) => advanceOf(tabs[at]!, paragraph, measure(slide, paragraph)))
+    for (const [index, { tabs }] of open.entries()) tabs[at]!.style.paddingInlineEnd = px(advances[index]!)
+  }
+}
+
+function settingsOf({ dataset: { tabStops, defaultTabSize } }: HTMLElement) {
+  return {
     tabStops: tabStops ? (JSON.parse(tabStops) as PptxTabStop[]) : [],
     defaultTabSize: Number(defaultTabSize ?? DEFAULT_TAB),
   }
-  // Stops may lie beyond the text's edge: what ends there doesn't break.
-  const farthest = Math.max(0, ...tabs.tabStops!.map(({ position }) => position))
-  paragraph.style.marginInlineEnd = '0px'
-  const beyond = farthest - paragraph.offsetWidth
-  if (beyond > 0) paragraph.style.marginInlineEnd = px(-beyond - 1)
-  for (const tab of paragraph.querySelectorAll<HTMLElement>('[data-tab]')) {
-    let following = 0
-    for (let next = tab.nextElementSibling; next instanceof HTMLElement; next = next.nextElementSibling) {
-      if (next.localName === 'br' || next.dataset.tab) break
-      following += width(next)
-    }
-    const pen = paragraph.dir === 'rtl' ? paragraph.offsetWidth - left(tab) - width(tab) : left(tab)
-    tab.style.paddingInlineEnd = px(resolveTabStop(tabs, pen, following)?.advance ?? 0)
+}
+
+function advanceOf(tab: HTMLElement, paragraph: HTMLElement, { left, width }: ReturnType<typeof measure>): number {
+  let following = 0
+  for (let next = tab.nextElementSibling; next instanceof HTMLElement; next = next.nextElementSibling) {
+    if (next.localName === 'br' || next.dataset.tab) break
+    following += width(next)
   }
+  const pen = paragraph.dir === 'rtl' ? paragraph.offsetWidth - left(tab) - width(tab) : left(tab)
+  return resolveTabStop(settingsOf(paragraph), pen, following)?.advance ?? 0
 }
