@@ -303,6 +303,15 @@ test('a shape that somebody moves while another one moves all around it goes bot
   await service.settle(ann, bob)
   expect((await Promise.all(same)).map(({ status }) => status).toSorted()).toEqual(['acknowledged', 'rejected'])
   for (const person of [ann, bob]) expect(placeOf(person)[0]).toEqual([50, 250])
+
+  // Each takes back their own move, and leaves the other's.
+  const around = { type: 'elements.move', pageId: 0, elementIds: ['shape-1', 'shape-2'], dx: 0, dy: 100 } as const
+  ann.session.transact([around])
+  bob.session.transact([{ ...around, elementIds: ['shape-2'], dx: 7, dy: 0 }])
+  await service.settle(ann, bob)
+  ann.session.undo()
+  await service.settle(ann, bob)
+  for (const person of [ann, bob]) expect(placeOf(person).slice(0, 2).flat()).toEqual([50, 250, 137, 310])
 })
 
 test('edits that wait for the answer to an earlier one travel together, and stay steps of their own', async () => {

@@ -132,6 +132,16 @@ export function withLinesJoinedSince(
   })
 }
 
+/** Where something is that others have moved since: as far from there as the step moved it. */
+function movedSince(now: Fields, from: Fields, to: Fields): Readonly<Record<string, number>> {
+  const places = ['x', 'y'].flatMap((field) => {
+    const [here, old, next] = [now[field], from[field], to[field]]
+    if (typeof here !== 'number' || typeof old !== 'number' || typeof next !== 'number') return []
+    return here === old || old === next ? [] : [[field, here + next - old] as const]
+  })
+  return Object.fromEntries(places)
+}
+
 /** A record with the fields that differ between the other two; nothing when it has something else in them by now. */
 function changedRecord<Whole extends object>(
   now: Whole,
@@ -140,10 +150,11 @@ function changedRecord<Whole extends object>(
   others: readonly string[],
 ): Whole | undefined {
   const { changes = {}, unset = [] } = changedFields(from, to, others) ?? {}
-  const isHere = (field: string) => vsdxDeepEqual((now as Fields)[field], (from as Fields)[field])
+  const moved = movedSince(now as Fields, from as Fields, to as Fields)
+  const isHere = (field: string) => field in moved || vsdxDeepEqual((now as Fields)[field], (from as Fields)[field])
   if (![...Object.keys(changes), ...unset].every(isHere)) return undefined
   const left = Object.entries(now).filter(([field]) => !unset.includes(field))
-  return { ...(Object.fromEntries(left) as Whole), ...changes }
+  return { ...(Object.fromEntries(left) as Whole), ...changes, ...moved }
 }
 
 /** What a line gets from the shapes that it runs between. */
