@@ -127,10 +127,6 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
   ],
   'pdf.failure.FontUnavailable': ['The font for this text did not load. Try again.', '文档字体读取失败，请重试。'],
   'pdf.failure.PermissionDenied': ['This PDF does not allow that change.', '此 PDF 不允许进行该更改。'],
-  'pdf.failure.MissingGlyphs': [
-    'No available font has the character “{character}”. Take it out of the text, and try again.',
-    '没有可用字体能显示字符“{character}”，请删除该字符后重试。',
-  ],
   'pdf.failure.RevisionConflict': ['The document changed meanwhile. Try again.', '文档在此期间已更改，请重试。'],
   'pdf.failure.InvalidPDFException': ['The file is damaged or is no PDF document.', '文件已损坏，或不是 PDF 文档。'],
   'pdf.failure.MissingPDFException': ['The PDF could not be found.', '找不到该 PDF。'],

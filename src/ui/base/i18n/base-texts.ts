@@ -104,6 +104,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This file has lost its content: the part “{part}” is missing. Ask for another copy of it, or open an earlier version.',
     '此文件已丢失其内容：缺少部件“{part}”。请重新获取一份副本，或打开较早的版本。',
   ],
+  'failure.MissingGlyphs': [
+    'No available font has the character “{character}”. Take it out of the text, and try again.',
+    '没有可用字体能显示字符“{character}”，请删除该字符后重试。',
+  ],
   'failure.noSize': ['The picture has no size that could be used.', '图片没有可用的尺寸。'],
   'failure.notSaved': [
     'The file could not be saved. Your changes are still available.',
