@@ -86,10 +86,15 @@ const tableModel = record(
 )
 
 export const definitions: AiSchemaDefinitions = {
-  position: record({ blockId: name('Paragraph.'), offset: whole('UTF-16 units before the place.') }, [
-    'blockId',
-    'offset',
-  ]),
+  position: record(
+    {
+      blockId: name('Paragraph.'),
+      offset: whole(
+        'UTF-16 units before the place, as the text reads after the commands before this one. Deleted words no longer count, also where changes are tracked.',
+      ),
+    },
+    ['blockId', 'offset'],
+  ),
   range: record({ anchor: position(), focus: position() }, ['anchor', 'focus']),
   richText: listOf(record(paragraphFields, ['runs']), 'Paragraphs.'),
   table: tableModel,
