@@ -255,6 +255,16 @@ test('a comment is not put at another cell when its own is deleted while somebod
   await expect.poll(comments).toEqual(['B2'])
 })
 
+test('looks that were chosen for cells go to no others when theirs are deleted', async () => {
+  const { session } = await open('B2')
+  await userEvent.keyboard('{Control>}1{/Control}')
+  await page.getByText('Protection', { exact: true }).click()
+  await page.getByRole('checkbox').first().click()
+  session.apply({ actions: [{ type: 'row.delete', sheet: 'sheet-1', index: 1, count: 1 }] }, { isOthers: true })
+  await button('Apply').click()
+  await expect.element(page.getByText('Somebody has deleted the cell.')).toBeVisible()
+})
+
 test('a built-in cell style that is changed keeps its borders, and loses the fill that it shall not have', async () => {
   await page.viewport(1900, 800)
   const { session } = await open('A2')
