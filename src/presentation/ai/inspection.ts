@@ -221,11 +221,11 @@ function inspectBounds(
   const { left: safeLeft, top: safeTop, right: safeRight, bottom: safeBottom } = edgesOf(safe)
   for (const element of elements) {
     const { id } = element
-    const move = (area: Box): EditorAction => ({
-      type: 'updateElementGeometry',
-      slideId,
-      elements: [{ elementId: id, ...movedInto(element, area) }],
-    })
+    // What is larger than the area would only cover something else there.
+    const move = (area: Box): EditorAction | undefined =>
+      element.width <= area.width && element.height <= area.height
+        ? { type: 'updateElementGeometry', slideId, elements: [{ elementId: id, ...movedInto(element, area) }] }
+        : undefined
     if (!isInside(element, canvas)) {
       const metrics = { ...edgesOf(element), canvasWidth, canvasHeight }
       report('outOfBounds', 'error', [element], `Element ${id} extends past the slide canvas.`, metrics, move(canvas))

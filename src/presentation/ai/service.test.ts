@@ -245,10 +245,10 @@ test('texts are measured without a page, and spills are told with the write that
   })
 })
 
-test('the inspection suggests nothing that would be refused', async () => {
+test('the inspection suggests nothing that would be refused or of no use', async () => {
   const { session, read, write, slideId } = open()
   const beyond = { type: 'addShape', slideId, shapeType: 'rect', x: 900, y: 500, width: 200, height: 100 } as const
-  await write({ ...beyond, id: 'free' }, { ...beyond, id: 'held' })
+  await write({ ...beyond, id: 'free' }, { ...beyond, id: 'held' }, { ...beyond, id: 'high', height: 2000 })
   await write({ type: 'updateElementLocks', slideId, elementIds: ['held'], locks: { noMove: true } })
   const { issues } = await read<{ issues: { kind: string; elementIds: string[]; suggestion?: object }[] }>(
     'layout.inspectSlide',
@@ -257,6 +257,7 @@ test('the inspection suggests nothing that would be refused', async () => {
   expect(issues.map(({ elementIds, suggestion }) => [elementIds[0], !!suggestion])).toEqual([
     ['free', true],
     ['held', false],
+    ['high', false],
   ])
   const [slide] = session.peekDocument().slides
   const inherited = slide!.elements.map((one) => ({ ...one, sourceTransform: { inheritedProjection: true } }))
