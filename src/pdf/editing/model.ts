@@ -21,7 +21,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
   const annotations = shallowRef<readonly PdfComment[]>([])
   const values = shallowRef<ReadonlyMap<string, PdfFieldValue>>(new Map())
   const loading = ref(true)
-  const error = ref('')
+  const error = shallowRef<unknown>()
   const snapshotError = ref('')
   const revision = ref(0)
   const saved = shallowRef<ReadonlyMap<string, PdfFieldValue>>()
@@ -44,7 +44,8 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
       values.value = valuesOf(fields.value)
     } catch (reason) {
       failure = { error: reason }
-      error.value = snapshotError.value = reason instanceof Error ? reason.message : String(reason)
+      error.value = reason
+      snapshotError.value = reason instanceof Error ? reason.message : String(reason)
     } finally {
       loading.value = false
     }
@@ -98,7 +99,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     annotations,
     values,
     loading,
-    /** Shown to the user; cleared by the next change. */
+    /** Why the form couldn't be read or written, to be told to people; cleared by the next change. */
     error,
     snapshotError,
     /** Rises with every change. */
@@ -113,13 +114,13 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
       const field = fields.value.find((candidate) => candidate.name === name)
       if (!field || field.readOnly || field.type === 'unsupported' || isEqual(values.value.get(name), value)) return
       values.value = withCalculated(new Map(values.value).set(name, copy(value)), name)
-      error.value = ''
+      error.value = undefined
       revision.value++
     },
     setFont(bytes: Uint8Array, name = 'Custom font'): void {
       fontBytes = bytes.slice()
       fontName.value = name
-      error.value = ''
+      error.value = undefined
       revision.value++
     },
     setFontResolver: (resolver?: FontResolver) => (fontResolver = resolver),
@@ -142,7 +143,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
         const edited = await editPdfDocument(source, { fields: changed }, { ...options(), ...chosen })
         return new Uint8Array(await edited.arrayBuffer())
       } catch (reason) {
-        error.value = reason instanceof Error ? reason.message : String(reason)
+        error.value = reason
         throw reason
       }
     },
