@@ -1,6 +1,6 @@
 import { DOCUMENT_SCOPE, normalizeScopes, parseScopeId, scopeId } from '@/core/collaboration'
 import { isEqual } from '@/schema'
-import type { EditorAction, PptxAnimation, PptxDocument, PptxOperation, PptxTransaction } from '../model'
+import type { EditorAction, PptxAnimation, PptxDocument, PptxElement, PptxOperation, PptxTransaction } from '../model'
 import { tableIn } from './table-lines'
 
 /** Order, number, sections and visibility of the slides. */
@@ -71,6 +71,15 @@ function slideDetails(deck: PptxDocument, operation: Extract<PptxOperation, { re
   })
 }
 
+type Refs = Readonly<Record<string, unknown>>
+
+/** Which colours of a thing follow the theme: people choose its fill and its outline each for itself. */
+function changedKeys(before: unknown, after: unknown): readonly string[] {
+  // A patch has null for what goes.
+  const [old, next] = [(before ?? {}) as Refs, (after ?? {}) as Refs]
+  return [...new Set([...Object.keys(old), ...Object.keys(next)])].filter((key) => !isEqual(old[key], next[key]))
+}
+
 interface NamesElements {
   readonly elementId?: string
   readonly elementIds?: readonly string[]
@@ -123,8 +132,19 @@ export function changeDetails(
       case 'resizeElement': {
         const { slideId, elementId } = operation
         if (isFollowing(slideId, elementId)) return []
-        const fields = operation.type === 'resizeElement' ? ['height'] : Object.keys(operation.patch)
-        return fields.map((field) => scopeId(['slide', slideId], ['element', elementId], ['field', field]))
+        const patch = operation.type === 'resizeElement' ? { height: 0 } : operation.patch
+        return Object.keys(patch).flatMap((field) => {
+          const own = [
+            ['slide', slideId],
+            ['element', elementId],
+            ['field', field],
+          ] as const
+          if (field !== 'themeRefs') return [scopeId(...own)]
+          const old = deck.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+          return changedKeys(old?.themeRefs, (patch as Partial<PptxElement>).themeRefs).map((key) =>
+            scopeId(...own, ['part', key]),
+          )
+        })
       }
       case 'updatePresentation': {
         const { collection = 'deck', id = 'all', patch } = operation

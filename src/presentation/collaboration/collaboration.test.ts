@@ -370,6 +370,7 @@ test('a new look of all slides goes together with what others do at the same mom
   expect(slide(ann.session.peekDocument()).elements.at(-1)).toMatchObject({ id, x: x + 10 })
 })
 
+const onShape = { slideId: '256', elementIds: ['256.7'] }
 const onTable = { slideId: '256', elementId: '256.8' }
 const onChart = { slideId: '256', elementId: '256.9' }
 const series = [{ name: 'Sales', values: [7, 8] }]
@@ -398,8 +399,15 @@ test.each<[one: string, other: string, first: EditorAction, second: EditorAction
     { type: 'addSlideComment', slideId: '256', text: 'Why?', authorName: 'Ann' },
     { type: 'duplicateSlide', slideId: '256' },
   ],
+  [
+    'fills a shape',
+    'draws its outline',
+    { type: 'updateElementFill', ...onShape, fill: { type: 'solid', color: '#ff0000' } },
+    { type: 'updateElementStyle', ...onShape, border: '#00ff00' },
+  ],
 ])('both get in when one %s while another %s', async (_one, _other, first, second) => {
   const deck = Deck.create()
+  deck.run({ type: 'addShape', slideId: '256', id: '256.7', shapeType: 'rect' })
   deck.run({
     type: 'addTable',
     slideId: '256',
