@@ -47,6 +47,12 @@ test.each([
   expect(session.getRevision()).toBe(0)
 })
 
+test('the manifest says once how cells can look, however often a command takes that', async () => {
+  const { ai } = open()
+  const ask = { type: 'manifest.get', types: ['conditionalFormatting.add'], format: 'json-schema' }
+  expect(JSON.stringify(await ai.executeCommands(ask)).match(/"shrinkToFit":/g)).toHaveLength(1)
+})
+
 test('whole columns and rows are read and written by their names', async () => {
   const { run, ai } = open({}, { B2: 4, B5: 6 })
   const written = { type: 'range.setCells', sheet: 'Sheet1', range: '7:7', cells: [[{ formula: '=SUM(B1:B6)' }]] }

@@ -26,6 +26,7 @@ import {
   notesOnTexts,
   prepareAiWriteAction,
   type ResourceResolver,
+  spreadsheetAiDefinitions,
   spreadsheetWriteCommands,
 } from './write-commands'
 
@@ -70,6 +71,7 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
     label: 'spreadsheet',
     editorKind: format,
     readingStrategy: READING_STRATEGY,
+    ...(format === 'xlsx' && { defs: spreadsheetAiDefinitions }),
     commands: [
       ...spreadsheetReadCommands(session, options.reveal),
       ...(format === 'xlsx' ? spreadsheetWriteCommands<SpreadsheetAiContext>() : []),

@@ -72,6 +72,24 @@ const descriptions: Readonly<Record<string, string>> = {
     'Edit a drawing; replace image content only through patch.path, which the Host resolves outside the AI payload.',
 }
 
+const looks = visibleSchema(spreadsheetActionSchemas.get('range.format')!).properties!['style'] as AiSchemaRecord
+
+/** What many commands take; manifests say it once. */
+export const spreadsheetAiDefinitions = { cellStyle: looks }
+
+const withoutText = (schema: AiSchemaRecord) => JSON.stringify({ ...schema, description: undefined })
+
+/** Refers to the definitions wherever a schema repeats them. */
+function withDefinitions<Value>(schema: Value): Value {
+  if (Array.isArray(schema)) return schema.map(withDefinitions) as Value
+  if (typeof schema !== 'object' || schema === null) return schema
+  const { properties, description } = schema as AiSchemaRecord
+  if (properties && 'numberFormat' in properties && withoutText(schema as AiSchemaRecord) === withoutText(looks)) {
+    return { $ref: '#/$defs/cellStyle', ...(description && { description }) } as Value
+  }
+  return Object.fromEntries(Object.entries(schema).map(([name, value]) => [name, withDefinitions(value)])) as Value
+}
+
 /** Every action that callers may send, with its input as they see it. */
 export function spreadsheetWriteCommands<Context>(): AiCommand<Context>[] {
   return spreadsheetWriteDescriptors.map(({ type, group, title, description }) => {
@@ -82,7 +100,7 @@ export function spreadsheetWriteCommands<Context>(): AiCommand<Context>[] {
       title,
       description: descriptions[type] ?? description,
       effect: 'write',
-      schema: adaptations[type]?.(schema) ?? schema,
+      schema: withDefinitions(adaptations[type]?.(schema) ?? schema),
       batchable: true,
       requiresRevision: true,
     }
