@@ -30,6 +30,16 @@ test.each<readonly [string, readonly SpreadsheetAction[], readonly string[]]>([
   expect(expected.map(() => (workbook.redo(), say(workbook))).at(-1)).toBe(last)
 })
 
+test.each([application, { isOthers: true }])('what an application does in two parts is one step (%o)', (facts) => {
+  const workbook = workbookOf({ A1: 1 })
+  workbook.apply({ actions: [value('A2', 5)] })
+  workbook.apply({ actions: [value('C1', 'a')], ...facts })
+  workbook.apply({ actions: [value('C2', 'b')], ...facts, continuesStep: true })
+  const undone = [0, 1].map(() => (workbook.undo(), say(workbook)))
+  expect(undone).toEqual([facts === application ? 'A1=1 C1=a C2=b' : 'A1=1 A2=5', 'A1=1'])
+  expect([0, 1].map(() => (workbook.redo(), say(workbook))).at(-1)).toBe('A1=1 A2=5 C1=a C2=b')
+})
+
 test('an entry that was taken back comes again after an application has written elsewhere', () => {
   const workbook = workbookOf({ A1: 1, B1: '=A1+A2' })
   workbook.apply({ actions: [value('A2', 5)] })

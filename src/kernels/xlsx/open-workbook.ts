@@ -597,14 +597,14 @@ export class OpenWorkbook implements WorkbookView {
     }
     const middle =
       isOthers && isBesideTyping && typed && !typed.isOthers ? this.beside(after, typed.after, typed.before) : undefined
-    if (typed && middle) {
-      this.done.splice(
-        -1,
-        1,
-        { before: typed.before, after: middle, made: now.content, bytes, isOthers },
-        { ...typed, before: middle, after },
-      )
-    } else this.done.push({ before, after, made: now.content, bytes, isOthers })
+    const own = { before: typed?.before ?? before, after: middle ?? after, made: now.content, bytes, isOthers }
+    const earlier = this.done.at(-2)
+    if (typed && middle && continuesStep && earlier?.isOthers && earlier.after === typed.before) {
+      this.done.splice(-2, 2, { ...own, before: earlier.before }, { ...typed, before: middle, after })
+      return 'joined'
+    }
+    if (typed && middle) this.done.splice(-1, 1, own, { ...typed, before: middle, after })
+    else this.done.push({ ...own, before })
     this.forgetOldest()
     return middle && 'below'
   }
