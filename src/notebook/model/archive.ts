@@ -1,6 +1,7 @@
-import { createZipEntry, readZip, writeZip, ZipError, type ZipEntry } from '@/ooxml'
+import { createZipEntry, readableBytes, readZip, writeZip, ZipError, type ZipEntry } from '@/ooxml'
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin } from './brushes/registry'
+import { readDamagedNotebook } from './damaged-notebook'
 import { NotebookFailure } from './failure'
 import type { StoredHistory } from './history'
 import { decodeNotebookHistory, encodeNotebookHistory, HISTORY_READ_BYTES, HISTORY_WRITE_BYTES } from './history-record'
@@ -39,12 +40,13 @@ export function readNotebookArchive(
   const entries = listEntries(bytes)
   const mimeType = entries.get('mimetype')
   const isNotebook =
-    !!mimeType && mimeType.size < 200 && new TextDecoder().decode(mimeType.bytes()) === NOTEBOOK_MIME_TYPE
+    !!mimeType && mimeType.size < 200 && new TextDecoder().decode(readableBytes(mimeType)) === NOTEBOOK_MIME_TYPE
   const xournal = entries.get('content.xml')
   if (xournal && !isNotebook) return readXournal(xournal.bytes(), title)
   const notebook = entries.get('notebook.json')
   if (!isNotebook || !notebook) throw new NotebookFailure('InvalidNotebook', 'This is not a Vornhall notebook archive.')
-  const document = validateNotebook(JSON.parse(new TextDecoder().decode(notebook.bytes())), findBrush)
+  const { document, isDamaged } = readNotebook(notebook, findBrush)
+  if (isDamaged) return { document, isDamaged }
   const record = entries.get('history.json')
   if (!record) return { document }
   try {
@@ -53,6 +55,18 @@ export function readNotebookArchive(
     if (dropsBadHistory) return { document }
     throw error
   }
+}
+
+function readNotebook(entry: ZipEntry, findBrush: FindBrush): NotebookFile {
+  let content: Uint8Array
+  try {
+    content = entry.bytes()
+  } catch (error) {
+    if (!(error instanceof ZipError) || error.code !== 'damaged') throw error
+    const text = new TextDecoder().decode(readableBytes(entry))
+    return { document: readDamagedNotebook(text, findBrush), isDamaged: true }
+  }
+  return { document: validateNotebook(JSON.parse(new TextDecoder().decode(content)), findBrush) }
 }
 
 function readXournal(bytes: Uint8Array, title: string): NotebookFile {
@@ -65,7 +79,7 @@ function readXournal(bytes: Uint8Array, title: string): NotebookFile {
 function listEntries(bytes: Uint8Array): Map<string, ZipEntry> {
   let entries: Map<string, ZipEntry>
   try {
-    entries = readZip(bytes, { limits: { entries: 20, entryBytes: NOTEBOOK_LIMITS.bytes } })
+    entries = readZip(bytes, { isForgiving: true, limits: { entries: 20, entryBytes: NOTEBOOK_LIMITS.bytes } })
   } catch (error) {
     throw error instanceof ZipError && error.code === 'limit' ? oversized() : error
   }

@@ -164,6 +164,28 @@ describe('files', () => {
     expect(() => readNotebookArchive(bytes)).toThrow('Invalid or unsupported notebook undo/redo history.')
     expect(readNotebookArchive(bytes, undefined, { dropsBadHistory: true })).toEqual({ document: now })
   })
+  test('one that was cut off or has a wrong byte gives what is whole, and says so', () => {
+    const strokes = Array.from({ length: 300 }, (_, at) => stroke({ id: `s${at}` }, [at, 0], [5, (at * 97) % 801]))
+    const tape = { id: 't', x: 5, y: 5, width: 9, height: 9, angle: 0 }
+    const first = { ...page(strokes), color: '#123456', tapes: [tape], background: { ...image, id: 'b' } }
+    const whole = { ...notebook(first, page([image])), title: 'A "lecture"' }
+    const bytes = writeNotebookArchive(notebookTexts(whole, { past: [now], future: [] }))
+    const read = (damaged: Uint8Array) => readNotebookArchive(damaged, undefined, { dropsBadHistory: true })
+    // Only the undo states and the list of entries are lost.
+    expect(read(bytes.subarray(0, bytes.length - 300))).toEqual({ document: whole })
+    const packed = readZip(bytes).get('notebook.json')!.pack().chunks[0]!.length
+    for (let at = 0.3; at < 0.95; at += 0.1) {
+      const place = Math.floor(120 + packed * at)
+      const wrong = bytes.slice()
+      wrong[place]! ^= 4
+      for (const damaged of [bytes.subarray(0, place), wrong]) {
+        const { document, isDamaged } = read(damaged)
+        const [{ color, tapes, layers }] = document.pages as [NotebookPage]
+        expect([isDamaged, document.title, color, tapes]).toEqual([true, whole.title, '#123456', [tape]])
+        expect(layers[0]!.elements.length).toBeGreaterThan(300 * at * 0.7)
+      }
+    }
+  })
   test.each<[string, Record<string, string>, string]>([
     ['another type', { mimetype: 'text/plain', 'notebook.json': '{}' }, 'This is not a Vornhall notebook archive.'],
     [
