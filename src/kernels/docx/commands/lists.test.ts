@@ -173,3 +173,22 @@ test('an item that is moved with tracking goes on counting in its list', () => {
   run(kernel, { type: 'revision.accept' })
   expect(markers(kernel)).toEqual(['1.', '2.', '3.'])
 })
+
+test.each<[string, DocxCommand<'paragraph.list' | 'paragraph.format'>]>([
+  ['an item of a style that begins a list anew', { type: 'paragraph.list', blockIds: [], action: 'startNew' }],
+  [
+    'an item that loses its own indents',
+    { type: 'paragraph.format', blockIds: [], format: { leftIndentPt: null, firstLineIndentPt: null } },
+  ],
+])('%s looks as in the saved file', (_, command) => {
+  const kernel = openDocument(body('One', 'Two'))
+  const [first] = ids(kernel)
+  run(kernel, { type: 'paragraph.format', blockIds: [first!], format: { listType: 'bullet' } })
+  const { listId, listLevel } = paragraphsOf(kernel.document)[0]!
+  const style = { id: 'Item', name: 'Item', listId: listId!, listLevel: listLevel! }
+  run(kernel, { type: 'style.set', style })
+  run(kernel, { type: 'paragraph.format', blockIds: [ids(kernel)[1]!], format: { styleId: 'Item' } })
+  run(kernel, { ...command, blockIds: ids(kernel) } as DocxCommand)
+  const formats = ({ document }: WordKernel) => paragraphsOf(document).map(({ format }) => format)
+  expect(formats(kernel)).toEqual(formats(reopened(kernel)))
+})

@@ -12,6 +12,7 @@ import {
   type ParagraphBlock,
   type ParagraphFormat,
   paragraphsOf,
+  type Patch,
   resolveStyle,
   stableStringify,
   type WordBlock,
@@ -68,6 +69,23 @@ export function bindToList(
   const styleFormat = resolveStyle(edit.get('styles'), paragraph.styleId)?.paragraphFormat
   const own = { ...format, ...(styleFormat?.__firstLineIndentChars && { __firstLineIndentChars: 0 }) }
   return { ...rest, listId: definition.id, listLevel, format: { ...own, ...listFormat(definition, listLevel) } }
+}
+
+const LIST_INDENTS = ['leftIndentPt', 'firstLineIndentPt'] as const
+
+/** A patch by which a list item that loses its own indents has those of its list. */
+export function withListIndents(
+  edit: DocumentEdit,
+  { listId, listLevel = 0 }: ParagraphBlock,
+  patch: Patch<ParagraphFormat>,
+): Patch<ParagraphFormat> {
+  const cleared = LIST_INDENTS.filter((key) => patch[key] === null)
+  if (listId === undefined || cleared.length === 0) return patch
+  const given = listFormat(
+    definitionsOf(edit).find(({ id }) => id === listId),
+    listLevel,
+  )
+  return { ...patch, ...Object.fromEntries(cleared.map((key) => [key, given[key] ?? null])) }
 }
 
 /** A paragraph that no list counts. Where its style has one, it says so itself. */
@@ -429,8 +447,12 @@ function startList(edit: DocumentEdit, blockId: string, startAt: number | undefi
     modified: true,
   })
   const followers = paragraph.listId === undefined ? [paragraph] : restOfList(edit, blockId, definition.id)
-  for (const one of followers)
-    changeProperties(edit, { ...one, listId: added.id, listLevel: one.listLevel ?? level.level })
+  for (const one of followers) {
+    const listLevel = one.listLevel ?? level.level
+    // In the list of its style, a paragraph doesn't say what the list gives.
+    const format = one.listId === undefined ? { ...listFormat(added, listLevel), ...one.format } : one.format
+    changeProperties(edit, { ...one, listId: added.id, listLevel, format })
+  }
 }
 
 /** Numbered one by one, headings stand to each other as their styles do: 1, 1.1, 1.2, 2. */

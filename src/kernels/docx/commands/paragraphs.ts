@@ -17,7 +17,7 @@ import { moveTracked } from '../track/moves'
 import { changeProperties } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
-import { bindToList, blockAbove, joinListOfType, leaveList, listBeside } from './lists'
+import { bindToList, blockAbove, joinListOfType, leaveList, listBeside, withListIndents } from './lists'
 
 /** A new paragraph that looks like its neighbour; beside a heading, caption or the like it is one of the text after those. */
 function like(edit: DocumentEdit, neighbour: ParagraphBlock | undefined, named: string | undefined, text: string) {
@@ -108,7 +108,8 @@ export function withFormat(
   if (listType !== undefined)
     next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType, above())
   if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
-  let format = patchFormat<ParagraphFormat>(next.format, withMirroredSide(next, withHoldingIndents(edit, next, rest)))
+  const indented = withListIndents(edit, next, withHoldingIndents(edit, next, rest))
+  let format = patchFormat<ParagraphFormat>(next.format, withMirroredSide(next, indented))
   if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
   if (lineHeightRule) {
     const { lineSpacing: _, ...others } = format

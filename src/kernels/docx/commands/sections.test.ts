@@ -29,6 +29,18 @@ test('a new section copies the page, and goes with its break', () => {
   expect(kernel.document.sections).toEqual(before.sections)
 })
 
+test('a section that begins right behind another break is the next one, in the file too', () => {
+  const kernel = openDocument(body('One', 'two'))
+  const begin = (afterBlockId: string, sectionType: 'continuous' | 'evenPage') =>
+    run(kernel, { type: 'section.insert', afterBlockId, sectionType })
+  begin(ids(kernel)[0]!, 'continuous')
+  begin(kernel.document.blocks[1]!.id, 'evenPage')
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again])
+    expect(document.sections.map(({ sectionType }) => sectionType)).toEqual(['nextPage', 'continuous', 'evenPage'])
+})
+
 test('pages go on as they began when the break behind them goes', () => {
   const kernel = openDocument(body('One', 'two'))
   const sectionId = kernel.document.sections[0]!.id

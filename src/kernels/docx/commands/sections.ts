@@ -116,7 +116,8 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
     throw new KernelFailure('InvalidArgument', 'A section can begin only between blocks of the body.')
   }
   edit.checkBlocks([afterBlockId])
-  const old = sectionAt(edit, afterBlockId)!
+  const before = edit.block(afterBlockId)
+  const old = before.type === 'sectionBreak' ? before.section : sectionAt(edit, afterBlockId)!
   const index = sectionIndex(edit, old.id)
   const { header, footer, clientKey: ___, propertyRevision: ____, ...setup } = old
   // Whether even pages have headers of their own is a setting of the whole document.
@@ -137,7 +138,6 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
     .filter(({ inlineNodeId, blockIds }) => inlineNodeId === undefined && blockIds?.includes(afterBlockId))
   const following = edit.blocks.at(edit.blocks.positionOf(afterBlockId)! + 1)?.id
   const isInside = following !== undefined && around.some(({ blockIds }) => blockIds!.includes(following))
-  const before = edit.block(afterBlockId)
   const hasCarrier = before.type === 'paragraph' && !before.generatedList && (isInside || around.length === 0)
   // Behind a page break the old section has a page without text: a line there can be clicked and taken back.
   const leavesPage = hasCarrier && sectionType !== 'continuous' && endsWithPage(before)
