@@ -71,12 +71,21 @@ const DEFAULTS: Readonly<Record<string, string>> = {
   mp3: 'audio/mpeg',
 }
 
+/** Main parts by the name that nearly all programs give them. */
+const MAIN_PARTS = ['word/document.xml', 'xl/workbook.xml', 'ppt/presentation.xml', 'visio/document.xml'] as const
+
+/** What a part is by its name, such as "header" for "word/header2.xml". */
+function kindByName(path: string): string {
+  const word = /([a-z]+)\d*\.xml$/i.exec(path)?.[1] ?? ''
+  return word === 'sheet' ? 'worksheet' : word
+}
+
 /**
- * The list of the parts' types, made anew for a package that has lost it: relationships tell what each part is. Other
- * programs don't open a package without it.
+ * The list of the parts' types, made anew for a package that has lost it: relationships tell what each part is, and names
+ * where those are lost, too. Other programs don't open a package without it.
  */
 export function lostTypes(file: OpenXmlPackage): string {
-  const main = file.mainPart
+  const main = file.mainPart ?? MAIN_PARTS.map((path) => file.get(path)?.name).find((path) => path !== undefined)
   const beginning = main === undefined ? '' : (file.load(main) ?? '').slice(0, 4096)
   const [, format = '', mainWord = '', withMacros = ''] = FORMATS.find(([root]) => root.test(beginning)) ?? []
   const hasMacros = main !== undefined && file.relatedPart(main, 'vbaProject') !== undefined
@@ -97,6 +106,15 @@ export function lostTypes(file: OpenXmlPackage): string {
       const type = partPath === undefined ? undefined : typeOf(kind)
       if (type) types.set(partPath!, type)
     }
+  }
+  if (main !== undefined) {
+    const folder = main.slice(0, main.lastIndexOf('/') + 1)
+    for (const path of file.entries.keys()) {
+      const kind = kindByName(path)
+      const type = kind === 'document' ? undefined : typeOf(kind)
+      if (type && !types.has(path) && path.startsWith(folder)) types.set(path, type)
+    }
+    if (!types.has(main)) types.set(main, typeOf(format ? 'officeDocument' : 'document')!)
   }
   const defaults = [...endings].filter(Boolean).map((ending) => {
     const type = DEFAULTS[ending] ?? 'application/octet-stream'

@@ -66,6 +66,19 @@ test('a lost picture doesn’t turn into the next one that is put in', () => {
   expect(editor.text('word/_rels/document.xml.rels')).toContain('subject=Hi%20there')
 })
 
+test('a package that was cut off behind its text finds its beginning, headers and styles by their names', () => {
+  const text = PARTS['word/document.xml']!.replace('<w:p/>', '<w:sectPr><w:headerReference r:id="rId7"/></w:sectPr>')
+  const parts = { 'word/header2.xml': '<w:hdr/>', 'word/styles.xml': '<w:styles/>', 'word/document.xml': text }
+  const entries = Object.entries(parts).map(([name, part]) => createZipEntry(name, new TextEncoder().encode(part)))
+  const file = new OpenXmlPackage(mendPackage(writeZip(entries))!.bytes)
+  const links = file.loadRelationships('word/document.xml').map(({ id, kind, partPath }) => [kind, partPath, id])
+  expect([file.mainPart, file.contentType('word/document.xml')]).toEqual(['word/document.xml', TYPE])
+  expect(links).toEqual([
+    ['header', 'word/header2.xml', 'rId7'],
+    ['styles', 'word/styles.xml', 'lost1'],
+  ])
+})
+
 test('a package without the list of its types gets one that says what each part is', async () => {
   const picture = `<Relationship Id="rId1" Type="${OFFICE}/officeDocument/2006/relationships/image" Target="media/a.png"/>`
   const styles = `<Relationship Id="rId2" Type="${OFFICE}/officeDocument/2006/relationships/styles" Target="styles.xml"/>`
