@@ -6,6 +6,7 @@ import {
   type ParagraphBlock,
   type ParagraphFormat,
   type Patch,
+  resolveParagraphFormats,
   resolveStyle,
   type WordBlock,
 } from '@/word/model'
@@ -65,20 +66,28 @@ export function placeAfter(
   edit.insertBlocks(afterBlockId, 'after', blocks)
 }
 
-/** Indents in points and what stands for them in characters, which would win. */
-const IN_CHARACTERS = [
-  ['leftIndentPt', '__leftIndentChars'],
-  ['rightIndentPt', '__rightIndentChars'],
-  ['firstLineIndentPt', '__firstLineIndentChars'],
-] as const
+/** Indents and spaces in points, and what stands for them in characters, in lines or by itself, which would win. */
+export const MEASURES = [
+  ['leftIndentPt', { __leftIndentChars: 0 }],
+  ['rightIndentPt', { __rightIndentChars: 0 }],
+  ['firstLineIndentPt', { __firstLineIndentChars: 0 }],
+  ['spaceBeforePt', { __spaceBeforeLines: 0, autoSpaceBefore: false }],
+  ['spaceAfterPt', { __spaceAfterLines: 0, autoSpaceAfter: false }],
+] as const satisfies readonly (readonly [keyof ParagraphFormat, ParagraphFormat])[]
 
-/** A patch whose indents hold, be those of the paragraph or of its style in characters. */
-function withHoldingIndents(edit: DocumentEdit, paragraph: ParagraphBlock, patch: Patch<ParagraphFormat>) {
-  if (!IN_CHARACTERS.some(([points]) => patch[points] !== undefined)) return patch
-  const style = resolveStyle(edit.get('styles'), paragraph.styleId ?? 'Normal')?.paragraphFormat
-  const ended = IN_CHARACTERS.flatMap(([points, characters]) => {
-    const now = paragraph.format[characters] ?? style?.[characters]
-    return typeof patch[points] === 'number' && patch[characters] === undefined && now ? [[characters, 0] as const] : []
+/** A patch whose indents and spaces hold, whatever the paragraph or its style has in other measures. */
+function withHoldingMeasures(edit: DocumentEdit, paragraph: ParagraphBlock, patch: Patch<ParagraphFormat>) {
+  if (!MEASURES.some(([points]) => patch[points] !== undefined)) return patch
+  const styles = edit.get('styles')
+  const style = resolveStyle(styles, paragraph.styleId ?? 'Normal')?.paragraphFormat
+  const { paragraphFormat: seen } = resolveParagraphFormats(styles, paragraph)
+  const ended = MEASURES.flatMap(([points, others]) => {
+    // Dialogs tell all that they show: automatic space stays if it is the same.
+    const isSame = points.startsWith('space') && patch[points] === seen[points]
+    if (typeof patch[points] !== 'number' || isSame) return []
+    return Object.entries(others).filter(
+      ([other]) => patch[other] === undefined && (paragraph.format[other] ?? style?.[other]),
+    )
   })
   return { ...patch, ...Object.fromEntries(ended) }
 }
@@ -108,7 +117,7 @@ export function withFormat(
   if (listType !== undefined)
     next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType, above())
   if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
-  const indented = withListIndents(edit, next, withHoldingIndents(edit, next, rest))
+  const indented = withListIndents(edit, next, withHoldingMeasures(edit, next, rest))
   let format = patchFormat<ParagraphFormat>(next.format, withMirroredSide(next, indented))
   if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
   if (lineHeightRule) {

@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import { paragraphsOf, stableStringify, walkInlineNodes, type WordStyle } from '@/word/model'
 import type { CommandFamily } from './family'
+import { MEASURES } from './paragraphs'
 
 const COMPLEX = [
   ['fontSizePt', '__complexFontSizePt'],
@@ -18,6 +19,17 @@ function withOneLook({ textFormat: before }: WordStyle, style: WordStyle): WordS
   return leftOver.length > 0 ? { ...style, textFormat: { ...after, ...Object.fromEntries(leftOver) } } : style
 }
 
+/** Indents and spaces in points that change no longer yield to those in other measures. */
+function withOwnMeasures({ paragraphFormat: before = {} }: WordStyle, style: WordStyle): WordStyle {
+  const { paragraphFormat: after = {} } = style
+  const ended = MEASURES.flatMap(([points, others]) =>
+    after[points] === before[points]
+      ? []
+      : Object.entries(others).filter(([other]) => after[other] && after[other] === before[other]),
+  )
+  return ended.length > 0 ? { ...style, paragraphFormat: { ...after, ...Object.fromEntries(ended) } } : style
+}
+
 /** What changes belongs to the style from then on, not to the document's defaults, which give way in tables. */
 function withOwnValues(before: WordStyle, style: WordStyle): WordStyle {
   const keys = style.__docxTableDefaultKeys?.filter((key) =>
@@ -28,13 +40,20 @@ function withOwnValues(before: WordStyle, style: WordStyle): WordStyle {
   return keys?.length === style.__docxTableDefaultKeys?.length ? style : { ...style, __docxTableDefaultKeys: keys }
 }
 
+/** Of a multiple and an exact line height, which exclude each other, the multiple holds, as on the screen. */
+function withOneLineHeight(style: WordStyle): WordStyle {
+  const { __docxStyleLineHeightRule: rule, ...paragraphFormat } = style.paragraphFormat ?? {}
+  return rule && typeof paragraphFormat.lineSpacing === 'number' ? { ...style, paragraphFormat } : style
+}
+
 export const styleCommands = {
-  'style.set'(edit, { style }) {
+  'style.set'(edit, { style: given }) {
     edit.isTracked = false
+    const style = withOneLineHeight(given)
     const styles = edit.get('styles')
     const index = styles.findIndex((one) => one.id === style.id)
     const before = styles[index]
-    const next = before ? withOwnValues(before, withOneLook(before, style)) : style
+    const next = before ? withOwnValues(before, withOwnMeasures(before, withOneLook(before, style))) : style
     edit.set('styles', index < 0 ? [...styles, next] : styles.with(index, next))
     edit.affected.add(`style:${style.id}`)
   },

@@ -608,3 +608,28 @@ test('an indent in points takes the place of one in characters', () => {
   const [paragraph] = paragraphsOf(kernel.document)
   expect(resolveParagraphFormats(kernel.document.styles, paragraph!).paragraphFormat.firstLineIndentPt).toBe(10)
 })
+
+test('space between paragraphs can be changed where it was automatic or in lines, and stays so when it is the same', () => {
+  const kernel = openDocument({
+    styles:
+      '<w:style w:type="paragraph" w:styleId="Lines"><w:name w:val="Lines"/><w:pPr><w:spacing w:after="156" w:afterLines="100"/></w:pPr></w:style>',
+    body: '<w:p><w:pPr><w:pStyle w:val="Lines"/><w:spacing w:before="100" w:beforeAutospacing="1"/></w:pPr><w:r><w:t>Pasted</w:t></w:r></w:p>',
+  })
+  const spaces = ({ document }: WordKernel) => {
+    const { paragraphFormat } = resolveParagraphFormats(document.styles, paragraphsOf(document)[0]!)
+    return [paragraphFormat.spaceBeforePt, paragraphFormat.spaceAfterPt]
+  }
+  const before = spaces(kernel)
+  const [spaceBeforePt, spaceAfterPt] = before
+  const format = (change: ParagraphFormat) =>
+    run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format: change })
+  format({ spaceBeforePt, spaceAfterPt })
+  expect(paragraphsOf(kernel.document)[0]!.format.autoSpaceBefore).toBe(true)
+  format({ spaceBeforePt: 0, spaceAfterPt: 3 })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect([kernel, again].map(spaces)).toEqual([
+    [0, 3],
+    [0, 3],
+  ])
+})

@@ -131,6 +131,20 @@ test('what changes in a style holds in tables at once, as it does after opening;
   expect(again.document.styles.find(({ id }) => id === 'Heading2')!.outlineLevel).toBe(1)
 })
 
+test('a style with an exact line height and indents in characters takes others, in the file too', () => {
+  const style =
+    '<w:style w:type="paragraph" w:styleId="Old"><w:name w:val="Old"/><w:pPr><w:spacing w:line="240" w:lineRule="exact"/><w:ind w:firstLine="420" w:firstLineChars="200"/></w:pPr></w:style>'
+  const kernel = openDocument({ body: body('One'), styles: style })
+  const formatOf = ({ document }: WordKernel) => document.styles.find(({ id }) => id === 'Old')!.paragraphFormat!
+  const next = { ...formatOf(kernel), lineSpacing: 1.5, firstLineIndentPt: 0 }
+  run(kernel, { type: 'style.set', style: { id: 'Old', name: 'Old', paragraphFormat: next } })
+  for (const one of [kernel, saved(kernel)]) {
+    const { __docxStyleLineHeightRule: rule, __firstLineIndentChars: inCharacters, ...format } = formatOf(one)
+    expect(format).toMatchObject({ lineSpacing: 1.5, firstLineIndentPt: 0 })
+    expect([rule, inCharacters ?? 0]).toEqual([undefined, 0])
+  }
+})
+
 test('of a style that a file has twice, the first one holds, is changed and deleted', () => {
   const style = (size: number) =>
     `<w:style w:type="paragraph" w:customStyle="1" w:styleId="Big"><w:name w:val="Big"/><w:rPr><w:sz w:val="${size}"/></w:rPr></w:style>`
