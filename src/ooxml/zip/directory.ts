@@ -40,12 +40,11 @@ function locateDirectory(source: ZipSource): Directory {
   let end = tail.byteLength - 22
   while (end >= 0 && (tail.getUint32(end, true) !== END || end + 22 + tail.getUint16(end + 20, true) > tail.byteLength))
     end--
+  const beginning = source.length >= 4 ? viewOf(source.subarray(0, 4)).getUint32(0, true) : undefined
   if (end < 0) {
-    const start = source.length >= 4 ? viewOf(source.subarray(0, 4)).getUint32(0, true) : undefined
-    if (start === LOCAL_HEADER)
-      throw new ZipError('damaged', 'The archive is incomplete: its list of entries is missing')
+    if (beginning === LOCAL_HEADER) throw incomplete()
     // What a power cut or an unfinished copy leaves.
-    if (start === 0) throw new ZipError('damaged', 'The file begins with zeros')
+    if (beginning === 0) throw new ZipError('damaged', 'The file begins with zeros')
     throw new ZipError('foreign', 'This is no ZIP archive')
   }
   let count = tail.getUint16(end + 10, true)
@@ -65,6 +64,8 @@ function locateDirectory(source: ZipSource): Directory {
     const bytes = source.subarray(start, start + size)
     const view = viewOf(bytes)
     if (!count || (size >= 46 && view.getUint32(0, true) === DIRECTORY_ENTRY)) {
+      // An archive before this one is the real one: it was cut off behind a workbook or the like that it holds.
+      if (start > offset && beginning === LOCAL_HEADER) throw incomplete()
       return { bytes, view, shift: start - offset, count }
     }
   }
@@ -132,6 +133,10 @@ export function viewOf(bytes: Uint8Array): DataView {
 
 function uint64(view: DataView, position: number): number {
   return view.getUint32(position, true) + view.getUint32(position + 4, true) * 2 ** 32
+}
+
+function incomplete(): ZipError {
+  return new ZipError('damaged', 'The archive is incomplete: its list of entries is missing')
 }
 
 function brokenDirectory(): ZipError {

@@ -94,6 +94,18 @@ describe('reading', () => {
   })
 })
 
+it('doesn’t take a workbook within a document that was cut off behind it for the document', () => {
+  const within = createZipEntry('chart.xlsx', sample())
+  const whole = writeZip([
+    createZipEntry('document.xml', encode('<a/>')),
+    within,
+    createZipEntry('end.xml', encode(rows)),
+  ])
+  const cut = whole.subarray(0, sample().length + 500)
+  expect(refusalOf(() => readZip(cut))).toMatch(/^damaged: The archive is incomplete/)
+  expect([...readZip(cut, { isForgiving: true }).keys()]).toEqual(['document.xml', 'chart.xlsx', 'end.xml'])
+})
+
 describe('limits', () => {
   const archive = sample()
   const limit = (limits: Partial<ZipLimits>) => refusalOf(() => readZip(archive, { limits }))
