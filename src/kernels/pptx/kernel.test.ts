@@ -770,6 +770,21 @@ test('controls show the pictures that the file has of them, and stay in it', () 
   expect(deck.saved().element('control', 1)).toEqual(deck.element('control', 1))
 })
 
+test('shapes that another program wrote without any text can be typed into', () => {
+  const shape = (name: string, outline: string) =>
+    `<p:sp><p:nvSpPr><p:cNvPr id="4" name="${name}"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm><a:prstGeom prst="${outline}"/></p:spPr></p:sp>`
+  const deck = Deck.create().rewritten({
+    'ppt/slides/slide2.xml': (slide) =>
+      slide.replace('</p:spTree>', `${shape('Box', 'ellipse')}${shape('Rule', 'line')}$&`),
+  })
+  const [slideId, bytes] = [deck.model.slides[1]!.id, deck.kernel.save()]
+  expect(deck.kernel.save()).toEqual(bytes)
+  expect(deck.element('shape', 1).name).toBe('Rule')
+  deck.run({ type: 'rewriteSlideText', slideId, elementId: deck.element('text', 1).id, text: 'Inside' })
+  expect(deck.saved().element('text', 1)).toMatchObject({ name: 'Box', paragraphs: [{ runs: [{ text: 'Inside' }] }] })
+  expect(deck.saved().element('shape', 1).name).toBe('Rule')
+})
+
 test('pictures of a theme are tinted by the colour that the slide asks for', () => {
   const tinted =
     '<a:blipFill><a:blip r:embed="rId1"><a:duotone><a:schemeClr val="phClr"/><a:prstClr val="white"/></a:duotone></a:blip><a:stretch/></a:blipFill>'

@@ -87,6 +87,16 @@ export function shapeCascade(
   return cascadeOver(cascade, childOf(childNamed(node, 'txBody'), 'a:lstStyle'), scope)
 }
 
+const nothing = { attributes: {}, text: '', start: 0, end: 0, contentStart: 0, contentEnd: 0 }
+/** Of shapes that other programs write without any: people type into them like into others. */
+const EMPTY_BODY: XmlElement = { ...nothing, name: 'p:txBody', children: [{ ...nothing, name: 'a:p', children: [] }] }
+
+/** The text of a shape, be it empty; nothing for lines, and for what diagrams draw around their texts. */
+function bodyOf(node: XmlElement, isLine: boolean): XmlElement | undefined {
+  const body = childNamed(node, 'txBody') ?? (node.name.startsWith('dsp:') ? undefined : EMPTY_BODY)
+  return isLine && body && !hasText(body) ? undefined : body
+}
+
 const hasText = (body: XmlElement) => descendant(body, 'a:t') !== undefined || descendant(body, 'a:fld') !== undefined
 
 export function readShape(node: XmlElement, context: ElementContext): PptxElement {
@@ -100,9 +110,8 @@ export function readShape(node: XmlElement, context: ElementContext): PptxElemen
     ...readShapeLook(properties, style, scope, groupFill),
     ...(isOn(node.attributes.useBgFill) && { useBackgroundFill: true }),
   }
-  const body = childNamed(node, 'txBody')
-  const isLine = LINES.test(outline.shapeType ?? '')
-  if (!body || (isLine && !hasText(body))) return { ...base, ...look, type: 'shape' }
+  const body = bodyOf(node, LINES.test(outline.shapeType ?? ''))
+  if (!body) return { ...base, ...look, type: 'shape' }
   const role = base.placeholder ? placeholderRole(base.placeholder.type) : undefined
   const cascade = shapeCascade(node, inherited, role, scope)
   const bodies = sources.map((one) => childOf(childNamed(one, 'txBody'), 'a:bodyPr')).filter((one) => one !== undefined)

@@ -93,10 +93,9 @@ function shapesOf({ children }: Parent, id: string): ShapeMarkup[] {
 
 function shapeOf(root: Parent, { sourceElementId = '', name, type }: PptxElement): ShapeMarkup | undefined {
   const shapes = shapesOf(root, sourceElementId)
-  const isLike = ({ node }: ShapeMarkup) =>
-    (namesOf(node)?.attributes.name || undefined) === name &&
-    (childNamed(node, 'txBody') !== undefined) === (type === 'text')
-  return shapes.find(isLike) ?? shapes[0]
+  const named = shapes.filter(({ node }) => (namesOf(node)?.attributes.name || undefined) === name)
+  const hasItsText = ({ node }: ShapeMarkup) => (childNamed(node, 'txBody') !== undefined) === (type === 'text')
+  return named.find(hasItsText) ?? named[0] ?? shapes[0]
 }
 
 /** Where a slide's part comes from: its own, or a new one. */

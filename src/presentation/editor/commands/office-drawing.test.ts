@@ -40,7 +40,7 @@ test('shapes and the line between them come from other editors, and go back', ()
   deck.run(...pastedDrawing(drawing(from, to, line), slideId, size))
   const [text, custom, connector] = deck.saved().model.slides[1]!.elements.slice(-3)
   expect(text).toMatchObject({ type: 'text', shapeType: 'ellipse', fill: '#FF0000', paragraphs: [{}, {}] })
-  expect(custom).toMatchObject({ type: 'shape', customGeometry: { width: 10_000, height: 5000 } })
+  expect(custom).toMatchObject({ type: 'text', customGeometry: { width: 10_000, height: 5000 } })
   expect(connector).toMatchObject({ connector: { start: { elementId: custom!.id }, end: { elementId: text!.id } } })
   const back = officeDrawingOf([text!, custom!, connector!], size)
   expect(back!.elements).toMatchObject([

@@ -672,6 +672,12 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
   }
 }
 
+/** People type into shapes that came without text, as into others. */
+const withRoomForText = (element: PptxElement): PptxElement =>
+  element.type === 'shape' && !element.connector && element.shapeType !== 'line'
+    ? { ...element, type: 'text', verticalAlign: 'ctr', paragraphs: [{ align: 'ctr', runs: [] }] }
+    : element
+
 /** A diagram as it looked where it was copied: its direction, pictures, colours and links stay. */
 function diagramOf(
   { id, name, shapes = [], isReversed, ...content }: OfficeDiagram,
@@ -739,7 +745,7 @@ export function pastedDrawing(
   const scaled = groupedTogether(elements).map((element) => scaleWithText(element, factor))
   const shapes = new Map<string, PptxElement>()
   for (const one of scaled) if (one.kind !== 'connector') shapes.set(one.id, elementOf(one, shapes))
-  const pasted = scaled.map((one) => shapes.get(one.id) ?? elementOf(one, shapes))
+  const pasted = scaled.map((one) => withRoomForText(shapes.get(one.id) ?? elementOf(one, shapes)))
   const boxOf = ({ x, y, width, height }: OfficeDiagram | OfficeChart) => {
     return { x: x * factor + dx, y: y * factor + dy, width: width * factor, height: height * factor }
   }
