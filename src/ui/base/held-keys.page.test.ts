@@ -369,3 +369,18 @@ test('each word that an input method writes while something opens waits, also wh
   await vi.waitFor(() => expect(field.value).toBe('茶会'))
   field.remove()
 })
+
+test.each(['input', 'textarea', 'div'])(
+  'keys that move the caret or delete find their way into a %s, too',
+  async (tag) => {
+    const text = document.body.appendChild(document.createElement(tag))
+    text.contentEditable = 'true'
+    const release = holdKeys()
+    await userEvent.keyboard('tea{Home}{Delete}T{End}s{ArrowLeft}!{Shift>}{End}{/Shift}?')
+    text.focus()
+    release()
+    const written = () => (text instanceof HTMLDivElement ? text.textContent : (text as HTMLInputElement).value)
+    await vi.waitFor(() => expect(written()).toBe('Tea!?'))
+    text.remove()
+  },
+)

@@ -228,6 +228,16 @@ function edit(target: Element | null, inputType: string, command: string, data: 
 
 const insert = (target: Element | null, data: string): void => edit(target, 'insertText', 'insertText', data)
 
+/** What keys that move the caret do in a text whose editor leaves them to the browser. */
+const CARET_MOVES: Readonly<Partial<Record<string, readonly [direction: string, unit: string]>>> = {
+  ArrowLeft: ['left', 'character'],
+  ArrowRight: ['right', 'character'],
+  ArrowUp: ['backward', 'line'],
+  ArrowDown: ['forward', 'line'],
+  Home: ['backward', 'lineboundary'],
+  End: ['forward', 'lineboundary'],
+}
+
 const takesLetters = (target: Element | null): boolean =>
   target instanceof HTMLInputElement ||
   target instanceof HTMLTextAreaElement ||
@@ -259,7 +269,10 @@ async function repeat(event: Held): Promise<void> {
   if (command === 'copy' || command === 'cut') return copyAgain(command)
   if (command) return void document.execCommand(command)
   if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
-  if (data === 'Backspace') edit(target, 'deleteContentBackward', 'delete')
+  const move = CARET_MOVES[data]
+  if (move) getSelection()!.modify(event.shiftKey ? 'extend' : 'move', ...move)
+  else if (data === 'Backspace') edit(target, 'deleteContentBackward', 'delete')
+  else if (data === 'Delete') edit(target, 'deleteContentForward', 'forwardDelete')
   else if (data === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit()
   else if (data === 'Enter') {
     const command = isField || event.shiftKey ? 'insertLineBreak' : 'insertParagraph'
