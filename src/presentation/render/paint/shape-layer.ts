@@ -32,10 +32,12 @@ export const isFilled = ({ fill, fillGradient, fillImage }: PptxPaint): boolean 
 
 /** An empty drawing that covers its element and may reach beyond it. */
 export function createLayer(context: SlideContext, { width, height }: Size, className: string): SVGElement {
+  // Layers are at least a pixel wide and high: what is flatter would be stretched, and the arrows at its ends with it.
+  const box = `0 0 ${Math.max(1, width)} ${Math.max(1, height)}`
   const layer = createSvg(context.document, 'svg', {
     class: classOf('layer', className),
     'aria-hidden': 'true',
-    ...(width > 0 && height > 0 && { viewBox: `0 0 ${width} ${height}`, preserveAspectRatio: 'none' }),
+    ...(width > 0 && height > 0 && { viewBox: box, preserveAspectRatio: 'none' }),
   })
   return layer
 }
