@@ -369,6 +369,7 @@ function textScenes(
   }
   // Smaller letters need fewer lines, and empty ones below a point would look like a gap.
   const drawn = paragraphHeights(item, paragraphs, size * drawnShare, area.width, {
+    breaksWords: true,
     ...(measureText && { measureText }),
     ...(appearance.fontFamily && { fontFamily: appearance.fontFamily }),
   })

@@ -65,16 +65,17 @@ export interface TextArea extends Box {
   readonly rotation: number
 }
 
-/** What the slanted sides of a level leave to its text. */
-function withinSlope({ x, y, width, height }: Box, [top, bottom]: readonly [number, number]): Box {
+/** What the slanted sides of a level leave to its text. A list needs the same room from its first line to its last. */
+function withinSlope({ x, y, width, height }: Box, [top, bottom]: readonly [number, number], isList: boolean): Box {
   const narrow = Math.min(top, bottom)
-  const room = narrow + (1 - narrow) * (narrow < 0.3 ? 0.55 : 0.3)
-  const free = narrow < 0.3 ? height * 0.38 : 0
+  const isTip = narrow < 0.3
+  const free = isList ? (isTip ? 0.45 : 0.15) : isTip ? 0.38 : 0
+  const room = narrow + (1 - narrow) * (isList ? free : isTip ? 0.55 : 0.3)
   return {
     x: x + (width * (1 - room)) / 2,
-    y: y + (top < bottom ? free : 0),
+    y: y + (top < bottom ? height * free : 0),
     width: width * room,
-    height: height - free,
+    height: height * (1 - free),
   }
 }
 
@@ -115,7 +116,7 @@ export function textArea(item: Item, letters: number): TextArea {
       width: frame.width - upright[0]! - upright[2]!,
       height: frame.height - upright[1]! - upright[3]!,
     }
-  } else if (item.slope) area = withinSlope(frame, item.slope)
+  } else if (item.slope) area = withinSlope(frame, item.slope, item.shown.length > 1)
   const margin = (side: string) =>
     margins[side] === undefined
       ? (values[side] ?? (algorithm.type === 'tx' ? letters * 0.3 : 0))
@@ -151,6 +152,8 @@ export function shapeAdjustments({ shape }: Pick<Item, 'shape'>): { readonly nam
 interface TextMeasure {
   readonly measureText?: MeasureText
   readonly fontFamily?: string
+  /** Whether words that are too wide take several lines. */
+  readonly breaksWords?: boolean
 }
 
 /** How many pixels high each paragraph is, or nothing when a word is too wide. */
@@ -159,7 +162,7 @@ export function paragraphHeights(
   paragraphs: readonly ItemParagraph[],
   letters: number,
   width: number,
-  { measureText, fontFamily = 'Calibri' }: TextMeasure,
+  { measureText, fontFamily = 'Calibri', breaksWords }: TextMeasure,
 ): number[] | undefined {
   const heights: number[] = []
   for (const paragraph of paragraphs) {
@@ -169,7 +172,7 @@ export function paragraphHeights(
       measureText?.(text, size, node?.fontFamily ?? fontFamily, node?.bold) ??
       widthEstimate(text, node?.fontFamily ?? fontFamily, node?.bold) * size
     const room = width - indentOf(paragraph, size)
-    const lines = lineCount(paragraph.text, room, widthOf)
+    const lines = lineCount(paragraph.text, room, widthOf, breaksWords)
     if (lines === undefined) return undefined
     heights.push(lines * size * LINE_HEIGHT)
   }

@@ -145,6 +145,21 @@ test('points of a list have one bullet each, and room for the lines that they ta
   ])
 })
 
+test('points stand below one another where a word is wider than their shape', () => {
+  const { data, layout, appearance } = createDrawingmlSmartArt('x', {
+    layout: 'SnapshotPictureList',
+    items: ['Trips', 'Everything that we have ever written down', 'Short', 'Donaudampfschifffahrtsgesellschaften'].map(
+      (text) => ({ text }),
+    ),
+  })
+  const measureText = (text: string, size: number) => text.length * size * 0.5
+  const { shapes } = drawingmlSmartArtShapes(data, layout, appearance, 200, 120, { measureText })
+  const [long, short, last] = shapes.filter(({ text }) => text?.startsWith('• '))
+  expect(long!.height / short!.height).toBeGreaterThan(1.9)
+  expect(short!.y).toBeGreaterThanOrEqual(long!.y + long!.height - 0.01)
+  expect(last!.height / short!.height).toBeGreaterThan(1.9)
+})
+
 test('rows are as high as their shapes, which people may have scaled and given another outline', () => {
   const constraint = (name: string) =>
     ['w', 'h'].map((type) => `<dgm:constr type="${type}" for="ch" forName="${name}" refType="${type}"/>`).join('')

@@ -8,8 +8,13 @@ const WORD_MARGIN = 1.08
 const ADDRESS = /:\/\/|^www\.|.@./
 export const hasAddress = (text: string): boolean => text.split(/\s/).some((word) => ADDRESS.test(word))
 
-/** The lines that a text takes; nothing when a word is wider than they are. */
-export function lineCount(text: string, room: number, widthOf: (text: string) => number): number | undefined {
+/** The lines that a text takes; nothing when a word is wider than they are, unless words may break. */
+export function lineCount(
+  text: string,
+  room: number,
+  widthOf: (text: string) => number,
+  breaksWords = false,
+): number | undefined {
   const space = widthOf(' ')
   let lines = 0
   for (const paragraph of text.split('\n')) {
@@ -19,7 +24,7 @@ export function lineCount(text: string, room: number, widthOf: (text: string) =>
     for (const word of paragraph.match(/[\u2e80-\uffef]|[^\s\u2e80-\uffef]+/g) ?? []) {
       const width = widthOf(word)
       if (width * WORD_MARGIN > room) {
-        if (!ADDRESS.test(word) || room <= 0) return undefined
+        if (!(breaksWords || ADDRESS.test(word)) || room <= 0) return undefined
         lines += Math.ceil(width / room) - (used > 0 ? 0 : 1)
         used = width % room
         continue

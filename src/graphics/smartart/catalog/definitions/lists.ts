@@ -305,7 +305,9 @@ export const LISTS: Definitions = {
     diagram(
       row(
         item([
-          details([0.15, 0.14, 0.85, 0.86], { shape: 'rect', style: 'node1', forDetails: false, anchor: 't' }),
+          plain([0.15, 0.14, 0.85, 0.86], { name: 'back' }),
+          // Below the picture, which covers a corner.
+          details([0.15, 0.29, 0.85, 0.71], { style: 'node1', anchor: 't' }),
           text([0, 0.3, 0.14, 0.7], { name: 'side', rotation: 270, turnsText: true, align: 'r' }),
           picture([0, 0, 0.32, 0.27], { square: 'l' }),
         ]),

@@ -26,7 +26,7 @@ function callouts(isRound: boolean): DefinitionFor {
       nth(1, picture([0, 0, 0.5, 1], { shape: isRound ? 'ellipse' : 'rect', square: 'l' })),
       nth(
         1,
-        text([isRound ? 0.08 : 0.02, 0.62, isRound ? 0.34 : 0.42, 0.3], {
+        text(isRound ? [0.1, 0.56, 0.3, 0.25] : [0.02, 0.62, 0.42, 0.3], {
           name: 'title',
           text: 'all',
           style: 'node1',

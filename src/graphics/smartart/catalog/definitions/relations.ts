@@ -134,8 +134,8 @@ function wedges(explosion = 0): DefinitionElement {
       const [dx, dy] = count > 1 ? [Math.cos(middle), Math.sin(middle)] : [0, 0]
       const away = count > 1 ? explosion : 0
       const whole = 1 - 2 * explosion
-      const reach = whole * (count > 2 ? 0.31 : count > 1 ? 0.25 : 0)
-      const size = count === 1 ? 0.7 : count < 4 ? 0.34 : Math.max(0.17, 1.15 / count)
+      const reach = whole * ([0, 0, 0.25, 0.28][count] ?? 0.31)
+      const size = [0, 0.7, 0.34, 0.3][count] ?? Math.max(0.17, 1.15 / count)
       const shape =
         count === 1
           ? { shape: 'ellipse' }
@@ -187,8 +187,10 @@ function nestedCircles(): DefinitionElement {
       const size = 1 - at / (count + 0.35)
       const next = at === count - 1 ? 0 : 1 - (at + 1) / (count + 0.35)
       const strip = size - next
-      const [top, height] = at === count - 1 ? [1 - size * 0.8, size * 0.6] : [1 - size + strip * 0.12, strip * 0.84]
-      const width = at === count - 1 ? size * 0.7 : size * 0.48
+      const [top, height] = at === count - 1 ? [1 - size * 0.8, size * 0.6] : [1 - size + strip * 0.16, strip * 0.8]
+      // As wide as the circle is where the text begins.
+      const chord = 2 * Math.sqrt(strip * 0.16 * (size - strip * 0.16))
+      const width = at === count - 1 ? size * 0.7 : Math.min(size * 0.48, chord)
       return [
         nth(at + 1, plain([(1 - size) / 2, 1 - size, size, size], { name: 'circle', shape: 'ellipse' })),
         nth(at + 1, text([(1 - width) / 2, top, width, height], { name: 'title', style: 'node1', text: 'all' })),
@@ -729,7 +731,8 @@ function arrowsAround(isInwards: boolean): DefinitionElement {
     ring(
       item([
         plain([0, 0, 1, 1], { name: 'arrow', shape: isInwards ? 'downArrow' : 'upArrow', handles: [0.5, 0.35] }),
-        text([0.18, 0.15, 0.64, 0.7], { text: 'all', style: 'node1' }),
+        // The shaft, and what of the tip is as wide.
+        text([0.26, isInwards ? 0.03 : 0.19, 0.48, 0.78], { text: 'all', style: 'node1' }),
       ]),
       { ratio: 1, gap: 0.1 },
     ),
