@@ -555,6 +555,13 @@ test('a chart comes to the page as its picture, and code says that it holds none
   await expect.poll(content).toMatch(/^a?!\[\]\(data:image\/gif;base64,[^)]+\)a?\n\n```\ncode\n```$/)
 })
 
+test('a text that was cut off within a character is shown up to there, and says so', async () => {
+  const bytes = new TextEncoder().encode('# Größe\n\nüber Wasser 水')
+  const { content } = await open('', { source: new Blob([bytes.slice(0, -1)]) })
+  expect(await content()).toBe('# Größe\n\nüber Wasser \ufffd')
+  await expect.element(page.getByText(/Parts of this file were damaged/)).toBeVisible()
+})
+
 test('what is typed while the page opens stands there', async () => {
   const { content } = await open('')
   await page.getByText('Page', { exact: true }).click()

@@ -20,6 +20,8 @@ export interface MarkdownDocumentOptions {
   readonly parserOptions: () => MarkdownParserOptions
   onChange(record: MarkdownChangeRecord, before: MarkdownSnapshot): void
   onError(error: unknown): void
+  /** The file is damaged, and what can be read of it is about to be shown. */
+  onDamage(): void
 }
 
 /** The document of one editor: its session, what is saved of it, and its structure as of the last pause. */
@@ -92,7 +94,7 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
       if (typeof source === 'string' && source === session.getDocument().content) {
         await session.ready()
         if (!structure.value) await readStructure()
-      } else await session.open(source, { signal })
+      } else await session.open(source, { signal, onDamage: options.onDamage })
       if (load === lastLoad) markSaved({ generation: document.value.revision, content: document.value.content })
       return session.getDocument()
     } catch (error) {

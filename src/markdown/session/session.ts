@@ -86,10 +86,13 @@ export class MarkdownEditorSession {
   }
 
   /** Loads a new text. Of several loads at once the latest wins. */
-  async open(source: MarkdownSource, { signal }: { readonly signal?: AbortSignal } = {}): Promise<MarkdownSnapshot> {
+  async open(
+    source: MarkdownSource,
+    { signal, onDamage }: { readonly signal?: AbortSignal; readonly onDamage?: () => void } = {},
+  ): Promise<MarkdownSnapshot> {
     throwIfEditorTaskAborted(signal)
     const generation = ++this.openGeneration
-    const { text, ...file } = await withEditorTaskAbort(readMarkdownSource(source), signal)
+    const { text, ...file } = await withEditorTaskAbort(readMarkdownSource(source, onDamage), signal)
     await withEditorTaskAbort(this.starting, signal)
     throwIfEditorTaskAborted(signal)
     if (generation !== this.openGeneration) return this.getDocument()

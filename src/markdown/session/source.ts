@@ -1,5 +1,14 @@
 import { readSourceBytes } from '@/core/host'
-import { decodeText, encodeTextFile, UnstorableCharacterError, type DecodedText } from '@/text/encodings'
+import {
+  byteOrderMark,
+  decodeLeniently,
+  decodeText,
+  encodeTextFile,
+  markedEncoding,
+  TextEncodingError,
+  UnstorableCharacterError,
+  type DecodedText,
+} from '@/text/encodings'
 
 export type MarkdownSource = string | Uint8Array | ArrayBuffer | Blob
 
@@ -8,11 +17,25 @@ export type FileForm = Omit<DecodedText, 'text'>
 
 export const plainFile: FileForm = { encoding: 'utf-8', hasByteOrderMark: false }
 
-export async function readMarkdownSource(source: unknown): Promise<DecodedText> {
+/** Where somebody hears of it, a damaged file is read, too: U+FFFD stands for what is no character. */
+export async function readMarkdownSource(source: unknown, onDamage?: () => void): Promise<DecodedText> {
   if (typeof source === 'string') return { text: source, ...plainFile }
   const isBinary = source instanceof Blob || source instanceof ArrayBuffer || ArrayBuffer.isView(source)
   if (!isBinary) throw new TypeError('Markdown source must be a string, Uint8Array, ArrayBuffer or Blob.')
-  return decodeText(await readSourceBytes(source as Blob | Uint8Array | ArrayBuffer))
+  const bytes = await readSourceBytes(source as Blob | Uint8Array | ArrayBuffer)
+  try {
+    return decodeText(bytes)
+  } catch (error) {
+    const encoding = error instanceof TextEncodingError ? error.details?.encoding : undefined
+    if (!onDamage || typeof encoding !== 'string') throw error
+    const mark = markedEncoding(bytes)
+    onDamage()
+    return {
+      text: decodeLeniently(mark ? bytes.subarray(byteOrderMark(mark).length) : bytes, encoding),
+      encoding,
+      hasByteOrderMark: mark !== undefined,
+    }
+  }
 }
 
 /**
