@@ -36,6 +36,7 @@ export {
   parseDrawingmlCustomGeometry,
 } from './custom-geometry'
 export { cutOutline } from './cut-outline'
+export { cutPath } from './cut-path'
 export { detour, type LeavingEnd, runsThrough } from './detour'
 export type * from './drawing-element'
 export { isEmptyFrame, LINE_DASHES } from './drawing-element'

@@ -155,11 +155,12 @@ function lineElement({
     ...(presentationId && { diagramShapeId: presentationId }),
     stroke: `#${color}`,
     strokeWidth: width,
+    ...(arrowStart && { startArrow: 'triangle' }),
+    ...(arrowEnd && { endArrow: 'triangle' }),
   }
   const [start, end] = [points[0]!, points.at(-1)!]
   if (points.length === 2) {
     const size = { width: round(end.x - start.x), height: round(end.y - start.y) }
-    const arrow = { ...(arrowStart && { startArrow: 'triangle' }), ...(arrowEnd && { endArrow: 'triangle' }) }
     return {
       kind: 'connector',
       connectorType: 'straight',
@@ -167,7 +168,6 @@ function lineElement({
       y: round(start.y),
       ...size,
       ...stroke,
-      ...arrow,
     }
   }
   const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)]

@@ -57,8 +57,13 @@ function marginsWithin({ top = 0, right = 0, bottom = 0, left = 0 }: TextMargins
   return { top: top * down, right: right * across, bottom: bottom * down, left: left * across }
 }
 
+/** Those that the style sheet gives shapes. */
+const USUAL_MARGINS: TextMargins = { top: 4, right: 4, bottom: 4, left: 4 }
+
 export function shapeBoxStyle(element: DrawingElement): CSSProperties {
-  const { textFormat: format = {}, textAlignment = 'center', textMargins, verticalAlignment } = element
+  const { textFormat: format = {}, textAlignment = 'center', verticalAlignment } = element
+  const isFlat = Math.min(element.width, element.height) < 8
+  const textMargins = element.textMargins ?? (isFlat ? USUAL_MARGINS : undefined)
   return {
     ...boxStyle(element),
     fontFamily: fontFamily(format.fontFamily),

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { type DrawingElement, type DrawingTextRun, groupRunsIntoParagraphs } from '@/graphics/shapes'
 import { reconcileUiSlideSelectionHistory } from '../slide-selection'
 import { connectorLabelStyle, effectsFilter, polylinePathWithStraightEnd, shapeBoxStyle } from './box-styles'
+import { openOutline } from './connector-line'
 import { geometryTextSlotStyle, textDecoration, textRunStyle } from './text-styles'
 
 test.each<[string, DrawingTextRun[], string[]]>([
@@ -54,6 +55,18 @@ test('margins of a text never make its shape larger', () => {
   const textMargins = { left: 6, right: 2, top: 3, bottom: 3 }
   expect(shapeBoxStyle(element({ width: 4, height: 3, textMargins })).padding).toBe('1.5px 1px 1.5px 3px')
   expect(shapeBoxStyle(element({ textMargins })).padding).toBe('3px 2px 3px 6px')
+  expect(shapeBoxStyle(element({ height: 1 })).padding).toBe('0.5px 4px 0.5px 4px')
+})
+
+test('arrows stand at the ends of an open outline, turned as it is drawn, and closed ones have none', () => {
+  const arrow = element({ endArrow: 'triangle', strokeWidth: 1 })
+  // Ten times as high as it was drawn: the line rises at an angle of 45 degrees.
+  const open = openOutline('M 0 0 L 10 0 L 20 1', arrow, [1, 0, 0, 10, 0, 0])
+  expect(open?.arrowheads.map(({ transform }) => transform)).toEqual([
+    expect.stringMatching(/^translate\(20 10\) rotate\(45\b/),
+  ])
+  expect(open?.line).toMatch(/^M 0 0 L 10 0 L 17\.\d+ 7\.\d+$/)
+  expect(openOutline('M 0 0 L 10 0 L 20 1 Z', arrow, [1, 0, 0, 1, 0, 0])).toBeUndefined()
 })
 
 test('a text slot lies where its geometry says', () => {
