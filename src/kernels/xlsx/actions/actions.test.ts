@@ -2399,6 +2399,14 @@ test('a spilling formula that goes with its row takes its values along', () => {
   workbook.undo()
   change(workbook, { type: 'row.move', sheet, index: 3, count: 1, destination: 2 })
   expect(valuesOf(workbook)).toMatchObject({ B2: 1, B3: 2, B4: 3 })
+  workbook.undo()
+  const [copied, target] = [
+    { sourceSheet: sheet, sourceRange: 'D1' },
+    { targetSheet: sheet, targetRange: 'B4' },
+  ]
+  change(workbook, { type: 'cell.set', sheet, address: 'D1', cell: { formula: '=ROW()' } })
+  change(workbook, { type: 'row.insert', sheet, index: 3, count: 1 }, { type: 'range.copy', ...copied, ...target })
+  expect(valuesOf(workbook)).toEqual({ A1: 1, B2: '#SPILL!', B4: 4, D1: 1 })
 })
 
 test('rows that are deleted together leave what deleting one after the other leaves', () => {

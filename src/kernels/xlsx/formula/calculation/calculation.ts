@@ -88,7 +88,8 @@ export class Calculation {
       if (!area || (area.top === area.bottom && area.left === area.right)) continue
       for (let y = area.top; y <= area.bottom; y++) {
         for (let x = area.left; x <= area.right; x++) {
-          if (this.marks.get(key, y, x) === 0) this.marks.set(key, y, x, FILLED)
+          // A formula that has come between them is calculated itself.
+          if (this.marks.get(key, y, x) === 0 && sheet.cells.formula(y, x) <= 0) this.marks.set(key, y, x, FILLED)
         }
       }
       const { top, left, bottom, right } = area
