@@ -1282,6 +1282,32 @@ test('a footer that is not for title slides leaves these, and stays away', async
   await expect.element(bare).toBeChecked()
 })
 
+test('lists and emphasis that are pasted into a cell stay, and Backspace takes a bullet there too', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTable', slideId: '256', values: [['Quay']], x: 100, y: 20, width: 300, height: 60 })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Quay').dblClick({ force: true })
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<ul><li>Old <i>pier</i></li><li>Mole</li></ul>')
+  clipboardData.setData('text/plain', 'Old pier\nMole')
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(event)
+  const lines = () =>
+    wrapper.vm
+      .getDocument()!
+      .slides[0]!.elements.flatMap((one) => (one.type === 'table' ? one.rows[0]!.cells[0]!.text : []))
+      .map(({ bullet, runs }) => [bullet === true, ...runs.map(({ text, italic }) => (italic ? `*${text}*` : text))])
+  await expect.poll(lines).toEqual([
+    [true, 'Old ', '*pier*'],
+    [true, 'Mole'],
+  ])
+  await userEvent.keyboard('{Home}{Backspace}')
+  await expect.poll(lines).toEqual([
+    [true, 'Old ', '*pier*'],
+    [false, 'Mole'],
+  ])
+})
+
 test('tabs before the lines of a plain text that is pasted into a list are levels', async () => {
   const { wrapper, text } = await open()
   await text.click()

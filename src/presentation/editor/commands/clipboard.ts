@@ -80,6 +80,7 @@ import {
 } from '../text/pasted-text'
 import { letterFormat } from '../text/text-formats'
 import type { TextEditing } from '../text/text-editing'
+import type { TextPlace } from '../text/typed-texts'
 import {
   adoptedElements,
   type ForeignSlides,
@@ -167,7 +168,7 @@ interface Copied {
   readonly areElements?: boolean
   readonly cells?: { readonly given: CarriedCells; readonly widths: readonly number[]; readonly style: TableStyle }
   /** Letters, and the text that they come from. */
-  readonly letters?: { readonly elementId: string; readonly paragraphs: readonly PptxParagraph[] }
+  readonly letters?: { readonly place: TextPlace; readonly paragraphs: readonly PptxParagraph[] }
   /** The slides were cut, and haven't been pasted yet. */
   readonly isCut?: boolean
 }
@@ -496,9 +497,9 @@ export function useDeckClipboard(
     if (subject === 'text') {
       text.flush()
       const paragraphs = text.selectedParagraphs()
-      const { elementId } = text.place.value ?? {}
-      if (!paragraphs.length || elementId === undefined) return undefined
-      copied = { token, session: new WeakRef(session), letters: { elementId, paragraphs } }
+      const { value: place } = text.place
+      if (!paragraphs.length || !place) return undefined
+      copied = { token, session: new WeakRef(session), letters: { place, paragraphs } }
       return {
         plainText: text.selectedText(),
         html: wrapClipboardHtmlWithToken(lettersHtml(withSlideNumber(paragraphs, number)), token),
@@ -1109,11 +1110,16 @@ export function useDeckClipboard(
     if (text.place.value) {
       const { elementId, cell } = text.place.value
       const marked =
-        found.html && !cell ? readPastedHtml(found.html, { isPlain: true, isOfDeck: isOfDeck(found) }) : undefined
+        found.html && !(cell && mixesTables(found))
+          ? readPastedHtml(found.html, { isPlain: true, isOfDeck: isOfDeck(found) })
+          : undefined
       const plain = found.plainText.replace(/\r?\n$/, '')
       if (!marked?.text && !plain && !marked?.pictures) return false
       const { letters, token } = copied ?? {}
-      const isBack = letters?.elementId === elementId && !cell && readClipboardHtmlToken(found.html) === token
+      const from = letters?.place
+      const isFromHere =
+        from?.elementId === elementId && from.cell?.row === cell?.row && from.cell?.column === cell?.column
+      const isBack = letters && isFromHere && readClipboardHtmlToken(found.html) === token
       if (isBack) text.insert(movedText(letters.paragraphs))
       else if (marked?.marks.length || marked?.listItems || marked?.equations) insertWithEquations(marked)
       else text.insert(plain || marked!.text)

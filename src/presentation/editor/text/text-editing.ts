@@ -125,6 +125,21 @@ export function styleAction(
   return { type: 'updateTableCellStyle', slideId, elementId, range, ranges, textStyle: fields } as EditorAction
 }
 
+function paragraphAction(
+  { slideId, elementId, cell }: TextPlace,
+  paragraphIndex: number,
+  fields: object,
+): EditorAction {
+  if (!cell) {
+    const ranges = [{ paragraphIndex }]
+    return { type: 'updateParagraphStyle', slideId, elementIds: [elementId], ranges, ...fields } as EditorAction
+  }
+  const { row, column } = cell
+  const range = { startRow: row, endRow: row, startColumn: column, endColumn: column }
+  const ranges = [{ paragraphIndex, startOffset: 0, endOffset: 0 }]
+  return { type: 'updateTableCellStyle', slideId, elementId, range, ranges, paragraphStyle: fields } as EditorAction
+}
+
 export function useTextEditing(
   deck: DeckBinding,
   selection: DeckSelection,
@@ -302,7 +317,7 @@ export function useTextEditing(
   /** In a list, tabs before the lines of plain text tell their levels. */
   function withLevels(given: string, { paragraph }: TextPoint): string | MarkedText {
     const { autoNumber, bullet, bulletChar, level: own = 0 } = paragraphs()?.[paragraph] ?? {}
-    if (place.value?.cell || !(bullet || bulletChar || autoNumber) || !/\n\t/.test(given)) return given
+    if (!(bullet || bulletChar || autoNumber) || !/\n\t/.test(given)) return given
     const lines = given.split('\n').map((line) => /^(\t*)(.*)/s.exec(line)!)
     const listItems = lines.map(([, tabs], paragraphIndex) => ({
       paragraphIndex,
@@ -317,7 +332,7 @@ export function useTextEditing(
     const { value: at } = place
     const before = paragraphs() ?? []
     const target = before[from.paragraph]
-    if (!at || at.cell || !target) return []
+    if (!at || !target) return []
     const isJoined =
       from.offset > 0 || (!text.includes('\n') && to.offset < paragraphText(before[to.paragraph]!).length)
     const isList = target.bullet || target.bulletChar || target.autoNumber
@@ -333,11 +348,7 @@ export function useTextEditing(
       : listItems.map((item) => ({ paragraphIndex: item.paragraphIndex, fields: fieldsOf(item) }))
     return formats
       .filter(({ paragraphIndex }) => paragraphIndex > 0 || !isJoined)
-      .map(({ paragraphIndex, fields }) => {
-        const ranges = [{ paragraphIndex: from.paragraph + paragraphIndex }]
-        const { slideId, elementId } = at
-        return { type: 'updateParagraphStyle', slideId, elementIds: [elementId], ranges, ...fields } as EditorAction
-      })
+      .map(({ paragraphIndex, fields }) => paragraphAction(at, from.paragraph + paragraphIndex, fields))
   }
 
   /** What lies over the text on the slide lies over its copy, too, and so does what lies over that. */
@@ -638,16 +649,11 @@ export function useTextEditing(
   /** At the beginning of a list's line, the first press takes the bullet. */
   function dropBullet(paragraph: number): boolean {
     const { value: at } = place
-    if (!at || at.cell) return false
+    if (!at) return false
     flush()
     const found = paragraphs()?.[paragraph]
     if (!found || !(found.bullet || found.bulletChar || found.autoNumber)) return false
-    const { slideId, elementId } = at
-    const ranges = [{ paragraphIndex: paragraph }]
-    return (
-      deck.run([{ type: 'updateParagraphStyle', slideId, elementIds: [elementId], ranges, bullet: false }]) !==
-      undefined
-    )
+    return deck.run([paragraphAction(at, paragraph, { bullet: false })]) !== undefined
   }
 
   function setCaret(caret: CaretPlace) {
