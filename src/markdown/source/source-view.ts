@@ -22,11 +22,13 @@ import {
   type Extension,
   Prec,
   type Line,
+  type Range,
   type Text,
   type Transaction,
 } from '@codemirror/state'
 import {
   Decoration,
+  type DecorationSet,
   drawSelection,
   dropCursor,
   EditorView,
@@ -38,7 +40,7 @@ import {
   ViewPlugin,
 } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
-import { beginsRightToLeft } from '@/text/scripts'
+import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
 import { frontMatterLines } from './front-matter-lines'
@@ -270,27 +272,57 @@ const lineEndsStay = EditorView.domEventHandlers({
 })
 
 const fromRight = Decoration.line({ attributes: { dir: 'rtl' } })
-function linesFromRight({ state: { doc }, visibleRanges }: EditorView) {
-  const lines = []
+/** Letters beside a cell don't move its digits and marks into another one. */
+const ownOrder = Decoration.mark({ tagName: 'bdi', bidiIsolate: null })
+
+/** Each line begins on the side of its first letter; those of a table all on the side of the table's. */
+function directionsOf({ state, visibleRanges }: EditorView): { lines: DecorationSet; cells: DecorationSet } {
+  const { doc } = state
+  const [lines, cells]: [Range<Decoration>[], Range<Decoration>[]] = [[], []]
   for (const { from, to } of visibleRanges) {
+    let tableEnd = -1
+    let isTableFromRight = false
+    syntaxTree(state).iterate({
+      from,
+      to,
+      enter({ name, from: start, to: end }) {
+        if (name === 'TableCell') cells.push(ownOrder.range(start, end))
+        return name !== 'Table' || RIGHT_TO_LEFT.test(doc.sliceString(Math.max(start, from), Math.min(end, to)))
+      },
+    })
     for (let at = from; at <= to; at = doc.lineAt(at).to + 1) {
-      const { from: start, text } = doc.lineAt(at)
-      if (beginsRightToLeft(text.replace(/^\W*\[[xX]\]/, ''))) lines.push(fromRight.range(start))
+      const { from: start, to: end, text } = doc.lineAt(at)
+      if (start >= tableEnd) {
+        const table = text.includes('|') && blockAt(state, end, /^Table$/)
+        tableEnd = table ? table.to : -1
+        isTableFromRight =
+          !!table && beginsRightToLeft(doc.sliceString(table.from, Math.min(table.to, table.from + 1000))) === true
+      }
+      const isFromRight = start < tableEnd ? isTableFromRight : beginsRightToLeft(text.replace(/^\W*\[[xX]\]/, ''))
+      if (isFromRight) lines.push(fromRight.range(start))
     }
   }
-  return Decoration.set(lines)
+  return { lines: Decoration.set(lines), cells: Decoration.set(cells) }
 }
-/** Each line begins on the side of its first letter. */
+
 const directions: Extension = [
   EditorView.perLineTextDirection.of(true),
   ViewPlugin.define(
     (view) => ({
-      lines: linesFromRight(view),
-      update({ docChanged, viewportChanged, view: changed }) {
-        if (docChanged || viewportChanged) this.lines = linesFromRight(changed)
+      shown: directionsOf(view),
+      update({ docChanged, viewportChanged, view: changed, startState, state }) {
+        const isReadAnew = syntaxTree(startState) !== syntaxTree(state)
+        if (docChanged || viewportChanged || isReadAnew) this.shown = directionsOf(changed)
       },
     }),
-    { decorations: ({ lines }) => lines },
+    {
+      decorations: ({ shown }) => shown.lines,
+      provide(plugin) {
+        const cells = (view: EditorView) => view.plugin(plugin)?.shown.cells ?? Decoration.none
+        // Around all other marks, which would part a cell otherwise.
+        return Prec.lowest([EditorView.decorations.of(cells), EditorView.bidiIsolatedRanges.of(cells)])
+      },
+    },
   ),
 ]
 

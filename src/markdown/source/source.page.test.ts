@@ -97,6 +97,18 @@ describe('typing', () => {
     expect(lines.map(({ dir }) => dir)).toEqual(['rtl', 'rtl', '', 'rtl'])
   })
 
+  it.each([
+    ['| a | غ | b |\n|---|---|---|\n| c | المطبخ | 12 |', '', [false, false]],
+    ['| غ | a |\n|---|---|\n| Wi-Fi | 3 |\n| ب | 4 |', 'rtl', [true]],
+  ])('the cells of a table stand in its order: %j', async (source, direction, fromRight) => {
+    const { wrapper } = open(source)
+    const lines = (): HTMLElement[] => [...wrapper.element.querySelectorAll('.cm-line')]
+    await expect.poll(() => lines().map(({ dir }) => dir)).toEqual(lines().map(() => direction))
+    await expect.poll(() => lines()[2]!.querySelectorAll('bdi').length).toBe(fromRight.length + 1)
+    const places = [...lines()[2]!.querySelectorAll('bdi')].map((cell) => cell.getBoundingClientRect().left)
+    expect(fromRight.map((_, index) => places[index]! > places[index + 1]!)).toEqual(fromRight)
+  })
+
   it('reports several places at once in an order that fits', async () => {
     const { select, type, text } = open('a\n   b\n\tc\nd')
     select(0, 10)
