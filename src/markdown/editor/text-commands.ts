@@ -3,6 +3,7 @@ import {
   lineOffset,
   smallestChange,
   splitFrontMatter,
+  turnMark,
   wordStretches,
   writeBetween,
   writeDestination,
@@ -13,6 +14,7 @@ import {
   type MarkdownSelection,
   type SourceRange,
   type TextMark,
+  type WordMark,
 } from '../model'
 
 /** An edit, and what is selected after it; nothing selected means wherever the edit leaves the caret. */
@@ -193,6 +195,23 @@ function withoutMark(text: string, range: SourceRange, { length, runs }: (typeof
   return from > 0 ? plain + source.slice(from) : undefined
 }
 
+/** Other marks may begin or end in the selection: their signs and the new ones must not cross. */
+function markAcross(text: string, { start, end }: SourceRange, mark: WordMark): TextCommand | undefined {
+  const from = start - text.slice(0, start).split(blankLines).at(-1)!.length
+  const source = text.slice(from, end + text.slice(end).split(blankLines, 1)[0]!.length)
+  const stretches = wordStretches(source, '').filter((one) => from + one.start < end && from + one.end > start)
+  const [stretch] = stretches
+  if (!stretch || stretches.length > 1) return undefined
+  const at = from + stretch.start
+  const turned = turnMark(source.slice(stretch.start, stretch.end), { start: start - at, end: end - at }, mark)
+  return (
+    turned && {
+      action: { type: 'replaceText', range: { start: at, end: from + stretch.end }, text: turned.text },
+      selection: { start: at + turned.part.start, end: at + turned.part.end, direction: 'forward' },
+    }
+  )
+}
+
 const inlineLink =
   /(?<!!)\[(?:\\.|[^\\[\]]|\[[^\]]*\])*\]\((<[^>\n]*>|[^\s()<]*(?:\([^\s()]*\)[^\s()]*)*)(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'))?\)/dg
 
@@ -259,7 +278,8 @@ export function markCommand(
     } as const
     return { action: { type: 'replaceText', range, text: plain }, selection }
   }
-  return add
+  const isAcross = mark !== 'code' && /[*~]/.test(text.slice(start, end))
+  return (isAcross && markAcross(text, { start, end }, mark)) || add
 }
 
 const closedAtEnd = /(?:^|\n)[ \t]*(?:`{3,}|~{3,}|\$\$)[ \t]*$|(?:\$\$|<\/table>)[ \t]*$/

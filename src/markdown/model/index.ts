@@ -23,6 +23,7 @@ export {
   type Replacement,
 } from './edits'
 export { aroundAddresses, codeSpan, escapeMarkdown } from './escape'
+export { turnMark, type WordMark } from './inline-marks'
 export { joinInline, writeMarked } from './marked-text'
 export { writeMath } from './math-scan'
 export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'

@@ -1,7 +1,8 @@
 import { createMarkdownParser, plainTextOf } from './parser'
 
 let parser: ReturnType<typeof createMarkdownParser> | undefined
-const readText = (source: string): string => {
+/** What people read of inline Markdown. */
+export const readText = (source: string): string => {
   parser ??= createMarkdownParser({ allowHtml: true, attrs: false })
   return plainTextOf(parser.parseInline(source, {}))
 }
