@@ -94,5 +94,6 @@ test('a press gives up only the work that people had time to read about', async 
   await new Promise((read) => setTimeout(read, 700))
   await userEvent.dblClick(button('Discard changes')!)
   await vi.waitFor(() => expect(document.body.textContent).toContain('There are more changes'))
-  expect(dialog.emitted('discard')).toHaveLength(1)
+  await userEvent.keyboard(' ')
+  expect([dialog.emitted('discard')?.length, dialog.emitted('restore')?.length]).toEqual([1, 1])
 })
