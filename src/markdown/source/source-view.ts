@@ -22,7 +22,7 @@ import {
   type Extension,
   Prec,
   type Line,
-  type Range,
+  type Range as Marked,
   type Text,
   type Transaction,
 } from '@codemirror/state'
@@ -272,37 +272,36 @@ const lineEndsStay = EditorView.domEventHandlers({
 })
 
 const fromRight = Decoration.line({ attributes: { dir: 'rtl' } })
-/** Letters beside a cell don't move its digits and marks into another one. */
+/** Letters beside it don't move its digits and marks away. */
 const ownOrder = Decoration.mark({ tagName: 'bdi', bidiIsolate: null })
+const hasOwnOrder = /^(?:TableCell|InlineCode|URL)$/
 
-/** Each line begins on the side of its first letter; those of a table all on the side of the table's. */
-function directionsOf({ state, visibleRanges }: EditorView): { lines: DecorationSet; cells: DecorationSet } {
+/** Each line begins on the side of its first letter; those of a table all on the side of the table's, and code on the left. */
+function directionsOf({ state, visibleRanges }: EditorView): { lines: DecorationSet; pieces: DecorationSet } {
   const { doc } = state
-  const [lines, cells]: [Range<Decoration>[], Range<Decoration>[]] = [[], []]
+  const [lines, pieces]: [Marked<Decoration>[], Marked<Decoration>[]] = [[], []]
   for (const { from, to } of visibleRanges) {
-    let tableEnd = -1
-    let isTableFromRight = false
-    syntaxTree(state).iterate({
-      from,
-      to,
-      enter({ name, from: start, to: end }) {
-        if (name === 'TableCell') cells.push(ownOrder.range(start, end))
-        return name !== 'Table' || RIGHT_TO_LEFT.test(doc.sliceString(Math.max(start, from), Math.min(end, to)))
-      },
-    })
+    let block: ReturnType<typeof blockAt>
     for (let at = from; at <= to; at = doc.lineAt(at).to + 1) {
       const { from: start, to: end, text } = doc.lineAt(at)
-      if (start >= tableEnd) {
-        const table = text.includes('|') && blockAt(state, end, /^Table$/)
-        tableEnd = table ? table.to : -1
-        isTableFromRight =
-          !!table && beginsRightToLeft(doc.sliceString(table.from, Math.min(table.to, table.from + 1000))) === true
-      }
-      const isFromRight = start < tableEnd ? isTableFromRight : beginsRightToLeft(text.replace(/^\W*\[[xX]\]/, ''))
+      if (!block || start >= block.to) block = blockAt(state, end, /^(?:Table|FencedCode|CodeBlock)$/)
+      const isTable = block?.name === 'Table'
+      const first = isTable ? doc.sliceString(block!.from, Math.min(block!.to, block!.from + 1000)) : text
+      const isFromRight = (!block || isTable) && beginsRightToLeft(first.replace(/^\W*\[[xX]\]/, ''))
       if (isFromRight) lines.push(fromRight.range(start))
+      if (!isFromRight && !RIGHT_TO_LEFT.test(text)) continue
+      syntaxTree(state).iterate({
+        from: start,
+        to: end,
+        enter({ name, from: first, to: last }) {
+          if (!hasOwnOrder.test(name)) return true
+          pieces.push(ownOrder.range(first, last))
+          return false
+        },
+      })
     }
   }
-  return { lines: Decoration.set(lines), cells: Decoration.set(cells) }
+  return { lines: Decoration.set(lines), pieces: Decoration.set(pieces, true) }
 }
 
 const directions: Extension = [
@@ -318,9 +317,9 @@ const directions: Extension = [
     {
       decorations: ({ shown }) => shown.lines,
       provide(plugin) {
-        const cells = (view: EditorView) => view.plugin(plugin)?.shown.cells ?? Decoration.none
-        // Around all other marks, which would part a cell otherwise.
-        return Prec.lowest([EditorView.decorations.of(cells), EditorView.bidiIsolatedRanges.of(cells)])
+        const pieces = (view: EditorView) => view.plugin(plugin)?.shown.pieces ?? Decoration.none
+        // Around all other marks, which would part them otherwise.
+        return Prec.lowest([EditorView.decorations.of(pieces), EditorView.bidiIsolatedRanges.of(pieces)])
       },
     },
   ),

@@ -97,6 +97,15 @@ describe('typing', () => {
     expect(lines.map(({ dir }) => dir)).toEqual(['rtl', 'rtl', '', 'rtl'])
   })
 
+  it('code keeps its side and its order', async () => {
+    const { wrapper } = open('غ `-v` و\n\n```js\n// ملح\n```')
+    await expect
+      .poll(() => [...wrapper.element.querySelectorAll('bdi')].map((code) => code.textContent))
+      .toEqual(['`-v`'])
+    const lines: HTMLElement[] = [...wrapper.element.querySelectorAll('.cm-line')]
+    expect(lines.map(({ dir }) => dir)).toEqual(['rtl', '', '', '', ''])
+  })
+
   it.each([
     ['| a | غ | b |\n|---|---|---|\n| c | المطبخ | 12 |', '', [false, false]],
     ['| غ | a |\n|---|---|\n| Wi-Fi | 3 |\n| ب | 4 |', 'rtl', [true]],
