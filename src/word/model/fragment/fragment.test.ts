@@ -284,6 +284,14 @@ it.each<[name: string, dragged: TextRange, inserted: string[]]>([
   expect(insert.fragment.blocks.map(blockPlainText)).toEqual(inserted)
 })
 
+it('a paragraph that goes whole, though no other follows it, puts no blanks into the one before which it is dropped', () => {
+  const one = documentOf(createParagraph('a', 'another one'), createParagraph('b', 'last'))
+  const dragged = range('b', 0, 'b', 4)
+  const fragment = { ...captureClipboardFragment(one, dragged)!, hasEnd: true }
+  const commands = moveDraggedText(one, dragged, fragment, { blockId: 'a', offset: 0 })!
+  expect(commands.map(({ type }) => type)).toEqual(['text.delete', 'fragment.insert'])
+})
+
 it.each([
   ['whole paragraphs', range('b', 3, 'a', 0), range('a', 0, 'c', 0)],
   ['whole paragraphs, but for the blank that the last one ends with', range('a', 0, 'b', 2), range('a', 0, 'c', 0)],

@@ -54,7 +54,8 @@ function insertDragged(
   const [piece] = fragment.blocks
   const target = findParagraph(document, dropped.blockId)
   const insert: DocxCommand = { type: 'fragment.insert', at, fragment: behindText(document, fragment, dropped) }
-  if (!words || !target || piece?.type !== 'paragraph') return [insert]
+  // What goes with its end stands in a paragraph of its own.
+  if (!words || fragment.hasEnd || !target || piece?.type !== 'paragraph') return [insert]
   const text = paragraphText(target)
   const [before, after] = [text.charAt(dropped.offset - 1), text.charAt(dropped.offset)]
   const space = (offset: number): DocxCommand => ({
