@@ -42,6 +42,18 @@ test('texts of a diagram that say the same keep the colour of their own place, a
   expect(coloursIn(withOldLooks(moved, marked, before))[1]).toBe('#C00000')
 })
 
+test('a point that people coloured isn’t the theme’s colour for the file when its diagram is laid out anew', () => {
+  const usual = { color: '#000000', themeRefs: { color: 'theme:tx1' } }
+  const runs = [[{ text: 'Rope', ...usual }], [{ text: 'Hook', color: '#C00000' }]]
+  const list = { ...text('{A}', 0, ''), paragraphs: runs.map((one) => ({ runs: one })) }
+  const drawn = [text('{A}', 0, 'Rope'), text('{A}', 20, 'Hook')]
+  const looks = withOldLooks(drawn, [list], drawn).map((shape) => {
+    const { color, themeRefs } = (shape as PptxTextElement).paragraphs[0]!.runs[0]!
+    return { color, themeRefs }
+  })
+  expect(looks).toEqual([usual, { color: '#C00000', themeRefs: undefined }])
+})
+
 test('links of texts that say the same still lead where they did when a diagram gets other colours', () => {
   const linked = ['https://one.example', 'https://two.example'].map((hyperlink, index) =>
     text(`{${index}}`, index * 40, 'More', { hyperlink }),

@@ -217,6 +217,13 @@ class WrittenLines {
   }
 }
 
+/** A run with what it doesn't say itself. What it does say, such as a colour, isn't the theme's that stood there. */
+function over({ themeRefs: plainRefs = {}, ...plain }: PptxRun, { themeRefs: ownRefs, ...run }: PptxRun): PptxRun {
+  const inherited = Object.entries(plainRefs).filter(([field]) => run[field as keyof typeof run] === undefined)
+  const themeRefs = { ...Object.fromEntries(inherited), ...ownRefs }
+  return { ...plain, ...run, ...(Object.keys(themeRefs).length && { themeRefs }) }
+}
+
 /** A paragraph that was laid out, with the runs that its text was written in. Its size fits the shape, so it stays. */
 function asWritten(paragraph: PptxParagraph, written: readonly WrittenLines[], look: PptxRunStyle = {}): PptxParagraph {
   const text = textOf(paragraph)
@@ -237,7 +244,7 @@ function asWritten(paragraph: PptxParagraph, written: readonly WrittenLines[], l
     return { ...paragraph, ...direction, runs }
   }
   const { fontSize } = plain
-  const runs = old.runs.map((run) => ({ ...plain, ...run, ...(fontSize && { fontSize }) }))
+  const runs = old.runs.map((run) => ({ ...over(plain, run), ...(fontSize && { fontSize }) }))
   return {
     ...paragraph,
     ...direction,
