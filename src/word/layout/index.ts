@@ -46,6 +46,7 @@ export { cssLengthPx } from './rules/lengths'
 export {
   kerningMode,
   lineHeightFactor,
+  NOTE_MARK_SCALE,
   scriptScaleFactor,
   withFontLineMetrics,
   withHiddenText,

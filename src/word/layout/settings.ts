@@ -10,6 +10,8 @@ export interface LayoutSettings {
   readonly ideographLanguage?: string
   /** An endnote's id to the label of its reference. */
   readonly endnoteLabels?: ReadonlyMap<string, string>
+  /** A footnote's id to what is as wide as the label of its reference. */
+  readonly footnoteLabels?: ReadonlyMap<string, string>
   /** Points. */
   readonly defaultTabStop: number
   readonly noHtmlParagraphAutoSpacing: boolean
@@ -41,7 +43,7 @@ export const compatibilityModeOr12 = (): number => current.compatibilityMode ?? 
 
 export type DocumentSettings = NonNullable<WordDocument['settings']>
 
-type SourceFacts = Pick<LayoutSettings, 'endnoteLabels' | 'tableStyles'>
+type SourceFacts = Pick<LayoutSettings, 'endnoteLabels' | 'footnoteLabels' | 'tableStyles'>
 
 /** Runs a step with the document's settings. Such a step must not wait for anything. */
 export function withLayoutSettings<Result>(
@@ -77,7 +79,7 @@ const MOST_VARIANTS = 4
 /** The same record as long as nothing changes: measurements are kept by it. */
 function settingsOf(settings: DocumentSettings, facts: SourceFacts): LayoutSettings {
   const all = variants.get(settings) ?? []
-  const names = ['endnoteLabels', 'tableStyles'] as const satisfies readonly (keyof SourceFacts)[]
+  const names = ['endnoteLabels', 'footnoteLabels', 'tableStyles'] as const satisfies readonly (keyof SourceFacts)[]
   const known = all.find((one) => names.every((name) => one.facts[name] === facts[name]))
   if (known) return known.settings
   const read = readSettings(settings, facts)

@@ -291,6 +291,32 @@ test.each([
   expect(Math.abs(height - page!.estimatedContentHeightPx)).toBeLessThan(1.5)
 })
 
+test('marks of footnotes take the room in their lines that the page gives them', () => {
+  const ids = Array.from({ length: 40 }, (_, index) => `${index + 80}`)
+  const children = ids.flatMap((footnoteId): InlineNode[] => [
+    { id: `text${footnoteId}`, type: 'text', text: 'a word', format: {} },
+    { id: `note${footnoteId}`, type: 'footnoteReference', footnoteId },
+    { id: `space${footnoteId}`, type: 'text', text: ' ', format: {} },
+  ])
+  const block = { ...paragraph('p', '', { spaceAfterPt: 0 }), children }
+  const pageMargins = { top: 20, right: 20, bottom: 20, left: 20 }
+  const document = {
+    ...createBlankDocument(''),
+    sections: [{ id: 's', pageSize: { width: 640, height: 3000 }, pageMargins }],
+    blocks: [block],
+    footnotes: ids.map((id) => ({ id, text: '' })),
+    settings: { footnoteSettings: { numberingStart: 80 } },
+  }
+  const [page] = new WordPaginator().paginate(document)
+  const noteLabels = new Map(ids.map((id) => [id, id]))
+  const { height } = mountBlocks([block], { noteLabels }).element.getBoundingClientRect()
+  const { height: without } = mountBlocks([block], {
+    noteLabels: new Map(ids.map((id) => [id, ''])),
+  }).element.getBoundingClientRect()
+  expect(height).toBeGreaterThan(without + 10)
+  expect(Math.abs(height - page!.estimatedContentHeightPx)).toBeLessThan(2)
+})
+
 test.each([
   ['a word', 'one two', [400, 300], [400, 0]],
   ['a word without room goes below', 'Overwhelmingly', [560], [0, 40]],

@@ -1,6 +1,6 @@
 import { expandFontFamilyStack } from '@/text/fonts'
 import type { TextFormat } from '@/word/model'
-import { kerningMode, scriptScaleFactor } from '../rules/line-metrics'
+import { kerningMode, NOTE_MARK_SCALE, scriptScaleFactor } from '../rules/line-metrics'
 import type { MeasurePiece } from '../rules/offset-text'
 import { fontRuns } from '../rules/text-runs'
 
@@ -38,8 +38,6 @@ export interface RunSpan {
   readonly shiftedScript: boolean
 }
 
-const NOTE_SCALE = 0.72
-
 export const cssFont = (style: string, sizePt: number, stack: string): string =>
   `${style}${(96 * sizePt) / 72}px ${stack}`
 
@@ -71,7 +69,7 @@ function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, i
   const scripts = fontRuns(shown, format, paragraph)
 
   return scripts.map((script): RunSpan => {
-    const factor = noteReference ? NOTE_SCALE : scriptScaleFactor({ ...format, fontFamily: script.family })
+    const factor = noteReference ? NOTE_MARK_SCALE : scriptScaleFactor({ ...format, fontFamily: script.family })
     const glyphSize = size * factor
     const stack = expandFontFamilyStack(symbolLineFamily ?? script.family, script.script)
     const own = symbolLineFamily && expandFontFamilyStack(script.family, script.script)

@@ -3,7 +3,7 @@ import type { FlowContext } from '../blocks/paragraph-lines'
 import { drawnSettings } from '../drawn-settings'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { withFontScale } from '../measure/run-measurer'
-import { numberNotes } from '../notes/note-numbers'
+import { numberNotes, numbersFootnotesByPage } from '../notes/note-numbers'
 import type { LayoutPage, PaginationOptions } from '../page'
 import { withFontLineMetrics, withHiddenText } from '../rules/line-metrics'
 import { withLayoutSettings } from '../settings'
@@ -134,8 +134,7 @@ export class WordPaginator {
   private inContext<Result>(document: WordDocument, options: PaginationOptions, step: () => Result): Result {
     const { tableStyles } = document
     const settings = drawnSettings(document)
-    const { endnote: endnoteLabels } = this.labelsOf(document)
-    const facts = { endnoteLabels, tableStyles }
+    const facts = { ...this.labelsOf(document), tableStyles }
     return withFontScale(this.fontScale, () =>
       withFontLineMetrics(options.fontLineMetrics, () =>
         withHiddenText(options.showHiddenText === true, () => withLayoutSettings(settings, step, facts)),
@@ -144,13 +143,19 @@ export class WordPaginator {
   }
 
   private endnoteLabels: ReadonlyMap<string, string> = new Map()
-  /** The same map as long as no label changes, since measurements are kept by it. */
+  private footnoteLabels = new Map<string, string>()
+  /** The same maps as long as no label changes, since measurements are kept by them. */
   private labelsOf(document: WordDocument) {
-    const { endnote } = numberNotes(document)
+    const { endnote, footnote } = numberNotes(document)
     const known = this.endnoteLabels
     const isSame = endnote.size === known.size && [...endnote].every(([id, label]) => known.get(id) === label)
     if (!isSame) this.endnoteLabels = endnote
-    return { endnote: this.endnoteLabels }
+    // Digits are equally wide: a new note changes those behind it only where they get another digit.
+    const isByPage = numbersFootnotesByPage(document)
+    const widths = [...footnote].map(([id, label]) => [id, label.replace(isByPage ? /\d+/g : /\d/g, '0')] as const)
+    if (widths.some(([id, label]) => (this.footnoteLabels.get(id) ?? label) !== label)) this.footnoteLabels = new Map()
+    for (const [id, label] of widths) this.footnoteLabels.set(id, label)
+    return { endnoteLabels: this.endnoteLabels, footnoteLabels: this.footnoteLabels }
   }
 
   private basisOf(document: WordDocument, settings: WordSettings, options: PaginationOptions): Basis {
@@ -158,7 +163,8 @@ export class WordPaginator {
     const { view = 'print', revisions = 'final', showHiddenText = false, fontLineMetrics, continuation } = options
     const { head, notice, noticePages } = continuation ?? {}
     const facts = [view, revisions, showHiddenText, fontLineMetrics, this.fontScale, currentFontEpoch()]
-    return [sections, styles, tableStyles, footnotes, settings, this.endnoteLabels, ...facts, head, notice, noticePages]
+    const labels = [this.endnoteLabels, this.footnoteLabels]
+    return [sections, styles, tableStyles, footnotes, settings, ...labels, ...facts, head, notice, noticePages]
   }
 }
 

@@ -82,6 +82,9 @@ const SCRIPT_SIZES: Readonly<Record<string, number>> = {
   aptos: 1229 / 2048,
 }
 
+/** The mark of a note to the size of its run, as in the style sheet for those that take their paragraph's. */
+export const NOTE_MARK_SCALE = 0.65
+
 /** How large raised and lowered text is drawn. */
 export function scriptScaleFactor(format: TextFormat): number {
   if (!format.superscript && !format.subscript) return 1

@@ -104,10 +104,12 @@ export function flattenMeasurePieces(
     }
     const text = inlineText([node])
     if (node.type === 'text') return textPieces(node, styles, base)
-    if (node.type === 'footnoteReference') return [{ text, format: {}, noteReference: true }]
-    if (node.type === 'endnoteReference') {
-      const label = layoutSettings().endnoteLabels?.get(node.endnoteId) ?? OBJECT_CHARACTER
-      return [{ text, format: {}, noteReference: true, label }]
+    if (node.type === 'footnoteReference' || node.type === 'endnoteReference') {
+      const { footnoteLabels, endnoteLabels } = layoutSettings()
+      const known =
+        node.type === 'footnoteReference' ? footnoteLabels?.get(node.footnoteId) : endnoteLabels?.get(node.endnoteId)
+      const { superscript: _, ...format } = node.format ?? {}
+      return [{ text, format, noteReference: true, label: known ?? OBJECT_CHARACTER }]
     }
     if (isFormSign(node)) return [{ text, format: {}, label: formSignText(node) }]
     if (node.type === 'inlinePicture') {

@@ -28,7 +28,7 @@ import {
   walkNodes,
 } from '@/word/model'
 import { expandFontFamilyStack } from '@/text/fonts'
-import { fontRuns, isInline, objectExtents } from '../../layout'
+import { fontRuns, isInline, NOTE_MARK_SCALE, objectExtents } from '../../layout'
 import { contentControlFrameStyle } from '../controls/control-presentation'
 import { cssText, pt, px, type Declarations } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
@@ -194,9 +194,6 @@ function drawBreak(node: BreakNode, place: object, { nonPrinting, lines }: Inlin
 /** What a line without letters needs where the paragraph leaves the height of its lines to them. */
 export const emptyLineHeight = ({ height, emptyHeight }: ParagraphLines): string | undefined =>
   height === emptyHeight ? undefined : emptyHeight
-
-/** A note's mark to the size of its run, as in the style sheet for those that take their paragraph's. */
-const NOTE_MARK_SCALE = 0.65
 
 function drawNoteReference(
   node: FootnoteReferenceNode | EndnoteReferenceNode,
