@@ -939,7 +939,9 @@ it('what stood within an item that leaves the list becomes no code', async () =>
   document.close()
 })
 
-it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unlisted' | 'to code', string]>([
+it.each<
+  [string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unlisted' | 'to code' | 'to normal', string]
+>([
   ['1. a\n2. b\n   1. c\n   2. d\n3. e\n', 'd', 'out', '1. a\n2. b\n   1. c\n3. d\n4. e\n'],
   ['1. a\n   1. b\n   2. c\n   3. d\n2. e\n', 'b', 'out', '1. a\n2. b\n   1. c\n   2. d\n3. e\n'],
   ['- a\n  1. b\n- c\n', 'b', 'out', '- a\n- b\n- c\n'],
@@ -964,6 +966,8 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   ['1. a\n\n## b\n\n2. c\n', 'b', 'listed', '1. a\n2. ## b\n3. c\n'],
   ['- a\n\n> b\n\n- c\n', 'b', 'listed', '- a\n\n> - b\n\n- c\n'],
   ['1. a\n\n> b\n\n2. c\n', 'b', 'listed', '1. a\n\n> 2. b\n\n3. c\n'],
+  ['> - a\n>\n>   b\n>\n> - c\n', 'b', 'to normal', '> - a\n\nb\n\n> - c\n'],
+  ['- x\n  > 1. a\n  >\n  >    b\n  > 2. c\n', 'b', 'to normal', '- x\n  > 1. a\n\n  b\n\n  > 2. c\n'],
 ])('in %j, %s is moved %s: page and source count alike', async (before, word, way, after) => {
   const { document, blocks, source } = await openToType(before)
   const { id } = blocks().find((block) => block.type === 'paragraph' && paragraphText(block) === word)!
@@ -972,6 +976,7 @@ it.each<[string, string, 'in' | 'out' | 'by a tab' | 'deleted' | 'listed' | 'unl
   if (way === 'deleted') document.write([{ type: 'paragraph.delete', blockIds: [id] }])
   else if (way === 'by a tab') document.write([{ type: 'text.insert', at, text: '\t' }])
   else if (way === 'to code') document.setStyle('code')
+  else if (way === 'to normal') document.setStyle('normal')
   else if (way.endsWith('listed')) document.toggleList(before.startsWith('-') ? 'bullet' : 'decimal')
   else document.changeListLevel(way === 'in' ? 'demote' : 'promote')
   expect(source()).toBe(after)

@@ -375,7 +375,9 @@ export class WrittenMarkdown {
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
     const outerLevel = outerLevelOf(block)
     const item = outerLevel === undefined ? undefined : this.itemBefore(written, first, outerLevel)
-    const within = item && continued(item.indent + item.mark + item.room)
+    const room = item && continued(item.indent + item.mark + item.room)
+    // Words that are no quote any more can't stay in the item of one.
+    const within = isNormal(block) ? room?.replace(/>.*/, '') : room
     const prefix = isListItem(block)
       ? this.newItemPrefix(block, written, first, following)
       : within !== undefined
