@@ -42,7 +42,8 @@ export function changeDrawingTexts(
 const runsOf = (shape: EditableElement) => findAll(shape, 'a:rPr', 'a:endParaRPr')
 
 function shareThatFits(shape: EditableElement, size: number, old: string, text: string): number {
-  const extent = find(shape.child('dsp:txXfrm') ?? shape, 'a:ext')
+  // The whole shape's, as on the screen: its letters have the same size there.
+  const extent = find(shape, 'a:ext')
   const [width, height] = ['cx', 'cy'].map((name) => (numberOf(extent, name) ?? 0) / EMU_PER_PIXEL) as [number, number]
   if (!size || !width || !height) return 1
   const fontSize = size / 75
