@@ -145,6 +145,16 @@ test('a style with an exact line height and indents in characters takes others, 
   }
 })
 
+test('a table with a line of its own keeps those that it gets together', () => {
+  const cell = '<w:tc><w:p/></w:tc>'
+  const kernel = openDocument(`<w:tbl><w:tr>${cell}${cell}</w:tr></w:tbl><w:p/>`)
+  const tableId = kernel.document.blocks[0]!.id
+  const top = { style: 'double', widthPt: 3, color: 'FF0000' }
+  run(kernel, { type: 'table.format', tableId, format: { borders: { top }, borderPreset: 'all' } })
+  const single = { style: 'single' }
+  expect(saved(kernel).document.blocks[0]).toMatchObject({ borders: { top, left: single, insideV: single } })
+})
+
 test('of a style that a file has twice, the first one holds, is changed and deleted', () => {
   const style = (size: number) =>
     `<w:style w:type="paragraph" w:customStyle="1" w:styleId="Big"><w:name w:val="Big"/><w:rPr><w:sz w:val="${size}"/></w:rPr></w:style>`

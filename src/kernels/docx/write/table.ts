@@ -139,8 +139,12 @@ const tableProperties: readonly Property<TableBlock>[] = [
   {
     names: ['w:tblBorders'],
     of: ({ borders, borderPreset }) => [borders, borderPreset],
-    write: ({ borders, borderPreset }) =>
-      writeBorders('w:tblBorders', borders ?? (borderPreset ? presetBorders(borderPreset) : undefined)),
+    // As on the screen: own lines stand over those of a preset, but for the one without any.
+    write: ({ borders, borderPreset }) => {
+      const preset = borderPreset ? presetBorders(borderPreset) : undefined
+      const lines = preset && { ...preset, ...(borderPreset !== 'none' && borders) }
+      return writeBorders('w:tblBorders', lines ?? borders)
+    },
   },
   { names: ['w:shd'], of: ({ shading }) => shading, write: ({ shading }) => shade(shading) },
   {
