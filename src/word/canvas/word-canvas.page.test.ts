@@ -1101,6 +1101,14 @@ test.each([
   await expect.poll(shown).toEqual(['one', written])
 })
 
+test('Enter ends the line behind a word that the keyboard has not ended yet', async () => {
+  const { caret, texts } = await mountCanvas(paragraphs('one'))
+  await caret('p0', 3)
+  await compose(' two')
+  await userEvent.keyboard('{Enter}!')
+  await expect.poll(texts).toEqual(['one two', '!'])
+})
+
 test('who moves on while an input method writes is shown in one place only', async () => {
   const at = (offset: number) => {
     const place = { blockId: 'p0', offset }

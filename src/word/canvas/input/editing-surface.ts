@@ -420,6 +420,26 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return true
   }
 
+  /** Does what the browser would have done. */
+  function takeInput(event: InputEvent) {
+    const { inputType, data } = event
+    domSelection.read()
+    const mathId = selectedMathId()
+    if (mathId !== undefined && editMath(mathId, event)) return
+    const deletion = DELETIONS[inputType]
+    if (deletion) remove(...deletion)
+    else if (inputType === 'insertParagraph' || inputType === 'insertLineBreak' || /^[\r\n]+$/.test(data ?? '')) {
+      insertBreak(inputType === 'insertLineBreak')
+    } else if (INSERTIONS.includes(inputType)) {
+      // A correction names the word that it is for.
+      const range = inputType === 'insertReplacementText' ? targetRange(event) : undefined
+      const text = data ?? event.dataTransfer?.getData('text/plain') ?? ''
+      if (range) typing.replaceSelection(text, false, range)
+      else insert(text, true)
+    } else if (inputType === 'historyUndo') write([{ type: 'history.undo' }])
+    else if (inputType === 'historyRedo') write([{ type: 'history.redo' }])
+  }
+
   return {
     typing,
     composition,
@@ -447,25 +467,13 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
 
     onBeforeInput(event) {
       if (isReadonly()) return event.preventDefault()
+      const wasComposing = composition.isComposing()
       if (composition.handleBeforeInput(event)) return
-      const { inputType, data } = event
       // Whatever isn't known here mustn't change the pages behind the model's back.
       event.preventDefault()
-      domSelection.read()
-      const mathId = selectedMathId()
-      if (mathId !== undefined && editMath(mathId, event)) return
-      const deletion = DELETIONS[inputType]
-      if (deletion) remove(...deletion)
-      else if (inputType === 'insertParagraph' || inputType === 'insertLineBreak' || /^[\r\n]+$/.test(data ?? '')) {
-        insertBreak(inputType === 'insertLineBreak')
-      } else if (INSERTIONS.includes(inputType)) {
-        // A correction names the word that it is for.
-        const range = inputType === 'insertReplacementText' ? targetRange(event) : undefined
-        const text = data ?? event.dataTransfer?.getData('text/plain') ?? ''
-        if (range) typing.replaceSelection(text, false, range)
-        else insert(text, true)
-      } else if (inputType === 'historyUndo') write([{ type: 'history.undo' }])
-      else if (inputType === 'historyRedo') write([{ type: 'history.redo' }])
+      // Some keyboards end the line before they end its last word. That is in the text now, and the caret still before it.
+      if (wasComposing) void nextTick(() => takeInput(event))
+      else takeInput(event)
     },
 
     onInput: (event) => composition.onInput(event),
