@@ -18,7 +18,7 @@ beforeEach(() => page.viewport(1280, 800))
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
 /** Opens a document as the workspace does. */
-async function open(source: string, context: Partial<EditorBindingContext> = {}, props = {}) {
+async function open(source: string, context: Partial<EditorBindingContext> = {}, props = {}, isSound = true) {
   const registry = new UiArtifactFormatRegistry()
   registry.register(MARKDOWN_FORMAT_CONTRIBUTION)
   const whole = {
@@ -44,7 +44,7 @@ async function open(source: string, context: Partial<EditorBindingContext> = {},
     registry.unmount('notes')
     wrapper.unmount()
   })
-  await editor.ready()
+  if (isSound) await editor.ready()
   const content = async () => (await editor.export()).text()
   const press = (name: string, role: 'button' | 'tab' = 'button') => page.getByRole(role, { name, exact: true }).click()
   return {
@@ -560,6 +560,14 @@ test('a text that was cut off within a character is shown up to there, and says 
   const { content } = await open('', { source: new Blob([bytes.slice(0, -1)]) })
   expect(await content()).toBe('# Größe\n\nüber Wasser \ufffd')
   await expect.element(page.getByText(/Parts of this file were damaged/)).toBeVisible()
+})
+
+test('a file that couldn’t be opened is not overwritten with nothing', async () => {
+  const { editor, wrapper } = await open('', { source: new Blob([new Uint8Array([1, 0, 2, 0, 0, 9])]) }, {}, false)
+  await expect.element(page.getByText('The document could not be opened')).toBeVisible()
+  const delivered = vi.fn()
+  await expect(editor.save!({ deliver: delivered })).rejects.toThrow('not a text file')
+  expect([delivered.mock.calls, wrapper.text()]).toEqual([[], expect.stringContaining('could not be opened')])
 })
 
 test('what is typed while the page opens stands there', async () => {
