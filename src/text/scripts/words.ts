@@ -18,8 +18,22 @@ interface WordRange {
 
 let segmenter: Intl.Segmenter | undefined
 
+/** Katakana write foreign words, few of which are in a browser's dictionary: it takes them to pieces. */
+const KATAKANA = /[\u30A1-\u30FA\u30FC-\u30FF\u31F0-\u31FF\uFF66-\uFF9F]/
+
+function loanwordAt(text: string, offset: number): WordRange | undefined {
+  const isPart = (at: number) => KATAKANA.test(text.charAt(at))
+  if (!isPart(offset)) return undefined
+  let [start, end] = [offset, offset + 1]
+  while (isPart(start - 1)) start--
+  while (isPart(end)) end++
+  return { start, end }
+}
+
 /** The piece around an offset by the rules for all languages; nothing where the device has none. */
 function segmentAt(text: string, offset: number): (WordRange & { readonly isWord: boolean }) | undefined {
+  const loanword = loanwordAt(text, offset)
+  if (loanword) return { ...loanword, isWord: true }
   if (typeof Intl.Segmenter !== 'function') return undefined
   segmenter ??= new Intl.Segmenter(undefined, { granularity: 'word' })
   const found = segmenter.segment(text).containing(offset)

@@ -11,6 +11,10 @@ test.each([
   expect([previousWordBoundary(text, from), nextWordBoundary(text, from)]).toEqual([back, forth])
 })
 
-test('a word of a Chinese sentence is chosen, not the sentence', () => {
-  expect(wordRangeAt('今天下午在会议室讨论', 9)).toEqual({ start: 8, end: 10 })
+test.each([
+  ['今天下午在会议室讨论', 9, '讨论'],
+  ['高い品質のコンプライアンスが鍵', 8, 'コンプライアンス'],
+])('one word of "%s" is chosen, not the sentence', (text, offset, word) => {
+  const { start, end } = wordRangeAt(text, offset)
+  expect(text.slice(start, end)).toBe(word)
 })
