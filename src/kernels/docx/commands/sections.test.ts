@@ -379,4 +379,7 @@ test('behind a table at the end of a section there is a line to write on', () =>
   const [table] = new OpenXmlPackage(kernel.save()).load('word/document.xml')!.match(/<w:tbl>.*<\/w:tbl>/)!
   kernel.open(fileOf({ body: `${table}${end}${line}` }))
   expect(isSeen()).toBe(true)
+  kernel.open(fileOf({ body: `${table}${line}` }))
+  run(kernel, { type: 'section.insert', afterBlockId: kernel.document.blocks[0]!.id })
+  expect(isSeen()).toBe(true)
 })

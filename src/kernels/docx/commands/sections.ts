@@ -141,9 +141,11 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
   const hasCarrier = before.type === 'paragraph' && !before.generatedList && (isInside || around.length === 0)
   // Behind a page break the old section has a page without text: a line there can be clicked and taken back.
   const leavesPage = hasCarrier && sectionType !== 'continuous' && endsWithPage(before)
+  // Behind a table there is a line to write on.
+  const isSeen = leavesPage || before.type === 'table'
   const carrier = (): ParagraphBlock => ({
     ...createParagraph(edit.ids.paragraph()),
-    ...(!leavesPage && { sectionBreakCarrier: true }),
+    ...(!isSeen && { sectionBreakCarrier: true }),
   })
   edit.insertBlocks(afterBlockId, 'after', hasCarrier && !leavesPage ? [block] : [carrier(), block], !isInside)
   const position = edit.blocks.positionOf(block.id)!
