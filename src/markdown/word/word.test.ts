@@ -896,6 +896,19 @@ it('a list below another one counts anew in the source, too', async () => {
   document.close()
 })
 
+it.each([
+  ['> - a\n>\n> - b\n\nc\n', '> - a\n>\n> - b\n>\n> new\n\nc\n'],
+  ['> x\n> 1. a\n>    - b\n', '> x\n> 1. a\n>    - b\n>\n> new\n'],
+])('a quote goes on below its list: %j', async (before, after) => {
+  const { document, blocks, source, type } = await openToType(before)
+  const { id: blockId } = blocks().find((block) => block.type === 'paragraph' && paragraphText(block) === 'b')!
+  document.write([{ type: 'paragraph.split', at: { blockId, offset: 1 } }])
+  document.toggleList('bullet')
+  type('new')
+  expect(source()).toBe(after)
+  document.close()
+})
+
 const quoted = (document: MarkdownWordDocument) => document.setStyle('quote')
 const normal = (document: MarkdownWordDocument) => document.setStyle('normal')
 const bullets = (document: MarkdownWordDocument) => document.toggleList('bullet')

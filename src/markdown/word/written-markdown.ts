@@ -68,6 +68,7 @@ const bareMark = /(?:[-+*]|\d[.)])$/
 const isNormal = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.normal
 const isQuote = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.quote
 
+const isInList = (block: WordBlock) => isListItem(block) || isListText(block)
 const isWithinItem = (block: WordBlock) => isListText(block) || (isListItem(block) && levelOf(block) > 0)
 const listOf = (block: WordBlock | undefined) => (isListItem(block) ? block.listId : undefined)
 /** The number that the page shows: a list may go on behind what parts it. */
@@ -373,6 +374,8 @@ export class WrittenMarkdown {
     const isBlank = !says && !isListItem(block)
     if (isBlank && !gaps.some(heldIn)) return { block, gap: '', text: '', prefix: '' }
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
+    // A quote goes on below its list without the room of the items.
+    const leavesList = !!previous && isInList(previous.block) && !isListText(block)
     const outerLevel = outerLevelOf(block)
     const item = outerLevel === undefined ? undefined : this.itemBefore(written, first, outerLevel)
     const room = item && continued(item.indent + item.mark + item.room)
@@ -383,7 +386,9 @@ export class WrittenMarkdown {
       : within !== undefined
         ? within + (isQuote(block) && !within.includes('>') ? '> ' : '')
         : goesOn
-          ? continued(previous.prefix)
+          ? leavesList
+            ? continued(previous.prefix).replace(/[^>]*$/, ' ')
+            : continued(previous.prefix)
           : isQuote(block)
             ? '> '
             : ''
