@@ -1020,6 +1020,16 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
   document.close()
 })
 
+it('further words of an item that are pasted with it into an empty line stay in it', async () => {
+  const { document, blocks, source } = await openToType('1. a\n\n   b\n\nc\n')
+  const item = blocks().slice(0, 2)
+  document.write([{ type: 'paragraph.split', at: { blockId: blocks()[2]!.id, offset: 1 } }])
+  const fragment = { version: 1, blocks: item.map((block) => ({ ...block, id: `${block.id}-copy` })) } as const
+  document.write([{ type: 'fragment.insert', at: { blockId: blocks()[3]!.id, offset: 0 }, fragment }])
+  expect(source()).toBe('1. a\n\n   b\n\nc\n\n1. a\n\n   b\n')
+  document.close()
+})
+
 it('a word right beside code that becomes code goes on with it', async () => {
   const { document, blocks, source } = await openToType('`a`b **c**\n')
   const { id: blockId } = blocks()[0]!

@@ -130,7 +130,8 @@ export function adoptProperties(
 ): void {
   const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule, __paragraphBorders } = from
   const { sourceType, sourcePath } = from
-  const isFromMarkdown = sourceType === 'markdown:code-block' || sourceType === 'markdown:mermaid'
+  const isFromMarkdown =
+    sourceType === 'markdown:code-block' || sourceType === 'markdown:mermaid' || sourceType === 'markdown:list-text'
   // Markers of lists look like the end of their paragraph.
   const mark = edit.isTracked || listId === undefined ? undefined : from.__paragraphMarkFormat
   const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...rest } = target
@@ -147,7 +148,7 @@ export function adoptProperties(
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphBorders && { __paragraphBorders }),
     ...(mark && { __paragraphMarkFormat: mark }),
-    // Of code from Markdown it is the language, of a diagram its text.
+    // Of code from Markdown it is the language, of a diagram its text. Further words of an item belong to that.
     ...(isFromMarkdown && { sourceType, ...(sourcePath !== undefined && { sourcePath }) }),
   })
 }
