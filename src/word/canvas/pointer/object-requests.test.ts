@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type DrawingNode } from '@/word/model'
-import { drawingResizeCommands, resizeOnPaper } from './object-requests'
+import { createBlankDocument, createParagraph, type DrawingNode, type TableBlock } from '@/word/model'
+import { columnResizeCommands, drawingResizeCommands, resizeOnPaper } from './object-requests'
 
 test.each([
   ['wider', 200, 80, 40],
@@ -35,4 +35,14 @@ test.each([
 ])('an object that a %s', (_, own, expected) => {
   const request = { widthPx: 250, heightPx: 150, fromWidthPx: 300, fromHeightPx: 200 }
   expect(resizeOnPaper({ nodeId: 'picture', deltaX: 0, deltaY: 0, ...request }, own)).toMatchObject(expected)
+})
+
+test('a column keeps room for its longest word, so that other programs show it too, and those before it their width', () => {
+  const words = ['Day', 'Repairs', 'Note']
+  const cells = words.map((word) => ({ id: word, blocks: [createParagraph(`text ${word}`, word)] }))
+  const columns = words.map(() => ({ width: '150pt' }))
+  const table: TableBlock = { id: 'table', type: 'table', width: '450pt', columns, rows: [{ id: 'row', cells }] }
+  const commands = columnResizeCommands({ ...createBlankDocument('test'), blocks: [table] }, 'table', 1, 5)
+  expect(commands).toMatchObject([{ columnIndex: 1 }])
+  expect((commands[0] as { widthPt: number }).widthPt).toBeGreaterThan(30)
 })

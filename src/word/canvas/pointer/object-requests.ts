@@ -80,13 +80,17 @@ export function drawingResizeCommands(document: WordDocument, request: ObjectRes
 /** Of a column, in points. */
 const LEAST_WIDTH = 10
 
-/** A column's new width, for which the next gives way. Columns that the page shows wider, for their words, are as wide. */
-function columnResizeCommands(
+/**
+ * A column's new width, for which the next gives way. Its line stops at its longest word. Columns that the page shows
+ * wider, for their words, are as wide.
+ */
+export function columnResizeCommands(
   document: WordDocument,
   tableId: string,
   columnIndex: number,
   widthPt: number,
 ): DocxCommand[] {
+  const { styles } = document
   const resize = (width: number, index: number): DocxCommand => ({
     type: 'table.column.resize',
     tableId,
@@ -94,25 +98,29 @@ function columnResizeCommands(
     widthPt: width,
   })
   const table = findTable(document, tableId)
+  const withWords = (widths: readonly number[]) => {
+    const withRoom = widths.map((width) => width + 1000).with(columnIndex, Math.max(LEAST_WIDTH, widthPt))
+    return table ? columnsWithWords(table, withRoom, styles)[columnIndex]! : widthPt
+  }
   if (table && isContentSized(table)) {
     // The others stay as they are seen: until now their texts have made them so wide.
     const room = textColumnWidth(document.sections[0]!)
-    const seen = resolveTableGeometry(table, room, document.styles).columnWidths.map((px) => Math.round(px * 15) / 20)
-    return seen.with(columnIndex, Math.max(LEAST_WIDTH, widthPt)).map(resize)
+    const seen = resolveTableGeometry(table, room, styles).columnWidths.map((px) => Math.round(px * 15) / 20)
+    return seen.with(columnIndex, withWords(seen)).map(resize)
   }
   const widths = table?.columns?.map(({ width }) => (twipsOf(width) ?? 0) / 20) ?? []
-  const rest = (widths[columnIndex] ?? 0) + (widths[columnIndex + 1] ?? 0) - widthPt
-  // The table grows where the next column has no more to give.
+  if (!table || widths.includes(0)) return [resize(widthPt, columnIndex)]
   const isLast = columnIndex === widths.length - 1
-  if (!table || (!isLast && rest < LEAST_WIDTH) || widths.includes(0)) return [resize(widthPt, columnIndex)]
-  const asked = isLast
-    ? widths.with(columnIndex, Math.max(LEAST_WIDTH, widthPt))
-    : widths.with(columnIndex, widthPt).with(columnIndex + 1, rest)
-  const shown = columnsWithWords(table, asked, document.styles)
+  const own = isLast ? Math.max(LEAST_WIDTH, widthPt) : withWords(widths)
+  const rest = widths[columnIndex]! + (widths[columnIndex + 1] ?? 0) - own
+  // The table grows where the next column has no more to give.
+  if (!isLast && rest < LEAST_WIDTH) return [resize(own, columnIndex)]
+  const asked = isLast ? widths.with(columnIndex, own) : widths.with(columnIndex, own).with(columnIndex + 1, rest)
+  const shown = columnsWithWords(table, asked, styles)
   const giving = isLast ? columnIndex : columnIndex + 1
-  if (shown[giving]! - asked[giving]! < 0.5) return [resize(widthPt, columnIndex)]
+  if (shown[giving]! - asked[giving]! < 0.5) return [resize(own, columnIndex)]
   // The last column alone makes the whole table narrower.
-  const whole = isLast ? [resize(widthPt, columnIndex)] : []
+  const whole = isLast ? [resize(own, columnIndex)] : []
   return [...whole, ...shown.slice(0, -1).map(resize)]
 }
 
