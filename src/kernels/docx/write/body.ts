@@ -246,7 +246,7 @@ class BodyWriter {
       this.add(carrier, position)
       return 1
     }
-    if (block.type === 'paragraph' && isBreak && !this.wouldVanish(block)) {
+    if (block.type === 'paragraph' && isBreak && !this.wouldVanish(block, blocks[index - 1])) {
       this.add(this.blockWriter.block(block, this.sectionEnd(block)), position)
       return 2
     }
@@ -254,9 +254,15 @@ class BodyWriter {
     return 1
   }
 
-  /** An empty line isn't seen any more once it holds a break: that gets a paragraph of its own, unless it was so before. */
-  private wouldVanish({ children, sectionBreakCarrier, sourcePath }: ParagraphBlock): boolean {
-    if (sectionBreakCarrier || !isEmptyInlines(children)) return false
+  /**
+   * An empty line isn't seen any more once it holds a break, unless it stands behind a table: the break gets a paragraph of
+   * its own, unless it was so before.
+   */
+  private wouldVanish(
+    { children, sectionBreakCarrier, sourcePath }: ParagraphBlock,
+    above: WordBlock | undefined,
+  ): boolean {
+    if (sectionBreakCarrier || !isEmptyInlines(children) || above?.type === 'table') return false
     const before = this.part.save.sources.element(sourcePath)?.element
     return !findIn(before, 'w:pPr', 'w:sectPr') || descendants(before, 'w:t').length > 0
   }
