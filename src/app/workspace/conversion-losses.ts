@@ -5,6 +5,7 @@ const chineseLosses: Readonly<Record<string, string>> = {
   'Columns of an unknown kind were left empty': '未知类型的列留空',
   'Conditional formats of rare kinds were left out': '少见的条件格式已省略',
   'Damaged columns were left empty': '损坏的列留空',
+  'Damaged parts of the file were left out': '文件的损坏部分已省略',
   'Damaged parts of sheets were left out': '工作表的损坏部分已省略',
   'Drawn shapes were left out': '绘制的形状已省略',
   'Embedded objects are kept as pictures': '嵌入对象保留为图片',

@@ -13,22 +13,24 @@ const target: ConverterEndpoint = { format, extensions, mimeTypes }
 function converter(
   source: ConverterEndpoint,
   label: string,
-  make: (file: Blob, fileName: string | undefined) => Promise<Blob>,
+  make: (file: Blob, fileName: string | undefined, onDamage: () => void) => Promise<Blob>,
 ): ArtifactConverter {
   const id = `${source.format}-to-${format}`
   return {
     manifest: { id, label, source, target, accepts: 'bytes', environment: 'headless', lossiness: 'none' },
-    async convert(input, { signal }) {
+    async convert(input, { signal, onLoss }) {
       if (input.kind !== 'bytes') throw new TypeError(`${id} converts the bytes of a file.`)
       throwIfEditorTaskAborted(signal)
-      return withEditorTaskAbort(make(input.blob, input.fileName), signal)
+      const onDamage = () => onLoss?.('Damaged parts of the file were left out')
+      return withEditorTaskAbort(make(input.blob, input.fileName, onDamage), signal)
     },
   }
 }
 
-async function drawingOf(source: Blob | Uint8Array, pages?: readonly VsdxPage[]): Promise<Blob> {
+async function drawingOf(source: Blob | Uint8Array, onDamage: () => void, pages?: readonly VsdxPage[]): Promise<Blob> {
   const { session } = await openVsdxEditing(source, pages ? { initialPages: pages } : {})
   try {
+    if (session.mendedParts?.length) onDamage()
     return (await exportVsdxSession(session)).data
   } finally {
     session.dispose()
@@ -68,11 +70,12 @@ export const VSDX_ARTIFACT_CONVERTERS: readonly ArtifactConverter[] = [
   converter(
     { format: 'vstx', extensions: ['vstx', 'vstm'], mimeTypes: ['application/vnd.ms-visio.template'] },
     'Visio template as drawing',
-    (file) => drawingOf(file),
+    (file, _, onDamage) => drawingOf(file, onDamage),
   ),
   converter(
     { format: 'vssx', extensions: ['vssx', 'vssm'], mimeTypes: ['application/vnd.ms-visio.stencil'] },
     'Visio stencil as drawing',
-    async (file, fileName) => drawingOf(await createVsdx(), [stencilPage(await loadVssx(file, fileName))]),
+    async (file, fileName, onDamage) =>
+      drawingOf(await createVsdx(), onDamage, [stencilPage(await loadVssx(file, fileName, onDamage))]),
   ),
 ]

@@ -83,9 +83,20 @@ export async function exportVsdxSession<T extends keyof Exports = 'blob'>(
   return { data: data as Exports[T], mutations: session.saveMutations() }
 }
 
-/** The shapes of a stencil file. */
-export async function loadVssx(source: Blob | ArrayBuffer | Uint8Array, fileName?: string): Promise<VsdxStencil> {
+/** The shapes of a stencil file. Where somebody hears of it, those that are left in a damaged one, too. */
+export async function loadVssx(
+  source: Blob | ArrayBuffer | Uint8Array,
+  fileName?: string,
+  onDamage?: () => void,
+): Promise<VsdxStencil> {
   const bytes = await readSourceBytes(source)
+  if (!onDamage) return readStencil(bytes, fileName)
+  const { opened, mendedParts } = await openWithMending(bytes, (readable) => readStencil(readable, fileName))
+  if (mendedParts.length) onDamage()
+  return opened
+}
+
+async function readStencil(bytes: Uint8Array, fileName?: string): Promise<VsdxStencil> {
   const kernel = await openVsdxKernel()
   try {
     kernel.request({ op: 'openStencil', ...(fileName !== undefined && { fileName }) })
