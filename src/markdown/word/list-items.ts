@@ -12,7 +12,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { checkBoxes } from './inline-nodes'
-import { levelIndent, markdownStyleIds } from './styles'
+import { itemTextFormat, levelIndent, markdownStyleIds } from './styles'
 
 export const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
   block?.type === 'paragraph' && !!block.format.listType
@@ -160,7 +160,9 @@ export function moveItems({ blocks }: WordDocument, command: DocxCommand<'paragr
   if (first < 0) return [command]
   if (action === 'demote') {
     const above = items[first - 1]
-    return above && levelOf(above) >= levelOf(items[first]!) ? [command] : []
+    // Below an item of a quote it would be quoted, too.
+    const isBeside = (above?.styleId === markdownStyleIds.quote) === (items[first]!.styleId === markdownStyleIds.quote)
+    return above && isBeside && levelOf(above) >= levelOf(items[first]!) ? [command] : []
   }
   return blockIds.map((id) => {
     const index = items.findIndex((item) => item.id === id)
@@ -181,6 +183,8 @@ export function settleItems({ blocks }: WordDocument, blockId: string): DocxComm
   const around = listAround(blocks, blockId, true)
   const moved = moveBelowItems(around)
   if (moved.length) return moved
+  const followed = followItems(around)
+  if (followed.length) return followed
   const commands: DocxCommand[] = []
   /** The level of each list so far, and those that end with the item around them. */
   const levels = new Map<string, number>()
@@ -205,6 +209,21 @@ export function settleItems({ blocks }: WordDocument, blockId: string): DocxComm
       return [...commands, { type: 'paragraph.list', action: 'startNew', blockIds, startAt: 1 }]
     }
     levels.set(listId, level)
+  }
+  return commands
+}
+
+/** Further words of an item that has moved out stay in it. */
+function followItems(around: readonly WordBlock[]): DocxCommand[] {
+  const commands: DocxCommand[] = []
+  let level: number | undefined
+  for (const block of around) {
+    const outerLevel = outerLevelOf(block)
+    if (isListItem(block)) level = levelOf(block)
+    else if (outerLevel === undefined) level = isOpenLine(block) ? level : undefined
+    else if (level !== undefined && outerLevel > level) {
+      commands.push({ type: 'paragraph.format', blockIds: [block.id], format: itemTextFormat(level) })
+    }
   }
   return commands
 }

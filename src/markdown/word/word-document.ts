@@ -352,9 +352,8 @@ export class MarkdownWordDocument {
         this.settleLists()
         this.settleBelow()
         this.dressInserted()
-        const tasks = paragraphsOf(this.document).filter((one) => isListItem(one) && isTask(one))
-        for (const { id, numbering } of tasks) if (numbering?.marker) this.dressBoxes(id)
-      }
+        this.dressTasks()
+      } else if (admitted.some(partsItems)) this.dressTasks()
       if (commands.some((command) => command.type === 'paragraph.list' && command.action === 'apply')) {
         this.dressList(true)
       }
@@ -633,6 +632,12 @@ export class MarkdownWordDocument {
     if (commands.length) this.write(commands)
     if (!current !== !this.listType) this.dressList(isList)
     else this.dressInserted()
+  }
+
+  /** Tasks that stand alone since others came or went have no bullets beside their boxes. */
+  private dressTasks(): void {
+    const tasks = paragraphsOf(this.document).filter((one) => isListItem(one) && isTask(one))
+    for (const { id, numbering } of tasks) if (numbering?.marker) this.dressBoxes(id)
   }
 
   /** Boxes take the place of the bullets as soon as all items of a list have one, and give it back. */

@@ -979,6 +979,10 @@ it.each<
   ['1. a\n\n## b\n\n2. c\n', 'b', 'listed', '1. a\n2. ## b\n3. c\n'],
   ['- a\n\n> b\n\n- c\n', 'b', 'listed', '- a\n\n> - b\n\n- c\n'],
   ['1. a\n\n> b\n\n2. c\n', 'b', 'listed', '1. a\n\n> 2. b\n\n3. c\n'],
+  ['- a\n  1. b\n  2. c\n\n     d\n- e\n', 'b', 'to code', '- a\n\n```\nb\n```\n\n1. c\n\n   d\n\n- e\n'],
+  ['- a\n  - b\n\n    c\n- d\n', 'b', 'out', '- a\n- b\n\n  c\n\n- d\n'],
+  ['> - a\n\n- b\n', 'b', 'in', '> - a\n\n- b\n'],
+  ['- a\n- [ ] b\n', 'a', 'unlisted', 'a\n\n- [ ] b\n'],
   ['> - a\n>\n>   b\n>\n> - c\n', 'b', 'to normal', '> - a\n\nb\n\n> - c\n'],
   ['- x\n  > 1. a\n  >\n  >    b\n  > 2. c\n', 'b', 'to normal', '- x\n  > 1. a\n\n  b\n\n  > 2. c\n'],
 ])('in %j, %s is moved %s: page and source count alike', async (before, word, way, after) => {

@@ -406,7 +406,8 @@ export class WrittenMarkdown {
         ? levelOf(old) === levelOf(block) && listTypeOf(old) === listTypeOf(block)
         : isListItem(old) === isListItem(block)
     const leavesQuote = prefix.includes('>') && !isNormal(old) && isNormal(block)
-    const isSame = old === block || (isSameItem && isQuote(old) === isQuote(block) && !leavesQuote)
+    const isWithinSame = outerLevelOf(old) === outerLevelOf(block)
+    const isSame = old === block || (isSameItem && isWithinSame && isQuote(old) === isQuote(block) && !leavesQuote)
     const says = isSame ? blockToMarkdown(block, this.linkNames) : ''
     // What wasn't in the source yet has no gap before it either.
     if (!isSame || (!text && says)) return undefined
