@@ -85,11 +85,12 @@ export function createDeckInterface(
     exportCollaborationState: () => deck.session.value?.exportCollaborationState(),
     exportSnapshot: () => files.exportFile(),
     getSelectedSlideIndexes: selectedIndexes,
-    /** The first one is shown. */
+    /** The first one is shown. Without any, only the slide that is shown stays selected. */
     setSelectedSlideIndexes(indexes: readonly number[]): void {
       const ids = idsAt(indexes)
       selection.clear()
-      if (ids.length > 0) selection.selectSlides(ids)
+      const { value: shown } = selection.slide
+      selection.selectSlides(ids.length || !shown ? ids : [shown.id])
     },
     setSlidesHidden(indexes: readonly number[], hidden: boolean): void {
       const ids = idsAt(indexes)
