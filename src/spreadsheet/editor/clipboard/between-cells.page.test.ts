@@ -126,6 +126,18 @@ test('cells that are cut and pasted in a filtered list come back at one Ctrl+Z',
   while (session.getSnapshot().history.canUndo) session.undo()
 })
 
+test('cells that a filter hides after they were copied are pasted as they were', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  await select('A2:B3')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  const criteria = { values: ['1'] }
+  session.apply({ actions: [{ type: 'filter.apply', sheet: 'sheet-1', range: 'A1:A3', column: 0, criteria }] })
+  await select('E6')
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => contents('E6', 'E7', 'F7')).toEqual([2, 3, '=E7*2'])
+  while (session.getSnapshot().history.canUndo) session.undo()
+})
+
 test('rows of a filtered list are hidden, and go to another sheet, without those between them', async () => {
   while (session.getSnapshot().history.canUndo) session.undo()
   const list = { sheet: 'sheet-1', range: 'A1:C3', column: 0 }

@@ -636,11 +636,21 @@ export function useGridClipboard(
     return true
   }
 
-  /** The marked range, unless the workbook changed since. */
+  /** The marked range, unless the workbook changed since, or a filter hides all of it: then the clipboard still has it. */
   function freshSource(): ClipboardSource | undefined {
-    if (!isFresh(source.value, snapshot.value.workbook)) source.value = undefined
+    if (!isWaiting(source.value)) source.value = undefined
     return source.value
   }
+
+  function isWaiting(marked: ClipboardSource | undefined): marked is ClipboardSource {
+    if (!marked || !isFresh(marked, snapshot.value.workbook)) return false
+    const { start, end } = parseRangeAddress(marked.range)
+    return hiddenCount(marked.sheetId, start.row, end.row) <= end.row - start.row
+  }
+
+  /** How many of some rows a filter hides. */
+  const hiddenCount = (sheetId: string, first: number, last: number): number =>
+    session.value!.view.getFilteredOutRows(sheetId).filter((row) => row >= first && row <= last).length
 
   /** Whether it is what was copied here last: of a filtered list its range is shorter than the marked one. */
   const isStored = ({ sheetId, range }: SpreadsheetPayload) =>
@@ -680,8 +690,7 @@ export function useGridClipboard(
 
   /** How many rows, without those that a filter hides, and columns. */
   function shownExtent(sheetId: string, { start, end }: CellRange): readonly [rows: number, columns: number] {
-    const hidden = session.value!.view.getFilteredOutRows(sheetId)
-    const left = hidden.filter((row) => row >= start.row && row <= end.row).length
+    const left = hiddenCount(sheetId, start.row, end.row)
     return [Math.max(1, end.row - start.row + 1 - left), end.column - start.column + 1]
   }
 
@@ -958,7 +967,7 @@ export function useGridClipboard(
 
   function waitingAxis(): Axis | undefined {
     const { value: waiting } = source
-    if (!waiting || !isFresh(waiting, snapshot.value.workbook)) return undefined
+    if (!isWaiting(waiting)) return undefined
     const { start, end } = parseRangeAddress(waiting.range)
     const spans = (axis: Axis) => start[axis] === 0 && end[axis] >= countOf(sheetOf(waiting), axis) - 1
     return spans('column') ? 'row' : spans('row') ? 'column' : undefined
@@ -968,9 +977,8 @@ export function useGridClipboard(
   async function insertCopied({ sheetId, range, isCut }: ClipboardSource, axis: Axis, index: number) {
     const { start, end } = parseRangeAddress(range)
     const isHere = sheetId === sheet.value.id
-    const hidden = axis === 'row' ? session.value!.view.getFilteredOutRows(sheetId) : []
     const shownIn = (first: number, last: number) =>
-      last - first + 1 - hidden.filter((row) => row >= first && row <= last).length
+      last - first + 1 - (axis === 'row' ? hiddenCount(sheetId, first, last) : 0)
     const count = shownIn(start[axis], end[axis])
     // The new ones may part the copied ones, which move on behind them.
     const isParted = isHere && index > start[axis] && index <= end[axis]
