@@ -75,7 +75,7 @@ const multiply = ([a, b, c, d, e, f]: readonly number[], [g, h, i, j, k, l]: rea
 /** Between the words of a line, as a share of the page's width. */
 const widestSpace = 0.015
 
-const hasWords = /[\p{L}\p{N}]/u
+const hasWords = /[\p{L}\p{N}\p{Sc}%]/u
 const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
 
 /** Whether a gap between two pieces of a line means a space. */

@@ -41,19 +41,25 @@ test('text from right to left has the blanks that its page only shows', () => {
   expect(copiedText(selection, [layer])).toBe('תוכנות מאובטחות, הבריאות')
 })
 
-test('a table in Arabic begins with its column at the right', () => {
+test.each([
+  ['', ''],
+  ['The opening hours of our museum in three languages', 'Wi-Fi'],
+])('a table in Arabic begins with its column at the right, below "%s" too', (above, name) => {
   const layer = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => layer.remove())
   const rows = [
     ['الزيارة', 'السعر', 'المدة'],
     ['بالغ', '12.500', '90'],
-    ['طفل', '0', '60'],
+    [`${name}طفل`, '0', '60'],
   ]
   const cell = (text: string, row: number, column: number) =>
     `<span style="position:absolute;top:${row * 20}px;left:${400 - 150 * column}px;width:50px;height:18px">${text}</span>`
-  layer.innerHTML = rows.map((cells, row) => cells.map((text, at) => cell(text, row, at)).join('')).join('<br>')
+  const table = rows.map((cells, row) => cells.map((text, at) => cell(text, row, at)).join('')).join('<br>')
+  const title = `<span style="position:absolute;top:-40px;left:50px;width:400px;height:18px">${above}</span><br>`
+  layer.innerHTML = (above && title) + table
   getSelection()!.selectAllChildren(layer)
-  expect(copiedText(getSelection()!, [layer])).toBe(rows.map((cells) => cells.join('\t')).join('\n'))
+  const copied = rows.map((cells) => cells.join('\t')).join('\n')
+  expect(copiedText(getSelection()!, [layer])).toBe(above ? `${above}\n${copied}` : copied)
 })
 
 test('the text of whole pages keeps lines together whose pieces run to the left or stand lower', async () => {

@@ -1,4 +1,4 @@
-import { directionOf } from '@/text/scripts'
+import { directionOf, RIGHT_TO_LEFT } from '@/text/scripts'
 import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
 import type { PdfViewerDocument } from '../document/open-document'
 import { needsSpace, withBullets } from '../document/text-blocks'
@@ -10,14 +10,29 @@ function withPiece(line: CopiedLine | undefined, text: string, box: CopiedLine['
   return lineWith(line, { text: hasBlank ? ` ${text}` : text, box })
 }
 
-/** Where most text runs from right to left, boxes lie as in a mirror: lines and tables begin with the smallest number. */
+type Piece = Pick<CopiedLine, 'text' | 'box'>
+
+/** Lines from right to left lie as in a mirror: they and their tables begin with the smallest number. */
 const boxOf = ({ left, right, top, height }: CopiedLine['box'], isFromRight: boolean): CopiedLine['box'] =>
   isFromRight ? { left: -right, right: -left, top, height } : { left, right, top, height }
 
+/** Each line has its own direction; figures and names go with the lines around them. */
+function linesOf(rows: readonly (readonly Piece[])[]): CopiedLine[] {
+  const texts = rows.map((pieces) => pieces.map(({ text }) => text).join(' '))
+  const isMostlyFromRight = directionOf(texts.join(' ')) === true
+  const ways = texts.map(directionOf)
+  return rows.flatMap((pieces, index) => {
+    const goesOn = ways[index - 1] === true && (ways[index + 1] === true || RIGHT_TO_LEFT.test(texts[index]!))
+    const isFromRight = ways[index] ?? (goesOn || isMostlyFromRight)
+    let line: CopiedLine | undefined
+    for (const { text, box } of pieces) line = withPiece(line, text, boxOf(box, isFromRight))
+    return line ?? []
+  })
+}
+
 /** The selected lines of pages whose letters lie in these layers over their pictures. */
 function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
-  const lines: CopiedLine[] = []
-  const isFromRight = directionOf(String(range)) === true
+  const rows: Piece[][] = []
   for (const layer of layers) {
     let isNew = true
     for (const piece of range.intersectsNode(layer) ? layer.querySelectorAll('span, br') : []) {
@@ -29,12 +44,12 @@ function linesIn(range: Range, layers: Iterable<Element>): CopiedLine[] {
       const to = letters === range.endContainer ? range.endOffset : letters.length
       const text = withBullets(letters.data.slice(letters === range.startContainer ? range.startOffset : 0, to))
       if (!text) continue
-      const box = boxOf(piece.getBoundingClientRect(), isFromRight)
-      lines.push(withPiece(isNew ? undefined : lines.pop(), text, box))
+      if (isNew) rows.push([])
+      rows.at(-1)!.push({ text, box: piece.getBoundingClientRect() })
       isNew = false
     }
   }
-  return lines
+  return linesOf(rows)
 }
 
 /** What is selected on pages, as text for others: without the ends that lines have only there. */
@@ -50,17 +65,15 @@ export async function textOfPages(pdf: Pick<PdfViewerDocument, 'pageCount' | 'ge
   const texts: string[] = []
   for (let number = 1; number <= pdf.pageCount; number++) {
     const { blocks, width, height } = await pdf.getPage(number)
-    const lines = new Map<number, CopiedLine>()
-    const words = blocks.flatMap(({ spans }) => spans.map(({ text }) => text)).join(' ')
-    const isFromRight = directionOf(words) === true
+    const rows = new Map<number, Piece[]>()
     for (const { line, spans } of blocks) {
       for (const { text, bbox, fontSizePt } of spans) {
         const [left, top] = [bbox.x * width, bbox.y * height]
-        const box = boxOf({ left, right: left + bbox.width * width, top, height: fontSizePt }, isFromRight)
-        lines.set(line, withPiece(lines.get(line), withBullets(text), box))
+        const box = { left, right: left + bbox.width * width, top, height: fontSizePt }
+        rows.set(line, [...(rows.get(line) ?? []), { text: withBullets(text), box }])
       }
     }
-    if (lines.size > 0) texts.push(runningText([...lines.values()]))
+    if (rows.size > 0) texts.push(runningText(linesOf([...rows.values()])))
   }
   return texts.join('\n')
 }
