@@ -218,7 +218,7 @@ class WrittenLines {
 }
 
 /** A run with what it doesn't say itself. What it does say, such as a colour, isn't the theme's that stood there. */
-function over({ themeRefs: plainRefs = {}, ...plain }: PptxRun, { themeRefs: ownRefs, ...run }: PptxRun): PptxRun {
+function over({ themeRefs: plainRefs = {}, ...plain }: PptxRunStyle, { themeRefs: ownRefs, ...run }: PptxRun): PptxRun {
   const inherited = Object.entries(plainRefs).filter(([field]) => run[field as keyof typeof run] === undefined)
   const themeRefs = { ...Object.fromEntries(inherited), ...ownRefs }
   return { ...plain, ...run, ...(Object.keys(themeRefs).length && { themeRefs }) }
