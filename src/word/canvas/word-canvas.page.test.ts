@@ -1722,6 +1722,16 @@ test('the view without pages shows a table whole, and what is typed below its fi
   await expect.poll(() => host.textContent).toContain('Late Row 55')
 })
 
+test('a sentence in a table that is wider than the window is no column of single words', async () => {
+  const words = [...Array.from({ length: 40 }, (_, index) => `Word${index}`), 'It is as it is and so it is']
+  const cells = words.map((text, index) => ({ id: `c${index}`, blocks: [createParagraph(`t${index}`, text)] }))
+  const columns = words.map(() => ({ width: '12pt' }))
+  const table = { id: 'table', type: 'table', width: '450pt', columns, rows: [{ id: 'row', cells }] } as const
+  const { host } = await mountCanvas([table], { view: 'web' })
+  const sentence = () => host.querySelector<HTMLElement>('[data-word-block-id=t40]')?.offsetWidth
+  await expect.poll(sentence).toBeGreaterThan(50)
+})
+
 test('an object that gave way in the view without pages stands on the page where it was', async () => {
   const place = { wrap: 'inFrontText', horizontalPosition: { relativeTo: 'column', offsetPx: -80 } } as const
   const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 90, heightPx: 60, ...place } as const
