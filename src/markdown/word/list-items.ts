@@ -231,18 +231,20 @@ function followItems(around: readonly WordBlock[]): DocxCommand[] {
 /** Items whose own one is gone move out together, so that they stay beside each other. */
 function moveBelowItems(around: readonly WordBlock[]): DocxCommand[] {
   const commands: DocxCommand[] = []
-  /** The levels of the items around the next one, from the outermost. */
-  let outer: number[] = []
+  /** The levels of the items around the next one, from the outermost, and whether they are quoted. */
+  let outer: (readonly [level: number, isQuoted: boolean])[] = []
   for (const item of around) {
     if (!isListItem(item) || item.listId === undefined) {
       if (!isListText(item) && !isOpenLine(item)) outer = []
       continue
     }
     const { id, listId } = item
-    outer = outer.filter((level) => level < levelOf(item))
+    const isQuoted = item.styleId === markdownStyleIds.quote
+    // Within a quoted item all is quoted.
+    outer = outer.filter(([level, isAroundQuoted]) => level < levelOf(item) && (isQuoted || !isAroundQuoted))
     const level = outer.length
     if (level < levelOf(item)) commands.push({ type: 'paragraph.list', action: 'apply', blockIds: [id], listId, level })
-    outer.push(levelOf(item))
+    outer.push([levelOf(item), isQuoted])
   }
   return commands
 }

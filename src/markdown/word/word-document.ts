@@ -632,6 +632,7 @@ export class MarkdownWordDocument {
     if (commands.length) this.write(commands)
     if (!current !== !this.listType) this.dressList(isList)
     else this.dressInserted()
+    this.dressTasks()
   }
 
   /** Tasks that stand alone since others came or went have no bullets beside their boxes. */

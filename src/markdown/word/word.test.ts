@@ -896,6 +896,26 @@ it('a list below another one counts anew in the source, too', async () => {
   document.close()
 })
 
+it('paragraphs stay two when the rule between them goes', async () => {
+  const { document, blocks, source } = await openToType('a\n***\nb\n')
+  const [, rule, below] = blocks()
+  document.write([{ type: 'paragraph.merge', firstBlockId: rule!.id, secondBlockId: below!.id }])
+  expect(source()).toBe('a\n\nb\n')
+  document.close()
+})
+
+it.each([
+  ['a\n# b\nc\n', 'a\n\nb\n\nc\n'],
+  ['> a\n>\n> ```\n> b\n> ```\n> c\n', '> a\n\nb\n\n> c\n'],
+])('what becomes words stays apart from those beside it: %j', async (before, after) => {
+  const { document, blocks, source } = await openToType(before)
+  const at = { blockId: blocks()[1]!.id, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  document.setStyle('normal')
+  expect(source()).toBe(after)
+  document.close()
+})
+
 it.each([
   ['> - a\n>\n> - b\n\nc\n', '> - a\n>\n> - b\n>\n> new\n\nc\n'],
   ['> x\n> 1. a\n>    - b\n', '> x\n> 1. a\n>    - b\n>\n> new\n'],

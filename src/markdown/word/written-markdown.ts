@@ -13,9 +13,9 @@ import {
   withoutItemMarks,
 } from './list-items'
 import { type MarkdownWordProjection, projectMarkdownToWord } from './projection'
-import { isLooseItem, markdownStyleIds } from './styles'
+import { headingLevel, isLooseItem, markdownStyleIds } from './styles'
 import { withColumnsOf } from './table-columns'
-import { blockToMarkdown, type LinkNames, linkNamesIn } from './to-markdown'
+import { blockToMarkdown, isDiagram, isRule, type LinkNames, linkNamesIn } from './to-markdown'
 
 /** A block of the document and its text in the source. */
 interface Entry {
@@ -67,6 +67,16 @@ const bareMark = /(?:[-+*]|\d[.)])$/
 
 const isNormal = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.normal
 const isQuote = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.quote
+
+/** Whether a paragraph would go on with the words above it. */
+const isWords = ({ block, text }: Entry) =>
+  block.type === 'paragraph' &&
+  block.sourceType !== 'markdown:html' &&
+  headingLevel(block.styleId) === undefined &&
+  !isLines(block) &&
+  !isRule(block) &&
+  !isDiagram(block) &&
+  !/^[ \t>]*\$\$|\$\$\s*$/.test(text)
 
 const isInList = (block: WordBlock) => isListItem(block) || isListText(block)
 const isWithinItem = (block: WordBlock) => isListText(block) || (isListItem(block) && levelOf(block) > 0)
@@ -267,6 +277,11 @@ export class WrittenMarkdown {
       const isOwn = level === undefined ? !isListItem(above.block) : isWithin && widthOf(inner) === widthOf(prefix)
       return isOwn ? entry : { ...entry, prefix: inner, text: this.withPrefix(blockToMarkdown(block), inner) }
     }
+    // What parted two paragraphs without a blank line, such as a rule, is gone or has become words itself.
+    if (!isListItem(block) && isWords(above) && isWords(entry) && /^\r?\n$/.test(gap)) {
+      const isRead = !isQuote(block) || isQuote(above.block)
+      return isRead ? { ...entry, gap: this.gapBetween(above, block, []) } : entry
+    }
     const mark = isListItem(block) ? markOf(prefix) : undefined
     if (!mark || !isListItem(block)) return entry
     const hasWords = (one: Entry) => one.text.length > one.prefix.length
@@ -379,8 +394,9 @@ export class WrittenMarkdown {
     const outerLevel = outerLevelOf(block)
     const item = outerLevel === undefined ? undefined : this.itemBefore(written, first, outerLevel)
     const room = item && continued(item.indent + item.mark + item.room)
-    // Words that are no quote any more can't stay in the item of one.
-    const within = isNormal(block) ? room?.replace(/>.*/, '') : room
+    // Words that are no quote any more can't stay in one with their item.
+    const unquoted = (prefix: string) => (isNormal(block) ? prefix.replace(/>.*/, '') : prefix)
+    const within = room && unquoted(room)
     const prefix = isListItem(block)
       ? this.newItemPrefix(block, written, first, following)
       : within !== undefined
@@ -388,7 +404,7 @@ export class WrittenMarkdown {
         : goesOn
           ? leavesList
             ? continued(previous.prefix).replace(/[^>]*$/, ' ')
-            : continued(previous.prefix)
+            : unquoted(continued(previous.prefix))
           : isQuote(block)
             ? '> '
             : ''
