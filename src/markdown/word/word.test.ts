@@ -906,6 +906,7 @@ it('paragraphs stay two when the rule between them goes', async () => {
 
 it.each([
   ['a\n# b\nc\n', 'a\n\nb\n\nc\n'],
+  ['| a |\n| --- |\n# b\nc\n', '| a |\n| --- |\n\nb\n\nc\n'],
   ['> a\n>\n> ```\n> b\n> ```\n> c\n', '> a\n\nb\n\n> c\n'],
 ])('what becomes words stays apart from those beside it: %j', async (before, after) => {
   const { document, blocks, source } = await openToType(before)

@@ -266,7 +266,14 @@ export class WrittenMarkdown {
   private kept(entry: Entry, written: readonly Entry[], first: number): Entry {
     const { block, gap, text, prefix } = entry
     const above = written.at(-1) ?? this.entries[first - 1]
-    if (above?.block.type !== 'paragraph' || !above.text || !text || heldIn(gap)) return entry
+    if (!above?.text || !text || heldIn(gap)) return entry
+    // What parted words from those above, or from a table, is gone or has become words itself.
+    const isOpen = above.block.type === 'table' || isWords(above)
+    if (isOpen && !isListItem(block) && isWords(entry) && /^\r?\n$/.test(gap)) {
+      const goesOn = !isQuote(block) || isQuote(above.block)
+      return goesOn ? { ...entry, gap: this.gapBetween(above, block, []) } : entry
+    }
+    if (above.block.type !== 'paragraph') return entry
     const level = outerLevelOf(block)
     const isCode = block.type === 'paragraph' && isLines(block)
     if (isCode && /^(?: {4}|\t)/.test(text.slice(prefix.length))) {
@@ -277,14 +284,9 @@ export class WrittenMarkdown {
       const isOwn = level === undefined ? !isListItem(above.block) : isWithin && widthOf(inner) === widthOf(prefix)
       return isOwn ? entry : { ...entry, prefix: inner, text: this.withPrefix(blockToMarkdown(block), inner) }
     }
-    // What parted two paragraphs without a blank line, such as a rule, is gone or has become words itself.
-    if (!isListItem(block) && isWords(above) && isWords(entry) && /^\r?\n$/.test(gap)) {
-      const isRead = !isQuote(block) || isQuote(above.block)
-      return isRead ? { ...entry, gap: this.gapBetween(above, block, []) } : entry
-    }
+    const hasWords = (one: Entry) => one.text.length > one.prefix.length
     const mark = isListItem(block) ? markOf(prefix) : undefined
     if (!mark || !isListItem(block)) return entry
-    const hasWords = (one: Entry) => one.text.length > one.prefix.length
     if (isListItem(above.block)) {
       const isInside = !hasWords(above) && levelOf(above.block) < levelOf(block)
       // Nothing below a blank line belongs to an item without words.
