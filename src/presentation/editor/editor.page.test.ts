@@ -1311,6 +1311,32 @@ test('lists and emphasis that are pasted into a cell stay, and Backspace takes a
   ])
 })
 
+test('a guide that is dragged stays itself when somebody else takes another one away', async () => {
+  const { wrapper } = await open()
+  const vertical = (position: number) => ({ orientation: 'vert', position }) as const
+  const setGuides = (...places: number[]) =>
+    wrapper.vm.run([{ type: 'updatePresentationView', view: { guides: places.map(vertical) } }])
+  setGuides(100, 300, 500)
+  await page.getByRole('tab', { name: 'View', exact: true }).click()
+  await button('Guides').click()
+  const guide = () =>
+    document.querySelectorAll('[role="separator"][aria-orientation="vertical"].qrn-kit-pptx-guide')[1]!
+  await expect.poll(guide).toBeTruthy()
+  const drag = guide()
+  // Pointers that tests make up can't be captured.
+  Object.assign(drag, { setPointerCapture() {} })
+  const { x, y } = drag.getBoundingClientRect()
+  const send = (type: string, across: number) =>
+    drag.dispatchEvent(
+      new PointerEvent(type, { pointerId: 1, bubbles: true, cancelable: true, clientX: x + across, clientY: y + 20 }),
+    )
+  send('pointerdown', 0)
+  send('pointermove', 40)
+  setGuides(300, 500)
+  send('pointerup', 40)
+  expect(wrapper.vm.getDocument()!.view!.guides!.map(({ position }) => position)).toEqual([300, 500])
+})
+
 test('tabs before the lines of a plain text that is pasted into a list are levels', async () => {
   const { wrapper, text } = await open()
   await text.click()
