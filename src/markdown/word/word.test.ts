@@ -1045,6 +1045,23 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
   document.close()
 })
 
+it('numbers within an item begin anew where that is pasted', async () => {
+  const { document, blocks } = await openToType('- a\n  1. b\n  2. c\n\nd\n')
+  const fragment = {
+    version: 1,
+    blocks: [
+      ...blocks()
+        .slice(0, 3)
+        .map((block) => ({ ...block, id: `${block.id}-copy` })),
+      plain('rest', ''),
+    ],
+  } as const
+  document.write([{ type: 'fragment.insert', at: { blockId: blocks()[3]!.id, offset: 0 }, fragment }])
+  const marks = blocks().map((block) => (block.type === 'paragraph' ? block.numbering?.marker : ''))
+  expect(marks.slice(3, 6)).toEqual(marks.slice(0, 3))
+  document.close()
+})
+
 it('further words of an item that are pasted with it into an empty line stay in it', async () => {
   const { document, blocks, source } = await openToType('1. a\n\n   b\n\nc\n')
   const item = blocks().slice(0, 2)

@@ -422,9 +422,13 @@ export function withListsAnew(edit: DocumentEdit, blocks: readonly WordBlock[], 
     if (definition?.kind !== 'numbering' || beside.has(listId)) continue
     const isOfList = (block: WordBlock) => listIdOf(block) === listId
     const count = paragraphsOf(edit.document).filter(isOfList).length
-    if (count === 0 || blocks.filter(isOfList).length < count) continue
+    const items = blocks.filter(isOfList) as readonly ParagraphBlock[]
+    if (count === 0 || items.length < count) continue
     const { id: _, ...rest } = definition
-    const __startOverrides = { ...definition.__startOverrides, 0: definition.levels[0]?.start ?? 1 }
+    // Within items of another list, one may begin farther in.
+    const outermost = Math.min(...items.map(({ listLevel = 0 }) => listLevel))
+    const start = definition.levels.find(({ level }) => level === outermost)?.start ?? 1
+    const __startOverrides = { ...definition.__startOverrides, [outermost]: start }
     added.set(listId, addDefinition(edit, { ...rest, __startOverrides, modified: true }).id)
   }
   return blocks.map((block) => {
