@@ -566,7 +566,7 @@ test('a file that couldn’t be opened is not overwritten with nothing', async (
   const { editor, wrapper } = await open('', { source: new Blob([new Uint8Array([1, 0, 2, 0, 0, 9])]) }, {}, false)
   await expect.element(page.getByText('The document could not be opened')).toBeVisible()
   const delivered = vi.fn()
-  await expect(editor.save!({ deliver: delivered })).rejects.toThrow('not a text file')
+  await expect(editor.save!({ deliver: delivered })).rejects.toThrow('not open')
   expect([delivered.mock.calls, wrapper.text()]).toEqual([[], expect.stringContaining('could not be opened')])
 })
 
