@@ -62,6 +62,23 @@ test.each([
   expect(copiedText(getSelection()!, [layer])).toBe(above ? `${above}\n${copied}` : copied)
 })
 
+test('close lines of a page that the renderer takes for one keep the blanks between their words', async () => {
+  const piece = (str: string, left: number, baseline: number, width: number) => {
+    return { str, transform: [15, 0, 0, 15, left, baseline], width, height: 15, fontName: 'f1', hasEOL: false }
+  }
+  const items = [
+    piece('نطاق الترددات', 200, 80, 90),
+    piece('MHz', 20, 80, 175),
+    piece('للطيران', 240, 66, 50),
+    piece('RNSS', 195, 66, 40),
+    piece('والأنظمة', 130, 66, 60),
+  ]
+  const page = { pageNumber: 1, width: 300, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
+  const pdf = { pageCount: 1, getPage: () => Promise.resolve({ ...page, blocks: groupPdfTextBlocks(items, page) }) }
+  const text = await textOfPages(pdf as unknown as Parameters<typeof textOfPages>[0])
+  expect(text.replaceAll(/\s+/g, ' ')).toBe('نطاق الترددات MHz للطيران RNSS والأنظمة')
+})
+
 test('the text of whole pages keeps lines together whose pieces run to the left or stand lower', async () => {
   const piece = (str: string, left: number, baseline: number, size = 10) => {
     return { str, transform: [size, 0, 0, size, left, baseline], width: 5 * str.length, height: size }

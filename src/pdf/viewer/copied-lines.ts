@@ -16,6 +16,10 @@ type Piece = Pick<CopiedLine, 'text' | 'box'>
 const boxOf = ({ left, right, top, height }: CopiedLine['box'], isFromRight: boolean): CopiedLine['box'] =>
   isFromRight ? { left: -right, right: -left, top, height } : { left, right, top, height }
 
+/** The renderer takes lines for one whose letters nearly touch: the next one begins below, and further back. */
+const isBelow = (last: CopiedLine['box'], { left, top }: CopiedLine['box']): boolean =>
+  top > last.top + last.height / 2 && left < last.left - last.height
+
 /** Each line has its own direction; figures and names go with the lines around them. */
 function linesOf(rows: readonly (readonly Piece[])[]): CopiedLine[] {
   const texts = rows.map((pieces) => pieces.map(({ text }) => text).join(' '))
@@ -24,9 +28,14 @@ function linesOf(rows: readonly (readonly Piece[])[]): CopiedLine[] {
   return rows.flatMap((pieces, index) => {
     const goesOn = ways[index - 1] === true && (ways[index + 1] === true || RIGHT_TO_LEFT.test(texts[index]!))
     const isFromRight = ways[index] ?? (goesOn || isMostlyFromRight)
-    let line: CopiedLine | undefined
-    for (const { text, box } of pieces) line = withPiece(line, text, boxOf(box, isFromRight))
-    return line ?? []
+    const lines: CopiedLine[] = []
+    let last: CopiedLine['box'] | undefined
+    for (const { text, box: drawn } of pieces) {
+      const box = boxOf(drawn, isFromRight)
+      lines.push(withPiece(last && isBelow(last, box) ? undefined : lines.pop(), text, box))
+      last = box
+    }
+    return lines
   })
 }
 
