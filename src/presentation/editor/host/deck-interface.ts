@@ -94,8 +94,9 @@ export function createDeckInterface(
     },
     setSlidesHidden(indexes: readonly number[], hidden: boolean): void {
       const ids = idsAt(indexes)
+      if (!ids.length) return
       writable()
-      if (ids.length > 0) deck.run(ids.map((slideId) => ({ type: 'updateSlideVisibility', slideId, hidden })))
+      deck.run(ids.map((slideId) => ({ type: 'updateSlideVisibility', slideId, hidden })))
     },
     /** Answers the ids of the new slides. */
     insertSlides(source: DeckFile, { formatting, ...options }: InsertSlidesOptions = {}): Promise<readonly string[]> {
