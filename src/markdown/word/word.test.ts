@@ -1046,7 +1046,7 @@ it.each(['- a\n\n- b', '- a\n- b\n  - c'])('a list that is copied looks and is w
 })
 
 it('numbers within an item begin anew where that is pasted', async () => {
-  const { document, blocks } = await openToType('- a\n  1. b\n  2. c\n\nd\n')
+  const { document, blocks } = await openToType('- a\n  1. b\n  2. c\n\nd\n\ne\n')
   const fragment = {
     version: 1,
     blocks: [
@@ -1056,9 +1056,9 @@ it('numbers within an item begin anew where that is pasted', async () => {
       plain('rest', ''),
     ],
   } as const
-  document.write([{ type: 'fragment.insert', at: { blockId: blocks()[3]!.id, offset: 0 }, fragment }])
+  document.write([{ type: 'fragment.insert', at: { blockId: blocks()[4]!.id, offset: 0 }, fragment }])
   const marks = blocks().map((block) => (block.type === 'paragraph' ? block.numbering?.marker : ''))
-  expect(marks.slice(3, 6)).toEqual(marks.slice(0, 3))
+  expect(marks.slice(4, 7)).toEqual(marks.slice(0, 3))
   document.close()
 })
 
