@@ -2389,6 +2389,18 @@ test('columns change places under a title that spans them, but the first one hol
   expect(() => move(0, 2)).toThrow('tear merged cells')
 })
 
+test('subtotals that leave out hidden rows follow as rows are hidden and groups are closed', () => {
+  const workbook = workbookOf({ A1: 1, A2: 2, A3: 4, A4: '=SUBTOTAL(109,A1:A3)', B4: '=SUBTOTAL(9,A1:A3)' })
+  const totals = () => [valuesOf(workbook)['A4'], valuesOf(workbook)['B4']]
+  change(workbook, { type: 'row.visibility.set', sheet, index: 0, count: 1, hidden: true })
+  expect(totals()).toEqual([6, 7])
+  const group = { type: 'row.outline.group', sheet, index: 1, count: 1 } as const
+  change(workbook, group, { type: 'row.outline.showLevel', sheet, level: 1 })
+  expect(totals()).toEqual([4, 7])
+  workbook.undo()
+  expect(totals()).toEqual([6, 7])
+})
+
 test('a spilling formula that goes with its row takes its values along', () => {
   const workbook = workbookOf({ A1: 1, B2: '=SEQUENCE(4)' })
   change(workbook, { type: 'row.delete', sheet, index: 1, count: 1 })

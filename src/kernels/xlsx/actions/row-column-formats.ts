@@ -1,4 +1,4 @@
-import type { ColumnFormat, RowFormat, Sheet } from '../store'
+import { type ColumnFormat, type RowFormat, type Sheet, WHOLE_SHEET } from '../store'
 import type { ActionContext } from './context'
 
 type ColumnPatch = Partial<Omit<ColumnFormat, 'first' | 'last'>>
@@ -60,9 +60,19 @@ export function formatRows(
 ): void {
   const { rowFormats } = context.workbook
   const { cells } = context.workbook.edit(key)
+  const turned: number[] = []
   for (let row = first; row <= last; row++) {
-    cells.setRowFormat(row, rowFormats.add(withoutUndefined(change(rowFormats.get(cells.rowFormat(row)), row))))
+    const before = rowFormats.get(cells.rowFormat(row))
+    const next = withoutUndefined(change(before, row))
+    cells.setRowFormat(row, rowFormats.add(next))
+    if (next.hidden !== before.hidden) turned.push(row)
   }
+  calculateRows(context, key, turned)
+}
+
+/** Subtotals can leave out rows that are hidden. */
+function calculateRows({ workbook }: ActionContext, key: number, rows: readonly number[]): void {
+  if (rows.length) workbook.dirty.addArea(key, { ...WHOLE_SHEET, top: rows[0]!, bottom: rows.at(-1)! })
 }
 
 /** The same where the change asks for nothing but what the row has: few formats serve all rows. */
@@ -76,14 +86,18 @@ export function formatRowsAlike(
   const { rowFormats } = context.workbook
   const { cells } = context.workbook.edit(sheet.key)
   const changed = new Map<number, number>()
+  const turned: number[] = []
   for (let row = first; row <= last; row++) {
     const format = cells.rowFormat(row)
     let next = changed.get(format)
     if (next === undefined) {
       changed.set(format, (next = rowFormats.add(withoutUndefined(change(rowFormats.get(format))))))
     }
-    if (next !== format) cells.setRowFormat(row, next)
+    if (next === format) continue
+    cells.setRowFormat(row, next)
+    if (rowFormats.get(next).hidden !== rowFormats.get(format).hidden) turned.push(row)
   }
+  calculateRows(context, sheet.key, turned)
 }
 
 function withoutUndefined<T extends object>(record: T): T {
