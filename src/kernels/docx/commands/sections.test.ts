@@ -5,6 +5,8 @@ import {
   headerFootersAsText,
   pageBreaksOf,
   type ParagraphBlock,
+  paragraphsOf,
+  paragraphText,
   resolveHeaderFooterVariant,
 } from '@/word/model'
 import { body, fileOf, ids, openDocument, range, run, texts } from '../document.fixture'
@@ -77,6 +79,17 @@ test.each([
   again.open(kernel.save())
   expect(kinds(kernel.document.blocks).slice(1)).toEqual(['paragraph', 'sectionBreak', 'paragraph'])
   expect(kinds(again.document.blocks)).toEqual(kinds(kernel.document.blocks))
+})
+
+test('a paragraph put behind the unseen end of a section adds no empty line', () => {
+  const kernel = openDocument(body('One', '<w:p><w:pPr><w:sectPr/></w:pPr></w:p>', 'Two'))
+  run(kernel, { type: 'paragraph.insert', after: ids(kernel)[1]!, text: 'New' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const one of [kernel, again]) {
+    const seen = paragraphsOf(one.document).filter(({ sectionBreakCarrier }) => !sectionBreakCarrier)
+    expect(seen.map(paragraphText)).toEqual(['One', 'New', 'Two'])
+  }
 })
 
 test('the page between a page break and a new section has a line, whose removal takes the page away', () => {

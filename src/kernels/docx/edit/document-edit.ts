@@ -709,7 +709,11 @@ export class DocumentEdit {
     this.placeBlocks(near, side, this.isTracked ? this.asInserted(blocks) : blocks, isOutside)
   }
 
-  private placeBlocks(near: string, side: 'before' | 'after', blocks: readonly WordBlock[], isOutside = false): void {
+  private placeBlocks(near: string, given: 'before' | 'after', blocks: readonly WordBlock[], isOutside = false): void {
+    const side =
+      given === 'after' && this.isSectionEnd(near) && !blocks.some(({ type }) => type === 'sectionBreak')
+        ? 'before'
+        : given
     const beyond = isOutside && this.hasControlsRound(near) ? this.neighbour(near, side)?.id : undefined
     this.blocks.splice(near, side === 'after' ? 1 : 0, 0, blocks)
     for (const block of blocks) this.affected.add(block.id)
@@ -717,6 +721,13 @@ export class DocumentEdit {
     if (last?.type === 'paragraph' && last.markRevision) this.keepSectionEnd(last.id)
     if (!isOutside) this.joinControls(near, side, blocks)
     else if (beyond !== undefined) this.joinControls(near, side, blocks, beyond)
+  }
+
+  /** Whether a line only holds the break behind it. It would be seen as soon as something stood between them. */
+  private isSectionEnd(id: string): boolean {
+    const block = this.block(id)
+    const isCarrier = block.type === 'paragraph' && block.sectionBreakCarrier === true
+    return isCarrier && this.neighbour(id, 'after')?.type === 'sectionBreak'
   }
 
   /**
