@@ -85,6 +85,14 @@ it.each([
   ['> 1. [a\n>\n> ## b]', 'quote', '[> 1. a\n>\n> b]'],
   ['> [a\n>\n> b]', 'heading-3', '[### a\n\n### b]'],
   ['a[]\n---\n\nb', 'heading-1', '# a[]\n\nb'],
+  ['a\n# b[]\nc\n', 'normal', 'a\n\nb[]\n\nc\n'],
+  ['> a\n> b[]\n> c', 'normal', '> a\n\nb[]\n> c'],
+  ['a[]\n===\nb', 'normal', 'a[]\n\nb'],
+  ['# a\nb[]\nc\n- d', 'quote', '# a\n> b[]\n\nc\n- d'],
+  ['a\nb[]\nc', 'normal', 'a\nb[]\nc'],
+  ['| a |\n| - |\n# b[]\n', 'normal', '| a |\n| - |\n\nb[]\n'],
+  ['# b[]\n| a |\n| - |\n', 'heading-2', '## b[]\n| a |\n| - |\n'],
+  ['a\nb[]\nc', 'heading-2', 'a\n## b[]\nc'],
 ] as const)('the caret stays at its letter, and several lines stay selected: %j as %s', (marked, style, expected) => {
   expect(run(marked, (text, range) => paragraphStyleCommand(text, range, style))).toBe(expected)
 })

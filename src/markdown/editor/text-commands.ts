@@ -35,9 +35,13 @@ const blankLine = /[ \t]*(?:\r?\n[ \t]*(?:\r?\n|$)|$)/
 
 /** Whether a place lies in a table, which no blocks can stand in. */
 function isInTable(text: string, offset: number): boolean {
-  const above = text.slice(0, lineEnd(text, offset)).split(blankLines).at(-1)!
-  const below = text.slice(lineEnd(text, offset))
-  return /^(?=.*\|)(?=.*-)[ \t>|:-]+$/m.test(above + below.slice(0, below.search(blankLine)))
+  const end = lineEnd(text, offset)
+  const above = text.slice(0, end).split(blankLines).at(-1)!
+  if (/^[ \t>]*#{1,6}[ \t]/.test(above.slice(lineStart(above, above.length)))) return false
+  // A heading ends it.
+  const rows = above.split(/\n(?=[ \t>]*#{1,6}[ \t])/).at(-1)!
+  const below = text.slice(end)
+  return /^(?=.*\|)(?=.*-)[ \t>|:-]+$/m.test(rows + below.slice(0, below.search(blankLine)))
 }
 
 /** The line before the one that starts at an offset; empty at the top. */
@@ -325,6 +329,12 @@ export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 |
 const stylePrefix =
   /^( {0,3}(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:>[ \t]?((?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*))?(?:#{1,6}[ \t]+)?/
 
+const rule = String.raw`([-*_=])(?:[ \t]*\1){2,}[ \t]*$`
+/** A line that isn't read as more of the words above it. */
+const opensBlock = new RegExp(String.raw`^[ \t]*(?:$|[>|<]|#{1,6}[ \t]|(?:[-+*]|1[.)])[ \t]|\`{3}|~{3}|\$\$|${rule})`)
+/** One with which no words below it go on. */
+const closesWords = new RegExp(String.raw`^[ \t]*(?:$|#{1,6}[ \t]|\`{3}|~{3}|\$\$|${rule})`)
+
 /** Makes the lines of the selection headings, quotes or plain text. In tables and settings there are none. */
 export function paragraphStyleCommand(
   text: string,
@@ -345,14 +355,22 @@ export function paragraphStyleCommand(
       return style === 'quote' ? items + prefix + quoted : items + quoted + prefix
     })
   const next = old.replaceAll(/[^\r\n]+/g, withStyle) || prefix
+  const replaced = { start, end: end + underlineAt(text, end).length }
+  const wasParted = text.slice(replaced.start, replaced.end) !== next
+  const below = text.slice(replaced.end).replace(/^\r?\n/, '')
+  // Without a blank line, plain words are read with those above, and go on with a quote.
+  const isJoined =
+    wasParted && style === 'normal' && !opensBlock.test(next) && !closesWords.test(lineAbove(text, start))
+  const isFollowed = wasParted && !prefix.startsWith('#') && !opensBlock.test(below.slice(0, lineEnd(below, 0)))
+  const [lead, trail] = [isJoined, isFollowed].map((isRead) => (isRead ? lineBreakOf(text) : ''))
+  const from = start + lead!.length
   const behind = selection.start === selection.end ? end - selection.end : 0
-  const caret = caretAt(start + Math.max(prefix.length, next.length - behind))
+  const caret = caretAt(from + Math.max(prefix.length, next.length - behind))
   // Whoever changes their mind does so for all of the lines.
   const isSeveral = text.slice(selection.start, selection.end).includes('\n')
-  const replaced = { start, end: end + underlineAt(text, end).length }
   return {
-    action: { type: 'replaceText', range: replaced, text: next },
-    selection: isSeveral ? { start, end: start + next.length, direction: 'forward' } : caret,
+    action: { type: 'replaceText', range: replaced, text: lead + next + trail },
+    selection: isSeveral ? { start: from, end: from + next.length, direction: 'forward' } : caret,
   }
 }
 
