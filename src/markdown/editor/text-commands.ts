@@ -151,7 +151,9 @@ function listCommand(
   }
   const isList = lines.every((line) => !line.trim() || markOf(line))
   const above = lineAbove(text, range.start)
-  let number = Number.parseInt(markOf(above) ?? '', 10) || 0
+  // Numbers count on from the item above, but not from the one that they stand in.
+  const isBeside = itemStart.exec(above)![1] === itemStart.exec(lines[0]!)![1]
+  let number = (isBeside && Number.parseInt(markOf(above) ?? '', 10)) || 0
   const written = lines.map((line) =>
     line.trim() ? line.replace(itemStart, isList ? '$1' : `$1${isBullet ? '-' : `${++number}.`} `) : line,
   )
@@ -159,7 +161,8 @@ function listCommand(
   // Side by side, paragraphs would be one, or belong to the item before.
   const lead = isList && above.trim() ? lineBreak : ''
   const below = text.slice(range.end + underline.length).replace(/^\r?\n/, '')
-  const trail = isList && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
+  const isParted = isList || underline !== ''
+  const trail = isParted && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
   const next = lead + written.join(isList ? lineBreak + lineBreak : lineBreak)
   const replaced = { start: range.start, end: range.end + underline.length }
   const action = { type: 'replaceText', range: replaced, text: next + trail } as const
@@ -327,7 +330,7 @@ export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 |
 
 /** A heading may stand in an item of a list, and both in a quote. */
 const stylePrefix =
-  /^( {0,3}(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:>[ \t]?((?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*))?(?:#{1,6}[ \t]+)?/
+  /^([ \t]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:>[ \t]?((?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*))?(?:#{1,6}[ \t]+)?/
 
 const rule = String.raw`([-*_=])(?:[ \t]*\1){2,}[ \t]*$`
 /** A line that isn't read as more of the words above it. */
