@@ -73,10 +73,20 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
         x: shape.x + diagram.x,
         y: shape.y + diagram.y,
       }))
-      run([
-        { type: 'pasteElements', slideId, elements, offsetX: 0, offsetY: 0 },
+      const newElementIds = elements.map((_, index) => `${elementId}-shape${index + 1}`)
+      const at = selection.slide.value!.elements.findIndex(({ id }) => id === elementId)
+      const isDone = run([
+        { type: 'pasteElements', slideId, elements, offsetX: 0, offsetY: 0, newElementIds },
+        // What lay on the diagram lies on its shapes.
+        ...newElementIds.map((id, index) => ({
+          type: 'reorderElement',
+          slideId,
+          elementId: id,
+          index: at + 1 + index,
+        })),
         { type: 'deleteSelection', slideId, elementIds: [elementId] },
       ] as EditorAction[])
+      if (isDone) selection.select(newElementIds)
     },
   }
 }
