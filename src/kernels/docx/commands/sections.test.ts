@@ -92,6 +92,18 @@ test('a paragraph put behind the unseen end of a section adds no empty line', ()
   }
 })
 
+test('an empty line that is joined with the unseen end of a section stays, in the file too', () => {
+  const kernel = openDocument(body('One', '', '<w:p><w:pPr><w:sectPr/></w:pPr></w:p>', 'Two'))
+  const [, firstBlockId = '', secondBlockId = ''] = ids(kernel)
+  run(kernel, { type: 'paragraph.merge', firstBlockId, secondBlockId })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const one of [kernel, again]) {
+    const seen = paragraphsOf(one.document).filter(({ sectionBreakCarrier }) => !sectionBreakCarrier)
+    expect(seen.map(paragraphText)).toEqual(['One', '', 'Two'])
+  }
+})
+
 test('the page between a page break and a new section has a line, whose removal takes the page away', () => {
   const pageBreak = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>'
   const kernel = openDocument(body('One') + pageBreak + body('two'))

@@ -1145,8 +1145,9 @@ export class DocumentEdit {
     const borders = first.__paragraphBorders ?? []
     const isLine = borders.length > 0 && !borders.some(({ side }) => side === 'left' || side === 'right')
     const isDrawn = isLine && isEmptyInlines(second.children)
-    // Objects beside the text don't make a line of their own.
-    const isEmpty = !isDrawn && isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
+    // Objects beside the text don't make a line of their own. What only holds a section's end has no look to give.
+    const isUnseen = second.sectionBreakCarrier === true
+    const isEmpty = !isDrawn && !isUnseen && isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
     const { markRevision: end, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
     const children = [...first.children, ...second.children].filter(
       (node, _index, all) => node.type !== 'text' || node.text !== '' || all.length === 1,
