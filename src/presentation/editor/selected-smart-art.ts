@@ -48,6 +48,8 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
       const { value: diagram } = element
       if (!diagram) return
       const { slideId, elementId } = target()
+      // What lay on the diagram lies on what takes its place.
+      const at = selection.slide.value!.elements.findIndex(({ id }) => id === elementId)
       if (to === 'text') {
         const { x, y, width, height, diagram: data = { points: [] } } = diagram
         const paragraphs = drawingmlSmartArtOutline(data).map(({ text, level }) => ({
@@ -59,11 +61,13 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
           indent: -24,
         }))
         const id = `${elementId}-text`
-        run([
+        const isWritten = run([
           { type: 'deleteSelection', slideId, elementIds: [elementId] },
           { type: 'addTextBox', slideId, id, text: '', x, y, width, height },
           { type: 'rewriteSlideText', slideId, elementId: id, paragraphs },
+          { type: 'reorderElement', slideId, elementId: id, index: at },
         ] as EditorAction[])
+        if (isWritten) selection.select([id])
         return
       }
       const shapes = diagram.diagramDrawingElements
@@ -74,10 +78,8 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
         y: shape.y + diagram.y,
       }))
       const newElementIds = elements.map((_, index) => `${elementId}-shape${index + 1}`)
-      const at = selection.slide.value!.elements.findIndex(({ id }) => id === elementId)
       const isDone = run([
         { type: 'pasteElements', slideId, elements, offsetX: 0, offsetY: 0, newElementIds },
-        // What lay on the diagram lies on its shapes.
         ...newElementIds.map((id, index) => ({
           type: 'reorderElement',
           slideId,
