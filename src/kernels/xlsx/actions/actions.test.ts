@@ -2401,6 +2401,16 @@ test('subtotals that leave out hidden rows follow as rows are hidden and groups 
   expect(totals()).toEqual([6, 7])
 })
 
+test('formulas that count the sheets, or tell where one stands, follow as sheets come, go and move', () => {
+  const workbook = workbookOf({ A1: '=SHEETS()', A2: '=SHEET("Other")' }, { Other: { A1: 1 } })
+  const after = (...actions: Parameters<typeof change>[1][]) => {
+    change(workbook, ...actions)
+    return [valuesOf(workbook)['A1'], valuesOf(workbook)['A2']]
+  }
+  expect(after({ type: 'sheet.duplicate', sheet })).toEqual([3, 3])
+  expect(after({ type: 'sheet.reorder', sheet: 'sheet-2', index: 1 })).toEqual([3, 2])
+})
+
 test('a spilling formula that goes with its row takes its values along', () => {
   const workbook = workbookOf({ A1: 1, B2: '=SEQUENCE(4)' })
   change(workbook, { type: 'row.delete', sheet, index: 1, count: 1 })

@@ -613,12 +613,15 @@ export class Engine implements FormulaEngine {
   }
 }
 
+/** These tell of the sheets themselves. */
+const ABOUT_SHEETS: ReadonlySet<string> = new Set(['SHEET', 'SHEETS'])
+
 /** Whether a formula calls names, tables or other sheets, which may mean others now. */
 function readsSurroundings(expression: Expression): boolean {
   let reads = false
   walkExpression(expression, (one) => {
     if (one.type === 'name' || one.type === 'table' || (one.type === 'area' && one.span)) reads = true
-    if (one.type === 'call' && !Object.hasOwn(FUNCTIONS, one.name)) reads = true
+    if (one.type === 'call' && (ABOUT_SHEETS.has(one.name) || !Object.hasOwn(FUNCTIONS, one.name))) reads = true
   })
   return reads
 }
