@@ -9,7 +9,7 @@ export function escapeMarkdown(text: string, isLineStart = true): string {
   )
   if (!isLineStart) return escaped
   return escaped
-    .replace(/^(\s*)(#{1,6}(?=\s|$)|[-+>](?=\s|$)|=+$|\|?[ \t]*:?-[-|: \t]*$)/, String.raw`$1\$2`)
+    .replace(/^(\s*)(#{1,6}(?=\s|$)|[-+](?=\s|$)|>|=+$|\|?[ \t]*:?-[-|: \t]*$)/, String.raw`$1\$2`)
     .replace(/^(\s*\d{1,9})([.)](?=\s|$))/, String.raw`$1\$2`)
 }
 

@@ -84,6 +84,9 @@ function targetOf(
   return reference.written || (isTaken ? '[]' : '')
 }
 
+/** A dollar sign at the end of words would begin a formula with the signs of the next ones. */
+const withoutFormula = (text: string) => text.replace(/(?<!\\)\$$/, String.raw`\$`)
+
 /** After nothing else on a line, signs may begin a list, a heading or a quote. */
 const isLineStart = (before: string) => /(?:^|\n)[\s\d#>+\-=|:.)]*$/.test(before)
 /** What stands before text that can't begin a line. */
@@ -140,7 +143,8 @@ export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: Link
     const last = inner.at(-1)!
     const hasOwn = last.type !== 'text' || isCode(last)
     const { sourceAnchors: _, ...bare } = last
-    const words = inlineNodesToMarkdown(hasOwn ? inner : inner.with(-1, bare as InlineNode), names, inside)
+    const own = inlineNodesToMarkdown(hasOwn ? inner : inner.with(-1, bare as InlineNode), names, inside)
+    const words = hasOwn ? own : withoutFormula(own)
     const next = nodes[markEnd]
     const [after = ''] = next ? (/^[*~]*[^]/u.exec(inlineNodesToMarkdown([next], names, withinLine)) ?? []) : []
     text += writeMarked(words, mark[1], before + text, after) + (hasOwn ? '' : attributesOf(last))
@@ -164,7 +168,7 @@ const withoutMark = (node: InlineNode, mark: Mark): InlineNode =>
 function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, names?: LinkNames): string {
   const context = { names, before, next: next?.type === 'text' ? next.text : next?.type === 'hyperlink' ? '[' : '' }
   switch (node.type) {
-    case 'text':
+    case 'text': {
       if (node.sourceType === rawTextType) return node.text
       if (isSoftBreak(node) && node.text.startsWith(' ')) {
         // Where a paragraph was split at the end of a line, the next one begins with the blank.
@@ -174,9 +178,11 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
         const text = node.text.slice(1)
         return text ? start + nodeToMarkdown({ ...typed, text }, before + start, next, names) : start
       }
-      return isCode(node)
-        ? codeSpan(node.text) + attributesOf(node)
-        : escapeText(node.text, before, names, !!next && !(next.type === 'text' && /^[^([:]/.test(next.text)))
+      if (isCode(node)) return codeSpan(node.text) + attributesOf(node)
+      const isFollowed = !!next && !(next.type === 'text' && /^[^([:]/.test(next.text))
+      const words = escapeText(node.text, before, names, isFollowed)
+      return next && !(next.type === 'text' && /^\s/.test(next.text)) ? withoutFormula(words) : words
+    }
     case 'tab':
       return '\t'
     case 'break':

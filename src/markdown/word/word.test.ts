@@ -56,6 +56,8 @@ it.each([
   ['a **bold *both* word**', undefined],
   ['[text](https://a.b "title") and <https://a.b>', undefined],
   ['$a^2$ costs \\$5', undefined],
+  ['costs \\$**5** or **6\\$** or $**c**$', undefined],
+  ['\\>5 % or > 6', undefined],
   ['# Title {#own}', undefined],
   ['> quoted', 'quoted'],
   ['```js\nlet a\n\nlet b\n```', undefined],
