@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { nextTick } from 'vue'
 import { holdKeys } from '@/ui/base'
 import { cellAt, cellStyleAt, parseCellAddress, type WorksheetState } from '../../session'
@@ -75,6 +75,14 @@ test('Enter leads below the first cell of a row filled by Tab, also when somebod
   expect(session.getSelection().range).toBe('F3')
   await userEvent.keyboard('{Enter}')
   expect(session.getSelection().range).toBe('D4')
+})
+
+test('Enter ends a cell behind a word that the keyboard has not ended yet', async () => {
+  await begin('A1')
+  await cdp().send('Input.imeSetComposition', { text: 'word', selectionStart: 4, selectionEnd: 4 })
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => session.getSelection().range).toBe('A2')
+  expect(cellAt(sheet().cells, 0, 0)?.value).toBe('word')
 })
 
 test('a click begins a row for Tab and Enter, also on the cell where Tab led', async () => {
