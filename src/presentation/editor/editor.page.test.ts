@@ -1055,6 +1055,27 @@ test('lines that are copied within a text keep their level and their size', asyn
   await expect.poll(() => lines(wrapper.vm.getDocument()!)).toEqual([...both, ...both])
 })
 
+test('an arrow of a symbol font is still one after it was cut and pasted', async () => {
+  const deck = Deck.create()
+  const { id: elementId } = deck.model.slides[0]!.elements[0]!
+  const runs = [{ text: 'Quay ' }, { text: '\uF0E0', fontFamily: 'Arial', symbolFontFamily: 'Wingdings' }]
+  deck.run({ type: 'rewriteSlideText', slideId: '256', elementId, paragraphs: [{ runs }] })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Quay').last().click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const clipboardData = new DataTransfer()
+  const send = (type: 'cut' | 'paste') =>
+    document.activeElement!.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  const letters = () => {
+    const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
+    return title?.type === 'text' && title.paragraphs[0]!.runs.map(({ text, fontFamily }) => [text, fontFamily]).at(-1)
+  }
+  send('cut')
+  await expect.poll(letters).toBeUndefined()
+  send('paste')
+  await expect.poll(letters).toEqual(['\uF0E0', 'Wingdings'])
+})
+
 test('a double click on words just below the frame of another text means these words', async () => {
   const deck = Deck.create()
   const [title, body] = deck.model.slides[0]!.elements as [PptxElement, PptxElement]

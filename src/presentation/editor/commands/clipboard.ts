@@ -63,6 +63,7 @@ import {
   type PptxSlide,
   type PptxTableElement,
 } from '../../model'
+import { symbolFamilyOf } from '../../render'
 import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import { type CellRange, withWholeCells } from '../cell-range'
@@ -342,7 +343,11 @@ function movedText(paragraphs: readonly PptxParagraph[]): MarkedText {
     for (const { text: words, ...run } of runs) {
       const { hyperlink, hyperlinkAction, hyperlinkTooltip } = run
       const links = (hyperlink ?? hyperlinkAction) ? { hyperlink, hyperlinkAction, hyperlinkTooltip } : {}
-      marks.push({ start: text.length, end: text.length + words.length, fields: { ...links, ...letterFormat(run) } })
+      const fontFamily = symbolFamilyOf(run, words)
+      // Arrows and ticks of a symbol font are boxes in any other.
+      const symbols = fontFamily !== run.fontFamily && { fontFamily }
+      const fields = { ...links, ...letterFormat(run), ...symbols }
+      marks.push({ start: text.length, end: text.length + words.length, fields })
       text += words === '\n' ? '\v' : words
     }
   }
