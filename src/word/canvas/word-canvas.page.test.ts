@@ -2189,6 +2189,41 @@ test('a picture that is dragged to the middle of two columns, and back into the 
   }
 })
 
+test('a picture that is dragged back onto the page before goes where its new text goes', async () => {
+  const size = { widthPx: 200, heightPx: 150 } as const
+  const place = { wrap: 'square', verticalPosition: { relativeTo: 'paragraph', offsetPx: 5 } } as const
+  const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, ...place, ...size } as const
+  const blocks = Array.from({ length: 12 }, (_, index) => {
+    const paragraph = createParagraph(`p${index}`, 'The tide came in at six and found eleven people there. '.repeat(6))
+    return index === 8 ? { ...paragraph, children: [picture, ...paragraph.children] } : paragraph
+  })
+  const blank = createBlankDocument('')
+  const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+  const page = { pageSize: { width: 816, height: 620 }, pageMargins }
+  const { controller, host } = await mountCanvas(
+    blocks,
+    {},
+    { ...blank, sections: [{ ...blank.sections[0]!, ...page }] },
+  )
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')
+  const pageOf = () => element()?.closest('[data-page-index]')?.getAttribute('data-page-index')
+  const topOf = (one: Element) => one.getBoundingClientRect().top
+  const top = () => Math.round(topOf(element()!) - topOf(host.querySelector('[data-page-index="0"]')!))
+  await expect.poll(pageOf).toBe('1')
+  const before = top()
+  // A little of it reaches into the lower margin.
+  const deltaY = 465 - before
+  element()!.style.transform = `translate(0px, ${deltaY}px)`
+  const detail = { nodeId: 'picture', wrap: 'square', deltaX: 0, deltaY, clientX: 0, clientY: 0 }
+  element()!.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+  await expect.poll(pageOf).toBe('0')
+  await expect.poll(() => Math.abs(top() - before - deltaY)).toBeLessThan(2)
+  const put = top()
+  const range = { anchor: { blockId: 'p0', offset: 0 }, focus: { blockId: 'p0', offset: 200 } }
+  controller.execute({ type: 'text.delete', range })
+  await expect.poll(() => put - top()).toBeGreaterThan(10)
+})
+
 test('a click with Shift marks the text from a caret before a picture on', async () => {
   const picture = { id: 'picture', type: 'inlinePicture', src: PIXEL, widthPx: 100, heightPx: 100 } as const
   const icon = { ...createParagraph('icon'), children: [picture] }

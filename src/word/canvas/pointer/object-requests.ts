@@ -17,6 +17,7 @@ import {
   type ParagraphBlock,
   type PictureNode,
   positionAfterDeletion,
+  resolveParagraphFormats,
   takeOutCommands,
   tracksChanges,
   twipsOf,
@@ -26,6 +27,7 @@ import {
 import {
   columnsWithWords,
   drawingAsShown,
+  type Exclusion,
   heightWithout,
   isContentSized,
   isSkipped,
@@ -284,11 +286,14 @@ export function createObjectRequests({
       // Text that goes to another page for it, or comes back, takes its paragraph to another place.
       ...((staying || holder !== wanted || isBelowColumns || isAcross) && pinned),
     }
+    const inText = props.view !== 'web' && holder && target !== page && !isBelowColumns && !isAcross && !isSkipped(node)
+    const besideText = inText ? placeInText(target, holder, { ...node, ...placement }, together) : undefined
+    const placed = besideText ? { ...placement, verticalPosition: besideText } : placement
     const at = holder && { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
     const moved = at
-      ? moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement, together.size > 0)
+      ? moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placed, together.size > 0)
       : []
-    return moved.length > 0 ? moved : formatCommand(node, placement)
+    return moved.length > 0 ? moved : formatCommand(node, placed)
   }
 
   /** The document without an object and all that goes with it. */
@@ -337,13 +342,54 @@ export function createObjectRequests({
     const without = documentWithout(node, together)
     const stays = (holder: Element) => {
       const holderId = holder.getAttribute(marks.blockId)!
-      const blocks = without.blocks.map((block) =>
-        block.id === holderId && block.type === 'paragraph' ? { ...block, children: [node, ...block.children] } : block,
-      )
-      return beginningOn(page, { ...without, blocks }).has(holderId)
+      return beginningOn(page, withObjectIn(without, holderId, node)).has(holderId)
     }
     const before = holders.slice(0, holders.indexOf(wanted) + 1)
     return before.slice(-MOST_TRIALS).findLast(stays) ?? wanted
+  }
+
+  const withObjectIn = (document: WordDocument, holderId: string, node: InlineNode): WordDocument => ({
+    ...document,
+    blocks: document.blocks.map((block) =>
+      block.id === holderId && block.type === 'paragraph' ? { ...block, children: [node, ...block.children] } : block,
+    ),
+  })
+
+  /**
+   * How far below its new paragraph an object stands that has a place on the page, once text has made way for it: with that
+   * it goes where its text goes. Nothing where the paragraph would leave the page for it.
+   */
+  function placeInText(
+    page: Element,
+    holder: Element,
+    node: InlineNode & ObjectPlacement & Pick<PictureNode, 'heightPx'>,
+    together: ReadonlySet<string>,
+  ): { readonly relativeTo: string; readonly offsetPx: number } | undefined {
+    const document = props.document!
+    const hasCaption = captionBoxOf(findInlineNode(document, node.id)!.paragraph, node.id) !== undefined
+    if (node.verticalPosition?.relativeTo !== 'page' || together.size > 0 || hasCaption) return undefined
+    const holderId = holder.getAttribute(marks.blockId)!
+    const without = documentWithout(node, together)
+    const pieceWith = (one: InlineNode) =>
+      previewPage(withObjectIn(without, holderId, one), pageIndexOf(page))?.blocks.find(
+        ({ id, __layoutContinuation }) => id === holderId && !__layoutContinuation,
+      )
+    const { heightPx = 150, distanceFromTextPx: { top = 0, bottom = 0 } = {} } = node
+    const roomIn = (piece: ReturnType<typeof pieceWith>, isOwn: (one: Exclusion) => boolean) =>
+      piece?.type === 'paragraph' ? piece.__layoutPageExclusions?.find(isOwn) : undefined
+    const isWhole = (one: Exclusion) => Math.abs(one.bottom - one.top - heightPx - top - bottom) < 1
+    const put = pieceWith(node)
+    const room = roomIn(put, isWhole)
+    if (!room || put?.type !== 'paragraph') return undefined
+    const { spaceBeforePt = 0 } = resolveParagraphFormats(document.styles, put).paragraphFormat
+    const placeOf = (one: Exclusion) => ({
+      relativeTo: 'paragraph',
+      offsetPx: Math.max(0, one.bottom - bottom - heightPx) + (spaceBeforePt * 4) / 3,
+    })
+    const piece = pieceWith({ ...node, verticalPosition: placeOf(room) } as InlineNode)
+    // Above notes it stands higher than it was put. Of what begins above the paragraph, only the rest takes room.
+    const isRaised = (one: Exclusion) => Math.abs(one.width - room.width) < 1 && (isWhole(one) || one.top === 0)
+    return piece && placeOf(roomIn(piece, isRaised) ?? room)
   }
 
   /** How far a paragraph below the columns goes up when an object leaves them. */
