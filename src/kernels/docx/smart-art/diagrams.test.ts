@@ -129,6 +129,9 @@ test('one node gets another look; the shapes of the others stay as their program
     { text: 'Load', fill: '#AA0000', diagramShapeId: '{A}', textFormat: { bold: true } },
     { text: 'Sail', diagramShapeId: '{B}' },
   ])
+  const [changed] = drawings(again)
+  run(again, { type: 'drawing.smartArt.node.format', drawingId: changed!.id, nodeId: id!, format: { fontSize: 20 } })
+  expect(drawings(reopened(again))[0]!.elements[0]!.textFormat).toMatchObject({ fontSizePt: 15 })
 })
 
 test('layout and colours change', () => {

@@ -205,6 +205,10 @@ const lookOf = ({ widthPx, heightPx, elements }: DrawingNode) => [
   elements.map(({ text: _text, textFormat: { fontSizePt: _size, ...letters } = {}, ...look }) => [look, letters]),
 ]
 
+/** Letters shrink for longer texts. These are the sizes that people chose. */
+const chosenSizes = ({ nodes = [] }: DrawingmlDiagramData) =>
+  Object.fromEntries(nodes.map(({ id, fontSize }) => [id, fontSize]))
+
 /** The stored drawing of a diagram with its new texts; nothing when more than those has changed. */
 export function storedDrawing(
   text: string | undefined,
@@ -214,5 +218,6 @@ export function storedDrawing(
   old: DrawingmlDiagramData,
 ): string | undefined {
   const isStored = node.elements.some(({ diagramShapeId }) => diagramShapeId)
-  return text && isStored && saysTheSame(lookOf(node), lookOf(before)) ? changeDrawingTexts(text, old, data) : undefined
+  const isSameLook = saysTheSame(lookOf(node), lookOf(before)) && saysTheSame(chosenSizes(data), chosenSizes(old))
+  return text && isStored && isSameLook ? changeDrawingTexts(text, old, data) : undefined
 }
