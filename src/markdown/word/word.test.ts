@@ -898,6 +898,16 @@ it('a list below another one counts anew in the source, too', async () => {
   document.close()
 })
 
+it('a rule that comes to the top begins no settings', async () => {
+  const before = 'a\n\n---\n\nb\n\n---\n'
+  const { document, blocks, source } = await openToType(before)
+  document.write([{ type: 'paragraph.delete', blockIds: [blocks()[0]!.id] }])
+  expect(source()).toBe('***\n\nb\n\n---\n')
+  document.step('undo')
+  expect(source()).toBe(before)
+  document.close()
+})
+
 it('paragraphs stay two when the rule between them goes', async () => {
   const { document, blocks, source } = await openToType('a\n***\nb\n')
   const [, rule, below] = blocks()
@@ -1005,6 +1015,8 @@ it.each<
   ['- a\n  1. b\n  2. c\n\n     d\n- e\n', 'b', 'to code', '- a\n\n```\nb\n```\n\n1. c\n\n   d\n\n- e\n'],
   ['- a\n  - b\n\n    c\n- d\n', 'b', 'out', '- a\n- b\n\n  c\n\n- d\n'],
   ['> - a\n\n- b\n', 'b', 'in', '> - a\n\n- b\n'],
+  ['*   a\n\n    > b\n\nc\n', 'a', 'to normal', 'a\n\n> b\n\nc\n'],
+  ['*   a\n\n    b\n\nc\n', 'a', 'deleted', 'b\n\nc\n'],
   ['- a\n- [ ] b\n', 'a', 'unlisted', 'a\n\n- [ ] b\n'],
   ['> - a\n>\n>   b\n>\n> - c\n', 'b', 'to normal', '> - a\n\nb\n\n> - c\n'],
   ['- x\n  > 1. a\n  >\n  >    b\n  > 2. c\n', 'b', 'to normal', '- x\n  > 1. a\n\n  b\n\n  > 2. c\n'],

@@ -265,7 +265,13 @@ export class WrittenMarkdown {
   /** A block as what it is below those that stand above it now. */
   private kept(entry: Entry, written: readonly Entry[], first: number): Entry {
     const { block, gap, text, prefix } = entry
-    const above = written.at(-1) ?? this.entries[first - 1]
+    // Empty lines of the page aren't in the source.
+    const isThere = (one: Entry) => one.text !== ''
+    let index = first - 1
+    while (index > 0 && !isThere(this.entries[index]!)) index--
+    const above = written.findLast(isThere) ?? this.entries[index]
+    // At the top, a line of hyphens would begin the settings, which end with the next one.
+    if (!above?.text && !this.head.trim() && /^---\s*$/.test(text)) return { ...entry, text: '***' }
     if (!above?.text || !text || heldIn(gap)) return entry
     // What parted words from those above, or from a table, is gone or has become words itself.
     const isOpen = above.block.type === 'table' || isWords(above)
@@ -285,6 +291,12 @@ export class WrittenMarkdown {
       return isOwn ? entry : { ...entry, prefix: inner, text: this.withPrefix(blockToMarkdown(block), inner) }
     }
     const hasWords = (one: Entry) => one.text.length > one.prefix.length
+    // Without their item, the words that stood far in would be code.
+    const isLeft = !isListItem(block) && !isCode && /^(?: {4}|\t)/.test(prefix) && hasWords(above)
+    if (isLeft && !this.isWithinList(block, level ?? 0, written, first)) {
+      const own = isQuote(block) ? '> ' : ''
+      return { ...entry, prefix: own, text: this.withPrefix(blockToMarkdown(block, this.linkNames), own) }
+    }
     const mark = isListItem(block) ? markOf(prefix) : undefined
     if (!mark || !isListItem(block)) return entry
     if (isListItem(above.block)) {
@@ -314,7 +326,7 @@ export class WrittenMarkdown {
         const isBeside = isQuote(block) === isQuote(own) || !isListItem(own)
         return isBeside && levelOf(block) >= level && text.length > prefix.length
       }
-      if (!isListText(block)) return markOf(prefix.replace(/[ \t>]+$/, ' ')) !== undefined
+      if (!isListText(block) || !prefix) return markOf(prefix.replace(/[ \t>]+$/, ' ')) !== undefined
     }
     return false
   }
@@ -390,26 +402,24 @@ export class WrittenMarkdown {
     const says = blockToMarkdown(block, this.linkNames)
     const isBlank = !says && !isListItem(block)
     if (isBlank && !gaps.some(heldIn)) return { block, gap: '', text: '', prefix: '' }
-    const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
-    // A quote goes on below its list without the room of the items.
-    const leavesList = !!previous && isInList(previous.block) && !isListText(block)
     const outerLevel = outerLevelOf(block)
     const item = outerLevel === undefined ? undefined : this.itemBefore(written, first, outerLevel)
-    const room = item && continued(item.indent + item.mark + item.room)
+    const isQuoteBelow = isQuote(block) && !!previous && isQuote(previous.block)
+    const above = previous && (isListText(block) || isQuoteBelow) ? continued(previous.prefix) : ''
+    // A quote goes on below its list without the room of the items.
+    const leavesList = !!previous && isInList(previous.block) && !isListText(block)
+    const around = item
+      ? continued(item.indent + item.mark + item.room)
+      : leavesList
+        ? above.replace(/[^>]*$/, (room, at) => (at ? ' ' : ''))
+        : above
     // Words that are no quote any more can't stay in one with their item.
-    const unquoted = (prefix: string) => (isNormal(block) ? prefix.replace(/>.*/, '') : prefix)
-    const within = room && unquoted(room)
+    const own = isNormal(block) ? around.replace(/>.*/, '') : around
     const prefix = isListItem(block)
       ? this.newItemPrefix(block, written, first, following)
-      : within !== undefined
-        ? within + (isQuote(block) && !within.includes('>') ? '> ' : '')
-        : goesOn
-          ? leavesList
-            ? continued(previous.prefix).replace(/[^>]*$/, ' ')
-            : unquoted(continued(previous.prefix))
-          : isQuote(block)
-            ? '> '
-            : ''
+      : isQuote(block) && !own.includes('>')
+        ? `${own}> `
+        : own
     return { block, gap: this.gapBetween(previous, block, gaps), prefix, text: this.withPrefix(says, prefix) }
   }
 
@@ -555,7 +565,8 @@ export class WrittenMarkdown {
     const insideOfIt = beside ? widthOf(continued(beside.indent + beside.mark + beside.room)) : Infinity
     // Four blanks more would make code of it, and fewer may put it into the item before.
     if (widthOf(inner) <= width && width < Math.min(widthOf(inner) + 4, insideOfIt)) return entry
-    const own = (beside?.indent ?? inner) + prefix.slice(indent.length)
+    const outer = (beside?.indent ?? inner) + prefix.slice(indent.length)
+    const own = isQuote(block) && prefix.includes('>') && !outer.includes('>') ? `${outer}> ` : outer
     const [start, next] = [continued(prefix), continued(own)]
     const lines = text.slice(prefix.length).split('\n')
     const moved = lines.map((line, at) => (at && line.startsWith(start) ? next + line.slice(start.length) : line))
