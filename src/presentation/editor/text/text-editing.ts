@@ -820,10 +820,15 @@ export function useTextEditing(
       }
       // Between two words browsers select the blank: the word before it is meant.
       const isBlank = now.to.paragraph === paragraph && !line.slice(offset, now.to.offset).trim()
-      if (!isBlank && !isBefore) return
       const choose = (from: number, to: number) => {
         selectInPage(host!, { from: { paragraph, offset: from }, to: { paragraph, offset: to } })
         noteSelection()
+      }
+      if (!isBlank && !isBefore) {
+        // Of a Japanese loanword they select a piece.
+        const word = wholeWordAt(line, offset)
+        if (word && (word.start < offset || word.end > now.to.offset)) choose(word.start, word.end)
+        return
       }
       const pressedSign = isBefore ? splitGraphemes(line.slice(0, offset)).at(-1)! : ''
       if (/^[^\p{L}\p{M}\p{N}_'’\s-]/u.test(pressedSign)) return choose(offset - pressedSign.length, offset)
