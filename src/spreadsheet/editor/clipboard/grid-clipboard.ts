@@ -1362,7 +1362,8 @@ export function useGridClipboard(
       const hidden = new Set(session.value!.view.getFilteredOutRows(copied.sheetId))
       const prefix = copied.sheetId === sheet.value.id ? '' : sheetPrefixText(from.name)
       const links: CellInput[][] = []
-      for (let { row } = start; row <= Math.min(end.row, Math.max(last.row, start.row)); row++) {
+      // Empty rows at the end have none, unless there are no others.
+      for (let { row } = start; row <= end.row && (row <= last.row || !links.length); row++) {
         if (hidden.has(row)) continue
         const line: CellInput[] = []
         for (let { column } = start; column <= Math.min(end.column, Math.max(last.column, start.column)); column++) {
