@@ -145,6 +145,16 @@ test('points of a list have one bullet each, and room for the lines that they ta
   ])
 })
 
+test('a picture takes the place of no line', () => {
+  const picture = { source: 'data:image/png;base64,' }
+  const shown = ['LinedList', 'default'].map((family) => {
+    const items = [{ text: 'Boats' }, { text: 'Ropes', picture }]
+    const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: family, items })
+    return drawingmlSmartArtShapes(data, layout, appearance, 400, 300).shapes.filter(({ source }) => source).length
+  })
+  expect(shown).toEqual([0, 1])
+})
+
 test('points stand below one another where a word is wider than their shape', () => {
   const { data, layout, appearance } = createDrawingmlSmartArt('x', {
     layout: 'SnapshotPictureList',

@@ -13,6 +13,8 @@ import {
 import type { DiagramSceneShape, DrawingmlDiagramScene } from './scene'
 
 const ADDRESS = /^(?:data|blob|https?):/
+/** In pixels. Lines and bars beside a text can't show one. */
+const THINNEST_PICTURE = 6
 const SHADOWS = { none: 0, subtle: 0.25, moderate: 0.35, intense: 0.5 } as const
 
 /** Turns a diagram into what it looks like. */
@@ -80,7 +82,9 @@ export function drawingmlSmartArtShapes(
       }
       const { fill, line, opacity } = painter.shape(shape, placed)
       const isPicture =
-        shape.isPicture || /ImgPlace/.test(styleLabel ?? '') || (role === 'body' && !placed.pictureFrame)
+        shape.isPicture ||
+        /ImgPlace/.test(styleLabel ?? '') ||
+        (role === 'body' && !placed.pictureFrame && Math.min(shape.width, shape.height) > THINNEST_PICTURE)
       const look = {
         ...geometry,
         ...owner,
