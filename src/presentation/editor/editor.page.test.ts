@@ -1055,25 +1055,35 @@ test('lines that are copied within a text keep their level and their size', asyn
   await expect.poll(() => lines(wrapper.vm.getDocument()!)).toEqual([...both, ...both])
 })
 
-test('an arrow of a symbol font is still one after it was cut and pasted', async () => {
+test('an arrow of a symbol font is still one after it was cut and pasted, and an address among Hebrew lines stays at the left', async () => {
   const deck = Deck.create()
   const { id: elementId } = deck.model.slides[0]!.elements[0]!
-  const runs = [{ text: 'Quay ' }, { text: '\uF0E0', fontFamily: 'Arial', symbolFontFamily: 'Wingdings' }]
-  deck.run({ type: 'rewriteSlideText', slideId: '256', elementId, paragraphs: [{ runs }] })
+  const arrow = { text: '\uF0E0', fontFamily: 'Arial', symbolFontFamily: 'Wingdings' }
+  const paragraphs = [
+    { rtl: true, runs: [{ text: 'רציף' }] },
+    { runs: [{ text: 'a.example' }] },
+    { rtl: true, runs: [{ text: 'נמל ' }, arrow] },
+  ]
+  deck.run({ type: 'rewriteSlideText', slideId: '256', elementId, paragraphs })
   const { wrapper } = await open({ source: deck.kernel.save() })
-  await page.getByRole('application').getByText('Quay').last().click()
+  await page.getByRole('application').getByText('a.example').last().click()
   await userEvent.keyboard('{Control>}a{/Control}')
   const clipboardData = new DataTransfer()
   const send = (type: 'cut' | 'paste') =>
     document.activeElement!.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
-  const letters = () => {
+  const lines = () => {
     const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
-    return title?.type === 'text' && title.paragraphs[0]!.runs.map(({ text, fontFamily }) => [text, fontFamily]).at(-1)
+    return title?.type === 'text' && title.paragraphs.map(({ rtl, runs }) => [rtl === true, runs.at(-1)?.fontFamily])
   }
+  const font = (lines() as [boolean, string][])[0]![1]
   send('cut')
-  await expect.poll(letters).toBeUndefined()
+  await expect.poll(lines).toHaveLength(1)
   send('paste')
-  await expect.poll(letters).toEqual(['\uF0E0', 'Wingdings'])
+  await expect.poll(lines).toEqual([
+    [true, font],
+    [false, font],
+    [true, 'Wingdings'],
+  ])
 })
 
 test('a double click on words just below the frame of another text means these words', async () => {

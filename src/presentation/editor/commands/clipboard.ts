@@ -351,9 +351,10 @@ function movedText(paragraphs: readonly PptxParagraph[]): MarkedText {
       text += words === '\n' ? '\v' : words
     }
   }
-  const paragraphFormats = paragraphs.map((one) =>
-    Object.fromEntries(MOVED_FIELDS.map((name) => [name, one.themeRefs?.[name] ?? one[name] ?? null])),
-  )
+  const paragraphFormats = paragraphs.map((one) => ({
+    ...Object.fromEntries(MOVED_FIELDS.map((name) => [name, one.themeRefs?.[name] ?? one[name] ?? null])),
+    rtl: one.rtl === true,
+  }))
   return { text, marks, paragraphFormats }
 }
 
