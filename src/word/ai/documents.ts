@@ -44,7 +44,7 @@ async function examples(application: Application) {
 const UNSAVED = /[iI]ds?$|^(?:clientKey|zIndex|startDirection|modifiedBy|modifiedAt|nextCursor)$/
 
 /** The text of a shape read from a file has its formats in its own paragraphs. */
-const SHAPE_TEXT = /^textFormat$/
+const SHAPE_TEXT = /^text(?:Format|Alignment)$/
 
 const FIELDS = 'footnotes endnotes tables pictures equations styles references citations notes layout outline comments'
 
