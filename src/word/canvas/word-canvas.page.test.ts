@@ -2521,6 +2521,22 @@ test.each([
   await expect.poll(texts).toEqual(['By Ida'])
 })
 
+test('a drag that ends on the farther half of a note’s mark takes the mark along', async () => {
+  const [paragraph, end] = paragraphs('It got worse', ' now')
+  const mark = { id: 'mark', type: 'footnoteReference', footnoteId: 'note' } as const
+  const blocks = [{ ...paragraph!, children: [...paragraph!.children, mark, ...end!.children] }]
+  const blank = { ...createBlankDocument(''), footnotes: [{ id: 'note', text: 'Slowly' }] }
+  const { host, texts } = await mountCanvas(blocks, {}, blank)
+  const line = host.querySelector('[data-word-block-id="p0"]')!
+  const { left, height } = line.getBoundingClientRect()
+  await expect.poll(() => line.querySelector('[data-word-note-id]')?.textContent).toBe('1')
+  const box = line.querySelector('[data-word-note-id]')!.getBoundingClientRect()
+  const at = (x: number) => ({ x: x - left, y: height / 2 })
+  await userEvent.dragAndDrop(line, line, { sourcePosition: at(left + 1), targetPosition: at(box.right - 1) })
+  await userEvent.keyboard('Calm')
+  await expect.poll(texts).toEqual(['Calm now'])
+})
+
 test('a drag over a word that begins right before it leaves the tab there', async () => {
   const [paragraph, name] = paragraphs('By', 'Ida')
   const children = [...paragraph!.children, { id: 'tab', type: 'tab', format: {} } as const, ...name!.children]

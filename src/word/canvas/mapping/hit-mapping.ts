@@ -5,7 +5,7 @@ import type { CanvasPorts } from '../canvas-props'
 import type { DocumentRanges } from '../selection/document-ranges'
 import { distanceTo, measuredPositionInBlock, paragraphSelector, renderedBlockEndOffset } from './caret-geometry'
 import { domPointToPosition, fragmentOf, positionIn } from './dom-positions'
-import { elementOf, fragmentStart, numberMark, TAB } from './inline-places'
+import { elementOf, fragmentStart, NOTE_MARK, numberMark, TAB } from './inline-places'
 
 const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawing]
   .map((name) => `.${name}[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`)
@@ -88,12 +88,14 @@ export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number
   return place && domPointToPosition(pages, ...place)
 }
 
+const WHOLE = `${TAB}, ${NOTE_MARK}`
+
 /**
- * The place behind the tab in whose farther half a point lies, or behind which it lies at a line's end. Browsers mean the
- * place before it there.
+ * The place behind the tab, or the mark of a note, in whose farther half a point lies, or behind which it lies at a line's
+ * end. Browsers mean the place before it there.
  */
 export function positionBehindTab({ clientX: x, clientY: y }: Pick<MouseEvent, 'clientX' | 'clientY'>) {
-  const tab = document.elementFromPoint(x, y)?.closest(TAB) ?? elementOf(textPlaceAt(x, y)?.[0])?.closest(TAB)
+  const tab = document.elementFromPoint(x, y)?.closest(WHOLE) ?? elementOf(textPlaceAt(x, y)?.[0])?.closest(WHOLE)
   const blockId = tab?.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
   const offset = tab ? numberMark(tab, marks.inlineOffsetEnd) : undefined
   if (!tab || !blockId || offset === undefined) return undefined

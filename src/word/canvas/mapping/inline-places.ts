@@ -16,6 +16,7 @@ const INLINE = `[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`
 const TEXT_BOX = `.${classes.textBox}`
 const CARET_ANCHOR = `[${marks.caretOffset}]`
 export const TAB = '.qrn-kit-docx-word-inline--tab'
+export const NOTE_MARK = '.qrn-kit-docx-word-inline--note-reference'
 /** These take one place, whatever they show. */
 const ATOMIC = [`${INLINE}[contenteditable="false"]`, `${INLINE}${TAB}`, `${INLINE}.${classes.break}`].join(',')
 
