@@ -898,6 +898,18 @@ it('a list below another one counts anew in the source, too', async () => {
   document.close()
 })
 
+it('further words of an item that is emptied become no code, and belong to its next words', async () => {
+  const before = '*   a\n\n    b\n\nc\n'
+  const { document, blocks, source, type } = await openToType(before)
+  const { id: blockId } = blocks()[0]!
+  const [anchor, focus] = [0, 1].map((offset) => ({ blockId, offset }))
+  document.write([{ type: 'text.delete', range: { anchor: anchor!, focus: focus! } }])
+  expect(source()).toBe('*   \n\n   b\n\nc\n')
+  type('d', blockId)
+  expect(source()).toBe(before.replace('a', 'd'))
+  document.close()
+})
+
 it('a rule that comes to the top begins no settings', async () => {
   const before = 'a\n\n---\n\nb\n\n---\n'
   const { document, blocks, source } = await openToType(before)

@@ -297,9 +297,22 @@ export class WrittenMarkdown {
       const own = isQuote(block) ? '> ' : ''
       return { ...entry, prefix: own, text: this.withPrefix(blockToMarkdown(block, this.linkNames), own) }
     }
+    // So would those below an item without words. They come back into it with its next ones.
+    if (isListText(block) && !isCode && /^[ \t]+$/.test(prefix)) {
+      const item = this.itemBefore(written, first, level!)
+      const room = item ? continued(item.indent + item.mark + item.room) : ''
+      const isBelowEmpty = isListItem(above.block) && !hasWords(above)
+      const isOut = !isBelowEmpty && !room.includes('>') && widthOf(prefix) < widthOf(room)
+      const own = isOut ? room : isBelowEmpty && widthOf(prefix) > 3 ? '   ' : prefix
+      if (own === prefix) return entry
+      return { ...entry, prefix: own, text: this.withPrefix(blockToMarkdown(block, this.linkNames), own) }
+    }
     const mark = isListItem(block) ? markOf(prefix) : undefined
     if (!mark || !isListItem(block)) return entry
     if (isListItem(above.block)) {
+      if (hasWords(above) && isReadWith(above.block, block) && !isBlankLine(gap)) {
+        return { ...entry, gap: this.gapBetween(above, block, []) }
+      }
       const isInside = !hasWords(above) && levelOf(above.block) < levelOf(block)
       // Nothing below a blank line belongs to an item without words.
       return isInside && isBlankLine(gap) ? { ...entry, gap: this.lineBreak } : entry
