@@ -427,3 +427,12 @@ test('a chart without series names no workbook of its own, which other programs 
   const file = new PackageEditor(new OpenXmlPackage(workbook.save()), undefined)
   expect(file.text('xl/charts/chart1.xml')).not.toContain('r:id=')
 })
+
+test('a shape beside rows that a filter hides is at its place when they are shown again, after saving, too', () => {
+  const workbook = workbookOf({ A1: 'x', A2: 1, A3: 1, A4: 2 })
+  const anchor = { row: 1, column: 2, offsetX: 4, offsetY: 6, width: 90, height: 50 }
+  change(workbook, { type: 'drawing.shape.add', sheet, options: { anchor } })
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:A4', column: 0, criteria: { values: [2] } })
+  const saved = OpenWorkbook.open(workbook.save(), CLOCK)
+  expect(saved.introduce().model.worksheets[0]!.drawings[0]!.anchor).toEqual(anchor)
+})

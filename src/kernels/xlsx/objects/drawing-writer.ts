@@ -398,8 +398,7 @@ class DrawingWriter {
       `<xdr:${name}><xdr:col>${column}</xdr:col><xdr:colOff>${emu(x)}</xdr:colOff>` +
       `<xdr:row>${row}</xdr:row><xdr:rowOff>${emu(y)}</xdr:rowOff></xdr:${name}>`
     const { geometry } = this.sources
-    // Other programs cut what is further from its cell than this is wide or high.
-    const start = geometry.end({ ...anchor, width: 0, height: 0 })
+    const start = geometry.start(anchor)
     const end = geometry.end(anchor)
     return corner('from', start.row, start.column, start.x, start.y) + corner('to', end.row, end.column, end.x, end.y)
   }

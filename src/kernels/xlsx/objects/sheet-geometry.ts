@@ -51,6 +51,18 @@ export class SheetGeometry {
     return anchorOf(from, Math.max(0, width), Math.max(0, height))
   }
 
+  /**
+   * Where a frame begins. Other programs cut what is further from its cell than this is wide or high, but an object stays
+   * with a hidden cell until that is shown again.
+   */
+  start({ row, column, offsetX = 0, offsetY = 0 }: ObjectAnchor): GridPoint {
+    const seen = this.walk(row, column, offsetX, offsetY)
+    return {
+      ...(this.columnWidth(column) ? { column: seen.column, x: seen.x } : { column, x: offsetX }),
+      ...(this.rowHeight(row) ? { row: seen.row, y: seen.y } : { row, y: offsetY }),
+    }
+  }
+
   /** Where a frame ends. */
   end({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor): GridPoint {
     return this.walk(row, column, offsetX + width, offsetY + height)
