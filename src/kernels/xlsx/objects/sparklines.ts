@@ -79,9 +79,10 @@ function newGroup(group: SparklineGroup): EditableElement {
   if (group.displayAxis) element.set('displayXAxis', true)
   if (group.manualMin !== undefined) element.set('minAxisType', 'custom')
   if (group.manualMax !== undefined) element.set('maxAxisType', 'custom')
-  for (const [name, tag] of Object.entries(COLORS)) {
-    const color = group.colors[name as keyof typeof COLORS]
-    if (color) element.setMarkup(`x14:${tag}`, writeColor(`x14:${tag}`, color, undefined))
+  for (const name of Object.keys(COLORS) as (keyof typeof COLORS)[]) {
+    const tag = `x14:${COLORS[name]}`
+    const color = group.colors[name]
+    if (color) element.setMarkup(tag, writeColor(tag, color, group.colors[`${name}Source`]))
   }
   return element
 }

@@ -355,7 +355,7 @@ test('sparklines follow their cells, on copies of their sheet too', () => {
       id: 'sparklines-1',
       type: 'column',
       sparklines: [{ source: 'Sheet1!A2:B2', location: 'E2' }],
-      colors: { series: '#FF0000' },
+      colors: { series: '#156082', seriesSource: { theme: 4 }, low: '#FF0000' },
       markers: true,
       displayEmptyCellsAs: 'gap',
     },
