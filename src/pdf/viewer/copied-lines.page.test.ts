@@ -79,6 +79,22 @@ test('close lines of a page that the renderer takes for one keep the blanks betw
   expect(text.replaceAll(/\s+/g, ' ')).toBe('نطاق الترددات MHz للطيران RNSS والأنظمة')
 })
 
+test('a line that begins with a small number goes on in the next one', async () => {
+  const piece = (str: string, left: number, baseline: number, size: number, hasEOL = false) => {
+    const transform = [size, 0, 0, size, left, baseline]
+    return { str, transform, width: 0.5 * size * str.length, height: size, fontName: 'f1', hasEOL }
+  }
+  const items = [
+    piece('1', 10, 83, 6),
+    piece('If a lens is cloudy in the morning, it', 14, 80, 10, true),
+    piece('is clear at noon.', 10, 68, 10),
+  ]
+  const page = { pageNumber: 1, width: 300, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
+  const pdf = { pageCount: 1, getPage: () => Promise.resolve({ ...page, blocks: groupPdfTextBlocks(items, page) }) }
+  const text = await textOfPages(pdf as unknown as Parameters<typeof textOfPages>[0])
+  expect(text).toMatch(/^1 ?If a lens is cloudy in the morning, it is clear at noon\.$/)
+})
+
 test('the text of whole pages keeps lines together whose pieces run to the left or stand lower', async () => {
   const piece = (str: string, left: number, baseline: number, size = 10) => {
     return { str, transform: [size, 0, 0, size, left, baseline], width: 5 * str.length, height: size }

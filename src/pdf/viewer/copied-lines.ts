@@ -29,13 +29,21 @@ function linesOf(rows: readonly (readonly Piece[])[]): CopiedLine[] {
     const goesOn = ways[index - 1] === true && (ways[index + 1] === true || RIGHT_TO_LEFT.test(texts[index]!))
     const isFromRight = ways[index] ?? (goesOn || isMostlyFromRight)
     const lines: CopiedLine[] = []
+    /** Of each line the piece with the largest letters: they say how high it is, not a small number at its beginning. */
+    const highest: CopiedLine['box'][] = []
     let last: CopiedLine['box'] | undefined
     for (const { text, box: drawn } of pieces) {
       const box = boxOf(drawn, isFromRight)
-      lines.push(withPiece(last && isBelow(last, box) ? undefined : lines.pop(), text, box))
+      const line = last && !isBelow(last, box) ? lines.pop() : undefined
+      const high = line && highest.pop()!
+      lines.push(withPiece(line, text, box))
+      highest.push(high && high.height >= box.height ? high : box)
       last = box
     }
-    return lines
+    return lines.map((line, at) => {
+      const { top, height } = highest[at]!
+      return { ...line, box: { ...line.box, top, height } }
+    })
   })
 }
 
