@@ -62,7 +62,9 @@ function difference(a: unknown, b: unknown, path = ''): string | undefined {
   }
   const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
   for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
-    const found = IGNORED.has(key) ? undefined : difference(one[key], other[key], `${path}/${key}`)
+    // Behind letters, the end of a paragraph isn't written where it looks like the next text of its box.
+    const isUnwritten = key === 'endRunStyle' && other[key] === undefined
+    const found = IGNORED.has(key) || isUnwritten ? undefined : difference(one[key], other[key], `${path}/${key}`)
     if (found) return found
   }
   return undefined
