@@ -175,6 +175,8 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
   function rangesOf(sheet: WorksheetState): readonly (readonly [kind: string, range: string | undefined])[] {
     const { merges, threadedComments, dataValidations, conditionalFormatting, tables, autoFilter, cells } = sheet
     const one = (fits: (cell: CellRecord) => unknown) => {
+      // Its cell may be one of a pivot table, which stay together.
+      if (sheet.pivotTables.length > 0) return undefined
       for (const { row, column, cell } of cellsIn(cells)) if (fits(cell)) return formatCellAddress({ row, column })
       return undefined
     }
