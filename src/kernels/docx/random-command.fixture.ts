@@ -51,6 +51,9 @@ export function anyCommand(document: WordDocument, pick: (below: number) => numb
     ...(grid ? ([{ type: 'table.row.insert', tableId: grid.id, afterRowId: one(grid.rows).id }] as const) : []),
     ...(grid ? ([{ type: 'table.row.delete', tableId: grid.id, rowIds: [one(grid.rows).id] }] as const) : []),
     ...(grid ? ([{ type: 'table.column.insert', tableId: grid.id, columnIndex: pick(2) }] as const) : []),
+    ...(grid
+      ? ([{ type: 'table.column.resize', tableId: grid.id, columnIndex: pick(2), widthPt: 60 + 20 * pick(4) }] as const)
+      : []),
     ...(grid && (grid.columns?.length ?? 0) > 2
       ? ([{ type: 'table.column.delete', tableId: grid.id, columnIndexes: [pick(3)] }] as const)
       : []),

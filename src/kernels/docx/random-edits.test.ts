@@ -36,13 +36,19 @@ test.each(Array.from({ length: 40 }, (_, seed) => seed))(
   },
 )
 
+const wholePoints = (width: string | number | undefined) => width && Math.round(parseFloat(String(width)))
+
 /** What people see of a document, however its text is cut into runs. */
 const looks = (document: WordDocument) => [
   paragraphsOf(document).map(({ children, format, styleId, listId }) => [
     { format, styleId, listId },
     collectTextSpans(children, 0, [], true).flatMap((run) => Array.from(run.text, (letter) => [letter, run.format])),
   ]),
-  document.blocks.map((block) => (block.type === 'table' ? block.rows.map(({ cells }) => cells.length) : block.type)),
+  document.blocks.map((block) => {
+    if (block.type !== 'table') return block.type
+    const rows = block.rows.map(({ cells }) => cells.map(({ width }) => wholePoints(width)))
+    return [wholePoints(block.width), block.columns?.map(({ width }) => wholePoints(width)), rows]
+  }),
   document.sections,
 ]
 

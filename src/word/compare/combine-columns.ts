@@ -103,7 +103,7 @@ export function withColumnsOfBoth(
     if (!change) return unchanged
     if (step.kind === 'removed') addColumn(before, theirs)
     else if (change === 'insert') addColumn(after, ours)
-    else before.removeColumn(theirs)
+    else before.removeColumns([theirs], false)
   }
   const tables = { original: before.toTable(), revised: after.toTable() }
   for (const { rows } of Object.values(tables)) {

@@ -37,7 +37,7 @@ import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { joinRowControls } from '../edit/row-controls'
 import { textWidthAt } from '../edit/text-width'
-import { trackedLooks } from '../track/properties'
+import { changeGrid, trackedLooks } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { withWrittenFormats } from './paragraphs'
@@ -311,10 +311,8 @@ function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.de
       return close(edit, tableId, draft, revision)
     }
   } else edit.isTracked = false
-  const total = draft.widthOf({ column: 0, columns: draft.columnCount })
-  for (const column of [...new Set(columns)].toSorted((a, b) => b - a)) draft.removeColumn(column)
-  // The others had made room for it.
-  if (edit.isTracked) draft.stretch(total)
+  // The others had made room for one's own new one.
+  draft.removeColumns(columns, edit.isTracked)
   close(edit, tableId, draft)
   const next = draft.inRow(0).find((place) => coversColumn(place, Math.min(...columns))) ?? draft.inRow(0).at(-1)
   const place = next && firstParagraph(next.cell)
@@ -371,7 +369,6 @@ function splitCell(edit: DocumentEdit, { tableId, cellId, columns = 2 }: DocxCom
   if (missing > 0) {
     // The cell's last column is cut up; cells above and below cover all of its pieces.
     const last = place.column + place.columns - 1
-    const parts = shareOut(draft.widths[last]!, missing + 1)
     for (const other of draft.places) {
       if (other.column > last) other.column += missing
       else if (coversColumn(other, last)) other.columns += missing
@@ -380,7 +377,7 @@ function splitCell(edit: DocumentEdit, { tableId, cellId, columns = 2 }: DocxCom
       if (row.before > last) row.before += missing
       if (row.after > 0 && draft.columnCount - row.after <= last) row.after += missing
     }
-    draft.widths.splice(last, 1, ...parts)
+    draft.divideColumn(last, missing + 1)
     if (missing + 1 === columns) shareEvenly(draft, place)
   }
   const spans = shareOut(place.columns, columns)
@@ -694,7 +691,6 @@ export const tableCommands = {
   'table.column.delete': deleteColumns,
 
   'table.column.resize'(edit, { tableId, columnIndex, widthPt }) {
-    edit.isTracked = false
     const draft = open(edit, tableId)
     const width = draft.widths[columnIndex]
     if (width === undefined || !(widthPt > 0)) return notFound('Column', columnIndex)
@@ -707,7 +703,7 @@ export const tableCommands = {
     stateWidths(edit.table(tableId), draft)
     const table = draft.toTable()
     const isSameWidth = sumOf(draft.widths) === before
-    edit.replace(isSameWidth ? table : { ...table, width: widthAfter(table.width, draft.widths, before) })
+    changeGrid(edit, isSameWidth ? table : { ...table, width: widthAfter(table.width, draft.widths, before) })
   },
 
   'table.row.resize'(edit, { tableId, rowId, heightPt }) {
@@ -730,7 +726,6 @@ export const tableCommands = {
   'table.repair': (edit, { tableId }) => repairTable(edit, tableId),
 
   'table.reconcileGrid'(edit, { tableId, borders }) {
-    edit.isTracked = false
     const draft = open(edit, tableId)
     const table = draft.toTable()
     // A cell without a width of its own is as wide as its columns anyway.
@@ -740,7 +735,7 @@ export const tableCommands = {
     }
     const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map(fitted) }))
     const next = { ...table, rows, ...(borders && gridBorders(edit)) }
-    if (!isEqual(next, edit.table(tableId))) edit.replace(next)
+    if (!isEqual(next, edit.table(tableId))) changeGrid(edit, next)
   },
 
   'table.format'(edit, { tableId, format }) {

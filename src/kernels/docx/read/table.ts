@@ -14,7 +14,17 @@ import {
   type TableStyleOptions,
   withDeletion,
 } from '@/word/model'
-import { childOf, findIn, isOn, numberOf, pointsOf, switchOf, valueOf, type XmlElement } from '../xml/element'
+import {
+  childOf,
+  childrenNamed,
+  findIn,
+  isOn,
+  numberOf,
+  pointsOf,
+  switchOf,
+  valueOf,
+  type XmlElement,
+} from '../xml/element'
 import { openControl } from './content-control'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined, readColor, readShading } from './formats'
@@ -229,6 +239,17 @@ function readCellProperties(theme: WordTheme, properties: XmlElement | undefined
   })
 }
 
+const readColumns = (grid: XmlElement | undefined) =>
+  (grid?.children ?? [])
+    .filter((column) => column.name === 'w:gridCol')
+    .map((column) => defined({ width: pt(pointsOf(column.attributes['w:w'])) }))
+
+const firstCellChange = (table: XmlElement): XmlElement | undefined =>
+  table.children
+    .flatMap((row) => childrenNamed(row, 'w:tc'))
+    .map((cell) => findIn(cell, 'w:tcPr', 'w:tcPrChange'))
+    .find((change) => change !== undefined)
+
 interface OpenCell {
   cell: TableCell
   readonly column: number
@@ -292,8 +313,21 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     if (key) looksChanges.set(key, made.propertyRevision!.id)
     return made
   }
-  const ownChange = looksChange(childOf(properties, 'w:tblPrChange'), { tableId: id }, [], (before) =>
-    readTableProperties(theme, before),
+  const columns = readColumns(grid)
+  const formerGrid = findIn(grid, 'w:tblGridChange', 'w:tblGrid')
+  const former = formerGrid && readColumns(formerGrid)
+  // Columns that have come or gone since are changes of their cells.
+  const isResized = former && (former.length === 0 || former.length === columns.length)
+  const tableChange = childOf(properties, 'w:tblPrChange')
+  // Widths alone are told by those of cells, with the name of who changed them.
+  const ownChange = looksChange(
+    tableChange ?? (isResized ? firstCellChange(element) : undefined),
+    { tableId: id },
+    [],
+    (before) => ({
+      ...readTableProperties(theme, tableChange ? before : properties),
+      ...(isResized && { columns: former }),
+    }),
   )
 
   const readRow = (row: XmlElement, at: string) => {
@@ -430,14 +464,11 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     context.placeRevision(ownChange.propertyRevision.id, firstParagraphId(rows[0]?.cells ?? []))
   }
 
-  const columns = grid?.children
-    .filter((column) => column.name === 'w:gridCol')
-    .map((column) => defined({ width: pt(pointsOf(column.attributes['w:w'])) }))
   return {
     id,
     type: 'table',
     rows,
-    ...(columns && columns.length > 0 && { columns }),
+    ...(columns.length > 0 && { columns }),
     ...readTableProperties(theme, properties),
     ...ownChange,
     sourceType: 'table',

@@ -3,11 +3,14 @@ import {
   isEmptyInlines,
   type ParagraphBlock,
   type ParagraphPropertyRevision,
+  type PropertyRevision,
   resolveParagraphFormats,
   resolveRunTextFormat,
   resolveTableStyle,
   type SectionSetup,
   stableStringify,
+  type TableBlock,
+  type TableCell,
   tableLooksOf,
   type TablePart,
   type TextFormat,
@@ -129,6 +132,26 @@ export function sameLooksIn(edit: DocumentEdit, paragraph: ParagraphBlock): Same
 const withoutBlanks = (looks: object) =>
   Object.fromEntries(Object.entries(looks).filter(([, value]) => value !== '' && !isEqual(value, {})))
 
+type Looks = Readonly<Record<string, unknown>>
+
+const columnsOf = (part: TablePart) => ('columns' in part ? part.columns : undefined)
+
+/** What is kept of a table, row or cell that changes. Of a table's columns only their widths are, once these change. */
+function earliestLooks(edit: DocumentEdit, before: TablePart, next: TablePart): Looks {
+  const known = (before.propertyRevision?.previous as Looks | undefined) ?? tableLooksOf(before)
+  const isResized = tracksFormats(edit) && !('columns' in known) && !isEqual(columnsOf(before), columnsOf(next))
+  return isResized ? { ...known, columns: columnsOf(before) ?? [] } : known
+}
+
+function looksLike(part: TablePart, { columns, ...looks }: Looks): boolean {
+  const isSameGrid = columns === undefined || isEqual(columnsOf(part) ?? [], columns)
+  return isSameGrid && isEqual(withoutBlanks(tableLooksOf(part)), withoutBlanks(looks))
+}
+
+/** Whether a table is one's own and nobody has accepted it yet: it never looked otherwise. */
+const isOwnNewTable = (edit: DocumentEdit, { rows }: TableBlock): boolean =>
+  rows.every(({ revision }) => revision?.type === 'insert' && revision.author === edit.settings.actor)
+
 /**
  * A table, row or cell that looks different, with a record of its earliest looks while changes are tracked. What changes
  * together with the table is one change with it.
@@ -138,19 +161,41 @@ export function trackedLooks<Holder extends TablePart>(
   before: Holder,
   next: Holder,
   place: NonNullable<WordRevision['table']>,
+  /** The change that this one is part of. */
+  whole?: PropertyRevision,
 ): Holder {
   const known = before.propertyRevision
-  const tracks = tracksFormats(edit)
-  if (!tracks && !known) return next
+  const table = edit.table(place.tableId)
+  if (!known && (!tracksFormats(edit) || isOwnNewTable(edit, table))) return next
   const { propertyRevision: _, ...plain } = next
-  const previous = known?.previous ?? tableLooksOf(before)
-  if (isEqual(withoutBlanks(tableLooksOf(plain)), withoutBlanks(previous as object))) return plain as Holder
-  if (known) return next
+  const previous = earliestLooks(edit, before, next)
+  if (looksLike(plain as Holder, previous)) return plain as Holder
+  if (known) return previous === known.previous ? next : { ...next, propertyRevision: { ...known, previous } }
+  if (whole) return { ...next, propertyRevision: { ...whole, previous } }
   const { actor: author, date } = edit.settings
-  const { propertyRevision: whole } = edit.table(place.tableId)
-  const joined = whole?.author === author && whole?.date === date ? whole?.id : undefined
+  const { propertyRevision: own } = table
+  const joined = own?.author === author && own?.date === date ? own?.id : undefined
   const id = edit.revisionId('format', { table: { ...place, property: true } }, joined)
   return { ...next, propertyRevision: { id, author, date, previous } }
+}
+
+/** Puts a table with columns of other widths in its place. Those of its cells follow them: all of it is one change. */
+export function changeGrid(edit: DocumentEdit, next: TableBlock): void {
+  const before = edit.table(next.id)
+  const place = { tableId: next.id }
+  edit.replace(trackedLooks(edit, before, next, place))
+  const table = edit.table(next.id)
+  const old = new Map(before.rows.flatMap(({ cells }) => cells.map((cell) => [cell.id, cell] as const)))
+  let { propertyRevision: change } = table
+  const withChange = (cell: TableCell): TableCell => {
+    const known = old.get(cell.id)
+    if (!known || known === cell) return cell
+    // A pending change of the table goes on, whoever has begun it.
+    const own = trackedLooks(edit, known, cell, place, change)
+    change ??= own.propertyRevision
+    return own
+  }
+  edit.replace({ ...table, rows: table.rows.map((row) => ({ ...row, cells: row.cells.map(withChange) })) })
 }
 
 const trackedHeader = ({ header }: Pick<WordSection, 'header'>): SectionSetup['header'] => ({

@@ -340,7 +340,6 @@ function withoutColumns(table: TableBlock, decision: Decision): TableBlock | und
   const draft = new TableDraft(table, 0)
   // Their earlier looks have the widths of that time.
   for (const place of draft.places) place.cell = decideProperties(place.cell, decision)
-  const total = draft.widthOf({ column: 0, columns: draft.columnCount })
   // New rows have cells in new columns without a mark of their own.
   const places = draft.places.filter(({ row }) => {
     const own = table.rows[row]!
@@ -355,8 +354,7 @@ function withoutColumns(table: TableBlock, decision: Decision): TableBlock | und
     gone.filter((column) => coversColumn({ columns, ...place }, column)).length === columns
   if (gone.length === 0 || places.some((place) => !isGone(place.cell) && loses(place))) return table
   if (gone.length === draft.columnCount) return undefined
-  for (const column of gone.toReversed()) draft.removeColumn(column)
-  if (!decision.accepts) draft.stretch(total)
+  draft.removeColumns(gone, !decision.accepts)
   return draft.toTable()
 }
 
@@ -401,7 +399,8 @@ function withoutMergedRows(table: TableBlock, decision: Decision): TableBlock {
 }
 
 function decideTable(pending: TableBlock, decision: Decision): TableBlock | undefined {
-  const whole = withoutColumns(withMerges(pending, decision), decision)
+  const own = decideProperties(pending, decision)
+  const whole = withoutColumns(withMerges(own, decision), decision)
   if (!whole) return undefined
   const table = withoutMergedRows(whole, decision)
   let isChanged = table !== pending
@@ -411,8 +410,7 @@ function decideTable(pending: TableBlock, decision: Decision): TableBlock | unde
     return next ? [next] : []
   })
   if (rows.length === 0) return undefined
-  const own = decideProperties(table, decision)
-  return isChanged ? withSameReferences(pending, { ...own, rows }) : own
+  return isChanged ? withSameReferences(pending, { ...table, rows }) : pending
 }
 
 function decideProperties<Holder extends TablePart>(holder: Holder, decision: Decision): Holder {

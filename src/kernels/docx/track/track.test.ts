@@ -1357,6 +1357,35 @@ test('each place of "replace all" is a change of its own', () => {
   expect(texts(kernel)).toEqual(['A firm and a firm', 'the company'])
 })
 
+test('columns of other widths are one change, also in files that name its author at cells only', () => {
+  const cell = (width: number) => `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/></w:tcPr><w:p/></w:tc>`
+  const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="4000"/></w:tblGrid>'
+  const kernel = openDocument(
+    `<w:tbl><w:tblPr><w:tblW w:w="6000" w:type="dxa"/></w:tblPr>${grid}<w:tr>${cell(2000)}${cell(4000)}</w:tr></w:tbl><w:p/>`,
+  )
+  const { id: tableId } = kernel.document.blocks[0]!
+  const widths = ({ document }: WordKernel) => {
+    const { width, columns = [], rows } = document.blocks[0] as TableBlock
+    return [width, ...[...columns, ...rows[0]!.cells].map((one) => one.width)].join(' ')
+  }
+  const before = widths(kernel)
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, { type: 'table.column.resize', tableId, columnIndex: 0, widthPt: 150 })
+  const xml = documentXml(kernel)
+  expect(xml).toMatch(new RegExp(`<w:tblGridChange w:id="\\d+">${grid}</w:tblGridChange>`))
+  for (const file of [xml, xml.replace(/<w:tblPrChange.*?<\/w:tblPrChange>/, '')]) {
+    for (const [type, expected] of [
+      ['revision.accept', '300pt 150pt 150pt 150pt 150pt'],
+      ['revision.reject', before],
+    ] as const) {
+      const opened = openDocument(/<w:body>(.*)<\/w:body>/s.exec(file)![1]!)
+      expect(opened.document.revisions).toHaveLength(1)
+      run(opened, { type, revisionIds: [opened.document.revisions[0]!.id] })
+      expect([widths(opened), documentXml(opened).match(/\w+Change/)]).toEqual([expected, null])
+    }
+  }
+})
+
 test('a tracked merge of cells is kept, and made or dropped when it is decided', () => {
   const by = 'w:author="Ann" w:date="2026-01-02T03:04:00Z"'
   const row = (merge: string, text: string) =>

@@ -129,7 +129,8 @@ export class PartWriter {
     return most
   }
 
-  private nextChange(): string {
+  /** The number of a tracked change. */
+  nextChange(): string {
     this.changes = (this.changes ?? this.highest(/\bw:id="(\d+)"/g)) + 1
     return String(this.changes)
   }

@@ -1,5 +1,6 @@
 import {
   changesOfMark,
+  formerColumns,
   presetBorders,
   tableCellGrid,
   type TableBlock,
@@ -370,11 +371,16 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
     known(source, 'w:tblPr', before),
     change('w:tblPrChange', 'w:tblPr', tableRules as PropertyRules<never>, table),
   )
-  const columns = Array.from({ length: columnCount }, (_, index) => {
-    const width = cssPoints(table.columns?.[index]?.width)
-    return width === undefined ? '<w:gridCol/>' : tag('w:gridCol', { 'w:w': units(width) })
-  })
-  return `<w:tbl><w:tblPr>${properties}</w:tblPr><w:tblGrid>${columns.join('')}</w:tblGrid>${writeRows(0, table.rows.length)}</w:tbl>`
+  const columns = (given: TableBlock['columns'], count: number) =>
+    Array.from({ length: count }, (_, index) => {
+      const width = cssPoints(given?.[index]?.width)
+      return width === undefined ? '<w:gridCol/>' : tag('w:gridCol', { 'w:w': units(width) })
+    }).join('')
+  const former = formerColumns(table)
+  const gridChange = former
+    ? `<w:tblGridChange w:id="${part.nextChange()}"><w:tblGrid>${columns(former, former.length)}</w:tblGrid></w:tblGridChange>`
+    : ''
+  return `<w:tbl><w:tblPr>${properties}</w:tblPr><w:tblGrid>${columns(table.columns, columnCount)}${gridChange}</w:tblGrid>${writeRows(0, table.rows.length)}</w:tbl>`
 }
 
 /** The identifiers of a row (`w14:…`) are its own: a copy has none. */

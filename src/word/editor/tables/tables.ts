@@ -225,8 +225,8 @@ export function useDocxTables(
     const columns = columnWidths.map((pixels) => ({ width: `${Math.ceil(pixels * 15) / 20}pt` }))
     const cellIds = table.rows.flatMap(({ cells }) => cells.map(({ id }) => id))
     return [
-      { type: 'table.cell.format', tableId: table.id, cellIds, format: { width: null } },
       { type: 'table.format', tableId: table.id, format: { autoFit: 'content', width: null, columns } },
+      { type: 'table.cell.format', tableId: table.id, cellIds, format: { width: null } },
     ]
   }
   const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import type { TableBlock, TableCell, TableRow } from '../records/block'
 import { tableCellGrid } from './table-grid'
 
@@ -20,6 +21,32 @@ export const pointsText = (twips: Twips): string => `${twips / 20}pt`
 export function shareOut(total: Twips, count: number): Twips[] {
   const part = Math.floor(total / count)
   return Array.from({ length: count }, (_, index) => (index === count - 1 ? total - part * (count - 1) : part))
+}
+
+const sumOf = (widths: readonly Twips[]): Twips => widths.reduce((sum, width) => sum + width, 0)
+
+/** Shares a width out by what the columns have. */
+function stretch(widths: Twips[], total: Twips): void {
+  const sum = sumOf(widths) || 1
+  let rest = total
+  widths.forEach((width, index) => {
+    const next = index === widths.length - 1 ? rest : Math.round((width * total) / sum)
+    widths[index] = next
+    rest -= next
+  })
+}
+
+type Columns = NonNullable<TableBlock['columns']>
+
+/** What a pending change of a table keeps of its columns, where it has changed them. */
+export const formerColumns = ({ propertyRevision }: TableBlock): Columns | undefined =>
+  (propertyRevision?.previous as Pick<TableBlock, 'columns'> | undefined)?.columns
+
+function withFormerColumns(table: TableBlock, widths: readonly Twips[]): TableBlock {
+  const { propertyRevision: change } = table
+  const columns = widths.map((width) => ({ width: pointsText(width) }))
+  if (!change || isEqual(columns, formerColumns(table))) return table
+  return { ...table, propertyRevision: { ...change, previous: { ...(change.previous as object), columns } } }
 }
 
 /** A cell with its place in the grid. */
@@ -52,6 +79,8 @@ export class TableDraft {
   places: CellPlace[]
   /** Where nobody gave a column a width, they share the table by their texts, until somebody does. */
   hasWidths: boolean
+  /** The columns' widths before a tracked change of them. They come and go like the others. */
+  private readonly former: Twips[] | undefined
   /** What the grid gave each cell at first, by their ids. */
   private readonly given: ReadonlyMap<string, Twips>
 
@@ -74,6 +103,8 @@ export class TableDraft {
     const used = known.reduce<Twips>((sum, width) => sum + (width ?? 0), 0)
     const shares = rest > 0 ? shareOut(Math.max(rest * 240, availableWidth - used), rest) : []
     this.widths = known.map((width) => width ?? shares.shift()!)
+    const former = formerColumns(table)?.map(({ width }) => twipsOf(width))
+    this.former = former?.length === count && former.every((width) => width !== undefined) ? former : undefined
     this.rows = table.rows.map((whole) => {
       const { cells: _, ...row } = whole
       return { row, before: row.gridBefore ?? 0, after: row.gridAfter ?? 0 }
@@ -94,7 +125,7 @@ export class TableDraft {
   }
 
   widthOf({ column, columns }: Pick<CellPlace, 'column' | 'columns'>): Twips {
-    return this.widths.slice(column, column + columns).reduce((sum, width) => sum + width, 0)
+    return sumOf(this.widths.slice(column, column + columns))
   }
 
   inRow(at: number): CellPlace[] {
@@ -147,7 +178,7 @@ export class TableDraft {
     make: (like: CellPlace, column: number) => TableCell,
     room: Twips = 0,
   ): void {
-    const total = this.widths.reduce((sum, width) => sum + width, 0)
+    const total = sumOf(this.widths)
     const neighbour = at > 0 ? at - 1 : 0
     const likes = this.places.filter((place) => coversColumn(place, neighbour))
     const crossing = new Set(this.places.filter((place) => place.column < at && place.column + place.columns > at))
@@ -169,9 +200,20 @@ export class TableDraft {
     const width = this.widths[neighbour]!
     this.widths.splice(at, 0, ...Array<Twips>(count).fill(width))
     this.stretch(Math.min(total + count * width, Math.max(total, room)))
+    if (!this.former) return
+    const before = sumOf(this.former)
+    this.former.splice(at, 0, ...Array<Twips>(count).fill(this.former[neighbour]!))
+    stretch(this.former, before)
   }
 
-  removeColumn(at: number): void {
+  /** The others may take the room, so that the table stays as wide as it is. */
+  removeColumns(columns: Iterable<number>, keepsWidth: boolean): void {
+    const grids = [this.widths, ...(this.former ? [this.former] : [])].map((grid) => [grid, sumOf(grid)] as const)
+    for (const column of [...new Set(columns)].toSorted((a, b) => b - a)) this.removeColumn(column)
+    if (keepsWidth) for (const [grid, total] of grids) stretch(grid, total)
+  }
+
+  private removeColumn(at: number): void {
     this.places = this.places.filter((place) => {
       if (coversColumn(place, at)) place.columns--
       else if (place.column > at) place.column--
@@ -182,17 +224,17 @@ export class TableDraft {
       else if (at >= this.columnCount - row.after) row.after--
     }
     this.widths.splice(at, 1)
+    this.former?.splice(at, 1)
   }
 
   /** Shares a width out by what the columns have. */
   stretch(total: Twips): void {
-    const sum = this.widths.reduce((all, width) => all + width, 0) || 1
-    let rest = total
-    this.widths.forEach((width, index) => {
-      const next = index === this.columnCount - 1 ? rest : Math.round((width * total) / sum)
-      this.widths[index] = next
-      rest -= next
-    })
+    stretch(this.widths, total)
+  }
+
+  /** Cuts up a column. */
+  divideColumn(at: number, count: number): void {
+    for (const grid of [this.widths, this.former]) grid?.splice(at, 1, ...shareOut(grid[at]!, count))
   }
 
   /** The smallest rectangle of whole cells round some others. */
@@ -226,7 +268,9 @@ export class TableDraft {
       const known = this.table.columns?.[index]
       return known && twipsOf(known.width) === width ? known : { width: pointsText(width) }
     })
-    return { ...this.table, columns, rows }
+    const { former, table } = this
+    const isCounted = former?.length === columns.length
+    return { ...(isCounted ? withFormerColumns(table, former) : table), columns, rows }
   }
 
   private toCell(place: CellPlace): TableCell {
