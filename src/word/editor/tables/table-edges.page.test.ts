@@ -151,7 +151,12 @@ test('an object that fills its cell has its handles over the edges of the table'
   await openEditor(table.replace('<w:r><w:t>SHOW</w:t></w:r>', box))
   const find = (selector: string) => document.querySelector<HTMLElement>(`.qrn-kit-docx-word-page ${selector}`)!
   await expect.poll(() => find('td .qrn-kit-docx-word-inline--drawing')).not.toBeNull()
-  await userEvent.click(find('td .qrn-kit-docx-word-inline--drawing'), { force: true })
+  const press = async () => {
+    await userEvent.click(find('td .qrn-kit-docx-word-inline--drawing'), { force: true })
+    await expect.poll(() => find('.qrn-kit-docx-word-picture-handle'), { timeout: 1000 }).not.toBeNull()
+  }
+  // The first press can come before the page has come to rest.
+  await press().catch(press)
   await expect.poll(() => find('.qrn-kit-docx-word-table-controls__row-edge')).not.toBeNull()
   const isOnTop = (side: string) => {
     const handle = find(`.qrn-kit-docx-word-picture-handle.is-${side}`)
