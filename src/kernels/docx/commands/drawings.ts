@@ -30,6 +30,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { recordChanges } from '../edit/references'
+import { moveObject } from '../track/objects'
 import { letterFormat, plainTextBlocks } from '../write/shape'
 import { copyBlocks } from './copy-blocks'
 import { newDiagram, withDiagramInFrame } from './diagrams'
@@ -272,14 +273,15 @@ export const drawingCommands = {
   },
   // Pictures and shapes go the same way. What is a tracked insertion or deletion stays one.
   'drawing.move'(edit, { drawingId, at }) {
-    edit.isTracked = false
     const found = findNode(edit, drawingId, 'Drawing', 'inlineDrawing', 'inlinePicture', 'inlineShape')
-    const { node, paragraph, offset } = found
+    const { node, paragraph } = found
     const change = changeAround(paragraph.children, drawingId)
-    const isBehind = at.blockId === paragraph.id && at.offset > offset
-    deleteNode(edit, found)
-    const moved = change ? { ...change, id: edit.ids.next('node'), children: [node] } : node
-    edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [moved])
+    // Beside the text, it only gets another place on its pages: a deleted one there would push the text aside, too.
+    if (isBesideText(node) || change?.changeType === 'delete') edit.isTracked = false
+    const arriving = edit.isTracked || !change ? node : { ...change, id: edit.ids.next('node'), children: [node] }
+    moveObject(edit, found, at, arriving, () =>
+      node.type === 'inlineDrawing' ? copyDrawing(edit, node, 0, 0) : { ...node, id: edit.ids.next('insert') },
+    )
   },
   'drawing.delete': (edit, { drawingId }) => deleteNode(edit, find(edit, drawingId)),
 

@@ -11,17 +11,10 @@ import {
   parseMathLinear,
   renderMathAstMathMl,
 } from '@/text/equations'
-import {
-  childrenOf,
-  type EquationInput,
-  type EquationNode,
-  type EquationOperation,
-  type InlineNode,
-  isStruckOut,
-} from '@/word/model'
+import { type EquationInput, type EquationNode, type EquationOperation } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
-import { isOwn, replaceTracked } from '../track/changes'
+import { deleteNode, findNode, type FoundNode } from '../edit/inline-nodes'
+import { changeObject, moveObject } from '../track/objects'
 import type { CommandFamily } from './family'
 
 /** Nodes are numbered by their place, so that every participant names them alike. */
@@ -134,34 +127,15 @@ function withoutSource(equation: EquationNode): EquationNode {
   return node
 }
 
-const holds = (node: InlineNode, id: string): boolean =>
-  node.id === id || (childrenOf(node)?.some((child) => holds(child, id)) ?? false)
+/** The same equation under another name. */
+const named = ({ ast, ...node }: EquationNode, id: string): EquationNode => ({
+  ...node,
+  id,
+  ...(ast && { ast: numbered(ast, id) }),
+})
 
-/**
- * Puts a changed equation in its place. While changes are tracked, the former one stays before it as a deleted one; the new
- * one keeps the name, so that whoever is writing in it goes on there.
- */
-function change(edit: DocumentEdit, found: FoundNode<EquationNode>, next: EquationNode): void {
-  const { node, offset } = found
-  const { id: blockId, children } = found.paragraph
-  const by = edit.changeAuthor
-  // Whoever refuses the deletion wants back what was deleted.
-  if (isStruckOut(children, node.id)) throw new KernelFailure('InvalidArgument', `Equation ${node.id} is deleted.`)
-  /** One's own new ones had no look before. */
-  const isOwnNew = (nodes: readonly InlineNode[]): boolean =>
-    nodes.some((one) => holds(one, node.id) && (isOwn(one, by, 'insert') || isOwnNew(childrenOf(one) ?? [])))
-  if (!edit.isTracked || isOwnNew(children)) return replaceNode(edit, found, [next])
-  const id = by.nodeId()
-  replaceNode(edit, found, [{ ...node, id, ...(node.ast && { ast: numbered(node.ast, id) }) }])
-  const paragraph = edit.paragraph(blockId)
-  const inserted = [withoutSource(next)]
-  const inPlace = replaceTracked(paragraph.children, offset, offset + 1, inserted, by)
-  if (inPlace) return void edit.setContent(paragraph, inPlace)
-  const { selection } = edit
-  edit.insertInlines({ blockId, offset: offset + 1 }, inserted)
-  edit.deleteInlines(blockId, offset, offset + 1)
-  edit.selection = selection
-}
+const change = (edit: DocumentEdit, found: FoundNode<EquationNode>, next: EquationNode): void =>
+  changeObject(edit, found, edit.isTracked ? withoutSource(next) : next, (id) => named(found.node, id))
 
 export const equationCommands = {
   'math.insert'(edit, { at, input, display }) {
@@ -186,11 +160,9 @@ export const equationCommands = {
     change(edit, found, equation({ ...found.node, display }, root))
   },
   'math.move'(edit, { mathId, at }) {
-    edit.isTracked = false
     const found = find(edit, mathId)
-    const isBehind = at.blockId === found.paragraph.id && at.offset > found.offset
-    deleteNode(edit, found)
-    edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [withoutSource(found.node)])
+    const node = withoutSource(found.node)
+    moveObject(edit, found, at, node, () => named(node, edit.ids.next('insert')))
   },
   'math.delete': (edit, { mathId }) => deleteNode(edit, find(edit, mathId)),
 } satisfies CommandFamily

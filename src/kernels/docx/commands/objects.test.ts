@@ -114,14 +114,15 @@ test('objects lie over each other by when they left the line, wherever they stan
 })
 
 test.each([
-  ['untouched text, without a mark', false, []],
-  ['an insertion, which it stays', true, ['insert: \uFFFC']],
-])('with tracking on, a picture goes elsewhere from %s', (_, isInserted, changes) => {
+  ['beside untouched text, without a mark', false, 'square', []],
+  ['in untouched text, where it is struck', false, 'inline', ['insert: \uFFFC', 'delete: \uFFFC']],
+  ['in an insertion, which it stays', true, 'inline', ['insert: \uFFFC']],
+])('with tracking on, a picture goes elsewhere that stood %s', (_, isInserted, wrap, changes) => {
   const kernel = openDocument(body('One', 'Two'))
   const [one, two] = ids(kernel) as [string, string]
   const track = () => run(kernel, { type: 'tracking.set', enabled: true })
   if (isInserted) track()
-  run(kernel, { type: 'picture.insert', id: 'p', at: { blockId: one, offset: 1 }, assetId: 'a' })
+  run(kernel, { type: 'picture.insert', id: 'p', at: { blockId: one, offset: 1 }, assetId: 'a', format: { wrap } })
   track()
   run(kernel, { type: 'drawing.move', drawingId: 'p', at: { blockId: two, offset: 0 } })
   expect(texts(kernel)).toEqual(['One', '\uFFFCTwo'])
@@ -129,7 +130,7 @@ test.each([
   walkInlineNodes(kernel.document.blocks, (node) => {
     if (node.type === 'revision') found.push(`${node.changeType}: ${inlineText(node.children)}`)
   })
-  expect(found).toEqual(changes)
+  expect(found.toSorted().toReversed()).toEqual(changes)
 })
 
 test.each([

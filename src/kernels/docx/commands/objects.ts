@@ -13,6 +13,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
 import { textWidthAt } from '../edit/text-width'
+import { changeObject } from '../track/objects'
 import type { CommandFamily } from './family'
 
 const DEFAULT_WIDTH = 240
@@ -73,12 +74,15 @@ function replacePicture(
   edit: DocumentEdit,
   command: DocxCommand<'picture.replace'> | DocxCommand<'picture.replaceMedia'>,
 ): void {
-  edit.isTracked = false
   const { pictureId, assetId } = command
   const found = findNode(edit, pictureId, 'Picture', 'inlinePicture')
   const { relationshipId: _, svgRelationshipId: __, extendedChart: ___, embeddedObject: ____, ...rest } = found.node
   const next: PictureNode = { ...rest, src: '', assetId }
-  if (command.type === 'picture.replaceMedia') return replaceNode(edit, found, [next])
+  // The same picture in another quality.
+  if (command.type === 'picture.replaceMedia') {
+    edit.isTracked = false
+    return replaceNode(edit, found, [next])
+  }
   const { width, height } = sizeOf(edit, command, assetId)
   const { widthPx = DEFAULT_WIDTH } = found.node
   // Neither what was cut off nor the outline fits another picture.
@@ -90,7 +94,7 @@ function replacePicture(
     widthPx,
     heightPx: Math.round(((widthPx * height) / width) * 100) / 100,
   }
-  replaceNode(edit, found, [picture])
+  changeObject(edit, found, picture, (id) => ({ ...found.node, id }))
   takeCaptionAlong(edit, found.node, picture)
 }
 

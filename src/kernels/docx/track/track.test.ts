@@ -35,6 +35,10 @@ const reference = `<w:p><w:r><w:t xml:space="preserve">see </w:t></w:r>${mark('b
 const newTable = { id: '', type: 'table' } as const
 const cellOf = (text: string) => ({ id: '', type: 'tableCell' as const, blocks: [createParagraph('', text)] })
 
+const objectIn = (kernel: WordKernel, paragraph: number) =>
+  paragraphsOf(kernel.document)[paragraph]!.children.find(({ type }) => type !== 'text')!.id
+const equation = '<w:p><w:r><w:t>Sum</w:t></w:r><m:oMath><m:r><m:t>x</m:t></m:r></m:oMath></w:p>'
+
 const changes: [name: string, make: Make, accepted: string[], from?: string][] = [
   ['an insertion', (k) => ({ type: 'text.insert', at: at(k, 0, 3), text: '!' }), ['One! two', 'three', 'four']],
   [
@@ -59,6 +63,12 @@ const changes: [name: string, make: Make, accepted: string[], from?: string][] =
     'a format',
     (k) => ({ type: 'text.format', range: range(k, 0, 0, 0, 3), format: { bold: true } }),
     ['One two', 'three', 'four'],
+  ],
+  [
+    'a moved equation',
+    (k) => ({ type: 'math.move', mathId: objectIn(k, 0), at: at(k, 1, 2) }),
+    ['Sum', 'ne\uFFFCxt'],
+    equation + body('next'),
   ],
   [
     'a table amid a paragraph',
