@@ -113,7 +113,7 @@ test('objects lie over each other by when they left the line, wherever they stan
   expect(order()).toEqual(['first', 'second'])
 })
 
-test.each([
+test.each<[place: string, isInserted: boolean, wrap: 'square' | 'inline', changes: string[]]>([
   ['beside untouched text, without a mark', false, 'square', []],
   ['in untouched text, where it is struck', false, 'inline', ['insert: \uFFFC', 'delete: \uFFFC']],
   ['in an insertion, which it stays', true, 'inline', ['insert: \uFFFC']],
