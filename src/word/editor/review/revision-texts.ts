@@ -15,6 +15,8 @@ import {
   paragraphsOf,
   type PlainRun,
   type RichTextParagraph,
+  type TableCell,
+  type TablePart,
   type TextFormat,
   walkNodes,
   withWrittenSymbols,
@@ -134,14 +136,31 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       if (children) visit(children, place)
     }
   }
+  const placed = new Set<string>()
+  /** Other looks of a table have no text: its cells tell where they are. */
+  const addPlace = ({ propertyRevision: change }: TablePart, cells: readonly TableCell[] = []) => {
+    for (const cell of cells) {
+      const key = `${change?.id} ${cell.id}`
+      if (!change || placed.has(key) || (struckTexts.get(change.id)?.length ?? 0) > LONGEST) continue
+      placed.add(key)
+      const words = paragraphsOf(cell).map(({ children }) => wordsOf(children))
+      add(change.id, '', cell)
+      addStruck(change.id, words.join(' ').trim(), SEPARATOR)
+      addName(change.id, 'docx.tabs.table')
+    }
+  }
   function visitBlocks(blocks: readonly WordBlock[]) {
     for (const block of blocks) {
       if (block.type === 'paragraph') {
         addChanges(block)
         visit(block.children, block)
       } else if (block.type === 'table') {
-        for (const { cells, revision } of block.rows) {
+        addPlace(block, block.rows[0]?.cells)
+        for (const row of block.rows) {
+          const { cells, revision } = row
+          addPlace(row, cells)
           for (const cell of cells) {
+            addPlace(cell, [cell])
             const changes = [...changesOfMark(revision), ...changesOfMark(cell.revision)]
             for (const { id, type } of changes) {
               if (said.includes(id)) continue
