@@ -166,7 +166,7 @@ test('changes outside of the text stand where they are read: headers first, note
   const struck = { ...row!, revision: { id: 'row', type: 'insert' as const }, cells: row!.cells.slice(1) }
   expect(describeRevisions(documentOf({ ...table, rows: [struck] }), (key) => key).get('row')).toBe('two')
   const resized = { ...table, propertyRevision: { id: 'widths' } }
-  expect(describeRevisions(documentOf(resized), (key) => key).get('widths')).toBe('One | two')
+  expect(describeRevisions(documentOf(resized), (key) => key).get('widths')).toBe('One')
 })
 
 test('a style and the letters that it changed are one choice', () => {
