@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { VsdxElement, VsdxShape } from '../model'
+import { changesWithin, type VsdxElement, type VsdxShape } from '../model'
 import { createVsdx, exportVsdxSession, openVsdxEditing } from '../session'
-import { changesWithin, memberOf, onlyMemberWithText, textChanges, withLetterFormat } from './element-text'
+import { memberOf, onlyMemberWithText, textChanges, withLetterFormat } from './element-text'
 
 test('some letters of a text look different, also after more typing and in the saved file', async () => {
   const { session } = await openVsdxEditing(await createVsdx())

@@ -126,18 +126,3 @@ export function changesOfWords(
   }
   return { children: membersOf(element).map(changed) }
 }
-
-/** What changes an element so that its member has the changes. */
-export function changesWithin(
-  element: VsdxElement,
-  memberId: string | undefined,
-  changes: VsdxElementChanges,
-): VsdxElementChanges {
-  if (memberId === undefined) return changes
-  const changed = (member: VsdxElement): VsdxElement => {
-    if (member.id === memberId) return { ...member, ...changes } as VsdxElement
-    const members = membersOf(member)
-    return members.length ? ({ ...member, children: members.map(changed) } as VsdxElement) : member
-  }
-  return { children: membersOf(element).map(changed) }
-}

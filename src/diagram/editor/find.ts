@@ -1,9 +1,9 @@
 import { patternOfWords } from '@/text/search'
 import type { EditorFindSource, FindMatch } from '@/ui/tools'
-import type { VsdxAction, VsdxElement } from '../model'
+import { changesWithin, type VsdxAction, type VsdxElement } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
-import { changesWithin, memberOf } from './element-text'
+import { memberOf } from './element-text'
 import { textAt, textChangesAt } from './typed-texts'
 
 export interface DrawingMatch extends FindMatch {

@@ -1,8 +1,8 @@
 import { type CoauthoringClient, scopeId } from '@/core/collaboration'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
-import type { VsdxElement, VsdxElementChanges, VsdxPage } from '../model'
+import { changesWithin, type VsdxElement, type VsdxElementChanges, type VsdxPage } from '../model'
 import type { DrawingBinding } from './drawing-binding'
-import { changesWithin, memberOf, textChanges, textOf } from './element-text'
+import { memberOf, textChanges, textOf } from './element-text'
 
 /** A text that is being typed: of an element, of a member of it, or of one of the fields of its outline. */
 export interface TypingPlace {

@@ -1,4 +1,4 @@
-import type { VsdxConnector, VsdxElement, VsdxShape } from './element'
+import type { VsdxConnector, VsdxElement, VsdxElementChanges, VsdxShape } from './element'
 import type { VsdxPage } from './page'
 
 const indexes = new WeakMap<readonly VsdxElement[], ReadonlyMap<number, VsdxElement>>()
@@ -13,17 +13,37 @@ function byNumber(elements: readonly VsdxElement[]): ReadonlyMap<number, VsdxEle
   return index
 }
 
+const membersOf = (element: VsdxElement): readonly VsdxElement[] =>
+  element.kind === 'image' ? [] : (element.children ?? [])
+
 const flattened = new WeakMap<readonly VsdxElement[], readonly VsdxElement[]>()
 
 /** The elements, each followed by its members at every depth. */
 export function withMembers(elements: readonly VsdxElement[]): readonly VsdxElement[] {
   let all = flattened.get(elements)
   if (!all) {
-    const membersOf = (element: VsdxElement) => (element.kind === 'image' ? undefined : element.children)
-    all = elements.flatMap((element) => [element, ...(membersOf(element) ? withMembers(membersOf(element)!) : [])])
+    all = elements.flatMap((element) => [
+      element,
+      ...(membersOf(element).length ? withMembers(membersOf(element)) : []),
+    ])
     flattened.set(elements, all)
   }
   return all
+}
+
+/** What changes an element so that its member has the changes. */
+export function changesWithin(
+  element: VsdxElement,
+  memberId: string | undefined,
+  changes: VsdxElementChanges,
+): VsdxElementChanges {
+  if (memberId === undefined) return changes
+  const changed = (member: VsdxElement): VsdxElement => {
+    if (member.id === memberId) return { ...member, ...changes } as VsdxElement
+    const members = membersOf(member)
+    return members.length ? ({ ...member, children: members.map(changed) } as VsdxElement) : member
+  }
+  return { children: membersOf(element).map(changed) }
 }
 
 /** The shape that an end is glued to. A shape without a number in the file is found by the one it will get, too. */

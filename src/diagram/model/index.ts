@@ -67,7 +67,15 @@ export {
   positionOn,
   seenGroupBox,
 } from './held-places'
-export { gluedShape, isMadeGroup, movingElements, referencedVsdxAssets, vsdxAssetOf, withMembers } from './element-sets'
+export {
+  changesWithin,
+  gluedShape,
+  isMadeGroup,
+  movingElements,
+  referencedVsdxAssets,
+  vsdxAssetOf,
+  withMembers,
+} from './element-sets'
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'
 export { vsdxDeepEqual, vsdxLooksEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'

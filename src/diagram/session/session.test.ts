@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
-import { laneBand, type VsdxElement, type VsdxPage, type VsdxShape } from '../model'
+import { laneBand, type VsdxElement, type VsdxPage, type VsdxShape, withMembers } from '../model'
 import { renderVsdxPageSvg, resolveVsdxPageImageExportPage } from '../render'
 import { createVsdxAiApi, type VsdxAiOptions } from './ai'
 import { checkVsdxAccessibility, validateVsdxDiagram } from './checks'
@@ -231,6 +231,25 @@ test('connections within groups and with pictures are told, too', async () => {
   const { result } = await call({}, [group, picture], { type: 'connections.get', pageId: 0 } as never)
   const connection = { elementId: 'line', fromElementId: 'shape-1', toElementId: 'shape-9' }
   expect(result.values).toMatchObject([{ total: 1, connections: [connection] }])
+})
+
+test('applications change what members of groups say, and join new shapes to copies in one call', async () => {
+  const group = shape(5, { children: [shape(8, { text: 'Old name' }), shape(9, { text: 'Old town' })] })
+  const { result, session } = await call(
+    {},
+    [shape(1), shape(2), group],
+    { type: 'elements.duplicate', pageId: 0, elementIds: ['shape-5', 'shape-1'], offsetY: 200 } as never,
+    { type: 'connector.connect', pageId: 0, fromElementId: 'shape-1', toElementId: 'shape-2' } as never,
+    { type: 'element.update', pageId: 0, elementId: 'shape-8', changes: { text: 'New name' } } as never,
+    { type: 'element.update', pageId: 0, elementId: 'shape-9', changes: { text: 'New town' } } as never,
+  )
+  expect(result).toMatchObject({ success: true })
+  const elements = withMembers(session.peekPages()[0]!.elements)
+  expect(new Set(elements.map(({ sourceShapeId }) => sourceShapeId)).size).toBe(10)
+  expect(elements.map((one) => 'text' in one && one.text)).toEqual(expect.arrayContaining(['New name', 'New town']))
+  const ai = createVsdxAiApi(session, {})
+  const found = await ai.executeCommands({ type: 'elements.find', query: 'New town' } as never)
+  expect(found).toMatchObject({ values: [{ total: 1, matches: [{ elementId: 'shape-5', memberId: 'shape-9' }] }] })
 })
 
 test('copies hold on to copies', () => {

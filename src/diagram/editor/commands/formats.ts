@@ -10,6 +10,7 @@ import type {
   VsdxTextMargins,
 } from '../../model'
 import {
+  changesWithin,
   isBareGroup,
   isList,
   isTextBeside,
@@ -22,7 +23,7 @@ import {
 } from '../../model'
 import { connectionPointsOf, presetTextMargins } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
-import { changesOfWords, changesWithin, memberOf, wordedParts } from '../element-text'
+import { changesOfWords, memberOf, wordedParts } from '../element-text'
 import { boxForLetters, heightForText, isTextBox } from '../new-elements'
 import { roomAround } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'

@@ -2,11 +2,18 @@ import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, 
 import { caretAfter } from '@/text/differences'
 import { followSelection } from '@/ui/base'
 import { openTypedField, type TypedField } from '@/ui/document'
-import type { Matrix, VsdxElement, VsdxElementChanges, VsdxPage, VsdxTextFormat } from '../../model'
+import {
+  changesWithin,
+  type Matrix,
+  type VsdxElement,
+  type VsdxElementChanges,
+  type VsdxPage,
+  type VsdxTextFormat,
+} from '../../model'
 import { hiddenVsdxWords } from '../../render'
 import { nextLetters, selectedLetters, typedMember } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
-import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
+import { letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
 import { heightForText, isTextBox } from '../new-elements'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'

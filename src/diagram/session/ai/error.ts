@@ -1,6 +1,6 @@
 import { aiErrorFactoryOf, createAiErrorClass } from '@/core/ai'
 import { OfficeKernelError } from '@/core/kernels'
-import type { VsdxElement, VsdxPage } from '../../model'
+import { type VsdxElement, type VsdxPage, withMembers } from '../../model'
 
 /** A coded failure for connected applications. */
 export const VsdxAiError = createAiErrorClass('VsdxAiError')
@@ -37,6 +37,9 @@ export function elementOf(
 ): VsdxElement {
   const element = elements.find(({ id }) => id === elementId)
   if (element) return element
-  const message = `Unknown VSDX element ${String(elementId)} on page ${pageId}.`
+  const group = elements.find((one) => withMembers([one]).some(({ id }) => id === elementId))
+  const message = group
+    ? `Element ${String(elementId)} belongs to the group ${group.id}, with which it goes. By itself it takes only element.update.`
+    : `Unknown VSDX element ${String(elementId)} on page ${pageId}.`
   throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
 }

@@ -1,5 +1,6 @@
 import type { AiCommandInput } from '@/core/ai'
 import {
+  changesWithin,
   VSDX_FIELDS_OF_KIND,
   type VsdxAction,
   type VsdxComment,
@@ -30,10 +31,15 @@ function editable(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, co
   const ids = elementIds ?? (elementId === undefined ? [] : [elementId])
   return ids.map((id) => {
     const element = elementOf(batch.elementsOf(page), page.id, id, commandIndex, field)
-    if (!element.locked) return element
-    const message = `Element ${id} is locked. Unlock it with element.update before changing it.`
-    throw vsdxAiError('PermissionDenied', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
+    assertUnlocked(element, commandIndex, field)
+    return element
   })
+}
+
+function assertUnlocked({ id, locked }: VsdxElement, commandIndex: number, field: string): void {
+  if (!locked) return
+  const message = `Element ${id} is locked. Unlock it with element.update before changing it.`
+  throw vsdxAiError('PermissionDenied', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
 }
 
 const onElements: Planner = (batch, page, command, index) => {
@@ -158,9 +164,9 @@ function planPage(batch: WriteBatch, command: AiCommandInput): Plan {
 
 function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
   const { elementId, changes } = command as unknown as { elementId: string; changes: Record<string, unknown> }
-  const element = elementOf(batch.elementsOf(page), page.id, elementId, commandIndex)
+  const { element, group } = batch.placeOf(page, elementId, commandIndex)
   // A locked element can only be unlocked.
-  if (changes.locked !== false) editable(batch, page, command, commandIndex)
+  if (changes.locked !== false) assertUnlocked(element, commandIndex, 'elementId')
   assertOutline(batch, page, { shapeType: changes.shapeType ?? undefined }, commandIndex, 'changes.shapeType')
   const next = Object.fromEntries(Object.entries(changes).map(([name, value]) => [name, value ?? undefined]))
   // What isn't named stays: bold letters keep their font.
@@ -191,12 +197,10 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
   // Rounded corners belong to the plain outline, and a new outline comes in the place of the file's own.
   const isReshaped = typeof changes.shapeType === 'string' && element.kind === 'shape'
   if ('cornerRadius' in changes || isReshaped) Object.assign(next, { geometry: undefined, path: undefined })
-  const update: VsdxAction = {
-    type: 'element.update',
-    pageId: page.id,
-    elementId,
-    changes: next as VsdxElementChanges,
-  }
+  const whole = group ?? element
+  const changed = changesWithin(whole, group && elementId, next as VsdxElementChanges)
+  if (group) batch.noteGroup(page, { ...group, ...changed } as VsdxElement)
+  const update: VsdxAction = { type: 'element.update', pageId: page.id, elementId: whole.id, changes: changed }
   return { actions: [update], effectCount: 1 }
 }
 

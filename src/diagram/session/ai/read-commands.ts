@@ -184,7 +184,7 @@ export function vsdxReadCommands(session: VsdxKernelEditorSession, options: Vsdx
         const target = page(command, call)
         const ids = command.elementIds as readonly string[] | undefined
         const elements = ids
-          ? ids.map((id) => elementOf(target.elements, target.id, id, call.commandIndex, 'elementIds'))
+          ? ids.map((id) => elementOf(withMembers(target.elements), target.id, id, call.commandIndex, 'elementIds'))
           : target.elements
         const details = included(command)
         const list = elements.map((element) => elementSummary(target, element, details))
@@ -198,7 +198,7 @@ export function vsdxReadCommands(session: VsdxKernelEditorSession, options: Vsdx
       optional: { include: elementDetails },
       run(command, call) {
         const target = page(command, call)
-        const element = elementOf(target.elements, target.id, command.elementId, call.commandIndex)
+        const element = elementOf(withMembers(target.elements), target.id, command.elementId, call.commandIndex)
         return elementSummary(target, element, included(command))
       },
     }),
@@ -358,7 +358,7 @@ function findCommand(session: VsdxKernelEditorSession): AiCommand<VsdxAiContext>
   return {
     type: 'elements.find',
     title: 'Find elements',
-    description: 'Find text in elements, their names and their data.',
+    description: 'Find text in elements, their names and their data. In a group, memberId is the member that says it.',
     group: 'read',
     effect: 'read',
     requiresRevision: false,
@@ -371,13 +371,15 @@ function findCommand(session: VsdxKernelEditorSession): AiCommand<VsdxAiContext>
       const expression = editorFindExpression(query as string, flags as EditorFindOptions)
       const matches = pages.flatMap((page) =>
         page.elements.flatMap((element) => {
-          const text = textsOf(element).find((one) => one.search(expression) >= 0)
-          if (text === undefined) return []
+          const found = textIn(element, expression)
+          if (!found) return []
+          const { text, speaker } = found
           expression.lastIndex = 0
           const match = expression.exec(text)!
           const [start, end] = [match.index, match.index + match[0].length]
           const snippet = preview ? editorFindSnippet(text, start, end) : undefined
-          return [{ ...elementSummary(page, element, new Set()), pageId: page.id, ...snippet }]
+          const member = speaker !== element && { memberId: speaker.id }
+          return [{ ...elementSummary(page, element, new Set()), pageId: page.id, ...member, ...snippet }]
         }),
       )
       const [start, count] = [editorFindOffset(from), editorFindLimit(limit)]
@@ -386,12 +388,15 @@ function findCommand(session: VsdxKernelEditorSession): AiCommand<VsdxAiContext>
   }
 }
 
-function textsOf(element: VsdxElement): string[] {
-  const data = element.kind === 'shape' ? Object.values(element.shapeData ?? {}).map(({ value }) => String(value)) : []
-  const members = element.kind === 'shape' ? (element.children ?? []).flatMap(textsOf) : []
-  return [textOf(element), element.name, element.altText, ...data, ...members].filter((one): one is string =>
-    Boolean(one),
-  )
+/** The first text of an element that matches, and which of its members says it, if not the element itself. */
+function textIn(element: VsdxElement, expression: RegExp): { text: string; speaker: VsdxElement } | undefined {
+  for (const speaker of withMembers([element])) {
+    const data = speaker.kind === 'shape' ? Object.values(speaker.shapeData ?? {}) : []
+    const texts = [textOf(speaker), speaker.name, speaker.altText, ...data.map(({ value }) => String(value))]
+    const text = texts.find((one) => one && one.search(expression) >= 0)
+    if (text) return { text, speaker }
+  }
+  return undefined
 }
 
 async function treeNode(

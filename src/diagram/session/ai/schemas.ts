@@ -253,11 +253,16 @@ export const VSDX_WRITE_COMMANDS: Readonly<Record<string, WriteRow>> = {
       dashPattern: dash,
     },
   ),
-  'element.update': row('elements', 'Update element', 'Change fields of one element. A field set to null is removed.', {
-    pageId,
-    elementId,
-    changes,
-  }),
+  'element.update': row(
+    'elements',
+    'Update element',
+    'Change fields of one element, or of a member of a group. A field set to null is removed.',
+    {
+      pageId,
+      elementId,
+      changes,
+    },
+  ),
   'elements.delete': row('elements', 'Delete elements', 'Remove elements; connectors keep a free end.', {
     pageId,
     elementIds,

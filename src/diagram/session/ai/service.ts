@@ -6,6 +6,7 @@ import {
   type AiExecuteOptions,
   aiWriteCommand,
   type AiWriteReceipt,
+  markUnchanged,
   suggestAiCommandTypes,
 } from '@/core/ai'
 import { BUILT_IN_STENCILS } from '../../stencils'
@@ -31,7 +32,7 @@ const MOST_PICTURE_BYTES = 20 * 2 ** 20
 const LIMITS = { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 }
 
 const READING_STRATEGY =
-  'Start with context.get, then pages.get for the pages. elements.get lists what stands on a page with short text digests; ask for text, style or shapeData only where you need them, and for the members of groups use page.tree.get. connections.get tells which shapes are joined. page.render shows the page as people see it: look at it before and after larger changes. Answers marked truncated go on from nextFrom. Writes of one call are applied together; give new elements a clientId to connect them in the same call.'
+  'Start with context.get, then pages.get for the pages. elements.get lists what stands on a page with short text digests; ask for text, style or shapeData only where you need them, and for the members of groups use page.tree.get with include: ["text"]. connections.get tells which shapes are joined. page.render shows the page as people see it: look at it before and after larger changes. Answers marked truncated go on from nextFrom. Writes of one call are applied together; give new elements a clientId to connect them in the same call.'
 
 /** The commands by which connected applications read and change a drawing. */
 export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxAiOptions = {}): VsdxAiApi {
@@ -115,10 +116,16 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
       })
       const plans: Plan[] = []
       // One after another: each sees what those before it add.
-      for (const [index, command] of commands.entries()) {
-        // Plans may hold whole elements with their texts.
-        if (!isDryRun) options.takeInTyping?.()
-        plans.push(await planCommand(batch, command, index))
+      try {
+        for (const [index, command] of commands.entries()) {
+          // Plans may hold whole elements with their texts.
+          if (!isDryRun) options.takeInTyping?.()
+          plans.push(await planCommand(batch, command, index))
+        }
+      } catch (failure) {
+        // What somebody typed meanwhile has moved the revision, not this call.
+        markUnchanged(failure)
+        throw failure
       }
       if (!isDryRun) options.assertTypingStays?.(plans.flatMap(({ actions }) => actions))
       const isBesideTyping = options.isPersonTyping?.() === true

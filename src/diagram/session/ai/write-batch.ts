@@ -1,7 +1,14 @@
 import type { AiCommandInput } from '@/core/ai'
-import type { Point, ShapePreset, VsdxAction, VsdxElement, VsdxPage } from '../../model'
+import {
+  type Point,
+  type ShapePreset,
+  type VsdxAction,
+  type VsdxElement,
+  type VsdxPage,
+  withMembers,
+} from '../../model'
 import type { VsdxKernelEditorSession } from '../session'
-import { vsdxAiError } from './error'
+import { elementOf, vsdxAiError } from './error'
 
 /** What one write command comes to. */
 export interface Plan {
@@ -31,6 +38,7 @@ export interface WriteHost {
 export class WriteBatch {
   /** Connection points as earlier commands left them. */
   readonly connectionPointsByElementId = new Map<string, readonly Point[]>()
+  private readonly groups = new Map<string, VsdxElement>()
   private readonly pendingByPage = new Map<number, VsdxElement[]>()
   private readonly taken: Set<string>
   private readonly numbers = new Set<number>()
@@ -54,6 +62,21 @@ export class WriteBatch {
   /** Those of the page, and those that this call adds to it. */
   elementsOf(page: VsdxPage): readonly VsdxElement[] {
     return [...page.elements, ...(this.pendingByPage.get(page.id) ?? [])]
+  }
+
+  /** An element, and the group that it is a member of. */
+  placeOf(page: VsdxPage, id: string, commandIndex: number): { element: VsdxElement; group?: VsdxElement } {
+    const elements = this.elementsOf(page)
+    const here = elements.find((one) => one.id === id)
+    if (here) return { element: here }
+    const groups = elements.map((one) => this.groups.get(`${page.id} ${one.id}`) ?? one)
+    const element = elementOf(withMembers(groups), page.id, id, commandIndex)
+    return { element, group: groups.find((one) => withMembers([one]).includes(element))! }
+  }
+
+  /** What a command makes of a group: the next one may change another member of it. */
+  noteGroup(page: VsdxPage, group: VsdxElement): void {
+    this.groups.set(`${page.id} ${group.id}`, group)
   }
 
   note(page: VsdxPage, element: VsdxElement): void {

@@ -70,6 +70,7 @@ export interface ApplyContext {
 /** Carries out the actions one after another. The first that fails undoes them all. */
 export function applyActions(pages: readonly VsdxPage[], actions: readonly unknown[], context: ApplyContext): Applied {
   const draft = new DrawingDraft(pages, context.counters, context.isCarried)
+  for (const action of actions) draft.noteTaken(action)
   for (const [actionIndex, action] of actions.entries()) {
     try {
       checkAction(action)

@@ -156,6 +156,15 @@ export class DrawingDraft {
     for (const number of numbersIn(id, 'comment')) this.comment = Math.max(this.comment, number)
   }
 
+  /** New elements of later actions may have got their numbers already. */
+  noteTaken(action: unknown): void {
+    const { element, image, textBox, identities } = (action ?? {}) as Partial<Record<string, unknown>>
+    for (const one of [element, image, textBox, ...(Array.isArray(identities) ? identities : [])]) {
+      const { sourceShapeId: number } = (one ?? {}) as { readonly sourceShapeId?: unknown }
+      if (Number.isSafeInteger(number)) this.shape = Math.max(this.shape, Math.abs(number as number))
+    }
+  }
+
   newIdentity(): { readonly id: string; readonly sourceShapeId: number } {
     const number = ++this.shape
     return { id: `shape-${number}`, sourceShapeId: -number }
