@@ -2,6 +2,7 @@ import { nextTick } from 'vue'
 import {
   captionBoxOf,
   captureClipboardFragment,
+  childrenOf,
   type DocxCommand,
   findInlineNode,
   findParagraph,
@@ -9,7 +10,9 @@ import {
   type InlineNode,
   inlineOffsetOf,
   isBesideText,
+  isDeletion,
   isEmptyInlines,
+  isStruckOut,
   lineBehindColumns,
   mapInlineNodes,
   type ObjectPlacement,
@@ -187,6 +190,12 @@ export interface ObjectRequestPorts extends CanvasPorts {
   /** A page as it would be in another document. */
   readonly previewPage: (document: WordDocument, index: number) => LayoutPage | undefined
 }
+
+/** All objects of a kind that aren't struck. */
+const shownObjects = (nodes: readonly InlineNode[], type: InlineNode['type']): readonly InlineNode[] =>
+  nodes.flatMap((node) =>
+    isDeletion(node) ? [] : node.type === type ? [node] : shownObjects(childrenOf(node) ?? [], type),
+  )
 
 type Handlers = { readonly [Name in keyof WordRequests]: (request: WordRequests[Name]) => void }
 
@@ -595,12 +604,18 @@ export function createObjectRequests({
   async function selectMoved({ id, type }: InlineNode, at: WordPosition): Promise<void> {
     await nextTick()
     const { document } = props
-    const paragraph = document && (findInlineNode(document, id)?.paragraph ?? findParagraph(document, at.blockId))
+    const known = document && findInlineNode(document, id)?.paragraph
+    // Tracked, it stays struck where it was.
+    const isKnown = known !== undefined && !isStruckOut(known.children, id)
+    const paragraph = isKnown ? known : document && findParagraph(document, at.blockId)
     if (!paragraph) return
-    const { children } = paragraph
+    const objects = shownObjects(paragraph.children, type)
+    const offsetOf = (one: InlineNode) => inlineOffsetOf(paragraph.children, one.id) ?? 0
+    // It may have come from further up in the same paragraph.
     const object =
-      children.find((one) => one.id === id) ??
-      children.find((one) => one.type === type && (inlineOffsetOf(children, one.id) ?? 0) >= at.offset)
+      objects.find((one) => one.id === id) ??
+      objects.find((one) => offsetOf(one) === at.offset) ??
+      objects.find((one) => offsetOf(one) >= at.offset - 1)
     if (!object) return
     choose(object, paragraph)
   }
